@@ -1,0 +1,163 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "foundation/fstring.h"
+#include "foundation/run_context.h"
+
+class ConfigNode;
+class Table;
+
+// What a look-up does with a path that leads nowhere.
+enum class IfMissing { ReturnNull, Raise, Create };
+
+enum class NodeType : uint8_t { None, String, Bool, Int, Uint64, Float, Table, Data, NodeReference };
+
+// Where the contents of a node group come from, below LogAnalysisInfo.
+enum class NodeFile : uint8_t { None, Directory, ValueFile, NodeFile };
+
+// Bytes held by a node of type Data.
+struct DataBuffer {
+  std::string bytes;
+};
+
+// Something prepared from a node and kept on it (a parse tree, field definitions). The holder
+// compares `stamp` with the node's modification stamp and calls Load again when the node changed.
+class FieldSetDef {
+ public:
+  explicit FieldSetDef(ConfigNode* node) : node(node) {}
+  virtual ~FieldSetDef() = default;
+  virtual void Load(RunContext& ctx) = 0;
+
+  uint64_t stamp = 0;
+  ConfigNode* node;
+};
+
+// The one data structure of the program: a named, typed value with ordered subnodes. Configuration,
+// profiles, parse trees and request parameters are all trees of these. A node belongs to the
+// context that made it and is used by its thread only.
+class ConfigNode {
+ public:
+  // --- Subnodes. A group that lies in a file is read on first access.
+  ConfigNode* FirstSubnode(RunContext& ctx);
+  ConfigNode* NextSubnode();  // one cursor for each node: nested loops over one node use Subnodes()
+  unsigned GetSubnodeCount(RunContext& ctx);
+  ConfigNode* GetSubnodeByNumber(RunContext& ctx, unsigned n);  // raises when there are not so many
+  // The subnodes for a range-based for; the list must not change meanwhile.
+  const std::vector<ConfigNode*>& Subnodes(RunContext& ctx);
+
+  // Puts the node in front of `before` or behind `after`; at the end when neither is given or found.
+  void InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* before = nullptr, ConfigNode* after = nullptr,
+                     bool markModified = true);
+  void ReplaceSubnode(RunContext& ctx, ConfigNode* old, ConfigNode* replacement);
+  void DetachSubnode(RunContext& ctx, ConfigNode* node);  // the node itself stays alive
+  void DeleteAllSubnodes(RunContext& ctx);
+  void DeleteSubnode(RunContext& ctx, ConfigNode* node);
+  void DeleteNodeByPath(RunContext& ctx, const char* path);
+
+  // --- Paths. "a.b.c" from this node; ".x" from its parent; "*.x" anywhere below; "lang_..." in the current language.
+  ConfigNode* GetSubnodeByPath(RunContext& ctx, std::string_view path, IfMissing ifMissing = IfMissing::ReturnNull,
+                               bool searchDescendants = false);
+  // The direct subnode of exactly this name, or null. For names that came from outside: nothing in them is a path.
+  ConfigNode* FindSubnode(RunContext& ctx, std::string_view name);
+  bool HasSubnode(RunContext& ctx, std::string_view path) { return GetSubnodeByPath(ctx, path) != nullptr; }
+  const char* GetFullName(RunContext& ctx);
+  sstring GetValueFilePath(RunContext& ctx);
+  sstring GetPathString(RunContext& ctx);
+  bool IsInRootTree(RunContext& ctx);
+  void Load(RunContext& ctx);
+  void Unload(RunContext& ctx);
+
+  // --- Name and value. Text pointers live until the value changes.
+  const char* GetName() const;
+  void SetName(RunContext& ctx, const char* name);
+  NodeType GetType() const { return type; }
+  // The type alone; the value becomes empty, 0 or null.
+  void SetType(RunContext& ctx, NodeType newType);
+  const char* GetStringValue(RunContext& ctx) { return GetValueAsString(ctx); }
+  const char* GetValueAsString(RunContext& ctx);
+  bool GetBoolValue(RunContext& ctx);
+  int32_t GetIntValue(RunContext& ctx);
+  uint64_t GetUint64Value(RunContext& ctx);
+  int64_t GetInt64Value(RunContext& ctx);  // of a text: a size with an optional unit
+  double GetFloatValue(RunContext& ctx);
+  unsigned GetOctalValue(RunContext& ctx);
+  ConfigNode* GetNodeValue(RunContext& ctx);
+  ::Table* GetTableValue(RunContext& ctx);
+  std::shared_ptr<DataBuffer> GetDataValue(RunContext& ctx);
+
+  // These keep the node's type and convert the value to it.
+  void SetValueFromString(RunContext& ctx, std::string_view text);
+  void SetBoolValue(RunContext& ctx, bool value);
+  void SetIntValue(RunContext& ctx, int64_t value);
+  void SetUint64Value(RunContext& ctx, uint64_t value);
+  void SetFloatValue(RunContext& ctx, double value);
+  void SetTableValue(RunContext& ctx, ::Table* table);
+  void SetDataValue(RunContext& ctx, std::shared_ptr<DataBuffer> data);
+  void SetNodeValue(RunContext& ctx, ConfigNode* target);
+  // These change the type as well.
+  void SetStringValue(RunContext& ctx, std::string_view text);
+  void SetNodeReference(RunContext& ctx, ConfigNode* target);
+  void CopyValueFrom(RunContext& ctx, ConfigNode* source);         // converts into this node's type
+  void CopyTypeAndValueFrom(RunContext& ctx, ConfigNode* source);  // takes over the type, too
+
+  // --- Changes and copies
+  void MarkModified(RunContext& ctx, bool up = true, bool down = false);
+  void ClearModified(RunContext& ctx, bool down = false);
+  bool IsModified() const { return modified; }
+  uint64_t GetModificationStamp() const { return modificationStamp; }
+  ConfigNode* Clone(RunContext& ctx);  // detached
+
+  ConfigNode* GetParent() const { return parent; }
+  bool borrowed = false;  // listed under its parent but owned elsewhere
+  // Where the parser met this node's text.
+  ConfigNode* sourceFileNode = nullptr;
+  int sourceLineNumber = -1;
+  std::unique_ptr<FieldSetDef> definition;  // what is prepared from this node; see FieldSetDef
+
+ private:
+  friend class NodePool;
+  // config/ lays out the rest.
+  ConfigNode* parent = nullptr;
+  uint64_t modificationStamp = 0;
+  NodeType type = NodeType::String;
+  bool modified = false;
+};
+
+// Nodes come from the pool of their context and go back to it with their whole subtree.
+ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, const char* name);  // not inserted into the parent's list
+ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, const char* name, std::string_view value = "");
+ConfigNode* NewStringNode(RunContext& ctx, std::string_view text);
+ConfigNode* NewBoolNode(RunContext& ctx, bool value);
+ConfigNode* NewIntNode(RunContext& ctx, int64_t value);
+ConfigNode* NewUint64Node(RunContext& ctx, uint64_t value);
+ConfigNode* NewFloatNode(RunContext& ctx, double value);
+ConfigNode* NewTableNode(RunContext& ctx, Table* table);
+ConfigNode* NewDataNode(RunContext& ctx, std::shared_ptr<DataBuffer> data);
+ConfigNode* NewNodeReferenceNode(RunContext& ctx, ConfigNode* target);
+ConfigNode* NewNodeWithValueOf(RunContext& ctx, ConfigNode* source);
+void DeleteNode(RunContext& ctx, ConfigNode* node);
+
+// A detached node that is deleted at the end of its scope.
+class ScopedNode {
+ public:
+  ScopedNode(RunContext& ctx, ConfigNode* node) : ctx(ctx), node(node) {}
+  ~ScopedNode() {
+    if (node) DeleteNode(ctx, node);
+  }
+  ScopedNode(const ScopedNode&) = delete;
+  ScopedNode& operator=(const ScopedNode&) = delete;
+  ConfigNode* operator->() const { return node; }
+  ConfigNode& operator*() const { return *node; }
+  ConfigNode* get() const { return node; }
+  ConfigNode* Release() { return std::exchange(node, nullptr); }
+
+ private:
+  RunContext& ctx;
+  ConfigNode* node;
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "config/config_node.h"
+
+// Reading and writing options by path: how the whole program reads its configuration.
+// Readers raise when the option is missing; writers create the path and mark it modified
+// (but not below a name that begins with an underscore).
+const char* GetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path);
+bool GetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path);
+int32_t GetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path);
+int64_t GetNodeInt64(RunContext& ctx, ConfigNode* base, std::string_view path);
+double GetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path);
+unsigned GetNodeNumber(RunContext& ctx, ConfigNode* base, std::string_view path);  // octal: permissions
+
+void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value);
+void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_t value);
+void SetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path, double value);
+void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value);
+void MarkNodeByPath(RunContext& ctx, ConfigNode* base, std::string_view path);
+
+// An option of the installation: the current profile answers first, then the preferences. Null when neither has it.
+ConfigNode* FindOption(RunContext& ctx, std::string_view path);
+// The same with a value for an option that is missing.
+const char* GetOption(RunContext& ctx, std::string_view path, const char* whenMissing);
+bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing);
+int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing);
+int64_t GetOptionInt64(RunContext& ctx, std::string_view path, int64_t whenMissing);
+// Permissions of new files and directories, such as "security.database_directory_permissions".
+unsigned GetPermissions(RunContext& ctx, std::string_view path);

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+
+#include "foundation/sstring.h"
+
+class ConfigNode;
+class DatabaseInfo;
+class RunContext;
+
+// The node tree of one thread of program logic, with direct pointers to the nodes that are used most.
+// Every RunContext has its own; nothing of a tree is shared between threads.
+class ProcessState {
+ public:
+  ProcessState();
+  ~ProcessState();
+
+  // Builds the root tree from the data of the installation; the groups below it are read when first used.
+  void SetUpRoot(RunContext& ctx);
+
+  RunContext* context = nullptr;
+  ConfigNode* root = nullptr;
+  ConfigNode* profile = nullptr;  // the current profile, "profiles.<name>"; null without one
+  ConfigNode* profiles = nullptr;
+  ConfigNode* preferences = nullptr;
+  ConfigNode* language = nullptr;  // all language modules
+  ConfigNode* currentLanguage = nullptr;
+  ConfigNode* fallbackLanguage = nullptr;  // language.english
+  ConfigNode* docs = nullptr;
+  ConfigNode* currentDocs = nullptr;
+  ConfigNode* fallbackDocs = nullptr;
+  ConfigNode* databaseNode = nullptr;
+  ConfigNode* schedule = nullptr;
+  ConfigNode* commandLine = nullptr;
+  ConfigNode* internal = nullptr;
+  ConfigNode* templates = nullptr;
+  ConfigNode* progressTemplates = nullptr;
+  ConfigNode* volatileNode = nullptr;  // values of this run only: message parameters, page parameters
+  ConfigNode* actionParameters = nullptr;
+  ConfigNode* local = nullptr;           // volatile.local: the subroutines
+  ConfigNode* currentContext = nullptr;  // volatile.current_context: the innermost frame of local variables
+
+  std::unique_ptr<DatabaseInfo> databaseInfo;
+};

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <initializer_list>
+#include <source_location>
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// Every failure goes one way: the message is composed in the context's error stream, registered
+// (task log, error files) and thrown as an sstring. The thrown text is final: handlers show it as
+// it stands and call ResetErrorStream before the next piece of work.
+
+// Raises the message of a language key ("$lang_messages.ERROR_X", plain text around it allowed).
+// The parameters become param1 to param5 and appear in the message as they stand.
+[[noreturn]] void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters = {},
+                               std::source_location where = std::source_location::current());
+
+// Raises a text that is shown as it stands: nothing in it is evaluated.
+[[noreturn]] void RaiseText(RunContext& ctx, std::string_view text,
+                            std::source_location where = std::source_location::current());
+
+// Raises what the error stream holds, and the two steps around it, for the places that compose a message themselves.
+[[noreturn]] void RaiseError(RunContext& ctx, const char* sourceFile, unsigned long line);
+void ThrowIfHandlingError(RunContext& ctx);
+int RegisterError(RunContext& ctx);
+void ResetErrorStream(RunContext& ctx);
+void AddCalledFrom(RunContext& ctx, const char* sourceFile, unsigned long line);
+
+// The message with which a controlled end of the program travels; it is not an error.
+inline constexpr const char* noErrorExit = "No error -- exit";
+
+sstring GetVersionString();
+sstring GetPlatformText(RunContext& ctx);

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// What foundation/ needs of later folders. They fill these in at start-up; until then the defaults
+// make every operation work, with plainer texts.
+struct Hooks {
+  // config/: sets the node volatile.<name> to the value, escaped so that it is never evaluated.
+  void (*setMessageParameter)(RunContext& ctx, const char* name, std::string_view value) = nullptr;
+  // config/: the value of an option of the preferences or the command line; "" when there is none.
+  sstring (*readOption)(RunContext& ctx, const char* path) = nullptr;
+  // script/: a text with its references and embedded expressions replaced.
+  sstring (*expandText)(RunContext& ctx, const char* text) = nullptr;
+  // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
+  sstring (*describeScriptPosition)(RunContext& ctx) = nullptr;
+  // tasks/: an error was registered; the message and traceback stand in the context.
+  void (*errorRegistered)(RunContext& ctx) = nullptr;
+};
+extern Hooks hooks;

@@ -1,0 +1,113 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <cstdio>
+#include <iosfwd>
+#include <map>
+#include <memory>
+#include <sstream>
+#include <vector>
+
+#include "foundation/fstring.h"
+#include "foundation/sstring.h"
+#include "foundation/temp_strings.h"
+
+class ConfigNode;
+class ProcessState;
+class ThreadStreamBuffer;
+
+// One call on the stack of the script that is running.
+struct TracebackFrame {
+  sstring name;
+  ConfigNode* callerSourceFileNode = nullptr;
+  int callerLineNumber = -1;
+};
+
+// What the folders after foundation/ keep for each context. Such a folder derives its own struct,
+// gives it a `static constexpr ContextSlot slot` and reaches it with RunContext::State<T>().
+enum class ContextSlot {
+  Config,
+  Fields,
+  Parser,
+  Interpreter,
+  Tasks,
+  LogSource,
+  Storage,
+  Tables,
+  Sql,
+  LogParse,
+  Database,
+  KdbDatabase,
+  LogProcessing,
+  Reports,
+  Web,
+  Builtins,
+  Images,
+  App,
+  Count
+};
+class FolderState {
+ public:
+  virtual ~FolderState() = default;
+};
+
+// The state of one thread of program logic; nearly every operation takes it first. Never shared
+// between threads: a thread builds its own, over a ProcessState of its own.
+class RunContext {
+ public:
+  explicit RunContext(ProcessState& state);
+  ~RunContext();
+  RunContext(const RunContext&) = delete;
+  RunContext& operator=(const RunContext&) = delete;
+
+  ProcessState& processState;
+  sstring productName = "Korvane";
+  uint32_t contextNumber;  // serial number within the process
+  int threadNumber = -1;   // of the web worker that owns the context; -1 for the main thread
+
+  // The interpreter. While one of the three flags is set, evaluations return an empty text.
+  bool nextFlag = false;
+  bool lastFlag = false;
+  bool returnFlag = false;
+  ConfigNode* codeParentNode = nullptr;         // names in running node text resolve relative to it
+  ConfigNode* declaredVariablesNode = nullptr;  // names declared in the code being parsed
+  ConfigNode* currentNode = nullptr;            // parse node being evaluated
+  ConfigNode* sourceFileNode = nullptr;         // source that is being parsed or run, and its line
+  int sourceLineNumber = -1;
+  uint64_t nodeModificationCounter = 1;  // source of the modification stamps of nodes
+  std::vector<TracebackFrame> tracebackFrames;
+
+  // Errors: the message is composed in errorStream, then RaiseError registers and throws it.
+  std::unique_ptr<std::ostringstream> errorStream;
+  bool handlingError = false;
+  bool errorRegistered = false;
+  sstring errorMessage;
+  sstring errorTraceback;
+  sstring errorSourceFile;
+  unsigned long errorLine = 0;
+
+  // Whole lines reach standard output; debug lines only with the debug switch on, none in CGI mode.
+  std::unique_ptr<std::ostream> outputStream;
+  std::unique_ptr<std::ostream> debugStream;
+  bool printToConsole = true;
+  uint32_t verboseMask = 0;  // debug categories, computed from the verbose option on first use
+  bool verboseMaskComputed = false;
+
+  // Pools and buffers.
+  TempStringPool tempStrings;
+  FstringPool fstrings;
+  char numberBuffer[100];
+  std::map<FILE*, sstring> openFileNames;
+
+  // The state struct T of a folder, made on first use and destroyed with the context, later folders first.
+  template <class T>
+  T& State() {
+    auto& state = folderStates[static_cast<size_t>(T::slot)];
+    if (!state) state = std::make_unique<T>(*this);
+    return static_cast<T&>(*state);
+  }
+
+ private:
+  std::array<std::unique_ptr<FolderState>, static_cast<size_t>(ContextSlot::Count)> folderStates;
+};
