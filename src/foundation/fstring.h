@@ -18,7 +18,11 @@ class fstring {
   void Init(RunContext& ctx, const char* s);
   void Reserve(size_t n);
   void Append(std::string_view s);
-  void Append(char c);
+  void Append(char c) {
+    if (c == '\0') return;
+    if (length + 1 >= capacity) Reserve(length + 1);
+    data[length++] = c;
+  }
   void AppendFrom(const char* s, size_t offset) { Append(std::string_view(s + offset)); }
   // Appends at most n bytes from s + offset; stops at a NUL.
   void AppendN(const char* s, size_t offset, size_t n);
@@ -38,6 +42,7 @@ class fstring {
 
  private:
   friend class FstringPool;
+  friend int ReleasePooledFstring(fstring* text);
 
   RunContext* context = nullptr;
   char* data = nullptr;

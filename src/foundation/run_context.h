@@ -15,7 +15,6 @@
 
 class ConfigNode;
 class ProcessState;
-class ThreadStreamBuffer;
 
 // One call on the stack of the script that is running.
 struct TracebackFrame {
@@ -82,6 +81,7 @@ class RunContext {
   std::unique_ptr<std::ostringstream> errorStream;
   bool handlingError = false;
   bool errorRegistered = false;
+  bool errorTextIsFinal = false;  // nothing in the error stream is evaluated
   sstring errorMessage;
   sstring errorTraceback;
   sstring errorSourceFile;

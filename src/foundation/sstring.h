@@ -78,6 +78,8 @@ class sstring {
   friend std::ostream& operator<<(std::ostream& out, const sstring& s) { return out << s.text.c_str(); }
 
  private:
+  void DropPadding();
+
   std::string text;
 };
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -34,6 +35,7 @@ void ResetTempStringPools(RunContext& ctx);
 
 // `text` with every `from` replaced by `to`; replaced text is not examined again.
 const char* ReplaceAll(RunContext& ctx, const char* text, const char* from, const char* to);
+std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
 
 // Decimal text in the number buffer of the context: valid until the next conversion.
 const char* LongToString(RunContext& ctx, long n);

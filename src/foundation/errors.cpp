@@ -1,0 +1,116 @@
+#include "foundation/errors.h"
+
+#include <sys/utsname.h>
+
+#include <cstring>
+
+#include "foundation/hooks.h"
+#include "foundation/run_context.h"
+
+namespace {
+
+// Source files are named from src/ on, wherever the program was compiled.
+std::string_view SourceFileName(std::string_view path) {
+  size_t start = path.rfind("/src/");
+  return start == path.npos ? path : path.substr(start + 1);
+}
+
+void BeginMessage(RunContext& ctx) {
+  ThrowIfHandlingError(ctx);
+  ctx.errorStream->str("");
+}
+
+void SetTraceback(RunContext& ctx, const char* sourceFile, unsigned long line) {
+  ctx.errorSourceFile = SourceFileName(sourceFile);
+  ctx.errorLine = line;
+  ctx.errorTraceback = "\n    " + ctx.productName + ": " + ctx.errorSourceFile + ":" + std::to_string(line) + "\n";
+  if (hooks.describeScriptPosition) ctx.errorTraceback += hooks.describeScriptPosition(ctx);
+}
+
+// Without the hooks (early start-up) a message is its key and its parameters.
+void SetParameters(RunContext& ctx, std::initializer_list<sstring> parameters) {
+  int number = 0;
+  for (const sstring& value : parameters) {
+    if (hooks.setMessageParameter) {
+      hooks.setMessageParameter(ctx, ("param" + std::to_string(++number)).c_str(), value.view());
+    } else {
+      *ctx.errorStream << (number++ == 0 ? ": " : ", ") << value;
+    }
+  }
+}
+
+}  // namespace
+
+void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters,
+                  std::source_location where) {
+  BeginMessage(ctx);
+  *ctx.errorStream << message;
+  SetParameters(ctx, parameters);
+  RaiseError(ctx, where.file_name(), where.line());
+}
+
+void RaiseText(RunContext& ctx, std::string_view text, std::source_location where) {
+  BeginMessage(ctx);
+  *ctx.errorStream << text;
+  ctx.errorTextIsFinal = true;
+  RaiseError(ctx, where.file_name(), where.line());
+}
+
+void RaiseError(RunContext& ctx, const char* sourceFile, unsigned long line) {
+  ThrowIfHandlingError(ctx);
+  // Somebody may have caught the last error without ResetErrorStream; new text makes a new error.
+  if (ctx.errorStream->tellp() > 0) ctx.errorRegistered = false;
+  SetTraceback(ctx, sourceFile, line);
+  RegisterError(ctx);
+  throw sstring(ctx.errorMessage);
+}
+
+void ThrowIfHandlingError(RunContext& ctx) {
+  if (ctx.handlingError) throw sstring("Error occurred while handling error");
+}
+
+int RegisterError(RunContext& ctx) {
+  if (ctx.errorRegistered) return 0;
+  ctx.errorRegistered = true;
+  ctx.errorMessage = ctx.errorStream->str();
+  ctx.errorStream->str("");
+  bool textIsFinal = std::exchange(ctx.errorTextIsFinal, false);
+
+  // What fails from here on must not take the place of the error that is being reported.
+  bool wasHandlingError = std::exchange(ctx.handlingError, true);
+  try {
+    if (hooks.expandText && !textIsFinal) ctx.errorMessage = hooks.expandText(ctx, ctx.errorMessage.c_str());
+  } catch (const sstring&) {
+  }
+  try {
+    if (hooks.errorRegistered && !(ctx.errorMessage == noErrorExit)) hooks.errorRegistered(ctx);
+  } catch (const sstring&) {
+  }
+  ctx.handlingError = wasHandlingError;
+  return 0;
+}
+
+void ResetErrorStream(RunContext& ctx) {
+  ctx.errorStream = std::make_unique<std::ostringstream>();
+  ctx.errorTextIsFinal = false;
+  ctx.errorRegistered = false;
+  ctx.handlingError = false;
+}
+
+void AddCalledFrom(RunContext& ctx, const char* sourceFile, unsigned long line) {
+  ctx.errorTraceback += "    called from: " + sstring(SourceFileName(sourceFile)) + ":" + std::to_string(line) + "\n";
+}
+
+sstring GetVersionString() {
+  return "8.1.1.1";
+}
+
+sstring GetPlatformText(RunContext& ctx) {
+  sstring platform = "UNIX/Other";
+  if (!hooks.readOption || !(hooks.readOption(ctx, "security.show_full_operating_system_details_in_errors") == "true"))
+    return platform;
+  utsname system;
+  if (uname(&system) != 0) return "unknown";
+  return platform + " (" + system.sysname + " " + system.nodename + " " + system.release + " " + system.version + " " +
+         system.machine + ")";
+}

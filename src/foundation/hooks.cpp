@@ -1,0 +1,3 @@
+#include "foundation/hooks.h"
+
+Hooks hooks;

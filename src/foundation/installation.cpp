@@ -1,0 +1,14 @@
+#include "foundation/installation.h"
+
+ProcessSwitches processSwitches;
+
+static sstring logAnalysisInfoDirectory;
+
+const sstring& GetLogAnalysisInfoDirectory() {
+  return logAnalysisInfoDirectory;
+}
+
+void SetLogAnalysisInfoDirectory(const sstring& path) {
+  logAnalysisInfoDirectory = path;
+  if (!path.empty() && !path.EndsWith('/')) logAnalysisInfoDirectory += '/';
+}

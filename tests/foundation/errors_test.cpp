@@ -1,0 +1,54 @@
+#include "foundation/errors.h"
+
+#include <gtest/gtest.h>
+
+#include "foundation/hooks.h"
+#include "test_context.h"
+
+namespace {
+
+class Errors : public testing::Test {
+ protected:
+  ~Errors() override { hooks = Hooks(); }
+
+  template <class Work>
+  sstring Caught(Work work) {
+    try {
+      work();
+    } catch (const sstring& message) {
+      return message;
+    }
+    return "nothing was thrown";
+  }
+
+  TestContext ctx;
+};
+
+TEST_F(Errors, ExpandOnlyTheProgramsOwnText) {
+  hooks.setMessageParameter = [](RunContext&, const char*, std::string_view) {};
+  hooks.expandText = [](RunContext&, const char* text) { return "expanded " + sstring(text); };
+  EXPECT_EQ(Caught([&] { RaiseMessage(ctx, "$lang_messages.X", {"a"}); }), "expanded $lang_messages.X");
+  EXPECT_EQ(Caught([&] { RaiseText(ctx, "{=exec('x')=}"); }), "{=exec('x')=}");
+  EXPECT_TRUE(ctx.errorTraceback.Contains("errors_test.cpp:"));
+}
+
+TEST_F(Errors, AnErrorWhileReportingLeavesTheFirstOne) {
+  hooks.expandText = [](RunContext& ctx, const char*) -> sstring { RaiseText(ctx, "second"); };
+  hooks.errorRegistered = [](RunContext& ctx) { RaiseText(ctx, "third"); };
+  EXPECT_EQ(Caught([&] { RaiseMessage(ctx, "first"); }), "first");
+  EXPECT_EQ(ctx.errorMessage, "first");
+}
+
+TEST_F(Errors, AreRegisteredOnceEachEvenWithoutAReset) {
+  static int registered;
+  registered = 0;
+  hooks.errorRegistered = [](RunContext&) { registered++; };
+  EXPECT_EQ(Caught([&] { RaiseText(ctx, "one"); }), "one");
+  RegisterError(ctx);
+  EXPECT_EQ(registered, 1);
+  EXPECT_EQ(Caught([&] { RaiseText(ctx, "two"); }), "two");
+  EXPECT_EQ(Caught([&] { RaiseText(ctx, noErrorExit); }), noErrorExit);
+  EXPECT_EQ(registered, 2);
+}
+
+}  // namespace
