@@ -1,0 +1,23 @@
+#pragma once
+
+#include "foundation/sstring.h"
+
+class ConfigNode;
+class RunContext;
+
+// An action of the program to be run in a process of its own.
+struct BackgroundTask {
+  sstring action;
+  sstring commandLine;            // run this command of the user instead of the program
+  sstring profile;                // "" for none
+  sstring reportId;               // the report that waits for the task; "" for none
+  ConfigNode* options = nullptr;  // each subnode is an option: its name and its value
+  sstring extraArguments;         // further words of a command line; quotes keep blanks together
+  sstring originator;             // who starts the task, such as "run_scheduler_task"
+  bool foreground = false;        // wait until the task has ended
+  bool independent = false;       // go on when this process ends
+};
+
+// Starts the task. In the foreground the result is its wait status, and TaskState::childErrorText says why it
+// failed; in the background the result is 0. Raises an error when the process cannot be started.
+int StartBackgroundTask(RunContext& ctx, const BackgroundTask& task);

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "foundation/sstring.h"
+
+class ConfigNode;
+class RunContext;
+
+// One pass over the schedule: every entry that is due in this minute starts in a process of its own. Call it as
+// often as you like, an entry starts once in a minute. An entry that is broken is reported and passed over.
+void RunScheduler(RunContext& ctx);
+void ReloadScheduleIfChanged(RunContext& ctx);
+
+// Runs the actions of a schedule entry one after another and waits for them, once for each profile that an action
+// names. `results`, when given, receives the outcome of each run.
+void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results);
+
+// The action "run_scheduler_task": runs the schedule entry that -tnn names.
+void RunSchedulerTaskAction(RunContext& ctx);
+
+// When "-p" gives "*" or "pattern:..." in the arguments (without the program's name): runs the program once for
+// each profile that matches and then raises the orderly end of the run. Otherwise returns.
+void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& arguments);

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "foundation/run_context.h"
+#include "foundation/sstring.h"
+
+class FileLock;
+class TaskProgress;
+
+// What tasks/ keeps for each context, and what other folders leave here for the task log and the clean-up.
+struct TaskState : FolderState {
+  static constexpr ContextSlot slot = ContextSlot::Tasks;
+  explicit TaskState(RunContext& ctx);
+  ~TaskState() override;
+
+  std::unique_ptr<TaskProgress> progress;       // null in a run that reports no progress
+  std::unique_ptr<FileLock> databaseWriteLock;  // held by a run that writes the profile's database
+  sstring requestOrigin;                        // of the web request being served; "" without one
+  sstring lastOperationResult;                  // the text that the action e-mail sends
+  sstring childErrorText;                       // why the last foreground child failed; "" when it did not
+  bool cleanTempFoldersAtEnd = true;            // off in the short runs that only look at a task
+
+  // Left by a log-processing run for the summary of a build or update.
+  sstring logSourceDescription;
+  uint64_t logEntriesAccepted = 0;
+};
+
+// What tasks/ needs of later folders. They fill these in at start-up; without one its step is left out.
+struct TaskHooks {
+  // Closes the context's open database, if there is one.
+  void (*closeDatabase)(RunContext& ctx) = nullptr;
+  // Shows a page of the web interface, such as "templates.alert".
+  void (*showPage)(RunContext& ctx, const char* page) = nullptr;
+};
+extern TaskHooks taskHooks;
+
+// Fills in the hooks of foundation/ that belong here: a registered error reaches the task log and the progress file.
+void SetUpTasks();
