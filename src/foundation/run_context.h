@@ -35,6 +35,8 @@ enum class ContextSlot {
   Storage,
   Tables,
   Sql,
+  Recognition,
+  LogFormats,
   LogParse,
   Database,
   KdbDatabase,

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// Where a numeric IP address is, from the GeoIP databases that the user may have put into
+// LogAnalysisInfo. Without one, with look-ups switched off, or for an unknown address the texts say so.
+
+struct GeoLocation {
+  sstring country;
+  sstring region;
+  sstring city;
+  sstring location;  // "country/region/city", or "country/city" without a region
+};
+// The result lives until the next call.
+const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address);
+
+enum class GeoName { Domain, Isp, Organization };
+// The name lives until the next call with the same kind.
+const char* LookUpGeoName(RunContext& ctx, GeoName kind, std::string_view address);
+
+// The network that the address belongs to, "10.1.0.0-10.1.255.255", or "unknown-unknown".
+const char* LookUpNetworkRange(RunContext& ctx, const char* address);
