@@ -26,13 +26,15 @@ struct DataBuffer {
   std::string bytes;
 };
 
-// Something prepared from a node and kept on it (a parse tree, field definitions). The holder
-// compares `stamp` with the node's modification stamp and calls Load again when the node changed.
+// Something prepared from a node (a parse tree, field definitions, a group of options). Whoever
+// holds it calls RefreshIfStale before use.
 class FieldSetDef {
  public:
   explicit FieldSetDef(ConfigNode* node) : node(node) {}
   virtual ~FieldSetDef() = default;
   virtual void Load(RunContext& ctx) = 0;
+  // Calls Load when the node, or one below it, was marked modified since the last time.
+  void RefreshIfStale(RunContext& ctx);
 
   uint64_t stamp = 0;
   ConfigNode* node;
@@ -128,6 +130,12 @@ class ConfigNode {
   NodeType type = NodeType::String;
   bool modified = false;
 };
+
+inline void FieldSetDef::RefreshIfStale(RunContext& ctx) {
+  if (stamp >= node->GetModificationStamp()) return;
+  Load(ctx);
+  stamp = ctx.nodeModificationCounter++;
+}
 
 // Nodes come from the pool of their context and go back to it with their whole subtree.
 ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, const char* name);  // not inserted into the parent's list

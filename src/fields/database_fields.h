@@ -1,0 +1,149 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "config/config_node.h"
+
+// The values of these enumerations stand in stored files: never renumber them.
+enum class DatabaseFieldType { String = 1, Int = 2, Float = 3, Unique = 5 };
+
+enum class Aggregation {
+  IntSum = 1,  // sum and average are stored alike
+  IntMax = 2,
+  IntMin = 3,
+  Sum = 4,
+  Max = 5,
+  Min = 6,
+  SessionEnd = 7,    // maximum of "ssession_end"
+  SessionBegin = 8,  // minimum of "ssession_begin"
+  Unique = 9,
+  Count = 10,
+  None = 11,
+};
+
+// How the item table of a field hashes its values.
+enum class ItemHashFunction { MultSumCI = 0, MultSumCI8 = 1, ShiftSum = 2, RandSum = 3, RandSumShift = 4 };
+
+struct RgbColor {
+  uint8_t red = 0;
+  uint8_t green = 0;
+  uint8_t blue = 0;
+};
+
+// One field of the database, as its node under "database.fields" describes it. The set that holds
+// the definitions keeps them up to date.
+class DatabaseFieldDef {
+ public:
+  explicit DatabaseFieldDef(ConfigNode* node) : node(node) {}
+  void Load(RunContext& ctx);
+
+  const char* GetName() const { return name.c_str(); }
+  ConfigNode* GetNode() const { return node; }
+  // The column that holds the field in the tables of the profile's SQL database, and the one that its values come
+  // from; the same but for session fields.
+  const sstring& GetSQLColumnName(RunContext& ctx) const;
+  sstring GetSourceSqlColumnName(RunContext& ctx) const;
+  DatabaseFieldType GetType() const { return type; }
+  Aggregation GetAggregation() const { return aggregation; }
+  // True for fields whose values are kept as items, with item numbers in the tables.
+  bool HasItemNums() const {
+    return (type == DatabaseFieldType::String && aggregation == Aggregation::None) ||
+           (type == DatabaseFieldType::Unique && aggregation == Aggregation::Unique);
+  }
+  ItemHashFunction GetItemnumsHashFunction() const { return itemnumsHashFunction; }
+
+  // The log field that feeds the database field. Asking for its number adds a missing log field to the profile.
+  const char* GetLogFieldName() const { return logFieldName.c_str(); }
+  int GetLogFieldNum(RunContext& ctx) const;
+  // The database field from which a session field takes its values; empty for all others.
+  const char* GetSourceDatabaseField() const { return sourceDatabaseField.c_str(); }
+
+  // Which levels of a hierarchy the database keeps.
+  int GetSuppressTop() const { return suppressTop; }
+  int GetSuppressBottom() const { return suppressBottom; }
+  bool GetAlwaysIncludeBottomLevelItems() const { return alwaysIncludeBottomLevelItems; }
+  bool IsCaseSensitive() const { return caseSensitive; }
+
+  int GetFieldLength() const { return fieldLength; }
+  int64_t GetIntegerBits() const { return integerBits; }
+  const char* GetIntegerTypeName() const { return integerTypeName; }  // "int", "int8", ... "int64"
+  RgbColor GetColor() const { return color; }
+  bool IsEntriesField() const { return entriesField; }
+
+ private:
+  ConfigNode* node;
+  sstring name;
+  mutable sstring sqlColumnName;  // empty until asked for
+  sstring logFieldName;
+  sstring sourceDatabaseField;
+  DatabaseFieldType type = DatabaseFieldType::String;
+  Aggregation aggregation = Aggregation::None;
+  ItemHashFunction itemnumsHashFunction = ItemHashFunction::MultSumCI;
+  int suppressTop = 0;
+  int suppressBottom = 2;
+  int fieldLength = 65535;
+  int64_t integerBits = 0;
+  const char* integerTypeName = "int";
+  bool alwaysIncludeBottomLevelItems = false;
+  bool caseSensitive = false;
+  bool entriesField = false;
+  RgbColor color;
+};
+
+// The numbers of the database fields that play a part in reports and sessions; -1 where there is none.
+struct DatabaseFieldNumbers {
+  // Fed by the log field of that meaning.
+  int dateTime = -1, host = -1, page = -1, url = -1, agent = -1;
+  int dayOfWeek = -1, hourOfDay = -1, weekOfYear = -1;
+  int searchEngine = -1, searchPhrase = -1;
+  int domainDescription = -1, referrerDescription = -1, webBrowser = -1, operatingSystem = -1;
+  // Fed by the log fields chosen in "log.field_options".
+  int sessionEvent = -1, sessionPage = -1, sessionVisitorId = -1, sessionId = -1;
+  // The columns of the session table, by their names: "ssession_duration" and so on.
+  int ssessionDuration = -1, ssessionId = -1, ssessionUsers = -1, ssessionDateTime = -1, ssessionBegin = -1;
+  int ssessionEnd = -1, ssessionPage = -1, ssessionUser = -1, ssessionEvents = -1;
+  int ssessions = -1, ssessionEntrances = -1, ssessionExits = -1;
+  int entries = -1;  // counts log entries
+};
+
+// The database fields of the current profile, numbered from 0 in the order of their nodes.
+class DatabaseFieldSet : public FieldSetDef {
+ public:
+  using FieldSetDef::FieldSetDef;
+  void Load(RunContext& ctx) override;
+
+  size_t GetNumFields() const { return fields.size(); }
+  // Definitions stay readable as long as the set, also after their node is gone.
+  const DatabaseFieldDef& GetField(size_t n) const { return *fields[n]; }
+  // The field of exactly this name, or -1.
+  int FindField(std::string_view name) const;
+  const DatabaseFieldNumbers& Numbers() const { return numbers; }
+  // True when the profile has what sessions need: date and time, a visitor id and "ssession_events".
+  bool AreSessionsPossible() const { return sessionsPossible; }
+  // True for the fields of the session table, which the log does not feed.
+  bool IsSessionField(int n) const;
+
+  uint64_t logFieldsStamp = 0;  // of the log fields when the numbers were found
+
+ private:
+  void ReadFields(RunContext& ctx);
+  void FindNumbers(RunContext& ctx);
+
+  std::vector<std::unique_ptr<DatabaseFieldDef>> fields;
+  std::vector<std::unique_ptr<DatabaseFieldDef>> retired;  // of removed nodes: somebody may still hold them
+  std::unordered_map<std::string_view, int> numberOfName;
+  DatabaseFieldNumbers numbers;
+  bool sessionsPossible = false;
+};
+
+// The set of the current profile, up to date. Raises when there is no profile with database fields.
+const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx);
+
+unsigned GetNumDatabaseFields(RunContext& ctx);
+const DatabaseFieldDef* GetDatabaseFieldDef(RunContext& ctx, size_t n);
+// The number of the field of exactly this name, or -1.
+int FindDatabaseField(RunContext& ctx, std::string_view name);
