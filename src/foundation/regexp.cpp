@@ -1,0 +1,107 @@
+#include "foundation/regexp.h"
+
+#include <atomic>
+#include <boost/regex.hpp>
+
+#include "foundation/errors.h"
+
+struct RegexpMatch::Groups {
+  const char* text = nullptr;
+  boost::cmatch matches;
+};
+
+RegexpMatch::RegexpMatch() : groups(std::make_unique<Groups>()) {}
+RegexpMatch::~RegexpMatch() = default;
+RegexpMatch::RegexpMatch(RegexpMatch&&) noexcept = default;
+RegexpMatch& RegexpMatch::operator=(RegexpMatch&&) noexcept = default;
+
+std::string_view RegexpMatch::operator[](size_t group) const {
+  const auto& part = groups->matches[static_cast<int>(group)];
+  return part.matched ? std::string_view(part.first, static_cast<size_t>(part.length())) : std::string_view();
+}
+
+int64_t RegexpMatch::Start(size_t group) const {
+  const auto& part = groups->matches[static_cast<int>(group)];
+  return part.matched ? part.first - groups->text : -1;
+}
+
+int64_t RegexpMatch::End(size_t group) const {
+  const auto& part = groups->matches[static_cast<int>(group)];
+  return part.matched ? part.second - groups->text : -1;
+}
+
+size_t RegexpMatch::Count() const {
+  return groups->matches.size();
+}
+
+struct Regexp::Compiled {
+  std::string pattern;
+  boost::regex expression;
+};
+
+Regexp::Regexp(std::string_view pattern, bool ignoreCase) {
+  boost::regex::flag_type flags = boost::regex::extended;
+  if (ignoreCase) flags |= boost::regex::icase;
+  try {
+    compiled = std::make_shared<Compiled>(
+        Compiled{std::string(pattern), boost::regex(pattern.data(), pattern.data() + pattern.size(), flags)});
+  } catch (const boost::regex_error&) {
+    // The object stays invalid: callers name the pattern in their own message.
+  }
+}
+
+const std::string& Regexp::Pattern() const {
+  static const std::string none;
+  return compiled ? compiled->pattern : none;
+}
+
+// A search that Boost gives up as too complex ends in an exception; it counts as no match.
+template <class Search>
+static bool SearchWithin(Search search) {
+  try {
+    return search();
+  } catch (const std::runtime_error&) {
+    return false;
+  }
+}
+
+bool Regexp::Matches(std::string_view text) const {
+  return compiled && SearchWithin([&] {
+           return boost::regex_search(text.data(), text.data() + text.size(), compiled->expression, boost::match_any);
+         });
+}
+
+bool Regexp::Search(std::string_view text, RegexpMatch& match) const {
+  match.groups->text = text.data();
+  return compiled && SearchWithin([&] {
+           return boost::regex_search(text.data(), text.data() + text.size(), match.groups->matches,
+                                      compiled->expression);
+         });
+}
+
+bool Regexp::MatchesWhole(std::string_view text) const {
+  return compiled &&
+         SearchWithin([&] { return boost::regex_match(text.data(), text.data() + text.size(), compiled->expression); });
+}
+
+Regexp CompileRegexp(RunContext& ctx, std::string_view pattern, bool ignoreCase) {
+  Regexp expression(pattern, ignoreCase);
+  if (!expression.IsValid()) RaiseMessage(ctx, "$lang_messages.ERROR_COMPILING_REGEXP", {pattern});
+  return expression;
+}
+
+std::string WildcardToRegexp(std::string_view wildcard, bool anchored) {
+  std::string expression = anchored ? "^" : "";
+  for (char c : wildcard) {
+    if (c == '*') {
+      expression += ".*";
+    } else if (c == '?') {
+      expression += '.';
+    } else {
+      if (std::string_view("+.[]{}()$^|\\").find(c) != std::string_view::npos) expression += '\\';
+      expression += c;
+    }
+  }
+  if (anchored) expression += '$';
+  return expression;
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "config/config_node.h"
+
+// What evaluating a piece of script gives: a text, number or bool, a reference to a node or a table,
+// or a data buffer. The types are those of nodes, and so are the conversions between them. A value
+// is moved about while a script runs; a node is made only where the script stores one.
+class Value {
+ public:
+  Value() = default;  // the empty text
+  Value(std::string text) : text(std::move(text)) {}
+  Value(std::string_view text) : text(text) {}
+  Value(const char* text) : text(text) {}
+  Value(const sstring& text) : text(text.view()) {}
+  template <std::same_as<bool> T>
+  Value(T value) : type(NodeType::Bool), number(value) {}
+  Value(int32_t value) : type(NodeType::Int), number(value) {}
+  // For sizes, row counts, times and sums.
+  Value(uint64_t value) : type(NodeType::Uint64), number(static_cast<int64_t>(value)) {}
+  Value(double value) : type(NodeType::Float), real(value) {}
+  // A reference: the node stays where it is. Null refers to no node.
+  Value(ConfigNode* node) : type(NodeType::NodeReference), node(node) {}
+  Value(Table* table) : type(NodeType::Table), table(table) {}
+  Value(std::shared_ptr<DataBuffer> data);
+  // Text that is not copied: it must live, unchanged, until the evaluation in progress has ended
+  // (constants of the script, fields of the current log entry).
+  static Value Borrowed(std::string_view text);
+  // A copy of a node's type and value.
+  static Value Of(RunContext& ctx, ConfigNode* node);
+
+  Value(const Value& other);
+  Value(Value&& other) noexcept;
+  Value& operator=(Value other) noexcept;
+  ~Value() {
+    if (type == NodeType::Data) ReleaseData();
+  }
+
+  NodeType Type() const { return type; }
+  bool IsText() const { return type == NodeType::String; }
+  bool IsFloat() const { return type == NodeType::Float; }
+
+  // The conversions. The text lives as long as the value.
+  std::string_view Text(RunContext& ctx) const { return IsText() ? StoredText() : RenderText(ctx); }
+  bool Bool() const;    // a text: "true" and "t"; a number: not 0
+  int32_t Int() const;  // 32 bits of any number; a text: the digits it starts with
+  uint64_t Uint64() const;
+  double Float() const;
+  // The node referred to, or the one at the path that a text names (raises when there is none); null for the rest.
+  ConfigNode* Node(RunContext& ctx) const;
+  Table* GetTable() const { return type == NodeType::Table ? table : nullptr; }
+  std::shared_ptr<DataBuffer> Data() const;
+
+  // Stores the value in a node: converted into the node's type, or together with its type.
+  void AssignTo(RunContext& ctx, ConfigNode* target) const;
+  void StoreIn(RunContext& ctx, ConfigNode* target) const;
+
+ private:
+  std::string_view StoredText() const { return borrowed ? std::string_view(borrowed, length) : std::string_view(text); }
+  std::string_view RenderText(RunContext& ctx) const;
+  void ReleaseData();
+
+  NodeType type = NodeType::String;
+  const char* borrowed = nullptr;  // text owned elsewhere; null when `text` holds it
+  union {
+    size_t length = 0;  // of the borrowed text
+    int64_t number;     // Bool, Int, Uint64
+    double real;
+    ConfigNode* node;
+    Table* table;
+    std::shared_ptr<DataBuffer>* data;  // owned
+  };
+  mutable std::string text;  // also the rendered text of a value of another type
+};

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "script/parser/parse_node.h"
+
+// How a call of a built-in is written.
+enum class CallForm : uint8_t {
+  Fixed,         // name(argument, ...) with all its arguments
+  OptionalLast,  // the last argument may be left out
+  Operand,       // one operand, usually in parentheses
+  None           // not a call: made by operators and keywords
+};
+
+// One kind of parse node: what it is called, how its call is written and what evaluates it.
+struct NodeKind {
+  static constexpr int parserOnly = -1;  // number of a kind that only report filters understand
+
+  constexpr NodeKind(const char* name, int number, CallForm form, std::array<const char*, 10> argumentNames)
+      : name(name), number(number), form(form), argumentNames(argumentNames) {
+    while (argumentCount < argumentNames.size() && argumentNames[argumentCount]) ++argumentCount;
+  }
+
+  const char* name;
+  int number;
+  CallForm form;
+  uint8_t argumentCount = 0;
+  std::array<const char*, 10> argumentNames;
+  BuiltinHandler run = nullptr;  // filled in by the family that has the built-in; see interp/builtin.h
+  bool actsOutside = false;
+};
+
+// The kind of this exact name, or null.
+NodeKind* FindNodeKind(std::string_view name);
