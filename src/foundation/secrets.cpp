@@ -1,0 +1,57 @@
+#include "foundation/secrets.h"
+
+#include <algorithm>
+#include <cctype>
+
+static constexpr const char* hidden = "*****";
+
+bool IsSecretName(std::string_view name) {
+  static constexpr std::string_view secretWords[] = {"password", "passwd", "secret"};
+  auto equal = [](char a, char b) { return std::tolower(static_cast<unsigned char>(a)) == b; };
+  return std::any_of(std::begin(secretWords), std::end(secretWords), [&](std::string_view word) {
+    return std::search(name.begin(), name.end(), word.begin(), word.end(), equal) != name.end();
+  });
+}
+
+// The password in an address such as ftp://user:password@host/file.
+static std::string HideAddressPassword(std::string text) {
+  size_t scheme = text.find("://");
+  if (scheme == text.npos) return text;
+  size_t user = scheme + 3;
+  size_t at = std::string_view(text).substr(0, text.find('/', user)).rfind('@');
+  size_t colon = text.find(':', user);
+  if (at != text.npos && at > user && colon < at) text.replace(colon + 1, at - colon - 1, hidden);
+  return text;
+}
+
+// One word may set several options by itself: "name=value&name=value", or "_group:" with a text in braces.
+static std::string DescribeWord(std::string_view word) {
+  if (!IsSecretName(word)) return HideAddressPassword(std::string(word));
+  if (word.starts_with("_group:")) return std::string("_group:") + hidden;
+
+  std::string shown;
+  while (true) {
+    size_t end = std::min(word.find('&'), word.size());
+    std::string_view piece = word.substr(0, end);
+    size_t equals = piece.find('=');
+    if (equals != piece.npos && IsSecretName(piece.substr(0, equals))) {
+      shown.append(piece.substr(0, equals + 1)).append(hidden);
+    } else {
+      shown.append(piece);
+    }
+    if (end == word.size()) return shown;
+    shown += '&';
+    word.remove_prefix(end + 1);
+  }
+}
+
+sstring DescribeArguments(std::span<const sstring> words) {
+  std::string text;
+  bool isSecret = false;  // the word before names a secret
+  for (const sstring& word : words) {
+    text += ' ';
+    text += isSecret ? hidden : DescribeWord(word.view());
+    isSecret = IsSecretName(word.view()) && !word.Contains('=');
+  }
+  return text;
+}

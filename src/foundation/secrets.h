@@ -1,0 +1,14 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+// Passwords and keys that are given as options must not reach a log, a message or a file that others read.
+
+// Whether an option or parameter of this name holds a secret.
+bool IsSecretName(std::string_view name);
+
+// Command-line words as one text for a log or a message, each after a blank; secrets are shown as "*****".
+sstring DescribeArguments(std::span<const sstring> words);
