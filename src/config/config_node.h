@@ -12,6 +12,8 @@
 
 class ConfigNode;
 class Table;
+struct NodeName;
+struct SubnodeList;
 
 // What a look-up does with a path that leads nowhere.
 enum class IfMissing { ReturnNull, Raise, Create };
@@ -43,8 +45,13 @@ class FieldSetDef {
 // The one data structure of the program: a named, typed value with ordered subnodes. Configuration,
 // profiles, parse trees and request parameters are all trees of these. A node belongs to the
 // context that made it and is used by its thread only.
-class ConfigNode {
+//
+// A node is two cache lines: making, reading and deleting a number touches the first one alone.
+class alignas(64) ConfigNode {
  public:
+  ConfigNode(const ConfigNode&) = delete;
+  ConfigNode& operator=(const ConfigNode&) = delete;
+
   // --- Subnodes. A group that lies in a file is read on first access.
   ConfigNode* FirstSubnode(RunContext& ctx);
   ConfigNode* NextSubnode();  // one cursor for each node: nested loops over one node use Subnodes()
@@ -54,6 +61,7 @@ class ConfigNode {
   const std::vector<ConfigNode*>& Subnodes(RunContext& ctx);
 
   // Puts the node in front of `before` or behind `after`; at the end when neither is given or found.
+  // It must not be in another node's list.
   void InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* before = nullptr, ConfigNode* after = nullptr,
                      bool markModified = true);
   void ReplaceSubnode(RunContext& ctx, ConfigNode* old, ConfigNode* replacement);
@@ -65,31 +73,34 @@ class ConfigNode {
   // --- Paths. "a.b.c" from this node; ".x" from its parent; "*.x" anywhere below; "lang_..." in the current language.
   ConfigNode* GetSubnodeByPath(RunContext& ctx, std::string_view path, IfMissing ifMissing = IfMissing::ReturnNull,
                                bool searchDescendants = false);
-  // The direct subnode of exactly this name, or null. For names that came from outside: nothing in them is a path.
+  // The direct subnode of exactly this name, or null; the first one when several have it.
+  // For names that came from outside: nothing in them is a path, and no file is looked for.
   ConfigNode* FindSubnode(RunContext& ctx, std::string_view name);
   bool HasSubnode(RunContext& ctx, std::string_view path) { return GetSubnodeByPath(ctx, path) != nullptr; }
-  const char* GetFullName(RunContext& ctx);
+  const char* GetFullName(RunContext& ctx);  // "a.b.c", a temporary string; "" for the root
   sstring GetValueFilePath(RunContext& ctx);
   sstring GetPathString(RunContext& ctx);
   bool IsInRootTree(RunContext& ctx);
   void Load(RunContext& ctx);
   void Unload(RunContext& ctx);
 
-  // --- Name and value. Text pointers live until the value changes.
+  // --- Name and value. Text pointers live until the value changes; the text of a node reference is a temporary string.
   const char* GetName() const;
-  void SetName(RunContext& ctx, const char* name);
+  void SetName(RunContext& ctx, std::string_view newName);
   NodeType GetType() const { return type; }
   // The type alone; the value becomes empty, 0 or null.
   void SetType(RunContext& ctx, NodeType newType);
   const char* GetStringValue(RunContext& ctx) { return GetValueAsString(ctx); }
   const char* GetValueAsString(RunContext& ctx);
+  // The same with its length, which costs no search for the end. Empty for a node reference that is "NULL" as text.
+  std::string_view GetText(RunContext& ctx);
   bool GetBoolValue(RunContext& ctx);
   int32_t GetIntValue(RunContext& ctx);
   uint64_t GetUint64Value(RunContext& ctx);
   int64_t GetInt64Value(RunContext& ctx);  // of a text: a size with an optional unit
   double GetFloatValue(RunContext& ctx);
   unsigned GetOctalValue(RunContext& ctx);
-  ConfigNode* GetNodeValue(RunContext& ctx);
+  ConfigNode* GetNodeValue(RunContext& ctx);  // null once the node referred to was deleted
   ::Table* GetTableValue(RunContext& ctx);
   std::shared_ptr<DataBuffer> GetDataValue(RunContext& ctx);
 
@@ -104,6 +115,7 @@ class ConfigNode {
   void SetNodeValue(RunContext& ctx, ConfigNode* target);
   // These change the type as well.
   void SetStringValue(RunContext& ctx, std::string_view text);
+  void AppendToStringValue(RunContext& ctx, std::string_view text);  // grows in place
   void SetNodeReference(RunContext& ctx, ConfigNode* target);
   void CopyValueFrom(RunContext& ctx, ConfigNode* source);         // converts into this node's type
   void CopyTypeAndValueFrom(RunContext& ctx, ConfigNode* source);  // takes over the type, too
@@ -116,20 +128,71 @@ class ConfigNode {
   ConfigNode* Clone(RunContext& ctx);  // detached
 
   ConfigNode* GetParent() const { return parent; }
-  bool borrowed = false;  // listed under its parent but owned elsewhere
-  // Where the parser met this node's text.
-  ConfigNode* sourceFileNode = nullptr;
-  int sourceLineNumber = -1;
-  std::unique_ptr<FieldSetDef> definition;  // what is prepared from this node; see FieldSetDef
 
  private:
   friend class NodePool;
-  // config/ lays out the rest.
+  friend struct SubnodeList;
+  friend class WeakNode;
+
+  static constexpr char noText[] = "";
+
+  ConfigNode() = default;
+  ~ConfigNode() = default;
+  void EnsureLoaded(RunContext& ctx) {
+    if (!loaded) Load(ctx);
+  }
+  ConfigNode* LookUp(RunContext& ctx, std::string_view path, IfMissing ifMissing);
+  ConfigNode* LookUpInDescendants(RunContext& ctx, std::string_view path);
+  ConfigNode* LookUpText(RunContext& ctx, std::string_view path, IfMissing ifMissing);
+  ConfigNode* GetDirectSubnode(RunContext& ctx, std::string_view subnodeName, IfMissing ifMissing);
+  ConfigNode* LoadSubnode(RunContext& ctx, std::string_view subnodeName);
+  [[noreturn]] void RaiseMissing(RunContext& ctx, std::string_view subnodeName);
+  bool RemoveFromList(ConfigNode* node);
+  void ReleaseValue();
+  void StoreText(std::string_view text);
+  void AppendText(std::string_view text);
+  std::string_view TextView() const;
+  bool IsOwnText(std::string_view text) const;
+  int64_t GetNumber(RunContext& ctx);
+  template <class Number>
+  void StoreNumber(RunContext& ctx, Number n);
+
+  NodeName* name = nullptr;
   ConfigNode* parent = nullptr;
+  SubnodeList* subnodes = nullptr;  // null without subnodes
+  union {
+    const char* text = noText;  // type String: noText, inlineText or a buffer of its own
+    int64_t integer;            // Bool and Int
+    uint64_t number;
+    double real;
+    ::Table* table;
+    std::shared_ptr<DataBuffer>* data;
+    ConfigNode* target;
+  } value;
   uint64_t modificationStamp = 0;
+
+ public:
+  std::unique_ptr<FieldSetDef> definition;  // what is prepared from this node; see FieldSetDef
+  // Where the parser met this node's text; a new node takes the position from its context.
+  ConfigNode* sourceFileNode = nullptr;
+  int sourceLineNumber = -1;
+  bool borrowed = false;  // listed under its parent but owned elsewhere
+
+ private:
   NodeType type = NodeType::String;
-  bool modified = false;
+  NodeFile file : 3 = NodeFile::None;
+  bool loaded : 1 = true;
+  bool modified : 1 = false;
+  bool watched : 1 = false;  // a WeakNode points here
+
+  // The second cache line.
+  uint32_t life = 0;  // which node this record is by now, for WeakNode
+  uint32_t targetLife = 0;
+  size_t textLength = 0;
+  size_t textCapacity = 0;  // of a buffer of its own; 0 when the text lies in inlineText
+  char inlineText[40];      // a short text, or a number as text
 };
+static_assert(sizeof(ConfigNode) == 128);
 
 inline void FieldSetDef::RefreshIfStale(RunContext& ctx) {
   if (stamp >= node->GetModificationStamp()) return;
@@ -138,8 +201,8 @@ inline void FieldSetDef::RefreshIfStale(RunContext& ctx) {
 }
 
 // Nodes come from the pool of their context and go back to it with their whole subtree.
-ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, const char* name);  // not inserted into the parent's list
-ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, const char* name, std::string_view value = "");
+ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name);  // not put into the parent's list
+ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name, std::string_view value = "");
 ConfigNode* NewStringNode(RunContext& ctx, std::string_view text);
 ConfigNode* NewBoolNode(RunContext& ctx, bool value);
 ConfigNode* NewIntNode(RunContext& ctx, int64_t value);
@@ -150,6 +213,21 @@ ConfigNode* NewDataNode(RunContext& ctx, std::shared_ptr<DataBuffer> data);
 ConfigNode* NewNodeReferenceNode(RunContext& ctx, ConfigNode* target);
 ConfigNode* NewNodeWithValueOf(RunContext& ctx, ConfigNode* source);
 void DeleteNode(RunContext& ctx, ConfigNode* node);
+
+// Remembers a node of the same context without keeping it alive: for cached look-ups.
+class WeakNode {
+ public:
+  WeakNode() = default;
+  explicit WeakNode(ConfigNode* node) : node(node), life(node ? node->life : 0) {
+    if (node) node->watched = true;
+  }
+  // Null when there was none, or when it has been deleted.
+  ConfigNode* Get() const { return node && node->life == life ? node : nullptr; }
+
+ private:
+  ConfigNode* node = nullptr;
+  uint32_t life = 0;
+};
 
 // A detached node that is deleted at the end of its scope.
 class ScopedNode {

@@ -30,3 +30,7 @@ int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing
 int64_t GetOptionInt64(RunContext& ctx, std::string_view path, int64_t whenMissing);
 // Permissions of new files and directories, such as "security.database_directory_permissions".
 unsigned GetPermissions(RunContext& ctx, std::string_view path);
+
+// Sets volatile.<name>, to which the text of a message refers. The value appears as it stands: nothing in it is
+// evaluated.
+void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value);

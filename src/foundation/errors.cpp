@@ -56,6 +56,11 @@ void RaiseText(RunContext& ctx, std::string_view text, std::source_location wher
   RaiseError(ctx, where.file_name(), where.line());
 }
 
+void RaiseInternalError(RunContext& ctx, std::source_location where) {
+  sstring position = sstring(SourceFileName(where.file_name())) + ":" + std::to_string(where.line());
+  RaiseMessage(ctx, "$lang_messages.ERROR_INTERNAL_MISC", {position}, where);
+}
+
 void RaiseError(RunContext& ctx, const char* sourceFile, unsigned long line) {
   ThrowIfHandlingError(ctx);
   // Somebody may have caught the last error without ResetErrorStream; new text makes a new error.

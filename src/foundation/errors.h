@@ -21,6 +21,9 @@ class RunContext;
 [[noreturn]] void RaiseText(RunContext& ctx, std::string_view text,
                             std::source_location where = std::source_location::current());
 
+// For what cannot happen unless the program is wrong.
+[[noreturn]] void RaiseInternalError(RunContext& ctx, std::source_location where = std::source_location::current());
+
 // Raises what the error stream holds, and the two steps around it, for the places that compose a message themselves.
 [[noreturn]] void RaiseError(RunContext& ctx, const char* sourceFile, unsigned long line);
 void ThrowIfHandlingError(RunContext& ctx);

@@ -28,5 +28,9 @@ RunContext::RunContext(ProcessState& state)
       debugStream(std::make_unique<ConsoleStream>(true)) {}
 
 RunContext::~RunContext() {
-  for (auto state = folderStates.rbegin(); state != folderStates.rend(); ++state) state->reset();
+  // A state stays reachable while it is destroyed: what it holds may need it for its own end.
+  for (auto state = folderStates.rbegin(); state != folderStates.rend(); ++state) {
+    delete state->get();
+    (void)state->release();
+  }
 }

@@ -1,0 +1,145 @@
+#include "config/config_node.h"
+
+#include <algorithm>
+
+#include "config/node_pool.h"
+#include "foundation/errors.h"
+
+const std::vector<ConfigNode*>& ConfigNode::Subnodes(RunContext& ctx) {
+  static const std::vector<ConfigNode*> none;
+  EnsureLoaded(ctx);
+  return subnodes ? subnodes->nodes : none;
+}
+
+ConfigNode* ConfigNode::FirstSubnode(RunContext& ctx) {
+  EnsureLoaded(ctx);
+  if (subnodes) subnodes->cursor = 0;
+  return NextSubnode();
+}
+
+ConfigNode* ConfigNode::NextSubnode() {
+  if (!subnodes || subnodes->cursor >= subnodes->nodes.size()) return nullptr;
+  return subnodes->nodes[subnodes->cursor++];
+}
+
+unsigned ConfigNode::GetSubnodeCount(RunContext& ctx) {
+  return static_cast<unsigned>(Subnodes(ctx).size());
+}
+
+ConfigNode* ConfigNode::GetSubnodeByNumber(RunContext& ctx, unsigned n) {
+  const auto& nodes = Subnodes(ctx);
+  if (n < nodes.size()) return nodes[n];
+  RaiseText(ctx, "Internal: Attempt to get node number " + std::to_string(n) + " from node " + GetFullName(ctx) +
+                     ", which has only " + std::to_string(nodes.size()) + " subnodes");
+}
+
+void ConfigNode::InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* before, ConfigNode* after,
+                               bool markModified) {
+  EnsureLoaded(ctx);
+  if (!subnodes) subnodes = Nodes(ctx).NewList();
+  auto& nodes = subnodes->nodes;
+  auto place = nodes.end();
+  if (before || after)
+    place = std::find_if(nodes.begin(), nodes.end(),
+                         [before, after](const ConfigNode* other) { return other == before || other == after; });
+  if (place == nodes.end()) {
+    subnodes->Add(node);
+  } else {
+    subnodes->Insert(place - nodes.begin() + (*place == before ? 0 : 1), node);
+  }
+  node->parent = this;
+  if (markModified) MarkModified(ctx);
+}
+
+void ConfigNode::ReplaceSubnode(RunContext& ctx, ConfigNode* old, ConfigNode* replacement) {
+  EnsureLoaded(ctx);
+  if (!subnodes) return;
+  auto place = std::find(subnodes->nodes.begin(), subnodes->nodes.end(), old);
+  if (place == subnodes->nodes.end()) return;
+  *place = replacement;
+  old->parent = nullptr;
+  replacement->parent = this;
+  subnodes->DropIndex();
+}
+
+bool ConfigNode::RemoveFromList(ConfigNode* node) {
+  if (!subnodes) return false;
+  auto place = std::find(subnodes->nodes.begin(), subnodes->nodes.end(), node);
+  if (place == subnodes->nodes.end()) return false;
+  subnodes->Remove(place - subnodes->nodes.begin());
+  return true;
+}
+
+void ConfigNode::DetachSubnode(RunContext& ctx, ConfigNode* node) {
+  EnsureLoaded(ctx);
+  RemoveFromList(node);
+}
+
+void ConfigNode::DeleteAllSubnodes(RunContext& ctx) {
+  if (subnodes) Nodes(ctx).DeleteList(std::exchange(subnodes, nullptr));
+}
+
+void ConfigNode::DeleteSubnode(RunContext& ctx, ConfigNode* node) {
+  if (RemoveFromList(node)) DeleteNode(ctx, node);
+}
+
+void ConfigNode::DeleteNodeByPath(RunContext& ctx, const char* path) {
+  ConfigNode* node = GetSubnodeByPath(ctx, path, IfMissing::Raise);
+  node->parent->DeleteSubnode(ctx, node);
+}
+
+const char* ConfigNode::GetName() const {
+  return name->text();
+}
+
+void ConfigNode::SetName(RunContext& ctx, std::string_view newName) {
+  if (newName.empty()) RaiseText(ctx, "Internal Error: Empty node name");
+  if (parent && parent->subnodes) parent->subnodes->DropIndex();
+  NameTable& names = Nodes(ctx).names;
+  names.Release(std::exchange(name, names.Acquire(newName)));
+}
+
+void ConfigNode::MarkModified(RunContext& ctx, bool up, bool down) {
+  modified = true;
+  modificationStamp = ctx.nodeModificationCounter++;
+  if (up) {
+    for (ConfigNode* node = parent; node; node = node->parent) {
+      node->modified = true;
+      node->modificationStamp = ctx.nodeModificationCounter++;
+    }
+  }
+  if (down && subnodes) {
+    for (ConfigNode* node : subnodes->nodes) node->MarkModified(ctx, false, true);
+  }
+}
+
+void ConfigNode::ClearModified(RunContext& ctx, bool down) {
+  modified = false;
+  if (down && subnodes) {
+    for (ConfigNode* node : subnodes->nodes) node->ClearModified(ctx, true);
+  }
+}
+
+ConfigNode* ConfigNode::Clone(RunContext& ctx) {
+  ConfigNode* copy = NewNode(ctx, nullptr, name->view());
+  copy->CopyTypeAndValueFrom(ctx, this);
+  for (ConfigNode* node : Subnodes(ctx)) copy->InsertSubnode(ctx, node->Clone(ctx), nullptr, nullptr, false);
+  return copy;
+}
+
+ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name) {
+  if (name.empty()) RaiseText(ctx, "Internal Error: Empty node name");
+  NodePool& nodes = Nodes(ctx);
+  return nodes.Allocate(ctx, parent, nodes.names.Acquire(name));
+}
+
+ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name, std::string_view value) {
+  ConfigNode* node = NewNode(ctx, parent, name);
+  if (!value.empty()) node->SetStringValue(ctx, value);
+  parent->InsertSubnode(ctx, node, nullptr, nullptr, false);
+  return node;
+}
+
+void DeleteNode(RunContext& ctx, ConfigNode* node) {
+  Nodes(ctx).Delete(node);
+}

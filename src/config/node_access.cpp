@@ -1,0 +1,123 @@
+#include "config/node_access.h"
+
+#include <string>
+
+#include "config/process_state.h"
+#include "foundation/errors.h"
+
+namespace {
+
+ConfigNode* GetOptionNode(RunContext& ctx, ConfigNode* base, std::string_view path, IfMissing ifMissing) {
+  if (!base) RaiseText(ctx, "Attempt to access NULL configuration node \"" + std::string(path) + "\"");
+  return base->GetSubnodeByPath(ctx, path, ifMissing);
+}
+
+// Values of the program's own, such as "_label", do not make a group worth saving.
+void MarkChanged(RunContext& ctx, ConfigNode* node) {
+  if (node->GetName()[0] != '_') node->MarkModified(ctx);
+}
+
+}  // namespace
+
+const char* GetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path) {
+  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetValueAsString(ctx);
+}
+
+bool GetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path) {
+  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetBoolValue(ctx);
+}
+
+int32_t GetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path) {
+  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetIntValue(ctx);
+}
+
+int64_t GetNodeInt64(RunContext& ctx, ConfigNode* base, std::string_view path) {
+  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetInt64Value(ctx);
+}
+
+double GetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path) {
+  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetFloatValue(ctx);
+}
+
+unsigned GetNodeNumber(RunContext& ctx, ConfigNode* base, std::string_view path) {
+  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetOctalValue(ctx);
+}
+
+void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value) {
+  ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::Create);
+  node->SetStringValue(ctx, value);
+  MarkChanged(ctx, node);
+}
+
+void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_t value) {
+  SetNodeString(ctx, base, path, std::to_string(value));
+}
+
+void SetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path, double value) {
+  ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::Create);
+  node->SetType(ctx, NodeType::String);
+  node->SetFloatValue(ctx, value);
+  MarkChanged(ctx, node);
+}
+
+void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value) {
+  SetNodeString(ctx, base, path, value ? "true" : "false");
+}
+
+void MarkNodeByPath(RunContext& ctx, ConfigNode* base, std::string_view path) {
+  if (ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::ReturnNull)) node->MarkModified(ctx);
+}
+
+ConfigNode* FindOption(RunContext& ctx, std::string_view path) {
+  for (ConfigNode* group : {ctx.processState.profile, ctx.processState.preferences}) {
+    ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
+    if (option) return option;
+  }
+  return nullptr;
+}
+
+const char* GetOption(RunContext& ctx, std::string_view path, const char* whenMissing) {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetValueAsString(ctx) : whenMissing;
+}
+
+bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing) {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetBoolValue(ctx) : whenMissing;
+}
+
+int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing) {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetIntValue(ctx) : whenMissing;
+}
+
+int64_t GetOptionInt64(RunContext& ctx, std::string_view path, int64_t whenMissing) {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetInt64Value(ctx) : whenMissing;
+}
+
+unsigned GetPermissions(RunContext& ctx, std::string_view path) {
+  auto read = [&ctx](std::string_view path) {
+    ConfigNode* option = FindOption(ctx, path);
+    return option ? option->GetOctalValue(ctx) : 0;
+  };
+  // 0 is a missing option or one that is no octal number: nobody could use a file of that mode.
+  if (unsigned permissions = read(path)) return permissions;
+  unsigned permissions = read("security.default_permissions");
+  if (permissions == 0) permissions = 0600;
+  // Who may read a directory must be able to enter it.
+  bool isDirectory = path.find("directory") != path.npos;
+  return isDirectory ? permissions | (permissions & 0444) >> 2 : permissions;
+}
+
+void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value) {
+  ConfigNode* parameters = ctx.processState.volatileNode;
+  if (!parameters) return;
+  std::string text;
+  text.reserve(value.size());
+  for (size_t i = 0; i < value.size(); ++i) {
+    if (value[i] == '$' || value.substr(i, 2) == "{=") text += '\\';
+    text += value[i];
+  }
+  parameters->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, text);
+}

@@ -1,0 +1,114 @@
+// Dotted paths: how a path leads from one node to another.
+
+#include <string>
+
+#include "config/config_node.h"
+#include "config/node_pool.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+
+ConfigNode* ConfigNode::FindSubnode(RunContext& ctx, std::string_view subnodeName) {
+  EnsureLoaded(ctx);
+  if (!subnodes) return nullptr;
+  const NodeName* known = Nodes(ctx).names.Find(subnodeName);
+  return known ? subnodes->Find(known) : nullptr;
+}
+
+ConfigNode* ConfigNode::GetSubnodeByPath(RunContext& ctx, std::string_view path, IfMissing ifMissing,
+                                         bool searchDescendants) {
+  ProcessState& state = ctx.processState;
+  if (searchDescendants) {
+    // These are too large to be read and searched as a whole.
+    if (this == state.currentLanguage || this == state.preferences || this == state.language || this == state.internal)
+      RaiseInternalError(ctx);
+    if (ConfigNode* hit = LookUpInDescendants(ctx, path)) return hit;
+  }
+  if ((this == state.root || this == state.currentLanguage) && path.starts_with("lang_"))
+    return LookUpText(ctx, path, ifMissing);
+  if (this == state.docs) {
+    for (ConfigNode* docs : {state.currentDocs, state.fallbackDocs}) {
+      ConfigNode* hit = docs ? docs->LookUp(ctx, path, IfMissing::ReturnNull) : nullptr;
+      if (hit) return hit;
+    }
+  }
+  return LookUp(ctx, path, ifMissing);
+}
+
+// A text of the current language, or the English one where it has not been translated.
+ConfigNode* ConfigNode::LookUpText(RunContext& ctx, std::string_view path, IfMissing ifMissing) {
+  ProcessState& state = ctx.processState;
+  for (ConfigNode* language : {state.currentLanguage, state.fallbackLanguage}) {
+    ConfigNode* hit = language ? language->LookUp(ctx, path, IfMissing::ReturnNull) : nullptr;
+    if (hit) return hit;
+  }
+  return (state.currentLanguage ? state.currentLanguage : this)->LookUp(ctx, path, ifMissing);
+}
+
+ConfigNode* ConfigNode::LookUp(RunContext& ctx, std::string_view path, IfMissing ifMissing) {
+  size_t dot = path.find('.');
+  if (dot == path.npos) return GetDirectSubnode(ctx, path, ifMissing);
+  std::string_view group = path.substr(0, dot);
+  std::string_view rest = path.substr(dot + 1);
+  if (group == "*") return GetSubnodeByPath(ctx, rest, IfMissing::Raise, true);
+  if (group == "root" && this == ctx.processState.root) return GetSubnodeByPath(ctx, rest, ifMissing);
+
+  ConfigNode* next = parent;
+  if (!group.empty())
+    next = GetDirectSubnode(ctx, group, ifMissing == IfMissing::Create ? IfMissing::Create : IfMissing::ReturnNull);
+  if (next) return next->GetSubnodeByPath(ctx, rest, ifMissing);
+  if (ifMissing == IfMissing::ReturnNull) return nullptr;
+  RaiseText(ctx, "Unknown configuration group \"" + std::string(group) + "\" in node \"" + GetFullName(ctx) + "\"");
+}
+
+ConfigNode* ConfigNode::LookUpInDescendants(RunContext& ctx, std::string_view path) {
+  if (ConfigNode* hit = LookUp(ctx, path, IfMissing::ReturnNull)) return hit;
+  for (ConfigNode* node : Subnodes(ctx)) {
+    if (ConfigNode* hit = node->LookUpInDescendants(ctx, path)) return hit;
+  }
+  return nullptr;
+}
+
+ConfigNode* ConfigNode::GetDirectSubnode(RunContext& ctx, std::string_view subnodeName, IfMissing ifMissing) {
+  if (ConfigNode* hit = FindSubnode(ctx, subnodeName)) return hit;
+  ProcessState& state = ctx.processState;
+  if (file == NodeFile::Directory || this == state.root) {
+    if (ConfigNode* hit = LoadSubnode(ctx, subnodeName)) return hit;
+  }
+  if (this == state.language) {
+    // Full names lead to the modules themselves; everything else is asked of the language in use.
+    for (ConfigNode* language : {state.currentLanguage, state.fallbackLanguage}) {
+      ConfigNode* hit = language ? language->GetDirectSubnode(ctx, subnodeName, IfMissing::ReturnNull) : nullptr;
+      if (hit) return hit;
+    }
+  }
+  if (ifMissing == IfMissing::Create) return AddSubnode(ctx, this, subnodeName);
+  if (ifMissing == IfMissing::ReturnNull) return nullptr;
+  RaiseMissing(ctx, subnodeName);
+}
+
+void ConfigNode::RaiseMissing(RunContext& ctx, std::string_view subnodeName) {
+  if (this == ctx.processState.profiles) RaiseText(ctx, "unknown profile '" + std::string(subnodeName) + "'");
+  RaiseText(ctx, "Couldn't find node " + std::string(subnodeName) + " in " + GetFullName(ctx));
+}
+
+const char* ConfigNode::GetFullName(RunContext& ctx) {
+  const ConfigNode* root = ctx.processState.root;
+  if (this == root) return "";
+  size_t length = 0;
+  for (const ConfigNode* node = this; node && node != root; node = node->parent) length += node->name->length + 1;
+  char* text = TempString(ctx, length);
+  char* at = text + length;
+  for (const ConfigNode* node = this; node && node != root; node = node->parent) {
+    *--at = node == this ? '\0' : '.';
+    at -= node->name->length;
+    node->name->view().copy(at, node->name->length);
+  }
+  return text;
+}
+
+bool ConfigNode::IsInRootTree(RunContext& ctx) {
+  for (const ConfigNode* node = this; node; node = node->parent) {
+    if (node == ctx.processState.root) return true;
+  }
+  return false;
+}

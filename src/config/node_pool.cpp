@@ -1,0 +1,214 @@
+#include "config/node_pool.h"
+
+#include <sanitizer/asan_interface.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+namespace {
+
+constexpr size_t recordsInBlock = 10'000;
+constexpr size_t listCapacityToKeep = 64;
+constexpr size_t nodesWithoutIndex = 16;
+
+// Under the address sanitizer the first cache line of a released record must not be touched, but for
+// the name: it is null in a released record.
+void Forbid(const ConfigNode* record) {
+  ASAN_POISON_MEMORY_REGION(reinterpret_cast<const char*>(record) + 8, 56);
+  (void)record;
+}
+void Allow(const ConfigNode* record) {
+  ASAN_UNPOISON_MEMORY_REGION(reinterpret_cast<const char*>(record) + 8, 56);
+  (void)record;
+}
+
+// Eight bytes at a time: names are short, and a look-up by path hashes every part of it.
+uint32_t Hash(std::string_view text) {
+  uint64_t hash = text.size() * 0x9e3779b97f4a7c15;
+  const char* at = text.data();
+  size_t left = text.size();
+  for (; left >= 8; at += 8, left -= 8) {
+    uint64_t word;
+    memcpy(&word, at, 8);
+    hash = (hash ^ word) * 0xff51afd7ed558ccd;
+    hash ^= hash >> 32;
+  }
+  uint64_t word = 0;
+  for (size_t i = 0; i < left; ++i) word = word << 8 | static_cast<unsigned char>(at[i]);
+  hash = (hash ^ word) * 0xff51afd7ed558ccd;
+  return static_cast<uint32_t>(hash ^ hash >> 32);
+}
+
+}  // namespace
+
+NameTable::~NameTable() {
+  names.ForEach([](NodeName* name) { free(name); });
+}
+
+NodeName* NameTable::Find(std::string_view text) const {
+  return names.Find(Hash(text), [text](const NodeName* name) { return name->view() == text; });
+}
+
+NodeName* NameTable::Acquire(std::string_view text) {
+  uint32_t hash = Hash(text);
+  NodeName* name = names.Find(hash, [text](const NodeName* name) { return name->view() == text; });
+  if (!name) {
+    void* memory = malloc(sizeof(NodeName) + text.size() + 1);
+    if (!memory) throw std::bad_alloc();
+    name = new (memory) NodeName{hash, static_cast<uint32_t>(text.size()), 0};
+    char* copy = reinterpret_cast<char*>(name + 1);
+    memcpy(copy, text.data(), text.size());
+    copy[text.size()] = '\0';
+    names.Insert(name);
+  }
+  ++name->users;
+  return name;
+}
+
+void NameTable::Drop(NodeName* name) {
+  names.Remove(name);
+  free(name);
+}
+
+uint32_t SubnodeList::HashOf(const ConfigNode* node) {
+  return node->name->hash;
+}
+
+ConfigNode* SubnodeList::Find(const NodeName* name) {
+  auto hasName = [name](const ConfigNode* node) { return node->name == name; };
+  if (nodes.size() <= nodesWithoutIndex) {
+    auto hit = std::find_if(nodes.begin(), nodes.end(), hasName);
+    return hit == nodes.end() ? nullptr : *hit;
+  }
+  if (index.empty()) {
+    hasNamesakes = false;
+    index.Reserve(nodes.size());
+    for (ConfigNode* node : nodes) AddToIndex(node);
+  }
+  return index.Find(name->hash, hasName);
+}
+
+void SubnodeList::AddToIndex(ConfigNode* node) {
+  if (index.Find(node->name->hash, [node](const ConfigNode* other) { return other->name == node->name; })) {
+    hasNamesakes = true;
+  } else {
+    index.Insert(node);
+  }
+}
+
+void SubnodeList::Add(ConfigNode* node) {
+  nodes.push_back(node);
+  if (!index.empty()) AddToIndex(node);
+}
+
+void SubnodeList::Insert(size_t position, ConfigNode* node) {
+  nodes.insert(nodes.begin() + position, node);
+  DropIndex();
+}
+
+void SubnodeList::Remove(size_t position) {
+  ConfigNode* node = nodes[position];
+  nodes.erase(nodes.begin() + position);
+  if (position < cursor) --cursor;
+  if (index.empty() || index.Find(node->name->hash, [node](const ConfigNode* other) { return other == node; }) != node)
+    return;
+  index.Remove(node);
+  if (!hasNamesakes) return;
+  auto next = std::find_if(nodes.begin() + position, nodes.end(),
+                           [node](const ConfigNode* other) { return other->name == node->name; });
+  if (next != nodes.end()) index.Insert(*next);
+}
+
+NodePool::NodePool() : untitled(names.Acquire("untitled")) {}
+
+NodePool::~NodePool() {
+  for (const ConfigNode* record : free) Allow(record);
+  for (const Block& block : blocks) {
+    for (ConfigNode* node = block.records; node != block.records + block.used; ++node) {
+      if (node->name) {
+        node->ReleaseValue();
+        delete node->subnodes;
+      }
+      node->~ConfigNode();
+    }
+    ::operator delete (block.records, std::align_val_t{alignof(ConfigNode)});
+  }
+}
+
+void NodePool::DeleteDefinitions() {
+  for (size_t i = 0; i < blocks.size(); ++i) {
+    for (size_t n = 0; n < blocks[i].used; ++n) {
+      ConfigNode* node = blocks[i].records + n;
+      if (node->name) node->definition.reset();
+    }
+  }
+}
+
+ConfigNode* NodePool::TakeRecord() {
+  if (!free.empty()) {
+    ConfigNode* record = free.back();
+    free.pop_back();
+    Allow(record);
+    return record;
+  }
+  if (blocks.empty() || blocks.back().used == recordsInBlock) {
+    // Its pages are touched when the records are handed out.
+    void* memory = ::operator new (recordsInBlock * sizeof(ConfigNode), std::align_val_t{alignof(ConfigNode)});
+    blocks.push_back({static_cast<ConfigNode*>(memory), 0});
+  }
+  Block& block = blocks.back();
+  return new (block.records + block.used++) ConfigNode;
+}
+
+ConfigNode* NodePool::Allocate(RunContext& ctx, ConfigNode* parent, NodeName* name) {
+  ConfigNode* node = TakeRecord();
+  node->name = name;
+  node->parent = parent;
+  node->value.text = ConfigNode::noText;
+  node->modificationStamp = ctx.nodeModificationCounter++;
+  node->sourceFileNode = ctx.sourceFileNode;
+  node->sourceLineNumber = ctx.sourceLineNumber;
+  node->borrowed = false;
+  node->type = NodeType::String;
+  node->file = NodeFile::None;
+  node->loaded = true;
+  node->modified = false;
+  return node;
+}
+
+void NodePool::Delete(ConfigNode* node) {
+  if (node->subnodes) DeleteList(std::exchange(node->subnodes, nullptr));
+  node->definition.reset();
+  node->ReleaseValue();
+  names.Release(std::exchange(node->name, nullptr));
+  if (node->watched) {
+    node->watched = false;
+    ++node->life;
+  }
+  free.push_back(node);
+  Forbid(node);
+}
+
+SubnodeList* NodePool::NewList() {
+  if (freeLists.empty()) return new SubnodeList;
+  SubnodeList* list = freeLists.back().release();
+  freeLists.pop_back();
+  return list;
+}
+
+void NodePool::DeleteList(SubnodeList* list) {
+  // Backwards, so that the records are handed out again in the order of their addresses.
+  for (size_t i = list->nodes.size(); i-- > 0;) {
+    if (!list->nodes[i]->borrowed) Delete(list->nodes[i]);
+  }
+  if (list->nodes.capacity() > listCapacityToKeep) {
+    delete list;
+    return;
+  }
+  list->nodes.clear();
+  list->cursor = 0;
+  list->DropIndex();
+  freeLists.emplace_back(list);
+}
