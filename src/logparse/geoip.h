@@ -23,4 +23,4 @@ enum class GeoName { Domain, Isp, Organization };
 const char* LookUpGeoName(RunContext& ctx, GeoName kind, std::string_view address);
 
 // The network that the address belongs to, "10.1.0.0-10.1.255.255", or "unknown-unknown".
-const char* LookUpNetworkRange(RunContext& ctx, const char* address);
+sstring LookUpNetworkRange(RunContext& ctx, const char* address);
