@@ -79,6 +79,14 @@ bool Regexp::Search(std::string_view text, RegexpMatch& match) const {
          });
 }
 
+bool Regexp::SearchGreedy(std::string_view text, RegexpMatch& match) const {
+  match.groups->text = text.data();
+  return compiled && SearchWithin([&] {
+           return boost::regex_search(text.data(), text.data() + text.size(), match.groups->matches,
+                                      compiled->expression, boost::match_perl);
+         });
+}
+
 bool Regexp::MatchesWhole(std::string_view text) const {
   return compiled &&
          SearchWithin([&] { return boost::regex_match(text.data(), text.data() + text.size(), compiled->expression); });

@@ -47,6 +47,9 @@ class Regexp {
   // Whether the expression matches somewhere in the text.
   bool Matches(std::string_view text) const;
   bool Search(std::string_view text, RegexpMatch& match) const;
+  // The same by another rule: from left to right each piece takes as much as it can, and the first alternative
+  // that fits counts. Many times faster where an expression has many groups, as those of log formats do.
+  bool SearchGreedy(std::string_view text, RegexpMatch& match) const;
   // Whether it matches the text from the first byte to the last.
   bool MatchesWhole(std::string_view text) const;
 

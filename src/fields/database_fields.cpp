@@ -1,0 +1,233 @@
+#include "fields/database_fields.h"
+
+#include <strings.h>
+
+#include <string>
+
+#include "config/node_access.h"
+#include "fields/fields_state.h"
+#include "fields/log_fields.h"
+#include "fields/node_options.h"
+#include "fields/sql_names.h"
+#include "foundation/errors.h"
+
+namespace {
+
+DatabaseFieldType ReadType(RunContext& ctx, ConfigNode* node) {
+  struct TypeName {
+    const char* name;
+    DatabaseFieldType type;
+  };
+  constexpr TypeName names[] = {{"string", DatabaseFieldType::String},
+                                {"int", DatabaseFieldType::Int},
+                                {"float", DatabaseFieldType::Float},
+                                {"unique", DatabaseFieldType::Unique}};
+  const char* text = OptionText(ctx, node, "type", "string");
+  for (const TypeName& known : names) {
+    if (strcasecmp(known.name, text) == 0) return known.type;
+  }
+  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD_TYPE", {text});
+}
+
+ItemHashFunction ReadHashFunction(RunContext& ctx, ConfigNode* node) {
+  std::string_view text = OptionText(ctx, node, "itemnums_hash_function", "mult_sum_c_i");
+  constexpr std::string_view names[] = {"mult_sum_c_i", "mult_sum_c_i_8", "shift_sum", "rand_sum", "rand_sum_shift"};
+  for (size_t i = 0; i < std::size(names); i++) {
+    if (text == names[i]) return static_cast<ItemHashFunction>(i);
+  }
+  RaiseText(ctx, "Unknown itemnums_hash_function '" + std::string(text) + "'");
+}
+
+// How the values of a field are combined. Texts that say nothing known mean "none".
+Aggregation ReadAggregation(RunContext& ctx, ConfigNode* node, std::string_view name, DatabaseFieldType type) {
+  bool isInt = type == DatabaseFieldType::Int;
+  const char* usual = isInt || type == DatabaseFieldType::Float ? "sum"
+                      : type == DatabaseFieldType::Unique       ? "unique"
+                                                                : "none";
+  std::string_view text =
+      OptionText(ctx, node, "aggregation_operator", OptionText(ctx, node, "aggregation_method", usual));
+  if (text == "count") return Aggregation::Count;
+  if (text == "unique") return Aggregation::Unique;
+  if (text == "sum" || text == "average") return isInt ? Aggregation::IntSum : Aggregation::Sum;
+  if (text == "max" || text == "maximum") {
+    if (name == "ssession_end") return Aggregation::SessionEnd;
+    return isInt ? Aggregation::IntMax : Aggregation::Max;
+  }
+  if (text == "min" || text == "minimum") {
+    if (name == "ssession_begin") return Aggregation::SessionBegin;
+    return isInt ? Aggregation::IntMin : Aggregation::Min;
+  }
+  return Aggregation::None;
+}
+
+const char* IntegerTypeName(int64_t bits) {
+  switch (bits) {
+    case 8:
+      return "int8";
+    case 16:
+      return "int16";
+    case 32:
+      return "int32";
+    case 64:
+      return "int64";
+    default:
+      return "int";
+  }
+}
+
+RgbColor ParseColor(std::string_view text) {
+  if (text.size() != 6 || text.find_first_not_of("0123456789abcdefABCDEF") != std::string_view::npos) return {};
+  unsigned long value = std::stoul(std::string(text), nullptr, 16);
+  return {static_cast<uint8_t>(value >> 16), static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
+}
+
+}  // namespace
+
+void DatabaseFieldDef::Load(RunContext& ctx) {
+  name = node->GetName();
+  sqlColumnName = "";
+  type = ReadType(ctx, node);
+  itemnumsHashFunction = ReadHashFunction(ctx, node);
+  aggregation = ReadAggregation(ctx, node, name.view(), type);
+  logFieldName = OptionText(ctx, node, "log_field", name.c_str());
+  sourceDatabaseField = OptionText(ctx, node, "source_database_field", "");
+
+  suppressTop = OptionInt(ctx, node, "suppress_top", 0);
+  suppressBottom = OptionInt(ctx, node, "suppress_bottom", 2);
+  alwaysIncludeBottomLevelItems =
+      OptionBool(ctx, node, "always_include_bottom_level_items", OptionBool(ctx, node, "always_include_leaves", false));
+  int logField = FindLogField(ctx, logFieldName.view());
+  caseSensitive = logField != -1 && GetLogFieldDef(ctx, logField)->IsCaseSensitive();
+
+  bool odbc = std::string_view(GetOption(ctx, "database.options.server.type", "")).starts_with("odbc");
+  fieldLength = OptionInt(ctx, node, "field_length", odbc ? 255 : 65535);
+  integerBits = OptionInt(ctx, node, "integer_bits", 0);
+  integerTypeName = IntegerTypeName(integerBits);
+  color = ParseColor(OptionText(ctx, node, "color", "000000"));
+  entriesField = OptionBool(ctx, node, "entries_field", false);
+}
+
+int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {
+  return ::GetLogFieldNum(ctx, logFieldName.view());
+}
+
+const sstring& DatabaseFieldDef::GetSQLColumnName(RunContext& ctx) const {
+  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(ctx, name.view(), GetSQLServerTypeFromSettings(ctx));
+  return sqlColumnName;
+}
+
+sstring DatabaseFieldDef::GetSourceSqlColumnName(RunContext& ctx) const {
+  if (sourceDatabaseField.empty()) return GetSQLColumnName(ctx);
+  return MakeSqlColumnName(ctx, sourceDatabaseField.view(), GetSQLServerTypeFromSettings(ctx));
+}
+
+void DatabaseFieldSet::Load(RunContext& ctx) {
+  numberOfName.clear();
+  FollowNodes(ctx, node, fields, retired);
+  for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->GetName(), static_cast<int>(i));
+  FindNumbers(ctx);
+  logFieldsStamp = GetLogFieldSet(ctx).stamp;
+}
+
+int DatabaseFieldSet::FindField(std::string_view name) const {
+  auto found = numberOfName.find(name);
+  return found == numberOfName.end() ? -1 : found->second;
+}
+
+void DatabaseFieldSet::FindNumbers(RunContext& ctx) {
+  struct SessionColumn {
+    const char* name;
+    int DatabaseFieldNumbers::*number;
+  };
+  constexpr SessionColumn sessionColumns[] = {
+      {"ssession_duration", &DatabaseFieldNumbers::ssessionDuration},
+      {"ssession_id", &DatabaseFieldNumbers::ssessionId},
+      {"ssession_users", &DatabaseFieldNumbers::ssessionUsers},
+      {"ssession_date_time", &DatabaseFieldNumbers::ssessionDateTime},
+      {"ssession_begin", &DatabaseFieldNumbers::ssessionBegin},
+      {"ssession_end", &DatabaseFieldNumbers::ssessionEnd},
+      {"ssession_page", &DatabaseFieldNumbers::ssessionPage},
+      {"ssession_user", &DatabaseFieldNumbers::ssessionUser},
+      {"ssession_events", &DatabaseFieldNumbers::ssessionEvents},
+      {"ssessions", &DatabaseFieldNumbers::ssessions},
+      {"ssession_entrances", &DatabaseFieldNumbers::ssessionEntrances},
+      {"ssession_exits", &DatabaseFieldNumbers::ssessionExits},
+  };
+  struct Role {
+    int LogFieldNumbers::*logField;
+    int DatabaseFieldNumbers::*number;
+    bool uniqueToo;  // also a field that counts distinct values
+  };
+  constexpr Role roles[] = {
+      {&LogFieldNumbers::page, &DatabaseFieldNumbers::page, true},
+      {&LogFieldNumbers::dateTime, &DatabaseFieldNumbers::dateTime, true},
+      {&LogFieldNumbers::host, &DatabaseFieldNumbers::host, false},
+      {&LogFieldNumbers::url, &DatabaseFieldNumbers::url, true},
+      {&LogFieldNumbers::agent, &DatabaseFieldNumbers::agent, true},
+      {&LogFieldNumbers::dayOfWeek, &DatabaseFieldNumbers::dayOfWeek, true},
+      {&LogFieldNumbers::searchPhrase, &DatabaseFieldNumbers::searchPhrase, true},
+      {&LogFieldNumbers::searchEngine, &DatabaseFieldNumbers::searchEngine, true},
+      {&LogFieldNumbers::weekOfYear, &DatabaseFieldNumbers::weekOfYear, true},
+      {&LogFieldNumbers::domainDescription, &DatabaseFieldNumbers::domainDescription, true},
+      {&LogFieldNumbers::referrerDescription, &DatabaseFieldNumbers::referrerDescription, true},
+      {&LogFieldNumbers::operatingSystem, &DatabaseFieldNumbers::operatingSystem, true},
+      {&LogFieldNumbers::webBrowser, &DatabaseFieldNumbers::webBrowser, true},
+      {&LogFieldNumbers::hourOfDay, &DatabaseFieldNumbers::hourOfDay, true},
+      {&LogFieldNumbers::sessionPage, &DatabaseFieldNumbers::sessionPage, false},
+      {&LogFieldNumbers::sessionVisitorId, &DatabaseFieldNumbers::sessionVisitorId, false},
+      {&LogFieldNumbers::sessionId, &DatabaseFieldNumbers::sessionId, true},
+      {&LogFieldNumbers::sessionEvent, &DatabaseFieldNumbers::sessionEvent, true},
+  };
+  numbers = {};
+  const LogFieldNumbers& logNumbers = GetLogFieldSet(ctx).Numbers();
+  for (int i = 0; i < static_cast<int>(fields.size()); i++) {
+    const DatabaseFieldDef& field = *fields[i];
+    if (field.IsEntriesField()) numbers.entries = i;
+    bool isSessionColumn = false;
+    for (const SessionColumn& column : sessionColumns) {
+      if (std::string_view(column.name) != field.GetName()) continue;
+      numbers.*column.number = i;
+      isSessionColumn = true;
+    }
+    // Session columns name the log field that their source has; the role belongs to the source.
+    if (isSessionColumn) continue;
+    int logField = FindLogField(ctx, field.GetLogFieldName());
+    if (logField == -1) continue;
+    for (const Role& role : roles) {
+      if (logNumbers.*role.logField != logField) continue;
+      if (role.uniqueToo || field.GetType() != DatabaseFieldType::Unique) numbers.*role.number = i;
+    }
+  }
+  sessionsPossible = numbers.dateTime != -1 && numbers.sessionVisitorId != -1 && numbers.ssessionEvents != -1;
+}
+
+bool DatabaseFieldSet::IsSessionField(int n) const {
+  const DatabaseFieldNumbers& s = numbers;
+  for (int column :
+       {s.ssessionDuration, s.ssessionId, s.ssessionUsers, s.ssessionDateTime, s.ssessionBegin, s.ssessionEnd,
+        s.ssessionPage, s.ssessionUser, s.ssessionEvents, s.ssessions, s.ssessionEntrances, s.ssessionExits}) {
+    if (n != -1 && n == column) return true;
+  }
+  return false;
+}
+
+const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx) {
+  DatabaseFieldSet& set = ctx.State<FieldsState>().databaseFields.Get(ctx);
+  if (set.logFieldsStamp != GetLogFieldSet(ctx).stamp) {
+    set.stamp = 0;
+    set.RefreshIfStale(ctx);
+  }
+  return set;
+}
+
+unsigned GetNumDatabaseFields(RunContext& ctx) {
+  return static_cast<unsigned>(GetDatabaseFieldSet(ctx).GetNumFields());
+}
+
+const DatabaseFieldDef* GetDatabaseFieldDef(RunContext& ctx, size_t n) {
+  return &GetDatabaseFieldSet(ctx).GetField(n);
+}
+
+int FindDatabaseField(RunContext& ctx, std::string_view name) {
+  return ctx.processState.profile ? GetDatabaseFieldSet(ctx).FindField(name) : -1;
+}

@@ -1,0 +1,240 @@
+#include "fields/log_fields.h"
+
+#include <strings.h>
+
+#include <string>
+
+#include "config/node_access.h"
+#include "fields/fields_state.h"
+#include "fields/node_options.h"
+#include "foundation/errors.h"
+#include "foundation/hooks.h"
+
+namespace {
+
+struct LogFieldTypeName {
+  const char* name;
+  LogFieldType type;
+};
+constexpr LogFieldTypeName logFieldTypeNames[] = {
+    {"page", LogFieldType::Page},
+    {"url", LogFieldType::Url},
+    {"date_time", LogFieldType::DateTime},
+    {"date/time", LogFieldType::DateTime},
+    {"date", LogFieldType::Date},
+    {"time", LogFieldType::Time},
+    {"host", LogFieldType::Host},
+    {"visitorid", LogFieldType::VisitorId},
+    {"response", LogFieldType::Response},
+    {"agent", LogFieldType::Agent},
+    {"size", LogFieldType::Size},
+    {"integer", LogFieldType::Integer},
+    {"hierarchical", LogFieldType::Hierarchical},
+    {"flat", LogFieldType::Flat},
+    {"duration_hms", LogFieldType::DurationHms},
+};
+
+struct DerivedField {
+  int LogFieldNumbers::*source;
+  int LogFieldNumbers::*number;
+  const char* name;
+  const char* dividers = nullptr;  // given for hierarchical fields
+};
+constexpr DerivedField derivedFields[] = {
+    {&LogFieldNumbers::page, &LogFieldNumbers::fileType, "file_type"},
+    {&LogFieldNumbers::page, &LogFieldNumbers::worm, "worm"},
+    {&LogFieldNumbers::page, &LogFieldNumbers::screenDepth, "screen_depth"},
+    {&LogFieldNumbers::page, &LogFieldNumbers::screenDimensions, "screen_dimensions"},
+    {&LogFieldNumbers::agent, &LogFieldNumbers::webBrowser, "web_browser", "/."},
+    {&LogFieldNumbers::agent, &LogFieldNumbers::operatingSystem, "operating_system"},
+    {&LogFieldNumbers::agent, &LogFieldNumbers::spider, "spider"},
+    {&LogFieldNumbers::host, &LogFieldNumbers::domainDescription, "domain_description"},
+    {&LogFieldNumbers::host, &LogFieldNumbers::location, "location", "/"},
+    {&LogFieldNumbers::host, &LogFieldNumbers::country, "country"},
+    {&LogFieldNumbers::host, &LogFieldNumbers::region, "region"},
+    {&LogFieldNumbers::host, &LogFieldNumbers::city, "city"},
+    {&LogFieldNumbers::host, &LogFieldNumbers::organization, "organization"},
+    {&LogFieldNumbers::host, &LogFieldNumbers::isp, "isp"},
+    {&LogFieldNumbers::host, &LogFieldNumbers::domain, "domain"},
+    {&LogFieldNumbers::url, &LogFieldNumbers::referrerDescription, "referrer_description"},
+    {&LogFieldNumbers::url, &LogFieldNumbers::searchPhrase, "search_phrase"},
+    {&LogFieldNumbers::url, &LogFieldNumbers::searchEngine, "search_engine"},
+    {&LogFieldNumbers::dateTime, &LogFieldNumbers::dayOfWeek, "day_of_week"},
+    {&LogFieldNumbers::dateTime, &LogFieldNumbers::hourOfDay, "hour_of_day"},
+    {&LogFieldNumbers::dateTime, &LogFieldNumbers::dayOfYear, "day_of_year"},
+    {&LogFieldNumbers::dateTime, &LogFieldNumbers::weekOfYear, "week_of_year"},
+};
+
+// What the program derives is not a change that the user made: it never marks the profile modified.
+void SetDerivedOption(RunContext& ctx, ConfigNode* field, const char* name, std::string_view value) {
+  ConfigNode* option = field->FindSubnode(ctx, name);
+  if (!option) {
+    option = NewNode(ctx, field, name);
+    field->InsertSubnode(ctx, option, nullptr, nullptr, false);
+  }
+  option->SetStringValue(ctx, value);
+}
+
+ConfigNode* SetUpDerivedField(RunContext& ctx, ConfigNode* fields, const char* name, const char* type,
+                              std::string_view source) {
+  ConfigNode* field = fields->FindSubnode(ctx, name);
+  if (!field) {
+    field = NewNode(ctx, fields, name);
+    fields->InsertSubnode(ctx, field, nullptr, nullptr, false);
+  }
+  if (!field->FindSubnode(ctx, "label")) {
+    SetDerivedOption(ctx, field, "label", std::string("$lang_stats.field_labels.") + name);
+  }
+  SetDerivedOption(ctx, field, "type", type);
+  SetDerivedOption(ctx, field, "derived_from_1", source);
+  return field;
+}
+
+}  // namespace
+
+void LogFieldDef::Load(RunContext& ctx) {
+  name = node->GetName();
+  const char* typeName = OptionText(ctx, node, "type", "flat");
+  const LogFieldTypeName* known = nullptr;
+  for (const auto& candidate : logFieldTypeNames) {
+    if (strcasecmp(candidate.name, typeName) == 0) {
+      known = &candidate;
+      break;
+    }
+  }
+  if (!known) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_LOG_FIELD_TYPE", {typeName, name});
+  type = known->type;
+  index = OptionInt(ctx, node, "index", 0);
+  subindex = OptionInt(ctx, node, "subindex", 0);
+
+  const char* dividers = OptionText(ctx, node, "hierarchy_dividers", nullptr);
+  if (!dividers && std::string_view(typeName) == "hierarchical") {
+    RaiseText(ctx, "No hierarchy_dividers specified for hierarchical field " + std::string(name.view()));
+  }
+  hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers : "/";
+  leadingDivider = OptionBool(ctx, node, "leading_divider", false);
+  caseSensitive = OptionBool(ctx, node, "case_sensitive", false);
+  leftToRight = OptionBool(ctx, node, "left_to_right", true);
+}
+
+void LogFieldSet::Load(RunContext& ctx) {
+  ReadFields(ctx);
+  AddDateTime(ctx);
+  AddDerivedFields(ctx);
+  ReadFields(ctx);
+  // Finding the session fields expands texts, and those may ask for log fields: the set counts as loaded from here on.
+  stamp = ctx.nodeModificationCounter++;
+  FindSessionFields(ctx);
+}
+
+void LogFieldSet::ReadFields(RunContext& ctx) {
+  numberOfName.clear();
+  FollowNodes(ctx, node, fields, retired);
+  for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->name.view(), static_cast<int>(i));
+  for (auto& field : fields) {
+    field->firstSource = FindField(OptionText(ctx, field->node, "derived_from_1", ""));
+    field->secondSource = FindField(OptionText(ctx, field->node, "derived_from_2", ""));
+  }
+  FindNumbers();
+}
+
+int LogFieldSet::FindField(std::string_view name) const {
+  auto found = numberOfName.find(name);
+  return found == numberOfName.end() ? -1 : found->second;
+}
+
+void LogFieldSet::FindNumbers() {
+  numbers = {};
+  for (int i = 0; i < static_cast<int>(fields.size()); i++) {
+    std::string_view name = fields[i]->name.view();
+    LogFieldType type = fields[i]->type;
+    if (type == LogFieldType::Page) {
+      numbers.page = i;
+    } else if (type == LogFieldType::Host) {
+      numbers.host = i;
+    } else if (type == LogFieldType::Url) {
+      numbers.url = i;
+    } else if (type == LogFieldType::DateTime || name == "date_time") {
+      numbers.dateTime = i;
+    } else if (type == LogFieldType::Date || name == "date") {
+      numbers.date = i;
+    } else if (name == "time") {
+      numbers.time = i;
+    } else if (type == LogFieldType::Agent) {
+      numbers.agent = i;
+    }
+    if (name == "cs-uri-query" || name == "cs_uri_query" || name == "URL query") numbers.query = i;
+  }
+  for (const DerivedField& derived : derivedFields) numbers.*derived.number = FindField(derived.name);
+}
+
+void LogFieldSet::AddDateTime(RunContext& ctx) {
+  if (numbers.dateTime == -1 && numbers.date != -1 && numbers.time != -1) {
+    ConfigNode* dateTime = SetUpDerivedField(ctx, node, "date_time", "date_time", fields[numbers.date]->name.view());
+    SetDerivedOption(ctx, dateTime, "derived_from_2", fields[numbers.time]->name.view());
+    ReadFields(ctx);
+  } else if (numbers.dateTime != -1) {
+    SetDerivedOption(ctx, fields[numbers.dateTime]->node, "type", "date_time");
+  }
+}
+
+void LogFieldSet::AddDerivedFields(RunContext& ctx) {
+  for (const DerivedField& derived : derivedFields) {
+    int source = numbers.*derived.source;
+    int existing = numbers.*derived.number;
+    // A log that delivers a field of this name knows better than the program.
+    bool delivered = existing != -1 && fields[existing]->HasColumn() && !fields[existing]->IsDerived();
+    if (source == -1 || source == existing || delivered) continue;
+    ConfigNode* field = SetUpDerivedField(ctx, node, derived.name, derived.dividers ? "hierarchical" : "flat",
+                                          fields[source]->name.view());
+    if (!derived.dividers) continue;
+    SetDerivedOption(ctx, field, "hierarchy_dividers", derived.dividers);
+    SetDerivedOption(ctx, field, "leading_divider", "false");
+    SetDerivedOption(ctx, field, "left_to_right", "true");
+  }
+}
+
+void LogFieldSet::FindSessionFields(RunContext& ctx) {
+  struct Choice {
+    const char* option;
+    int LogFieldNumbers::*number;
+  };
+  constexpr Choice choices[] = {
+      {"log.field_options.sessions_visitor_id_field", &LogFieldNumbers::sessionVisitorId},
+      {"log.field_options.sessions_page_field", &LogFieldNumbers::sessionPage},
+      {"log.field_options.sessions_event_field", &LogFieldNumbers::sessionEvent},
+      {"log.field_options.sessions_id_field", &LogFieldNumbers::sessionId},
+  };
+  for (const Choice& choice : choices) {
+    ConfigNode* option = FindOption(ctx, choice.option);
+    sstring name = option ? option->GetStringValue(ctx) : "";
+    if ((name.Contains('$') || name.Contains("{=")) && hooks.expandText) name = hooks.expandText(ctx, name.c_str());
+    if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name.view());
+  }
+}
+
+const LogFieldSet& GetLogFieldSet(RunContext& ctx) {
+  return ctx.State<FieldsState>().logFields.Get(ctx);
+}
+
+unsigned GetNumLogFields(RunContext& ctx) {
+  return static_cast<unsigned>(GetLogFieldSet(ctx).GetNumFields());
+}
+
+const LogFieldDef* GetLogFieldDef(RunContext& ctx, size_t n) {
+  return &GetLogFieldSet(ctx).GetField(n);
+}
+
+int FindLogField(RunContext& ctx, std::string_view name) {
+  return ctx.processState.profile ? GetLogFieldSet(ctx).FindField(name) : -1;
+}
+
+int GetLogFieldNum(RunContext& ctx, std::string_view name) {
+  if (name.find('.') != std::string_view::npos) {
+    RaiseText(ctx, "Log field name '" + std::string(name) + "' contains a dot (.)");
+  }
+  int number = GetLogFieldSet(ctx).FindField(name);
+  if (number != -1) return number;
+  AddSubnode(ctx, GetLogFieldSet(ctx).node, sstring(name).c_str())->MarkModified(ctx);
+  return GetLogFieldSet(ctx).FindField(name);
+}

@@ -1,0 +1,27 @@
+#include "fields/sql_names.h"
+
+#include <string>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+
+SQLServerType GetSQLServerTypeFromSettings(RunContext& ctx) {
+  std::string_view type = GetOption(ctx, "database.options.server.type", "internal_sql");
+  if (type == "mysql") return SQLServerType::MySQL;
+  if (type == "odbc_mssql") return SQLServerType::MSSQL;
+  if (type == "odbc_oracle") return SQLServerType::Oracle;
+  if (type == "internal_sql") return SQLServerType::Internal;
+  RaiseText(ctx, "Unknown database type: " + std::string(type));
+}
+
+sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType) {
+  sstring column = name.starts_with('_') ? "S" + sstring(name.substr(1)) : sstring(name);
+  sstring keyword = column;
+  keyword.ToUpperASCII();
+  if (keyword == "DATE_TIME") return "bottomleveldate";
+  ConfigNode* keywords = ctx.processState.root->GetSubnodeByPath(ctx, "sql_keywords", IfMissing::Raise);
+  if (!keywords->FindSubnode(ctx, keyword.view())) return column;
+  char quote = serverType == SQLServerType::MySQL ? '`' : '"';
+  return sstring(quote) + column + quote;
+}
