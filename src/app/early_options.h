@@ -8,6 +8,11 @@
 struct ProcessArguments {
   std::vector<sstring> words;  // what is left for the options of the run; the first is the program's path
 
+  // The process was started by a person or a program of theirs, not by Korvane itself.
+  bool startedByUser = true;
+
+  sstring startingDirectory;  // where the user was when he started the program
+
   // Leading words
   bool subordinate = false;  // the web server proper, started by the process that supervises it
   bool debugFile = false;
