@@ -130,6 +130,7 @@ class alignas(64) ConfigNode {
   ConfigNode* GetParent() const { return parent; }
 
  private:
+  friend class CfgReader;
   friend class NodePool;
   friend struct SubnodeList;
   friend class WeakNode;

@@ -49,7 +49,7 @@ void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<ss
   RaiseError(ctx, where.file_name(), where.line());
 }
 
-void RaiseText(RunContext& ctx, const sstring& text, std::source_location where) {
+void RaiseText(RunContext& ctx, std::string_view text, std::source_location where) {
   BeginMessage(ctx);
   *ctx.errorStream << text;
   ctx.errorTextIsFinal = true;
@@ -70,6 +70,14 @@ void RaiseError(RunContext& ctx, const char* sourceFile, unsigned long line) {
   throw sstring(ctx.errorMessage);
 }
 
+ErrorNote::ErrorNote(RunContext& ctx, std::function<sstring()> text) : ctx(ctx) {
+  ctx.errorNotes.push_back(std::move(text));
+}
+
+ErrorNote::~ErrorNote() {
+  ctx.errorNotes.pop_back();
+}
+
 void ThrowIfHandlingError(RunContext& ctx) {
   if (ctx.handlingError) throw sstring("Error occurred while handling error");
 }
@@ -86,6 +94,9 @@ int RegisterError(RunContext& ctx) {
   try {
     if (hooks.expandText && !textIsFinal) ctx.errorMessage = hooks.expandText(ctx, ctx.errorMessage.c_str());
   } catch (const sstring&) {
+  }
+  if (!(ctx.errorMessage == noErrorExit)) {
+    for (auto note = ctx.errorNotes.rbegin(); note != ctx.errorNotes.rend(); ++note) ctx.errorMessage += (*note)();
   }
   try {
     if (hooks.errorRegistered && !(ctx.errorMessage == noErrorExit)) hooks.errorRegistered(ctx);

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <source_location>
+#include <string_view>
 
 #include "foundation/sstring.h"
 
@@ -17,11 +19,24 @@ class RunContext;
                                std::source_location where = std::source_location::current());
 
 // Raises a text that is shown as it stands: nothing in it is evaluated.
-[[noreturn]] void RaiseText(RunContext& ctx, const sstring& text,
+[[noreturn]] void RaiseText(RunContext& ctx, std::string_view text,
                             std::source_location where = std::source_location::current());
 
 // For what cannot happen unless the program is wrong.
 [[noreturn]] void RaiseInternalError(RunContext& ctx, std::source_location where = std::source_location::current());
+
+// Says what is being done, such as the file that is being read: the text is appended, as it stands, to the message of
+// every error that is raised during the lifetime of the note.
+class ErrorNote {
+ public:
+  ErrorNote(RunContext& ctx, std::function<sstring()> text);
+  ~ErrorNote();
+  ErrorNote(const ErrorNote&) = delete;
+  ErrorNote& operator=(const ErrorNote&) = delete;
+
+ private:
+  RunContext& ctx;
+};
 
 // Raises what the error stream holds, and the two steps around it, for the places that compose a message themselves.
 [[noreturn]] void RaiseError(RunContext& ctx, const char* sourceFile, unsigned long line);

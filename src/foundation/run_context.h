@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <iosfwd>
 #include <map>
 #include <memory>
@@ -14,7 +15,6 @@
 #include "foundation/temp_strings.h"
 
 class ConfigNode;
-class FileLock;
 class ProcessState;
 
 // One call on the stack of the script that is running.
@@ -66,9 +66,7 @@ class RunContext {
   ProcessState& processState;
   sstring productName = "Korvane";
   uint32_t contextNumber;  // serial number within the process
-  long taskId = 0;         // of the task that this process is, once RegisterTask made it one
-  std::unique_ptr<FileLock> taskLock;
-  int threadNumber = -1;  // of the web worker that owns the context; -1 for the main thread
+  int threadNumber = -1;   // of the web worker that owns the context; -1 for the main thread
 
   // The interpreter. While one of the three flags is set, evaluations return an empty text.
   bool nextFlag = false;
@@ -87,6 +85,7 @@ class RunContext {
   bool handlingError = false;
   bool errorRegistered = false;
   bool errorTextIsFinal = false;  // nothing in the error stream is evaluated
+  std::vector<std::function<sstring()>> errorNotes;  // see ErrorNote
   sstring errorMessage;
   sstring errorTraceback;
   sstring errorSourceFile;

@@ -1,0 +1,151 @@
+#include "config/cfg_reader.h"
+
+#include <vector>
+
+#include "config/cfg_names.h"
+#include "config/cfg_tokenizer.h"
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+
+namespace {
+
+// More than any configuration needs, and far from what the stack can hold when the nodes are written or deleted.
+constexpr size_t maximumDepth = 1000;
+
+}  // namespace
+
+// Reads one text. The groups that are open lie on a stack of its own, not on the program's.
+class CfgReader {
+ public:
+  CfgReader(RunContext& ctx, std::string_view text, const sstring& sourceName, CfgKind kind)
+      : ctx(ctx), words(ctx, text, sourceName), kind(kind) {}
+
+  void Read(ConfigNode* node) {
+    if (!words.Next()) return;
+    if (words.Is("{")) {
+      node->SetName(ctx, anonymousNodeName);
+      openGroups.push_back(node);
+    } else {
+      CheckTopName(node);
+      ReadAssignment(node);
+    }
+    while (!openGroups.empty()) ReadEntry(openGroups.back());
+  }
+
+ private:
+  void CheckTopName(ConfigNode* node) {
+    if (words.Token() == node->GetName() || kind == CfgKind::AnyName) return;
+    if (kind == CfgKind::TakeName || node->GetName() == namePlaceholder) return node->SetName(ctx, words.Token());
+    SetMessageParameter(ctx, "expected_name", node->GetName());
+    SetMessageParameter(ctx, "found_name", words.Token());
+    RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_NODE_NAME");
+  }
+
+  void ReadEntry(ConfigNode* group) {
+    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY");
+    if (words.Is("}")) {
+      openGroups.pop_back();
+    } else if (words.Is("{")) {
+      OpenGroup(AddSubnode(ctx, group, anonymousNodeName));
+    } else if (words.Is("value")) {
+      ReadOwnValue(group);
+    } else {
+      bool inherits = words.Is("inherit");
+      ConfigNode* node = GetEntry(group);
+      ReadAssignment(node);
+      if (inherits) Inherit(group, node);
+    }
+  }
+
+  // A bare name with a dot is a path; quoted it is a name.
+  ConfigNode* GetEntry(ConfigNode* group) {
+    std::string_view name = words.Token();
+    if (name.empty()) RaiseText(ctx, "Internal Error: Empty node name");
+    if (words.IsPlain() && name.find('.') != name.npos) return group->LookUp(ctx, name, IfMissing::Create);
+    return group->GetDirectSubnode(ctx, name, IfMissing::Create);
+  }
+
+  // The part behind a name: " = value", " = { ..." or " ;".
+  void ReadAssignment(ConfigNode* node) {
+    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
+    if (words.Is(";")) return SetValue(node, noValue);
+    if (!words.Is("="))
+      RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_EQUAL", {node->GetFullName(ctx), words.Token()});
+    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
+    if (words.Is("{")) return OpenGroup(node);
+    SetValue(node, words.Token());
+  }
+
+  void ReadOwnValue(ConfigNode* group) {
+    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY");
+    if (!words.Is("=")) {
+      SetMessageParameter(ctx, "subnode_name", "value");
+      SetMessageParameter(ctx, "token", words.Token());
+      RaiseMessage(ctx, "$lang_messages.ERROR_SYNTAX_ERROR_AFTER_NODE_NAME");
+    }
+    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
+    SetValue(group, words.Token());
+  }
+
+  void SetValue(ConfigNode* node, std::string_view value) {
+    node->SetStringValue(ctx, value);
+    if (kind == CfgKind::Edit) node->MarkModified(ctx);
+  }
+
+  void OpenGroup(ConfigNode* node) {
+    if (openGroups.size() == maximumDepth)
+      RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumDepth)});
+    openGroups.push_back(node);
+  }
+
+  void Inherit(ConfigNode* group, ConfigNode* node) {
+    ConfigNode* source = ctx.processState.root->GetSubnodeByPath(ctx, node->GetText(ctx), IfMissing::Raise);
+    MergeNode(ctx, group, source);
+    if (ConfigNode* label = group->FindSubnode(ctx, "_label")) group->DeleteSubnode(ctx, label);
+  }
+
+  RunContext& ctx;
+  CfgTokenizer words;
+  CfgKind kind;
+  std::vector<ConfigNode*> openGroups;
+};
+
+void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
+                     CfgKind kind) {
+  ErrorNote note(ctx, [&sourceName] {
+    return sourceName == commandLineSource ? "" : "\n    Error occurred while reading config '" + sourceName + "'";
+  });
+  CfgReader(ctx, text, sourceName, kind).Read(node);
+}
+
+void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
+                          CfgKind kind) {
+  if (!text.empty()) ParseConfigText(ctx, node, text, sourceName, kind);
+}
+
+void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source) {
+  for (ConfigNode* node = target; node; node = node->GetParent()) {
+    if (node != source) continue;
+    // What is added to the target must not be merged again.
+    ScopedNode copy(ctx, source->Clone(ctx));
+    return MergeNode(ctx, target, copy.get());
+  }
+  bool isLeaf = source->GetSubnodeCount(ctx) == 0;
+  if (isLeaf || !source->GetText(ctx).empty()) target->SetStringValue(ctx, source->GetText(ctx));
+  for (ConfigNode* node : source->Subnodes(ctx)) {
+    bool isAnonymous = node->GetName() == anonymousNodeName;
+    ConfigNode* match = isAnonymous ? nullptr : target->FindSubnode(ctx, node->GetName());
+    MergeNode(ctx, match ? match : AddSubnode(ctx, target, node->GetName()), node);
+  }
+}
+
+sstring MakeSafeNodeName(RunContext&, std::string_view text) {
+  std::string name(text);
+  for (char& c : name) {
+    bool isSafe = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-';
+    if (!isSafe) c = '_';
+  }
+  return name;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class ConfigNode;
+class RunContext;
+
+// Reading of the text format in which all configuration is stored:
+//
+//   site = {
+//     title = "My logs"        # a value
+//     options.port = 8080      # a path: "options" is made when it is missing
+//     notes ;                  # no value
+//     filters = {
+//       value = "all"          # the value of "filters" itself
+//       { name = "first" }     # a group without a name
+//     }
+//     inherit = "default_site" # takes over the values and subnodes of another node
+//   }
+//
+// Blanks surround "=", "{", "}" and ";". Texts may be quoted; see CfgTokenizer.
+
+// What the text is, where that makes a difference.
+enum class CfgKind {
+  Text,         // its top name must be the node's
+  AnyName,      // its top name does not matter
+  TakeName,     // the node takes the name that the text gives it
+  Edit,         // every value that is set marks its node modified
+  CommandLine,  // options of the command line, "-p site -a build_database", unless it begins with the node's name
+  Request,      // the same from a request: "p=site&a=build_database"
+};
+
+// The source name of the command line. Its errors show the options instead.
+inline constexpr const char* commandLineSource = "command line";
+
+// Reads the text into the node. Nodes that exist are kept: their values are replaced, new subnodes are added.
+// `sourceName` tells the user in errors where the text comes from.
+void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
+                     CfgKind kind = CfgKind::Text);
+// The same; an empty text is none.
+void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
+                          CfgKind kind = CfgKind::Text);
+
+// Gives the target the value and the subnodes of the source, as reading the source's text would.
+void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source);
+
+// A copy of the text with "_" for every character but letters, digits, "_" and "-".
+sstring MakeSafeNodeName(RunContext& ctx, std::string_view text);

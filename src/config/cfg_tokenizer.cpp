@@ -1,0 +1,113 @@
+#include "config/cfg_tokenizer.h"
+
+#include <algorithm>
+#include <array>
+
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+#include "foundation/run_context.h"
+
+namespace {
+
+enum CharacterClass : uint8_t { Ordinary, Blank, Special };
+
+constexpr std::array<CharacterClass, 256> characterClasses = [] {
+  std::array<CharacterClass, 256> classes{};
+  for (unsigned char c : {' ', '\t', '\n', '\r'}) classes[c] = Blank;
+  for (unsigned char c : {'"', '\'', '`', '\\', '#'}) classes[c] = Special;
+  return classes;
+}();
+
+CharacterClass ClassOf(char c) {
+  return characterClasses[static_cast<unsigned char>(c)];
+}
+
+char Unescape(char c) {
+  switch (c) {
+    case 'n':
+      return '\n';
+    case 'r':
+      return '\r';
+    case 't':
+      return '\t';
+    default:
+      return c;
+  }
+}
+
+}  // namespace
+
+bool CfgTokenizer::Next() {
+  SkipToToken();
+  if (position == text.size()) return false;
+
+  // Nearly every word stands in the text as it is.
+  size_t start = position;
+  char first = text[start];
+  if (first == '"' || first == '\'' || first == '`') {
+    size_t end = start + 1;
+    while (end < text.size() && text[end] != first && text[end] != '\\') ++end;
+    if (end < text.size() && text[end] == first) {
+      token = text.substr(start + 1, end - start - 1);
+      plain = false;
+      position = end + 1;
+    } else {
+      ReadInPieces(start);
+    }
+  } else {
+    while (position < text.size() && ClassOf(text[position]) == Ordinary) ++position;
+    token = text.substr(start, position - start);
+    plain = true;
+    if (position < text.size() && ClassOf(text[position]) == Special) ReadInPieces(start);
+  }
+  if (processSwitches.configParsingDebug)
+    *ctx.debugStream << "[KORVANE_CONFIG_PARSING_DEBUG]: token: " << token << std::endl;
+  return true;
+}
+
+void CfgTokenizer::SkipToToken() {
+  for (; position < text.size(); ++position) {
+    if (text[position] == '#') {
+      position = std::min(text.find_first_of("\r\n", position), text.size() - 1);
+    } else if (ClassOf(text[position]) != Blank) {
+      return;
+    }
+  }
+}
+
+// A word with escapes, with a quotation behind other characters or with a comment behind it.
+void CfgTokenizer::ReadInPieces(size_t start) {
+  assembled.clear();
+  plain = true;
+  for (position = start; position < text.size(); ++position) {
+    char c = text[position];
+    if (c == '\\' && position + 1 < text.size()) {
+      assembled += Unescape(text[++position]);
+      plain = false;
+    } else if (c == '"' || c == '\'' || c == '`') {
+      ReadQuotedPart(c);
+      break;
+    } else if (c == '#' || ClassOf(c) == Blank) {
+      break;
+    } else {
+      assembled += c;
+    }
+  }
+  token = assembled;
+}
+
+void CfgTokenizer::ReadQuotedPart(char quote) {
+  size_t opened = position;
+  plain = false;
+  for (++position; position < text.size(); ++position) {
+    char c = text[position];
+    if (c == quote) {
+      ++position;
+      return;
+    }
+    if (c == '\\' && position + 1 < text.size()) c = Unescape(text[++position]);
+    assembled += c;
+  }
+  sstring line = std::to_string(std::count(text.begin(), text.begin() + opened, '\n') + 1);
+  RaiseMessage(ctx, "$lang_messages.ERROR_UNTERMINATED_QUOTE", {sourceName, line});
+}

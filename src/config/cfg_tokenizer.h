@@ -1,0 +1,40 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// Splits .cfg text into words. White space separates them, "#" starts a comment that ends with its line, and
+// quotes ("...", '...' or `...`) enclose text in which only the backslash is special: \n, \r and \t are control
+// characters, any other character after a backslash stands for itself.
+class CfgTokenizer {
+ public:
+  // The text must outlive the tokenizer. `sourceName` appears in messages.
+  CfgTokenizer(RunContext& ctx, std::string_view text, const sstring& sourceName)
+      : ctx(ctx), text(text), sourceName(sourceName) {}
+
+  // Reads the next word; false at the end of the text.
+  bool Next();
+  // The word, until the next call of Next.
+  std::string_view Token() const { return token; }
+  // Whether it is this piece of syntax. Quoted or escaped it is ordinary text.
+  bool Is(std::string_view syntax) const { return plain && token == syntax; }
+  bool IsPlain() const { return plain; }
+
+ private:
+  void SkipToToken();
+  void ReadQuotedPart(char quote);
+  void ReadInPieces(size_t start);
+  void RaiseUnterminatedQuote(size_t quotePosition);
+
+  RunContext& ctx;
+  std::string_view text;
+  const sstring& sourceName;
+  size_t position = 0;
+  std::string_view token;
+  bool plain = false;
+  std::string assembled;  // holds a token that does not stand in the text as it is
+};

@@ -1,0 +1,130 @@
+#include "config/cfg_writer.h"
+
+#include "config/cfg_names.h"
+#include "config/config_node.h"
+
+namespace {
+
+const char* TypeLabel(NodeType type) {
+  switch (type) {
+    case NodeType::String:
+      return "(string) ";
+    case NodeType::Bool:
+      return "(bool) ";
+    case NodeType::Int:
+      return "(int) ";
+    case NodeType::Uint64:
+      return "(uint64) ";
+    case NodeType::Float:
+      return "(float) ";
+    case NodeType::Table:
+      return "(table) ";
+    case NodeType::Data:
+      return "(data) ";
+    case NodeType::NodeReference:
+      return "(node) ";
+    case NodeType::None:
+      break;
+  }
+  return "(OTHER) ";
+}
+
+// Names are written bare unless the reader would take them for something else.
+bool NeedsQuotes(std::string_view name) {
+  return name.find_first_of(" \t\r\n\"'`\\#.") != name.npos || name == "{" || name == "}" || name == "=" ||
+         name == ";" || name == "value" || name == "inherit";
+}
+
+class CfgWriter {
+ public:
+  CfgWriter(RunContext& ctx, const CfgTextOptions& options)
+      : ctx(ctx), options(options), indentation(options.indentation) {}
+
+  void Write(ConfigNode* node, std::string_view name) {
+    if (options.onlyModified && !node->IsModified()) return;
+    if (node->GetSubnodeCount(ctx) > 0 || name == anonymousNodeName) {
+      WriteGroup(node, name);
+    } else if (options.withDescriptions || (name != "mintdesc" && name != "shortdesc")) {
+      WriteLeaf(node, name);
+    }
+  }
+
+  std::string text;
+
+ private:
+  void WriteGroup(ConfigNode* node, std::string_view name) {
+    bool isAnonymous = name == anonymousNodeName;
+    text += indentation;
+    if (!isAnonymous) {
+      WriteName(name);
+      text += " = ";
+    }
+    text += "{\n";
+    indentation += "  ";
+    if (!node->GetText(ctx).empty()) {
+      text += indentation;
+      text += "value = ";
+      WriteValue(node);
+    }
+    for (ConfigNode* subnode : node->Subnodes(ctx)) Write(subnode, subnode->GetName());
+    indentation.resize(indentation.size() - 2);
+    text += indentation;
+    text += "}";
+    // A name with a line end would end the comment.
+    if (!isAnonymous && !NeedsQuotes(name)) {
+      text += " # ";
+      text += name;
+    }
+    text += '\n';
+  }
+
+  void WriteLeaf(ConfigNode* node, std::string_view name) {
+    text += indentation;
+    WriteName(name);
+    if (node->GetText(ctx) == noValue) {
+      text += " ; \n";
+      return;
+    }
+    text += " = ";
+    WriteValue(node);
+  }
+
+  void WriteName(std::string_view name) {
+    if (NeedsQuotes(name)) {
+      WriteQuoted(name);
+    } else {
+      text += name;
+    }
+  }
+
+  void WriteValue(ConfigNode* node) {
+    if (options.withTypes) text += TypeLabel(node->GetType());
+    WriteQuoted(node->GetText(ctx));
+    text += '\n';
+  }
+
+  void WriteQuoted(std::string_view value) {
+    text += '"';
+    for (;;) {
+      size_t special = value.find_first_of("\\\n\"");
+      text += value.substr(0, special);
+      if (special == value.npos) break;
+      text += '\\';
+      text += value[special] == '\n' ? 'n' : value[special];
+      value.remove_prefix(special + 1);
+    }
+    text += '"';
+  }
+
+  RunContext& ctx;
+  const CfgTextOptions& options;
+  std::string indentation;
+};
+
+}  // namespace
+
+std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options) {
+  CfgWriter writer(ctx, options);
+  writer.Write(node, options.name ? options.name : node->GetName());
+  return std::move(writer.text);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+class ConfigNode;
+class RunContext;
+
+// Writing of the text format that cfg_reader.h shows. What is written reads back into an equal tree.
+
+struct CfgTextOptions {
+  std::string indentation;        // in front of every line
+  const char* name = nullptr;     // takes the place of the node's own
+  bool onlyModified = false;      // leaves out what is not marked modified
+  bool withDescriptions = false;  // the leaves "mintdesc" and "shortdesc", which explain a node to people
+  bool withTypes = false;         // the type in front of each value; such text is for people and cannot be read back
+};
+
+// The node and all below it as text.
+std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options = {});

@@ -1,0 +1,144 @@
+#include <gmock/gmock.h>
+
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "foundation/errors.h"
+#include "support/test_context.h"
+
+using testing::HasSubstr;
+
+class CfgTextTest : public testing::Test, protected TestContext {
+ protected:
+  ConfigNode* Read(std::string_view text, CfgKind kind = CfgKind::TakeName) {
+    ConfigNode* node = AddSubnode(ctx, state.volatileNode, "node");
+    ParseConfigText(ctx, node, text, "test.cfg", kind);
+    return node;
+  }
+  std::string Error(std::string_view text, CfgKind kind = CfgKind::TakeName) {
+    try {
+      Read(text, kind);
+    } catch (const sstring& message) {
+      ResetErrorStream(ctx);
+      return message.c_str();
+    }
+    return "no error";
+  }
+};
+
+TEST_F(CfgTextTest, ReadsEveryForm) {
+  ConfigNode* site = Read(R"(# C:\
+    site = {
+      title = "My logs"  options.port = 8080 # a path\
+      notes ;
+      empty = ""
+      value = own
+      several = { { name = "first" } { name = 'it"s' } }
+      escaped = "say \"hi\"\n\\."   sign = \#   joined = ab"c d"  brace = "{"
+      "dotted.name" = 1
+    })");
+  EXPECT_EQ(ToConfigText(ctx, site), R"(site = {
+  value = "own"
+  title = "My logs"
+  options = {
+    port = "8080"
+  } # options
+  notes ; 
+  empty = ""
+  several = {
+    {
+      name = "first"
+    }
+    {
+      name = "it\"s"
+    }
+  } # several
+  escaped = "say \"hi\"\n\\."
+  sign = "#"
+  joined = "abc d"
+  brace = "{"
+  "dotted.name" = "1"
+} # site
+)");
+}
+
+// Whatever a node is called and holds, its text gives the same tree again.
+TEST_F(CfgTextTest, ReadsBackWhatItWrites) {
+  const char* texts[] = {"{",  "}",   "=",     ";",        "value", "inherit",  "a b",    "a.b",  ".",
+                         "*",  "#",   "a#b",   "\"",       "'",     "`",        "\\",     "\\n",  "\n",
+                         "\t", "\r",  "\r\n",  "a\"b'c`d", "} # x", "uttl_int", "lang_x", "root", "-p",
+                         "ä",  "a=b", "{=x=}", "$x",       " a ",   "\\\""};
+  ConfigNode* tree = NewNode(ctx, nullptr, "tree");
+  for (const char* name : texts) {
+    ConfigNode* group = AddSubnode(ctx, tree, name, name);
+    for (const char* value : texts) AddSubnode(ctx, group, value, value);
+    AddSubnode(ctx, tree, "uttl_int", name);
+  }
+  AddSubnode(ctx, tree, "uttl_int");
+  std::string text = ToConfigText(ctx, tree);
+  ScopedNode copy(ctx, NewNode(ctx, nullptr, "tree"));
+  ParseConfigText(ctx, copy.get(), text, "copy");
+  EXPECT_EQ(ToConfigText(ctx, copy.get()), text);
+
+  std::function<void(ConfigNode*, ConfigNode*)> expectEqual = [&](ConfigNode* a, ConfigNode* b) {
+    EXPECT_STREQ(a->GetName(), b->GetName());
+    EXPECT_EQ(a->GetText(ctx), b->GetText(ctx));
+    ASSERT_EQ(a->GetSubnodeCount(ctx), b->GetSubnodeCount(ctx));
+    for (unsigned i = 0; i < a->GetSubnodeCount(ctx); ++i)
+      expectEqual(a->GetSubnodeByNumber(ctx, i), b->GetSubnodeByNumber(ctx, i));
+  };
+  expectEqual(tree, copy.get());
+  DeleteNode(ctx, tree);
+}
+
+TEST_F(CfgTextTest, MergesIntoWhatExists) {
+  ConfigNode* base = Read("base = { _label = Base  x = 1  group = { a = 1 b = 2 } }");
+  ConfigNode* site = Read("site = { x = 0  group.b = 0  inherit = volatile.base  group.a = 3 }");
+  EXPECT_EQ(ToConfigText(ctx, site), R"(site = {
+  x = "1"
+  group = {
+    b = "2"
+    a = "3"
+  } # group
+  "inherit" = "volatile.base"
+} # site
+)");
+  ParseConfigText(ctx, site, "site = { group.c = 4 }", "overlay");
+  EXPECT_STREQ(GetNodeString(ctx, site, "group.c"), "4");
+  EXPECT_STREQ(GetNodeString(ctx, site, "group.a"), "3");
+  // Into a part of itself.
+  MergeNode(ctx, base->FindSubnode(ctx, "group"), base);
+  EXPECT_STREQ(GetNodeString(ctx, base, "group.group.b"), "2");
+  EXPECT_FALSE(base->HasSubnode(ctx, "group.group.group"));
+}
+
+TEST_F(CfgTextTest, ErrorsSayWhatIsWrongAndWhere) {
+  struct Case {
+    const char* text;
+    const char* key;
+    const char* parameter;
+    const char* value;
+  };
+  const Case cases[] = {
+      {"a = {\n\n b = 'open\n\n", "ERROR_UNTERMINATED_QUOTE", "param2", "3"},
+      {"a = { b = 1", "ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY", nullptr, nullptr},
+      {"a =", "ERROR_UNEXPECTED_END_OF_CONFIG", nullptr, nullptr},
+      {"a = { b", "ERROR_UNEXPECTED_END_OF_CONFIG", nullptr, nullptr},
+      {"a = { b = { c d } }", "ERROR_UNEXPECTED_EQUAL", "param1", "volatile.a.b.c"},
+      {"a = { value 5 }", "ERROR_SYNTAX_ERROR_AFTER_NODE_NAME", "token", "5"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.text);
+    std::string message = Error(c.text);
+    EXPECT_THAT(message, HasSubstr(c.key));
+    EXPECT_THAT(message, HasSubstr("\n    Error occurred while reading config 'test.cfg'"));
+    if (c.parameter) {
+      EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, c.parameter), c.value);
+    }
+  }
+  EXPECT_THAT(Error("a=b", CfgKind::Text), HasSubstr("ERROR_UNEXPECTED_NODE_NAME"));
+  EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "found_name"), "a=b");
+  std::string deep;
+  for (int i = 0; i < 100'000; ++i) deep += "a = { ";
+  EXPECT_THAT(Error(deep), HasSubstr("ERROR_CONFIG_NESTED_TOO_DEEPLY"));
+}
