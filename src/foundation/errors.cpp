@@ -49,7 +49,7 @@ void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<ss
   RaiseError(ctx, where.file_name(), where.line());
 }
 
-void RaiseText(RunContext& ctx, std::string_view text, std::source_location where) {
+void RaiseText(RunContext& ctx, const sstring& text, std::source_location where) {
   BeginMessage(ctx);
   *ctx.errorStream << text;
   ctx.errorTextIsFinal = true;

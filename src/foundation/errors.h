@@ -3,7 +3,6 @@
 #include <functional>
 #include <initializer_list>
 #include <source_location>
-#include <string_view>
 
 #include "foundation/sstring.h"
 
@@ -19,7 +18,7 @@ class RunContext;
                                std::source_location where = std::source_location::current());
 
 // Raises a text that is shown as it stands: nothing in it is evaluated.
-[[noreturn]] void RaiseText(RunContext& ctx, std::string_view text,
+[[noreturn]] void RaiseText(RunContext& ctx, const sstring& text,
                             std::source_location where = std::source_location::current());
 
 // For what cannot happen unless the program is wrong.

@@ -13,6 +13,8 @@ struct Hooks {
   void (*setMessageParameter)(RunContext& ctx, const char* name, std::string_view value) = nullptr;
   // config/: the value of an option of the preferences or the command line; "" when there is none.
   sstring (*readOption)(RunContext& ctx, const char* path) = nullptr;
+  // config/: the name of the current profile; "" without one.
+  sstring (*currentProfileName)(RunContext& ctx) = nullptr;
   // script/: a text with its references and embedded expressions replaced.
   sstring (*expandText)(RunContext& ctx, const char* text) = nullptr;
   // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.

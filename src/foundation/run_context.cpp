@@ -3,6 +3,7 @@
 #include <atomic>
 #include <iostream>
 
+#include "foundation/file_lock.h"
 #include "foundation/thread_stream_buffer.h"
 
 namespace {

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <vector>
+
+#include "foundation/sstring.h"
+
+// The arguments of the process, and what start-up must know of them before there is a node tree.
+struct ProcessArguments {
+  std::vector<sstring> words;  // what is left for the options of the run; the first is the program's path
+
+  // The process was started by a person or a program of theirs, not by Korvane itself.
+  bool startedByUser = true;
+
+  sstring startingDirectory;  // where the user was when he started the program
+
+  // Leading words
+  bool subordinate = false;  // the web server proper, started by the process that supervises it
+  bool debugFile = false;
+  bool background = false;
+  bool noncgi = false;  // not a CGI program, whatever the environment says
+
+  // Options
+  sstring requestFile;  // the web request to answer
+  sstring logAnalysisInfoDirectory;
+  long masterProcessId = 0;
+  sstring verboseLetters;  // stays among the words, too
+};
+
+ProcessArguments TakeEarlyOptions(int argc, const char* const* argv);

@@ -1,0 +1,102 @@
+#include "foundation/file_replacement.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+
+#include "foundation/errors.h"
+#include "foundation/run_context.h"
+#include "foundation/system_facts.h"
+
+namespace {
+
+sstring BehindLinks(const sstring& path) {
+  char resolved[PATH_MAX];
+  if (realpath(path.c_str(), resolved)) return resolved;
+  // A link to a file that does not exist yet: the file is made where the link points.
+  ssize_t length = readlink(path.c_str(), resolved, sizeof resolved - 1);
+  if (length <= 0) return path;
+  sstring target(resolved, length);
+  return target.StartsWith('/') ? target : path.substr(0, path.RFind('/') + 1) + target;
+}
+
+// A rename is on disk when its directory is.
+void FlushDirectoryOf(const sstring& path) {
+  int64_t slash = path.RFind('/');
+  sstring directory = slash < 0 ? sstring(".") : path.substr(0, slash + 1);
+  int descriptor = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (descriptor < 0) return;
+  fsync(descriptor);
+  close(descriptor);
+}
+
+}  // namespace
+
+sstring HiddenSiblingPath(const sstring& path) {
+  static std::atomic<unsigned> serial{0};
+  int64_t nameStart = path.RFind('/') + 1;
+  constexpr int64_t longestName = 200;  // leaves room for the rest in the 255 bytes of a file name
+  sstring name(path.c_str() + nameStart, std::min(path.length() - nameStart, longestName));
+  return path.substr(0, nameStart) + "." + name + "." + std::to_string(getpid()) + "-" + std::to_string(serial++);
+}
+
+FileReplacement::FileReplacement(RunContext& ctx, const sstring& path, unsigned mode)
+    : ctx(ctx), path(BehindLinks(path)) {
+  struct stat old;
+  bool exists = stat(this->path.c_str(), &old) == 0;
+  if (exists && S_ISDIR(old.st_mode)) RaiseMessage(ctx, "$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
+  if (exists && !S_ISREG(old.st_mode)) {
+    stream = fopen(path.c_str(), "we");
+  } else {
+    OpenBeside(exists ? 0600 : mode);
+    if (stream && exists) {
+      // Only root can give a file away; whoever may replace the file of another user becomes its owner.
+      if (fchown(fileno(stream), old.st_uid, old.st_gid) != 0 && fchown(fileno(stream), -1, old.st_gid) != 0) errno = 0;
+      fchmod(fileno(stream), old.st_mode & 07777);
+    }
+  }
+  if (!stream) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
+}
+
+void FileReplacement::OpenBeside(unsigned mode) {
+  int descriptor;
+  do {
+    newPath = HiddenSiblingPath(path);
+    descriptor = open(newPath.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+  } while (descriptor < 0 && errno == EEXIST);
+  if (descriptor >= 0) stream = fdopen(descriptor, "w");
+}
+
+FileReplacement::~FileReplacement() {
+  if (!stream) return;
+  fclose(stream);
+  if (!newPath.empty()) unlink(newPath.c_str());
+}
+
+void FileReplacement::Write(std::string_view data) {
+  written += data.size();
+  if (fwrite(data.data(), 1, data.size(), stream) != data.size()) RaiseWriteError(errno);
+}
+
+void FileReplacement::Finish() {
+  bool isFile = !newPath.empty();
+  if (fflush(stream) != 0 || (isFile && flushToDisk && fsync(fileno(stream)) != 0)) RaiseWriteError(errno);
+  int closed = fclose(std::exchange(stream, nullptr));
+  if (closed == 0 && isFile) closed = rename(newPath.c_str(), path.c_str());
+  if (closed != 0) {
+    int error = errno;
+    if (isFile) unlink(newPath.c_str());
+    RaiseWriteError(error);
+  }
+  if (isFile && flushToDisk) FlushDirectoryOf(path);
+}
+
+void FileReplacement::RaiseWriteError(int error) {
+  RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_SHORT", {path, std::to_string(written), SystemErrorText(error)});
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdio>
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// Writes a new version of a file and puts it in the place of the old one when it is complete. Whatever happens on
+// the way, a full disk or a crash, readers find the old file or the new one, whole. The new version is made beside
+// the old one and takes over its mode and owner; of a symbolic link the file behind it is replaced. Devices and
+// pipes are written directly.
+class FileReplacement {
+ public:
+  // A file that does not exist yet gets this mode, less the umask.
+  FileReplacement(RunContext& ctx, const sstring& path, unsigned mode = 0666);
+  // Without Finish the old file stays as it was.
+  ~FileReplacement();
+  FileReplacement(const FileReplacement&) = delete;
+  FileReplacement& operator=(const FileReplacement&) = delete;
+
+  void Write(std::string_view data);
+  // For files that nobody misses after a power failure: does not wait for the disk.
+  void SkipFlushToDisk() { flushToDisk = false; }
+  void Finish();
+
+ private:
+  void OpenBeside(unsigned mode);
+  void RaiseWriteError(int error);
+
+  RunContext& ctx;
+  sstring path;     // behind symbolic links
+  sstring newPath;  // the version being written; empty for a device
+  FILE* stream = nullptr;
+  uint64_t written = 0;
+  bool flushToDisk = true;
+};
+
+// A path beside this one for something that is about to take its place. The name begins with a dot, which keeps
+// readers of the directory away, and is new in this process.
+sstring HiddenSiblingPath(const sstring& path);

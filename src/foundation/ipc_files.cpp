@@ -1,0 +1,192 @@
+#include "foundation/ipc_files.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <memory>
+
+#include "foundation/debug_output.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_lock.h"
+#include "foundation/file_replacement.h"
+#include "foundation/file_trees.h"
+#include "foundation/files.h"
+#include "foundation/hooks.h"
+#include "foundation/installation.h"
+#include "foundation/system_facts.h"
+
+namespace {
+
+long masterProcessId = 0;
+const time_t processStart = time(nullptr);
+
+// Looks often at first, since most answers come within milliseconds. False when the time is up.
+template <class Condition>
+bool WaitUntil(Condition condition, uint64_t timeoutSeconds) {
+  uint64_t end = GetTimeMicroseconds() + timeoutSeconds * 1'000'000;
+  for (unsigned milliseconds = 1; !condition(); milliseconds = std::min(milliseconds + 1, 50u)) {
+    if (timeoutSeconds != 0 && GetTimeMicroseconds() > end) return false;
+    SleepMilliseconds(milliseconds);
+  }
+  return true;
+}
+
+void Replace(RunContext& ctx, const sstring& name, std::string_view text, std::string_view lineEnd, unsigned mode) {
+  if (GetLogAnalysisInfoDirectory().empty()) return;
+  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  auto write = [&] {
+    FileReplacement file(ctx, GetIpcFilePath(name), mode);
+    file.SkipFlushToDisk();
+    file.Write(text);
+    file.Write(lineEnd);
+    file.Finish();
+  };
+  try {
+    write();
+  } catch (const sstring&) {
+    // The reserve that the server keeps for a full disk.
+    if (remove((GetLogAnalysisInfoDirectory() + "EmergencySpace").c_str()) != 0) throw;
+    ResetErrorStream(ctx);
+    write();
+  }
+  DebugLine(ctx, 'c', "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
+}
+
+// An earlier process may have had the same id; what it left must not act on this one.
+void RemoveFilesOfEarlierTask(RunContext& ctx, long taskId) {
+  sstring prefix = "Task-" + std::to_string(taskId);
+  for (const sstring& name : ListDirectory(ctx, GetIpcFilePath(""))) {
+    if (!name.StartsWith(prefix + "-") && !name.StartsWith(prefix + ".")) continue;
+    if (!name.EndsWith("-Lock") && GetFileAgeSeconds(ctx, GetIpcFilePath(name)) > time(nullptr) - processStart + 1)
+      DeleteIpcFile(ctx, name);
+  }
+}
+
+}  // namespace
+
+sstring GetIpcFilePath(const sstring& name) {
+  return GetLogAnalysisInfoDirectory() + "IPC/" + name;
+}
+
+sstring GetTaskFilePrefix(long taskId) {
+  return "Task-" + std::to_string(taskId) + "-";
+}
+
+sstring GetTaskFilePathPrefix(long taskId) {
+  return GetIpcFilePath(GetTaskFilePrefix(taskId));
+}
+
+void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
+  Replace(ctx, name, text, "\n", 0666);
+}
+
+void WritePrivateIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
+  Replace(ctx, name, text, "", 0600);
+}
+
+void AppendToIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
+  if (GetLogAnalysisInfoDirectory().empty()) return;
+  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  ScopedFile file(ctx, GetIpcFilePath(name), "ab");
+  std::string line(text);
+  line += '\n';
+  WriteBytes(ctx, file, line.data(), line.size());
+  file.Close();
+}
+
+sstring ReadIpcFile(RunContext& ctx, const sstring& name) {
+  sstring text = ReadFileToString(ctx, GetIpcFilePath(name));
+  DebugLine(ctx, 'c', "Read ", text.length(), " bytes from IPC file: ", GetIpcFilePath(name));
+  return text;
+}
+
+bool IpcFileExists(RunContext& ctx, const sstring& name) {
+  return FileExists(ctx, GetIpcFilePath(name));
+}
+
+void DeleteIpcFile(RunContext& ctx, const sstring& name) {
+  DeleteFileRetry(ctx, GetIpcFilePath(name), false);
+  DebugLine(ctx, 'c', "Deleted IPC file: ", GetIpcFilePath(name));
+}
+
+void RenameIpcFile(RunContext& ctx, const sstring& from, const sstring& to) {
+  RenameFileRetry(ctx, GetIpcFilePath(from), GetIpcFilePath(to));
+}
+
+void WaitForIpcFile(RunContext& ctx, const sstring& name, bool withTimeout) {
+  uint64_t timeout =
+      hooks.readOption ? strtoul(hooks.readOption(ctx, "miscellaneous.ipc_timeout").c_str(), nullptr, 10) : 0;
+  if (timeout == 0) timeout = 60;
+  DebugLine(ctx, 'c', "Waiting for IPC file to appear: ", name);
+  if (!WaitUntil([&] { return IpcFileExists(ctx, name); }, withTimeout ? timeout : 0)) {
+    DebugLine(ctx, 'c', "Timeout waiting for ", name, " to appear; throwing error");
+    RaiseText(ctx, "Timeout while waiting for IPC file to appear (" + name + ")");
+  }
+  DebugLine(ctx, 'c', "Found IPC file: ", name);
+}
+
+bool CheckIpcFileLock(RunContext& ctx, const sstring& name) {
+  return FileLock::IsLocked(ctx, GetIpcFilePath(name));
+}
+
+void WaitForIpcLockRelease(RunContext& ctx, const sstring& name) {
+  DebugLine(ctx, 'c', "Waiting for lock to be released from IPC file: ", name);
+  if (!WaitUntil([&] { return !CheckIpcFileLock(ctx, name); }, 10))
+    RaiseText(ctx, "Timeout while waiting for lock to be released from IPC file (" + name + ")");
+  DebugLine(ctx, 'c', "Lock was released from file: ", name);
+}
+
+void WaitForIpcLockToAppear(RunContext& ctx, const sstring& name) {
+  DebugLine(ctx, 'c', "Waiting for lock to appear on IPC file: ", name);
+  if (!WaitUntil([&] { return CheckIpcFileLock(ctx, name); }, 10))
+    RaiseText(ctx, "Timeout while waiting for lock to appear on IPC file (" + name + ")");
+  DebugLine(ctx, 'c', "Lock appeared on file: ", name);
+}
+
+void RegisterTask(RunContext& ctx) {
+  if (ctx.taskId != 0 || GetLogAnalysisInfoDirectory().empty()) return;
+  long taskId = GetProcessId();
+  sstring prefix = GetTaskFilePrefix(taskId);
+  RemoveFilesOfEarlierTask(ctx, taskId);
+  ctx.taskId = taskId;
+  WriteIpcFile(ctx, prefix + "StartTime", std::to_string(time(nullptr)));
+  WriteIpcFile(ctx, prefix + "PID", std::to_string(taskId));
+  sstring user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : sstring();
+  if (!user.empty()) WriteIpcFile(ctx, prefix + "Username", user.view());
+  sstring profile = hooks.currentProfileName ? hooks.currentProfileName(ctx) : sstring();
+  if (!profile.empty()) WriteIpcFile(ctx, prefix + "Config", profile.view());
+
+  // Another context of this process may hold the lock already; the task lives as long as either.
+  auto lock = std::make_unique<FileLock>(GetTaskFilePathPrefix(taskId) + "Lock");
+  if (lock->TryAcquire(ctx)) ctx.taskLock = std::move(lock);
+}
+
+long AcquireMasterProcessLock(RunContext& ctx) {
+  if (processSwitches.cgiMode) return 0;
+  if (masterProcessId != 0) return masterProcessId;
+  masterProcessId = GetProcessId();
+  sstring path = GetIpcFilePath("MasterProcessLock." + std::to_string(masterProcessId));
+  LogToMessagesFile(("We are master process; creating and locking " + path).view());
+  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  // Held until the process ends.
+  static FileLock lock(ctx, path);
+  return masterProcessId;
+}
+
+void SetMasterProcessId(long pid) {
+  masterProcessId = pid;
+}
+
+long GetMasterProcessId() {
+  return masterProcessId;
+}
+
+bool IsMasterProcess() {
+  return masterProcessId == GetProcessId();
+}

@@ -1,0 +1,137 @@
+#include "foundation/processes.h"
+
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <filesystem>
+
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+#include "foundation/ipc_files.h"
+#include "foundation/secrets.h"
+#include "foundation/system_facts.h"
+#include "foundation/temp_strings.h"
+
+namespace {
+
+// Background processes that have not been collected yet; 0 is a free place. Read by the signal handler.
+std::atomic<pid_t> backgroundProcesses[1024];
+
+void CollectFinishedProcesses() {
+  int savedError = errno;
+  for (auto& place : backgroundProcesses) {
+    pid_t pid = place;
+    if (pid != 0 && waitpid(pid, nullptr, WNOHANG) != 0) place = 0;
+  }
+  errno = savedError;
+}
+
+void RememberBackgroundProcess(pid_t pid) {
+  for (auto& place : backgroundProcesses) {
+    pid_t free = 0;
+    if (place.compare_exchange_strong(free, pid)) break;
+  }
+  // It may have ended before the signal handler knew of it.
+  CollectFinishedProcesses();
+}
+
+bool IsThisProgram(const sstring& program) {
+  std::error_code ignored;
+  return program == GetExecutablePathname() ||
+         std::filesystem::equivalent(program.c_str(), GetExecutablePathname().c_str(), ignored);
+}
+
+bool Holds(const std::vector<sstring>& arguments, const char* argument) {
+  return std::find(arguments.begin(), arguments.end(), argument) != arguments.end();
+}
+
+void CompleteArguments(RunContext& ctx, const sstring& program, std::vector<sstring>& arguments, bool independent) {
+  if (!IsThisProgram(program)) return;
+  for (sstring& argument : arguments) argument.ReplaceAll(ctx, "\\", "\\\\");
+  const sstring& installation = GetLogAnalysisInfoDirectory();
+  if (!installation.empty() && !Holds(arguments, "-laid")) {
+    arguments.push_back("-laid");
+    arguments.push_back(installation);
+  }
+  if (!independent) {
+    arguments.push_back("-mpi");
+    arguments.push_back(std::to_string(AcquireMasterProcessLock(ctx)));
+  }
+  std::string letters(GetVerboseLetters(ctx).view());
+  std::erase(letters, 'g');  // the banner
+  arguments.push_back("-v");
+  arguments.push_back(letters.empty() ? "0" : letters);
+}
+
+// The command line as a person would type it, without passwords.
+sstring DescribeCommandLine(const sstring& program, const std::vector<sstring>& arguments) {
+  std::vector<sstring> words;
+  for (const sstring& argument : arguments) {
+    std::string word = ReplaceAll(ReplaceAll(argument.view(), "\\", "\\\\"), "\"", "\\\"");
+    bool quote = word.empty() || word.find_first_of(" *") != word.npos;
+    words.push_back(quote ? "\"" + word + "\"" : word);
+  }
+  return program + DescribeArguments(words);
+}
+
+// Returns the error number, 0 when the program runs.
+int Spawn(const sstring& program, const std::vector<sstring>& arguments, pid_t& pid) {
+  std::vector<char*> argv = {const_cast<char*>(program.c_str())};
+  for (const sstring& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
+  argv.push_back(nullptr);
+
+  // The program starts with the ordinary behaviour of signals, whatever this process has set.
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  sigset_t none, changed;
+  sigemptyset(&none);
+  sigemptyset(&changed);
+  sigaddset(&changed, SIGPIPE);
+  posix_spawnattr_setsigmask(&attributes, &none);
+  posix_spawnattr_setsigdefault(&attributes, &changed);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  int error = posix_spawnp(&pid, program.c_str(), nullptr, &attributes, argv.data(), environ);
+  posix_spawnattr_destroy(&attributes);
+  return error;
+}
+
+}  // namespace
+
+long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments, bool independent) {
+  CompleteArguments(ctx, program, arguments, independent);
+  sstring message = "Spawning background process: " + DescribeCommandLine(program, arguments);
+  LogToMessagesFile(message.view());
+  DebugLine(ctx, 'c', message);
+  pid_t pid;
+  if (int error = Spawn(program, arguments, pid))
+    RaiseText(ctx, "Error spawning background process: " + program + ": " + SystemErrorText(error));
+  RememberBackgroundProcess(pid);
+  return pid;
+}
+
+int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments) {
+  CompleteArguments(ctx, program, arguments, false);
+  sstring line = DescribeCommandLine(program, arguments);
+  LogToMessagesFile(("Running foreground process: " + line).view());
+  DebugLine(ctx, 'c', "Running command line: ", line);
+  pid_t pid;
+  if (Spawn(program, arguments, pid) != 0) return W_EXITCODE(127, 0);
+  int status;
+  while (waitpid(pid, &status, 0) < 0)
+    if (errno != EINTR) return -1;
+  return status;
+}
+
+void InstallProcessSignalHandlers() {
+  signal(SIGPIPE, SIG_IGN);
+  struct sigaction action = {};
+  action.sa_handler = [](int) { CollectFinishedProcesses(); };
+  action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
+  sigaction(SIGCHLD, &action, nullptr);
+}

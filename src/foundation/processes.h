@@ -1,0 +1,23 @@
+#pragma once
+
+#include <vector>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// Starting other programs, most often this one again. The program gets exactly these arguments: no shell reads them.
+// A copy of this program also learns where the installation lies, which debug categories are on and who its master
+// is, and its arguments get their backslashes doubled, since its option reader takes one level away.
+// Values that follow an option named like a password are left out of the message log.
+
+// Starts a program and returns its process id without waiting. An error when it cannot be started. An independent
+// process does not end with the master process.
+long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments,
+                            bool independent = false);
+// Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started.
+int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments);
+
+// Called once by main: a peer that closes its connection ends no process, and finished background processes are
+// collected. Children that somebody waits for keep their status.
+void InstallProcessSignalHandlers();

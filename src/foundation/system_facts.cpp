@@ -1,0 +1,58 @@
+#include "foundation/system_facts.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <ctime>
+
+uint64_t GetPhysicalMemoryBytes() {
+  return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+}
+
+unsigned GetProcessorCount() {
+  return static_cast<unsigned>(sysconf(_SC_NPROCESSORS_ONLN));
+}
+
+long GetProcessId() {
+  return getpid();
+}
+
+sstring GetCurrentUserName() {
+  char buffer[4096];
+  passwd entry;
+  passwd* found = nullptr;
+  getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found);
+  return found ? sstring(found->pw_name) : sstring();
+}
+
+const sstring& GetExecutablePathname() {
+  static const sstring path = [] {
+    char link[PATH_MAX];
+    ssize_t length = readlink("/proc/self/exe", link, sizeof link);
+    std::string_view target(link, length < 0 ? 0 : length);
+    // The link says so when an update has replaced the program; the new one is the one to start.
+    constexpr std::string_view replaced = " (deleted)";
+    if (target.ends_with(replaced)) target.remove_suffix(replaced.size());
+    return sstring(target);
+  }();
+  return path;
+}
+
+uint64_t GetTimeMicroseconds() {
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  return static_cast<uint64_t>(now.tv_sec) * 1'000'000 + now.tv_nsec / 1000;
+}
+
+void SleepMilliseconds(unsigned long milliseconds) {
+  timespec rest = {static_cast<time_t>(milliseconds / 1000), static_cast<long>(milliseconds % 1000) * 1'000'000};
+  while (nanosleep(&rest, &rest) != 0 && errno == EINTR) {
+  }
+}
+
+sstring SystemErrorText(int error) {
+  return strerror(error);
+}

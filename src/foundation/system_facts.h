@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/sstring.h"
+
+// Facts about the machine, the process and its user.
+uint64_t GetPhysicalMemoryBytes();
+unsigned GetProcessorCount();  // online processors
+long GetProcessId();
+// The login name of the process's user; "" when the user database has none.
+sstring GetCurrentUserName();
+// The absolute path of the program that is running, for starting it again.
+const sstring& GetExecutablePathname();
+
+// Microseconds since 1970 by the system clock.
+uint64_t GetTimeMicroseconds();
+void SleepMilliseconds(unsigned long milliseconds);
+
+// The system's words for an error number.
+sstring SystemErrorText(int error);

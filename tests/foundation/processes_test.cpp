@@ -1,0 +1,152 @@
+#include "foundation/processes.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "foundation/debug_output.h"
+#include "foundation/file_lock.h"
+#include "foundation/hooks.h"
+#include "foundation/installation.h"
+#include "foundation/ipc_files.h"
+#include "foundation/system_facts.h"
+#include "foundation/threads.h"
+#include "scratch_directory.h"
+#include "test_context.h"
+
+namespace {
+
+class Processes : public testing::Test {
+ protected:
+  Processes() { SetLogAnalysisInfoDirectory(scratch.Path()); }
+  ~Processes() override {
+    hooks = Hooks();
+    SetLogAnalysisInfoDirectory("");
+  }
+
+  ScratchDirectory scratch;
+  TestContext ctx;
+};
+
+TEST_F(Processes, ALockDiesWithItsOwnerThoughItsChildrenLive) {
+  int toParent[2];
+  ASSERT_EQ(pipe(toParent), 0);
+  pid_t owner = fork();
+  if (owner == 0) {
+    FileLock lock(ctx, scratch + "lock");
+    long child = SpawnBackgroundProcess(ctx, "sleep", {"60"}, true);
+    if (write(toParent[1], &child, sizeof child) < 0) _exit(1);
+    pause();
+  }
+  long child = 0;
+  ASSERT_EQ(read(toParent[0], &child, sizeof child), static_cast<ssize_t>(sizeof child));
+  FileLock own(scratch + "lock");
+  EXPECT_TRUE(FileLock::IsLocked(ctx, scratch + "lock"));
+  EXPECT_FALSE(own.TryAcquire(ctx));
+
+  kill(owner, SIGKILL);
+  waitpid(owner, nullptr, 0);
+  EXPECT_EQ(kill(child, 0), 0) << "the child must have outlived the owner";
+  EXPECT_FALSE(FileLock::IsLocked(ctx, scratch + "lock"));
+  EXPECT_TRUE(own.TryAcquire(ctx));
+  kill(child, SIGKILL);
+}
+
+TEST_F(Processes, LocksOfOneProcessExcludeEachOther) {
+  FileLock first(ctx, scratch + "lock", FileLock::Shared);
+  FileLock second(ctx, scratch + "lock", FileLock::Shared);
+  FileLock writer(scratch + "lock");
+  EXPECT_FALSE(writer.TryAcquire(ctx));
+  first.Release(ctx);
+  second.Release(ctx);
+  EXPECT_TRUE(writer.TryAcquire(ctx));
+  EXPECT_FALSE(FileLock::IsLocked(ctx, scratch + "missing"));
+  EXPECT_THROW(FileLock(ctx, scratch + "no/such/directory"), sstring);
+}
+
+TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
+  InstallProcessSignalHandlers();
+  sstring output = scratch + "out";
+  int status = RunForegroundProcess(ctx, "/bin/sh",
+                                    {"-c", "printf '%s|' \"$@\" > \"$0\"; exit 7", output, "a b", "", "$x\\\"'*"});
+  EXPECT_EQ(WEXITSTATUS(status), 7);
+  EXPECT_EQ(scratch.Read("out"), "a b||$x\\\"'*|");
+  EXPECT_EQ(WEXITSTATUS(RunForegroundProcess(ctx, "/no/such/program", {})), 127);
+  EXPECT_THROW(SpawnBackgroundProcess(ctx, "/no/such/program", {}), sstring);
+
+  // A finished background process leaves no zombie.
+  long child = SpawnBackgroundProcess(ctx, "/bin/true", {}, true);
+  for (int i = 0; i < 500 && kill(child, 0) == 0; i++) SleepMilliseconds(10);
+  EXPECT_NE(kill(child, 0), 0);
+  signal(SIGCHLD, SIG_DFL);
+}
+
+TEST_F(Processes, IpcFilesAppearWhole) {
+  StartThread(ctx, [] {}).joinable();  // threads are off: nothing runs
+  processSwitches.singleThreaded = false;
+  std::string text(3'000'000, 'x');
+  std::thread writer = StartThread(ctx, [&] {
+    TestContext writerContext;
+    WritePrivateIpcFile(writerContext, "answer", text);
+  });
+  WaitForIpcFile(ctx, "answer");
+  EXPECT_EQ(ReadIpcFile(ctx, "answer").length(), 3'000'000);
+  writer.join();
+  processSwitches.singleThreaded = true;
+
+  AppendToIpcFile(ctx, "log", "one");
+  AppendToIpcFile(ctx, "log", "two");
+  EXPECT_EQ(ReadIpcFile(ctx, "log"), "one\ntwo\n");
+  WriteIpcFile(ctx, "log", "three");
+  EXPECT_EQ(ReadIpcFile(ctx, "log"), "three\n");
+  EXPECT_THROW(RenameIpcFile(ctx, "missing", "log"), sstring);
+  EXPECT_TRUE(IpcFileExists(ctx, "log"));
+}
+
+TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
+  hooks.currentProfileName = [](RunContext&) { return sstring("site"); };
+  RegisterTask(ctx);
+  sstring prefix = GetTaskFilePrefix(GetProcessId());
+  EXPECT_EQ(ReadIpcFile(ctx, prefix + "Config"), "site\n");
+  EXPECT_TRUE(CheckIpcFileLock(ctx, prefix + "Lock"));
+  DeleteIpcFile(ctx, prefix + "PID");
+  RegisterTask(ctx);
+  EXPECT_FALSE(IpcFileExists(ctx, prefix + "PID"));
+}
+
+TEST_F(Processes, VerboseLettersSwitchDebugLines) {
+  static sstring letters;
+  hooks.readOption = [](RunContext&, const char*) { return letters; };
+  auto linesWith = [&](const char* option) {
+    letters = option;
+    TestContext fresh;
+    std::ostringstream out;
+    fresh.outputStream = std::make_unique<std::ostream>(out.rdbuf());
+    DebugLine(fresh, 'c', "command");
+    DebugLine(fresh, 'P', "progress");
+    DebugLine(fresh, '*', "always");
+    return out.str();
+  };
+  EXPECT_EQ(linesWith("egbP"), "[P]: progress\n[*]: always\n");
+  EXPECT_EQ(linesWith("0"), "[*]: always\n");
+  EXPECT_THAT(linesWith("cu"), testing::StartsWith("{pid=" + std::to_string(getpid())));
+  // Reporting the unknown letter writes debug lines itself.
+  letters = "cx";
+  EXPECT_THROW(DebugLine(ctx, 'c', "command"), sstring);
+  EXPECT_NO_THROW(DebugLine(ctx, 'q', "query"));
+}
+
+TEST_F(Processes, TheMessageLogHidesPasswords) {
+  processSwitches.messageLogging = true;
+  RunForegroundProcess(ctx, "/bin/true", {"-password", "my word", "a b"});
+  LogToMessagesFile("one\ntwo");
+  processSwitches.messageLogging = false;
+  std::string log = scratch.Read("Messages.log");
+  EXPECT_THAT(log, testing::HasSubstr("Running foreground process: /bin/true -password ***** \"a b\"\n"));
+  EXPECT_THAT(log, testing::EndsWith("message=one two\n"));
+}
+
+}  // namespace
