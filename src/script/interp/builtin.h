@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "script/interp/value.h"
-#include "script/parser/parse_node.h"
+#include "script/parser/parse_tree.h"
 
 class Regexp;
 
@@ -25,13 +25,15 @@ class Regexp;
 // texts handed out. A built-in that acts reads all its arguments first.
 class Call {
  public:
-  Call(RunContext& ctx, const ParseNode& node) : ctx(ctx), node(node) {}
+  Call(RunContext& ctx, const ParseNode& node);
   ~Call();
   Call(const Call&) = delete;
   Call& operator=(const Call&) = delete;
 
   RunContext& ctx;
   const ParseNode& node;
+
+  const Call* const outer;  // the call whose argument this one is
 
   const char* Name() const;  // of the built-in
   int Kind() const;          // its kind number, for a handler that serves several
@@ -80,6 +82,9 @@ class Call {
   std::bitset<maxArguments> evaluated;
   alignas(Value) std::byte storage[maxArguments * sizeof(Value)];  // Values, where `evaluated` says so
 };
+
+// What evaluates a call whose built-in this program does not have.
+Value RaiseMissingBuiltin(Call& call);
 
 // Whether a built-in acts on the world outside the script (files, processes, network, databases,
 // saved options, profiles). Such a call is refused in text that came out of a substitution.

@@ -5,13 +5,11 @@
 #include <string_view>
 
 #include "script/interp/value.h"
+#include "script/parser/parser.h"
 
 // Running script text. There are two kinds: statements ("x = 1; print(x);") and template text
 // ("Hello $name, {= print(x) =}"), in which references and embedded statements are replaced by
 // their values until none is left. "\$" and "\{=" stand for themselves.
-
-// What a bare name in statements may also stand for.
-enum class FieldNames : uint8_t { None, Log, Database };
 
 // Runs the text of a node as statements and returns their joined value. The text is parsed on the
 // first run and again after the node has changed, so this is also the way to run something for

@@ -31,6 +31,10 @@ class Value {
   // Text that is not copied: it must live, unchanged, until the evaluation in progress has ended
   // (constants of the script, fields of the current log entry).
   static Value Borrowed(std::string_view text);
+  // Copies a borrowed text, for a value that goes on living.
+  void Own() {
+    if (borrowed) text.assign(std::exchange(borrowed, nullptr), length);
+  }
   // A copy of a node's type and value.
   static Value Of(RunContext& ctx, ConfigNode* node);
 

@@ -214,12 +214,12 @@ static constinit NodeKind nodeKinds[] = {
     {"evaluate", 223, Fixed, {"compiled_expression"}},
     {"get_parsed_node", 224, Fixed, {"compiled_expression"}},
     // Operators and statements
-    {"do_all", 0, None, {"actions"}},
+    {"do_all", 0, List, {"actions"}},
     {"evaluate_node", 1, None, {"node"}},
     {"enter_context", 2, None, {"subroutine_name", "caller_source_file_node", "caller_source_file_line_number"}},
     {"leave_context", 3, None, {}},
     {"subroutine", 4, None, {"subroutine_name", "body"}},
-    {"concatenate", 5, None, {"expressions"}},
+    {"concatenate", 5, List, {"expressions"}},
     {"set_log_field", 6, None, {"log_field_name", "set_value"}},
     {"get_log_field", 7, None, {"log_field_name"}},
     {"discard", 8, None, {"statement"}},
@@ -259,12 +259,15 @@ static constinit NodeKind nodeKinds[] = {
     {"return", 55, None, {}},
     {"while", 56, None, {"condition", "action"}},
     {"constant", 183, None, {}},
+    {"include", NodeKind::unnumbered, None, {"node"}},
+    {"subroutine_call", NodeKind::unnumbered, List, {"arguments"}},
     // Report filters
-    {"database_field_value", NodeKind::parserOnly, None, {"database_field_name"}},
-    {"matches", NodeKind::parserOnly, None, {"database_field_name", "pattern"}},
-    {"matches_regexp", NodeKind::parserOnly, None, {"database_field_name", "regexp"}},
-    {"within", NodeKind::parserOnly, None, {"value1", "value2"}},
-    {"session_contains", NodeKind::parserOnly, Fixed, {"page_name"}},
+    {"database_field_value", NodeKind::unnumbered, None, {"database_field_name"}},
+    {"matches", NodeKind::unnumbered, None, {"database_field_name", "pattern"}},
+    {"matches_regexp", NodeKind::unnumbered, None, {"database_field_name", "regexp"}},
+    {"within", NodeKind::unnumbered, None, {"value1", "value2"}},
+    {"session_contains", NodeKind::unnumbered, None, {"page_name"}},
+    {"session_start", NodeKind::unnumbered, None, {"start_time"}},
 };
 
 NodeKind* FindNodeKind(std::string_view name) {

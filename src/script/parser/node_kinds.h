@@ -4,19 +4,20 @@
 #include <cstdint>
 #include <string_view>
 
-#include "script/parser/parse_node.h"
+#include "script/parser/parse_tree.h"
 
 // How a call of a built-in is written.
 enum class CallForm : uint8_t {
   Fixed,         // name(argument, ...) with all its arguments
   OptionalLast,  // the last argument may be left out
   Operand,       // one operand, usually in parentheses
-  None           // not a call: made by operators and keywords
+  None,          // not a call: made by operators and keywords
+  List           // the same with any number of arguments, which parse trees show in one group
 };
 
 // One kind of parse node: what it is called, how its call is written and what evaluates it.
 struct NodeKind {
-  static constexpr int parserOnly = -1;  // number of a kind that only report filters understand
+  static constexpr int unnumbered = -1;
 
   constexpr NodeKind(const char* name, int number, CallForm form, std::array<const char*, 10> argumentNames)
       : name(name), number(number), form(form), argumentNames(argumentNames) {

@@ -1,0 +1,56 @@
+// Reading, declaring and assigning variables.
+
+#include <charconv>
+
+#include "config/process_state.h"
+#include "script/interp/control_flow.h"
+#include "script/interp/interpreter.h"
+#include "script/interp/variables.h"
+
+Value VariableValue(Call& call) {
+  return Value::Of(call.ctx, ResolveVariableTarget(call.ctx, *call.node.arguments[0], false));
+}
+
+static Value CaptureValue(Call& call) {
+  std::string_view text = call.Text(0);
+  size_t number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return GetLastMatch(call.ctx).Group(call.ctx, number);
+}
+
+static Value DefineVariable(Call& call) {
+  DefineLocalVariable(call.ctx, call.Text(0), TypeFromName(call.ctx, call.Text(1)));
+  return {};
+}
+
+// Local variables are never saved, so nobody asks whether they were modified.
+static void NoteChange(RunContext& ctx, ConfigNode* variable) {
+  if (variable->GetParent() != ctx.processState.currentContext) variable->MarkModified(ctx);
+}
+
+static Value Set(Call& call) {
+  const Value& value = call.Argument(1);
+  ConfigNode* variable = call.Variable(0, true);
+  value.AssignTo(call.ctx, variable);
+  NoteChange(call.ctx, variable);
+  return {};
+}
+
+static Value ConcatenateAndSet(Call& call) {
+  std::string_view addition = call.Text(1);
+  ConfigNode* variable = call.Variable(0, true);
+  variable->AppendToStringValue(call.ctx, addition);
+  NoteChange(call.ctx, variable);
+  return {};
+}
+
+// The designation of a variable, as a built-in gets it that fills the variable in.
+static Value LeftValue(Call& call) {
+  return call.Evaluate(0);
+}
+
+static const BuiltinFamily family{
+    {"variable_value", VariableValue},          {"numerical_variable_value", CaptureValue},
+    {"define_local_variable", DefineVariable},  {"set", Set},
+    {"concatenate_and_set", ConcatenateAndSet}, {"lvalue", LeftValue},
+};

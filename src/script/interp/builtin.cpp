@@ -1,0 +1,106 @@
+#include "script/interp/builtin.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/regexp.h"
+#include "script/interp/evaluate.h"
+#include "script/interp/interpreter.h"
+#include "script/interp/variables.h"
+#include "script/parser/node_kinds.h"
+
+BuiltinFamily::BuiltinFamily(std::initializer_list<Builtin> builtins) {
+  for (const Builtin& builtin : builtins) {
+    NodeKind* kind = FindNodeKind(builtin.name);
+    if (!kind || kind->run) {  // a mistake in the program, found by its first start
+      std::fprintf(stderr, "Built-in %s is %s\n", builtin.name, kind ? "registered twice" : "unknown to the parser");
+      std::abort();
+    }
+    kind->run = builtin.run;
+    kind->actsOutside = builtin.reach == Reach::Outside;
+  }
+}
+
+Call::Call(RunContext& ctx, const ParseNode& node)
+    : ctx(ctx), node(node), outer(std::exchange(Interpreter(ctx).innermostCall, this)) {}
+
+Call::~Call() {
+  Interpreter(ctx).innermostCall = outer;
+  if (evaluated.none()) return;
+  for (size_t i = 0; i < maxArguments; ++i) {
+    if (evaluated[i]) Slot(i)->~Value();
+  }
+}
+
+const char* Call::Name() const {
+  return node.kind->name;
+}
+int Call::Kind() const {
+  return node.kind->number;
+}
+
+const Value& Call::EvaluateOnce(size_t i) {
+  if (i >= maxArguments || !Has(i)) {
+    RaiseText(ctx, std::string(Name()) + "() needs at least " + std::to_string(i + 1) + " arguments");
+  }
+  Value* value = new (Slot(i)) Value(Evaluate(i));
+  evaluated[i] = true;
+  return *value;
+}
+
+Value Call::Evaluate(size_t i) {
+  return ::Evaluate(ctx, *node.arguments[i]);
+}
+
+ConfigNode* Call::Variable(size_t i, bool create) {
+  return ResolveVariableTarget(ctx, *node.arguments[i], create);
+}
+
+const Value* Call::Constant(size_t i) const {
+  return Has(i) && node.arguments[i]->IsConstant() ? &node.arguments[i]->constant : nullptr;
+}
+
+ConfigNode* Call::Node(size_t i) {
+  ConfigNode* designated = Argument(i).Node(ctx);
+  if (!designated) {
+    RaiseText(ctx, std::string("NULL node in ") + Name() + "(); node name=" + std::string(Text(i)) + "\n");
+  }
+  return designated;
+}
+
+ConfigNode* Call::NodeToFill(size_t i) {
+  const Value& path = Argument(i);
+  if (!path.IsText()) return Node(i);
+  return ctx.processState.root->GetSubnodeByPath(ctx, path.Text(ctx), IfMissing::Create);
+}
+
+const Regexp& Call::Pattern(size_t i) {
+  struct CompiledPattern {
+    std::string pattern;
+    Regexp expression;
+  };
+  auto& compiled = Prepared<CompiledPattern>([] { return CompiledPattern{}; });
+  std::string_view pattern = Text(i);
+  if (!compiled.expression.IsValid() || compiled.pattern != pattern) {
+    compiled = {std::string(pattern), CompileRegexp(ctx, pattern)};
+  }
+  return compiled.expression;
+}
+
+void Call::Trace(const char* message, std::initializer_list<std::string_view> parameters) {
+  if (!Tracing()) return;
+  int number = 0;
+  for (std::string_view value : parameters) {
+    SetMessageParameter(ctx, ("param" + std::to_string(++number)).c_str(), value);
+  }
+  DebugLine(ctx, 'f', ExpandText(ctx, message));
+}
+
+Value RaiseMissingBuiltin(Call& call) {
+  RaiseText(call.ctx, std::string("This program has no built-in ") + call.Name() + "()");
+}

@@ -1,0 +1,84 @@
+#include "script/interp/evaluate.h"
+
+#include <typeinfo>
+
+#include "config/process_state.h"
+#include "foundation/errors.h"
+#include "script/interp/interpreter.h"
+
+namespace {
+
+// The statements of a node's text, kept on the node.
+class ParsedText final : public FieldSetDef {
+ public:
+  ParsedText(ConfigNode* node, FieldNames fieldNames) : FieldSetDef(node), fieldNames(fieldNames) {}
+  void Load(RunContext& ctx) override { tree = ParseInfixStatements(ctx, node->GetText(ctx), node, fieldNames); }
+
+  FieldNames fieldNames;
+  std::shared_ptr<const ParseTree> tree;
+};
+
+// A copy of the pointer: the text may change while it runs.
+std::shared_ptr<const ParseTree> GetParsedText(RunContext& ctx, ConfigNode* node, FieldNames fieldNames) {
+  if (!node->definition) node->definition = std::make_unique<ParsedText>(node, fieldNames);
+  FieldSetDef& definition = *node->definition;
+  if (typeid(definition) != typeid(ParsedText) || static_cast<ParsedText&>(definition).fieldNames != fieldNames) {
+    return ParseInfixStatements(ctx, node->GetText(ctx), node, fieldNames);
+  }
+  definition.RefreshIfStale(ctx);
+  return static_cast<ParsedText&>(definition).tree;
+}
+
+Value Run(RunContext& ctx, const ParseTree& tree, ConfigNode* codeParent) {
+  SeparateFlow flow(ctx);
+  Restore parent(ctx.codeParentNode, codeParent);
+  Value value = Evaluate(ctx, *tree.root);
+  value.Own();
+  return value;
+}
+
+// --- Code that a script prepares itself
+
+// The result refers to a node that holds the text and what was parsed.
+Value Compile(Call& call) {
+  ConfigNode* holder = NewStringNode(call.ctx, call.Text(0));
+  GetParsedText(call.ctx, holder, FieldNames::None);
+  return holder;
+}
+
+std::shared_ptr<const ParseTree> GetCompiledArgument(Call& call) {
+  ConfigNode* holder = call.Node(0);
+  if (!holder->definition || typeid(*holder->definition) != typeid(ParsedText)) {
+    RaiseText(call.ctx, std::string(call.Name()) + "() needs what compile() has returned");
+  }
+  return GetParsedText(call.ctx, holder, FieldNames::None);
+}
+
+// "next", "last" and "return" in the code also act on the caller.
+Value EvaluateCompiled(Call& call) {
+  std::shared_ptr<const ParseTree> tree = GetCompiledArgument(call);
+  Restore parent(call.ctx.codeParentNode, call.Node(0)->GetParent());
+  Value value = ::Evaluate(call.ctx, *tree->root);
+  value.Own();
+  return value;
+}
+
+Value GetParsedNode(Call& call) {
+  return GetCompiledArgument(call)->ToConfigNode(call.ctx);
+}
+
+const BuiltinFamily family{{"compile", Compile}, {"evaluate", EvaluateCompiled}, {"get_parsed_node", GetParsedNode}};
+
+}  // namespace
+
+Value GetCompiledCode(RunContext& ctx, ConfigNode* node, FieldNames fieldNames) {
+  return Run(ctx, *GetParsedText(ctx, node, fieldNames), node->GetParent());
+}
+
+Value GetCompiledCode(RunContext& ctx, std::string_view statements) {
+  return Run(ctx, *ParseInfixStatements(ctx, statements), nullptr);
+}
+
+Value CompileNodeByPath(RunContext& ctx, std::string_view path) {
+  return GetCompiledCode(ctx, ctx.processState.root->GetSubnodeByPath(ctx, path, IfMissing::Raise));
+}

@@ -1,0 +1,116 @@
+#include "script/interp/interpreter.h"
+
+#include <pthread.h>
+
+#include "config/process_state.h"
+#include "foundation/errors.h"
+#include "foundation/hooks.h"
+#include "script/interp/control_flow.h"
+#include "script/interp/variables.h"
+#include "script/parser/node_kinds.h"
+
+static bool IsLeaving(const RunContext& ctx) {
+  return ctx.nextFlag || ctx.lastFlag || ctx.returnFlag;
+}
+
+Value Evaluate(RunContext& ctx, const ParseNode& node) {
+  if (IsLeaving(ctx)) return {};
+  if (node.IsConstant()) return node.constant;
+  if (Interpreter(ctx).harmlessOnly && node.kind->actsOutside) throw RefusedCall{};
+  Call call(ctx, node);
+  return node.run(call);
+}
+
+void AppendValue(RunContext& ctx, const ParseNode& node, std::string& text) {
+  if (IsLeaving(ctx)) return;
+  if (node.IsConstant()) {
+    text += node.constant.Text(ctx);
+  } else if (node.run == Concatenate) {
+    for (const ParseNode* part : node.arguments) AppendValue(ctx, *part, text);
+  } else if (node.run == VariableValue) {
+    text += ResolveVariableTarget(ctx, *node.arguments[0], false)->GetText(ctx);
+  } else {
+    text += Evaluate(ctx, node).Text(ctx);
+  }
+}
+
+FrameScope::FrameScope(RunContext& ctx, const std::string* subroutine, const ParseNode* call)
+    : state(Interpreter(ctx)) {
+  size_t firstLocal = state.locals.size();
+  size_t firstVisible = subroutine ? firstLocal : state.frames.back().firstVisible;
+  state.frames.push_back({subroutine, call, firstLocal, firstVisible, ++state.lastScope});
+}
+
+FrameScope::~FrameScope() {
+  for (size_t i = state.locals.size(); i-- > state.frames.back().firstLocal;) DeleteNode(state.ctx, state.locals[i]);
+  state.locals.resize(state.frames.back().firstLocal);
+  state.frames.pop_back();
+}
+
+void LastMatch::Record(std::string_view text, const RegexpMatch& match) {
+  subject = text;
+  positions.resize(match.Count());
+  for (size_t i = 0; i < positions.size(); ++i) {
+    positions[i] = {static_cast<int32_t>(match.Start(i)), static_cast<int32_t>(match.End(i))};
+  }
+  recorded = true;
+}
+
+std::string_view LastMatch::Group(RunContext& ctx, size_t number) const {
+  if (!recorded) {
+    RaiseText(ctx, "Reference to $" + std::to_string(number) + ", but last regular expression did not match");
+  }
+  if (number >= positions.size() || positions[number].first < 0) return {};
+  auto [start, end] = positions[number];
+  return std::string_view(subject).substr(start, end - start);
+}
+
+LastMatch& GetLastMatch(RunContext& ctx) {
+  return Interpreter(ctx).lastMatch;
+}
+
+// The lowest address that nested calls may reach, with room left for what raising an error needs.
+static const char* FindStackLimit() {
+  pthread_attr_t attributes;
+  void* start = nullptr;
+  size_t size = 0;
+  if (pthread_getattr_np(pthread_self(), &attributes) == 0) {
+    pthread_attr_getstack(&attributes, &start, &size);
+    pthread_attr_destroy(&attributes);
+  }
+  return static_cast<const char*>(start) + size / 8;
+}
+
+void CheckStackDepth(RunContext& ctx) {
+  static thread_local const char* const limit = FindStackLimit();
+  const char here = 0;
+  if (&here < limit) RaiseText(ctx, "The script calls itself without end, or is nested too deeply");
+}
+
+static std::string Position(const ParseNode& node) {
+  return " at " + node.tree->SourcePath() + ":" + std::to_string(node.line);
+}
+
+// "in subroutine x() at lib.y:12", and the calls that led there, the latest first.
+static sstring DescribeScriptPosition(RunContext& ctx) {
+  const InterpreterState& state = Interpreter(ctx);
+  if (!state.innermostCall) return "";
+  std::vector<const Frame*> calls;
+  for (const Frame& frame : state.frames) {
+    if (frame.subroutine) calls.push_back(&frame);
+  }
+  std::string text = "\n    Error occurred in Tivlex";
+  if (!calls.empty()) text += " in subroutine " + *calls.back()->subroutine + "()";
+  text += Position(state.innermostCall->node);
+  for (size_t i = calls.size(); i-- > 0;) {
+    text += "\n          called from Tivlex";
+    if (i > 0) text += " subroutine " + *calls[i - 1]->subroutine + "()";
+    text += Position(*calls[i]->call);
+  }
+  return text;
+}
+
+static const bool hooksRegistered = [] {
+  hooks.describeScriptPosition = DescribeScriptPosition;
+  return true;
+}();

@@ -1,0 +1,206 @@
+#include "script/interp/value.h"
+
+#include <charconv>
+#include <cmath>
+#include <limits>
+
+#include "config/process_state.h"
+#include "foundation/errors.h"
+
+Value::Value(std::shared_ptr<DataBuffer> buffer)
+    : type(NodeType::Data), data(new std::shared_ptr<DataBuffer>(std::move(buffer))) {}
+
+Value Value::Borrowed(std::string_view text) {
+  Value value;
+  value.borrowed = text.data() ? text.data() : "";
+  value.length = text.size();
+  return value;
+}
+
+Value Value::Of(RunContext& ctx, ConfigNode* node) {
+  switch (node->GetType()) {
+    case NodeType::Bool:
+      return node->GetBoolValue(ctx);
+    case NodeType::Int:
+      return node->GetIntValue(ctx);
+    case NodeType::Uint64:
+      return node->GetUint64Value(ctx);
+    case NodeType::Float:
+      return node->GetFloatValue(ctx);
+    case NodeType::Table:
+      return node->GetTableValue(ctx);
+    case NodeType::Data:
+      return node->GetDataValue(ctx);
+    case NodeType::NodeReference:
+      return node->GetNodeValue(ctx);
+    default:
+      return node->GetStringValue(ctx);
+  }
+}
+
+Value::Value(const Value& other) : type(other.type), borrowed(other.borrowed), number(other.number), text(other.text) {
+  if (type == NodeType::Data) data = new std::shared_ptr<DataBuffer>(*other.data);
+}
+
+Value::Value(Value&& other) noexcept
+    : type(other.type), borrowed(other.borrowed), number(other.number), text(std::move(other.text)) {
+  other.type = NodeType::String;
+  other.borrowed = nullptr;
+}
+
+Value& Value::operator=(Value other) noexcept {
+  std::swap(type, other.type);
+  std::swap(borrowed, other.borrowed);
+  std::swap(number, other.number);
+  text.swap(other.text);
+  return *this;
+}
+
+void Value::ReleaseData() {
+  delete data;
+}
+
+std::shared_ptr<DataBuffer> Value::Data() const {
+  return type == NodeType::Data ? *data : nullptr;
+}
+
+std::string_view Value::RenderText(RunContext& ctx) const {
+  char buffer[32];
+  char* end = buffer;
+  switch (type) {
+    case NodeType::Bool:
+      return number ? "true" : "false";
+    case NodeType::Int:
+      end = std::to_chars(buffer, std::end(buffer), static_cast<int32_t>(number)).ptr;
+      break;
+    case NodeType::Uint64:
+      end = std::to_chars(buffer, std::end(buffer), static_cast<uint64_t>(number)).ptr;
+      break;
+    case NodeType::Data:
+      return *data ? std::string_view((*data)->bytes) : std::string_view();
+    default: {
+      // The texts of floats, tables and references are those that a node shows.
+      ScopedNode shown(ctx, NewStringNode(ctx, ""));
+      StoreIn(ctx, shown.get());
+      return text = shown->GetValueAsString(ctx);
+    }
+  }
+  return text.assign(buffer, end);
+}
+
+bool Value::Bool() const {
+  switch (type) {
+    case NodeType::String:
+      return StoredText() == "true" || StoredText() == "t";
+    case NodeType::Bool:
+    case NodeType::Int:
+    case NodeType::Uint64:
+      return number != 0;
+    case NodeType::Float:
+      return real != 0;
+    default:
+      return false;
+  }
+}
+
+// The number that a text starts with; 0 without one, the nearest limit when it does not fit.
+template <class T>
+static T LeadingNumber(std::string_view text) {
+  size_t start = std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size());
+  if (start < text.size() && text[start] == '+') ++start;
+  T number = 0;
+  auto [end, error] = std::from_chars(text.data() + start, text.data() + text.size(), number);
+  if (error == std::errc::result_out_of_range) {
+    return text[start] == '-' ? std::numeric_limits<T>::lowest() : std::numeric_limits<T>::max();
+  }
+  return number;
+}
+
+// A C++ cast of a number that does not fit is undefined.
+template <class T>
+static T Truncate(double real) {
+  if (std::isnan(real)) return 0;
+  if (real <= static_cast<double>(std::numeric_limits<T>::lowest())) return std::numeric_limits<T>::lowest();
+  if (real >= static_cast<double>(std::numeric_limits<T>::max())) return std::numeric_limits<T>::max();
+  return static_cast<T>(real);
+}
+
+int32_t Value::Int() const {
+  switch (type) {
+    case NodeType::String:
+      return LeadingNumber<int32_t>(StoredText());
+    case NodeType::Bool:
+    case NodeType::Int:
+    case NodeType::Uint64:
+      return static_cast<int32_t>(number);
+    case NodeType::Float:
+      return Truncate<int32_t>(real);
+    default:
+      return 0;
+  }
+}
+
+uint64_t Value::Uint64() const {
+  switch (type) {
+    case NodeType::String:
+      return LeadingNumber<uint64_t>(StoredText());
+    case NodeType::Bool:
+    case NodeType::Int:
+    case NodeType::Uint64:
+      return static_cast<uint64_t>(number);
+    case NodeType::Float:
+      return Truncate<uint64_t>(real);
+    default:
+      return 0;
+  }
+}
+
+double Value::Float() const {
+  switch (type) {
+    case NodeType::String:
+      return LeadingNumber<double>(StoredText());
+    case NodeType::Bool:
+    case NodeType::Int:
+      return static_cast<double>(number);
+    case NodeType::Uint64:
+      return static_cast<double>(static_cast<uint64_t>(number));
+    case NodeType::Float:
+      return real;
+    default:
+      return 0;
+  }
+}
+
+ConfigNode* Value::Node(RunContext& ctx) const {
+  if (type == NodeType::NodeReference) return node;
+  return IsText() ? ctx.processState.root->GetSubnodeByPath(ctx, StoredText(), IfMissing::Raise) : nullptr;
+}
+
+void Value::AssignTo(RunContext& ctx, ConfigNode* target) const {
+  switch (type) {
+    case NodeType::Bool:
+      return target->SetBoolValue(ctx, number != 0);
+    case NodeType::Int:
+      return target->SetIntValue(ctx, number);
+    case NodeType::Uint64:
+      return target->SetUint64Value(ctx, static_cast<uint64_t>(number));
+    case NodeType::Float:
+      return target->SetFloatValue(ctx, real);
+    case NodeType::Table:
+      return target->SetTableValue(ctx, table);
+    case NodeType::Data:
+      return target->SetDataValue(ctx, *data);
+    case NodeType::NodeReference:
+      return target->SetNodeValue(ctx, node);
+    default:
+      break;
+  }
+  // A text names the node that a reference takes.
+  if (target->GetType() == NodeType::NodeReference) return target->SetNodeReference(ctx, Node(ctx));
+  target->SetValueFromString(ctx, StoredText());
+}
+
+void Value::StoreIn(RunContext& ctx, ConfigNode* target) const {
+  if (target->GetType() != type) target->SetType(ctx, type);
+  AssignTo(ctx, target);
+}

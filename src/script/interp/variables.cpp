@@ -1,0 +1,115 @@
+#include "script/interp/variables.h"
+
+#include <iterator>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+
+static ConfigNode* FindLocal(InterpreterState& state, std::string_view name, size_t from) {
+  for (size_t i = state.locals.size(); i-- > from;) {
+    if (state.locals[i]->GetName() == name) return state.locals[i];
+  }
+  return nullptr;
+}
+
+ConfigNode* DefineLocalVariable(RunContext& ctx, std::string_view name, NodeType type) {
+  InterpreterState& state = Interpreter(ctx);
+  Frame& frame = state.frames.back();
+  ConfigNode* variable = FindLocal(state, name, frame.firstLocal);
+  if (!variable) {
+    variable = NewNode(ctx, ctx.processState.currentContext, name);
+    state.locals.push_back(variable);
+    frame.scope = ++state.lastScope;
+  }
+  variable->SetType(ctx, type);
+  return variable;
+}
+
+NodeType TypeFromName(RunContext& ctx, std::string_view name) {
+  static constexpr std::pair<std::string_view, NodeType> types[] = {
+      {"int", NodeType::Int},   {"uint64", NodeType::Uint64},      {"string", NodeType::String},
+      {"bool", NodeType::Bool}, {"float", NodeType::Float},        {"table", NodeType::Table},
+      {"data", NodeType::Data}, {"node", NodeType::NodeReference},
+  };
+  for (auto& [typeName, type] : types) {
+    if (typeName == name) return type;
+  }
+  RaiseText(ctx, "Internal: unknown node type '" + std::string(name) + "' in SetTypeFromTypeName()");
+}
+
+static ConfigNode* FindBelow(RunContext& ctx, ConfigNode* node, std::string_view path) {
+  return node ? node->GetSubnodeByPath(ctx, path) : nullptr;
+}
+
+// Names that begin with one of these branches are looked for there first.
+static ConfigNode* FindInNamedBranch(RunContext& ctx, std::string_view name) {
+  ProcessState& process = ctx.processState;
+  const std::pair<std::string_view, ConfigNode*> branches[] = {{"internal.", process.internal},
+                                                               {"volatile.", process.volatileNode},
+                                                               {"command_line.", process.commandLine},
+                                                               {"templates.", process.templates}};
+  for (auto& [prefix, branch] : branches) {
+    if (name.starts_with(prefix)) return FindBelow(ctx, branch, name.substr(prefix.size()));
+  }
+  return nullptr;
+}
+
+ConfigNode* FindVariable(RunContext& ctx, std::string_view name, ConfigNode* source) {
+  InterpreterState& state = Interpreter(ctx);
+  if (ConfigNode* local = FindLocal(state, name, state.frames.back().firstVisible)) return local;
+  if (name.empty()) return nullptr;
+  if (ConfigNode* found = FindInNamedBranch(ctx, name)) return found;
+  ProcessState& process = ctx.processState;
+  for (ConfigNode* place :
+       {ctx.codeParentNode, source, process.currentLanguage, process.profile, process.preferences, process.internal,
+        process.commandLine, process.root, process.volatileNode, process.actionParameters}) {
+    if (ConfigNode* found = FindBelow(ctx, place, name)) return found;
+  }
+  return nullptr;
+}
+
+ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, ConfigNode* source, bool createDotted,
+                                     const char* location) {
+  if (ConfigNode* found = FindVariable(ctx, name, source)) return found;
+  if (createDotted && name.find('.') != name.npos) {
+    return ctx.processState.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
+  }
+  SetMessageParameter(ctx, "variable_name", name);
+  SetMessageParameter(ctx, "parsing_location", location ? location : "expression");
+  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_VARIABLE");
+}
+
+namespace {
+
+// What a name in a script meant when it was last looked up.
+struct ResolvedVariable {
+  uint64_t scope = 0;
+  ConfigNode* profile = nullptr;
+  WeakNode variable;
+};
+
+}  // namespace
+
+ConfigNode* ResolveVariableTarget(RunContext& ctx, const ParseNode& designator, bool createDotted) {
+  if (!designator.IsConstant()) {
+    Value designated = Evaluate(ctx, designator);
+    if (designated.Type() == NodeType::NodeReference) return designated.Node(ctx);
+    return ResolveVariableReference(ctx, designated.Text(ctx), designator.tree->Source(), createDotted);
+  }
+  if (designator.constant.Type() == NodeType::NodeReference) return designator.constant.Node(ctx);
+
+  uint64_t scope = Interpreter(ctx).frames.back().scope;
+  auto* resolved = static_cast<ResolvedVariable*>(designator.prepared.get());
+  if (resolved && resolved->scope == scope && resolved->profile == ctx.processState.profile) {
+    if (ConfigNode* variable = resolved->variable.Get()) return variable;
+  }
+  ConfigNode* variable =
+      ResolveVariableReference(ctx, designator.constant.Text(ctx), designator.tree->Source(), createDotted);
+  if (!resolved) {
+    designator.prepared = std::make_shared<ResolvedVariable>();
+    resolved = static_cast<ResolvedVariable*>(designator.prepared.get());
+  }
+  *resolved = {scope, ctx.processState.profile, WeakNode(variable)};
+  return variable;
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+#include <vector>
+
+#include "script/parser/node_kinds.h"
+#include "script/parser/parser.h"
+#include "script/parser/text_cursor.h"
+
+struct Parameter;
+struct Subroutine;
+
+// What the reader of a text shares with the readers of the texts that it includes.
+struct ParseSession {
+  std::set<std::string, std::less<>> declaredNames;  // by the code read so far
+  std::vector<ConfigNode*> included;                 // each is read once
+  std::vector<ConfigNode*> beingRead;                // the texts that include one another
+};
+
+// Reads one script text by recursive descent. An expression is an operand and every operator behind
+// it that binds at least as tightly as the level asked for.
+class ScriptReader {
+ public:
+  ScriptReader(RunContext& ctx, std::string_view text, size_t position, ConfigNode* source, FieldNames fieldNames,
+               ParseSession& session);
+
+  // The whole text.
+  std::shared_ptr<ParseTree> ReadAll();
+  // Statements up to the end of the text, ")", "}" or "=}".
+  ParseNode* ReadStatements();
+  // Passes blanks and this character; raises when another one stands there.
+  void Expect(char expected);
+
+  std::shared_ptr<ParseTree> tree;
+  TextCursor cursor;
+
+ private:
+  // --- Operands and operators (expressions.cpp)
+  // An operand and the operators behind it that bind at least as tightly as the level.
+  ParseNode* ReadExpression(int level = 0);
+  bool AtExpressionEnd() const;
+  ParseNode* ReadOperand();
+  ParseNode* ReadPrimary();
+  ParseNode* ReadText();
+  ParseNode* ReadNumber();
+  ParseNode* ReadDereference();
+  ParseNode* ReadNamed();
+  std::string_view ReadName();
+  bool TakeConstantWord(std::string_view word);
+  ParseNode* ReadBuiltinCall(const NodeKind& kind);
+  ParseNode* ReadSubroutineCall(Subroutine& subroutine);
+  // The operator here with its right side; null when it binds less tightly than the level.
+  ParseNode* ReadOperator(ParseNode* left, int level);
+  ParseNode* ReadSubnodeOperator(ParseNode* left);
+  ParseNode* ReadStep(ParseNode* left);
+  ParseNode* ReadAssignment(ParseNode* left);
+  ParseNode* ReadFieldOperator(ParseNode* left);
+  ParseNode* Assign(ParseNode* target, ParseNode* value);
+  // A name that is read or assigned must exist by now, or be declared. Paths are looked up when the script runs.
+  void CheckVariable(std::string_view name);
+
+  // --- Keywords (keywords.cpp)
+  ParseNode* ReadKeyword(std::string_view word);  // null when the word is none
+  ParseNode* ReadDeclaration(std::string_view word);
+  ParseNode* ReadIf(std::string_view word);
+  ParseNode* ReadWhile(std::string_view word);
+  ParseNode* ReadFor(std::string_view word);
+  ParseNode* ReadForEach(std::string_view word);
+  ParseNode* ReadPlain(std::string_view word);
+  ParseNode* ReadPrint(std::string_view word);
+  ParseNode* ReadInclude(std::string_view word);
+  ParseNode* ReadSession(std::string_view word);
+  ParseNode* ReadSubroutine(std::string_view word);
+  std::vector<Parameter> ReadParameters();
+  // Passes "then" or "else", also behind a ";".
+  bool TakeClause(std::string_view word);
+
+  ParseNode* New(std::string_view kind, std::initializer_list<ParseNode*> arguments = {});
+  [[noreturn]] void RaiseSyntaxError(const std::string& message);
+  [[noreturn]] void RaiseUnexpected();
+  [[noreturn]] void RaiseUnknownVariable(std::string_view name);
+
+  RunContext& ctx;
+  ConfigNode* source;
+  FieldNames fieldNames;
+  ParseSession& session;
+};

@@ -1,0 +1,51 @@
+#include "script/parser/text_cursor.h"
+
+#include <algorithm>
+
+bool TextCursor::Take(std::string_view expected) {
+  if (!StartsWith(expected)) return false;
+  position += expected.size();
+  return true;
+}
+
+void TextCursor::SkipWhitespace() {
+  for (;; ++position) {
+    while (**this == '#') SkipComment();
+    char c = **this;
+    if (c != ' ' && (c < '\t' || c > '\r')) return;
+  }
+}
+
+void TextCursor::SkipComment() {
+  if ((*this)[1] == '*') {
+    size_t end = text.find("*#", position + 1);
+    position = end == text.npos ? text.size() : end + 2;
+    return;
+  }
+  while (!AtEnd() && **this != '\n' && !StartsWith("=}")) ++position;
+}
+
+int TextCursor::Line() {
+  if (position > countedTo) {
+    line += static_cast<int>(std::count(text.begin() + countedTo, text.begin() + position, '\n'));
+    countedTo = position;
+  }
+  return line;
+}
+
+std::string TextCursor::Excerpt() const {
+  size_t start = position;
+  for (int breaks = 0; start > 0 && (text[start - 1] != '\n' || ++breaks < 3);) --start;
+  size_t lineStart = position;
+  while (lineStart > 0 && text[lineStart - 1] != '\n') --lineStart;
+  size_t lineEnd = std::min(text.find('\n', position), text.size());
+  size_t end = lineEnd;
+  for (int lines = 0; lines < 2 && end < text.size(); ++lines) end = std::min(text.find('\n', end + 1), text.size());
+
+  std::string excerpt(text.substr(start, lineEnd - start));
+  excerpt += '\n';
+  for (char c : text.substr(lineStart, position - lineStart)) excerpt += c == '\t' ? '\t' : ' ';
+  excerpt += '^';
+  excerpt += text.substr(lineEnd, end - lineEnd);
+  return excerpt;
+}
