@@ -3,6 +3,7 @@
 #include <string>
 
 #include "config/process_state.h"
+#include "config/web_text.h"
 #include "foundation/errors.h"
 
 namespace {
@@ -96,28 +97,8 @@ int64_t GetOptionInt64(RunContext& ctx, std::string_view path, int64_t whenMissi
   return option ? option->GetInt64Value(ctx) : whenMissing;
 }
 
-unsigned GetPermissions(RunContext& ctx, std::string_view path) {
-  auto read = [&ctx](std::string_view path) {
-    ConfigNode* option = FindOption(ctx, path);
-    return option ? option->GetOctalValue(ctx) : 0;
-  };
-  // 0 is a missing option or one that is no octal number: nobody could use a file of that mode.
-  if (unsigned permissions = read(path)) return permissions;
-  unsigned permissions = read("security.default_permissions");
-  if (permissions == 0) permissions = 0600;
-  // Who may read a directory must be able to enter it.
-  bool isDirectory = path.find("directory") != path.npos;
-  return isDirectory ? permissions | (permissions & 0444) >> 2 : permissions;
-}
-
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value) {
-  ConfigNode* parameters = ctx.processState.volatileNode;
-  if (!parameters) return;
-  std::string text;
-  text.reserve(value.size());
-  for (size_t i = 0; i < value.size(); ++i) {
-    if (value[i] == '$' || value.substr(i, 2) == "{=") text += '\\';
-    text += value[i];
-  }
-  parameters->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, text);
+  if (ConfigNode* parameters = ctx.processState.volatileNode)
+    parameters->GetSubnodeByPath(ctx, name, IfMissing::Create)
+        ->SetStringValue(ctx, EscapeDollars(ctx, CopyToTempString(ctx, value)));
 }

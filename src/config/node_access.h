@@ -28,8 +28,6 @@ const char* GetOption(RunContext& ctx, std::string_view path, const char* whenMi
 bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing);
 int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing);
 int64_t GetOptionInt64(RunContext& ctx, std::string_view path, int64_t whenMissing);
-// Permissions of new files and directories, such as "security.database_directory_permissions".
-unsigned GetPermissions(RunContext& ctx, std::string_view path);
 
 // Sets volatile.<name>, to which the text of a message refers. The value appears as it stands: nothing in it is
 // evaluated.
