@@ -1,0 +1,62 @@
+#include "foundation/digests.h"
+
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+#include "foundation/errors.h"
+#include "foundation/hexadecimal.h"
+
+namespace {
+
+// "scrypt:<salt>:<hash>", both hexadecimal.
+constexpr std::string_view scryptMark = "scrypt:";
+constexpr size_t saltLength = 16;
+constexpr size_t hashLength = 32;
+
+std::string RandomBytes(RunContext& ctx, size_t n) {
+  std::string bytes(n, '\0');
+  if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(n)) != 1)
+    RaiseText(ctx, "The system has no random numbers to give.");
+  return bytes;
+}
+
+std::string Scrypt(std::string_view password, std::string_view salt) {
+  constexpr uint64_t cost = 16'384, blockSize = 8, parallel = 1, memoryLimit = 64 << 20;
+  std::string hash(hashLength, '\0');
+  EVP_PBE_scrypt(password.data(), password.size(), reinterpret_cast<const unsigned char*>(salt.data()), salt.size(),
+                 cost, blockSize, parallel, memoryLimit, reinterpret_cast<unsigned char*>(hash.data()), hash.size());
+  return hash;
+}
+
+bool EqualInConstantTime(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
+}  // namespace
+
+sstring ComputeMD5HexOfString(std::string_view bytes) {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned length = 0;
+  EVP_Digest(bytes.data(), bytes.size(), digest, &length, EVP_md5(), nullptr);
+  return ToHexadecimal({reinterpret_cast<const char*>(digest), length});
+}
+
+sstring MakeRandomId(RunContext& ctx) {
+  return ToHexadecimal(RandomBytes(ctx, 16));
+}
+
+sstring HashPassword(RunContext& ctx, std::string_view password) {
+  std::string salt = RandomBytes(ctx, saltLength);
+  return std::string(scryptMark) + ToHexadecimal(salt) + ":" + ToHexadecimal(Scrypt(password, salt));
+}
+
+bool IsPasswordOfHash(std::string_view password, std::string_view hash) {
+  if (!hash.starts_with(scryptMark)) return EqualInConstantTime(ComputeMD5HexOfString(password).view(), hash);
+  hash.remove_prefix(scryptMark.size());
+  std::string salt, expected;
+  size_t divider = hash.find(':');
+  return divider != hash.npos && FromHexadecimal(hash.substr(0, divider), salt) &&
+         FromHexadecimal(hash.substr(divider + 1), expected) && expected.size() == hashLength &&
+         EqualInConstantTime(Scrypt(password, salt), expected);
+}

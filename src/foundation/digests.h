@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// The MD5 digest of the bytes as 32 lower-case hexadecimal digits: tells texts and files apart, protects nothing.
+sstring ComputeMD5HexOfString(std::string_view bytes);
+
+// A name that nobody can guess, such as the id of a login session: 128 random bits as hexadecimal digits.
+sstring MakeRandomId(RunContext& ctx);
+
+// What is stored of a password: a salted hash that is slow to compute.
+sstring HashPassword(RunContext& ctx, std::string_view password);
+// Also knows the MD5 digests that older installations stored.
+bool IsPasswordOfHash(std::string_view password, std::string_view hash);
