@@ -2,10 +2,13 @@
 
 #include <string_view>
 
+#include "foundation/sstring.h"
+
 class ConfigNode;
 class RunContext;
 
-// Turning a log format into the fields of the current profile.
+// The fields that follow from a log format, written into the current profile: log fields below
+// "log.fields" and, while a profile is being created, database fields below "database.fields".
 
 // Where a log field stands in a line and how its values form a hierarchy.
 struct LogFieldLayout {
@@ -17,9 +20,9 @@ struct LogFieldLayout {
   bool caseSensitive = false;
 };
 
-// Writes the log field below log.fields, and, while a profile is being created, the database fields
-// that follow from it. The name is written in small letters, digits and underscores.
-void AddLogField(RunContext& ctx, std::string_view name, std::string_view type, const LogFieldLayout& layout);
+// Writes the log field, and the database fields that go with its type. A profile has one field each of
+// type "host" and "page": a further one becomes "flat". Returns the node of the field.
+ConfigNode* AddLogField(RunContext& ctx, std::string_view name, std::string_view type, const LogFieldLayout& layout);
 
 struct DatabaseFieldLayout {
   const char* type = "string";
@@ -28,15 +31,19 @@ struct DatabaseFieldLayout {
   int suppressBottom = 2;
   bool alwaysIncludeLeaves = false;
 };
-// Writes the field below database.fields.
 void AddDatabaseField(RunContext& ctx, std::string_view name, std::string_view label, std::string_view logField,
                       const DatabaseFieldLayout& layout);
+// How the database keeps the values of a log field, by the field's name and type.
+DatabaseFieldLayout GetDatabaseFieldLayout(RunContext& ctx, std::string_view name, std::string_view logFieldType);
 
-// Adds the numerical fields (hits, sizes, visitors) that the answers chose; without a choice those
-// that the format offers by default.
-void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers);
+// From here on AddLogField adds database fields, too.
+void StartAddingDatabaseFields(RunContext& ctx);
+void StopAddingDatabaseFields(RunContext& ctx);
+
+// Whether the format keeps this field out of the database.
+bool IsOmittedFromDatabase(RunContext& ctx, std::string_view name);
 
 // "cs(User-Agent)" becomes "cs_user_agent".
-const char* MakeLogFieldName(RunContext& ctx, std::string_view name);
-// The reference to the label in the language module, or the name with blanks.
-const char* LogFieldLabel(RunContext& ctx, std::string_view name);
+sstring MakeLogFieldName(std::string_view name);
+// The reference to the label in the language module, or the name with blanks for "_".
+sstring LogFieldLabel(RunContext& ctx, std::string_view name);

@@ -5,6 +5,7 @@
 
 #include "config/config_node.h"
 #include "config/process_state.h"
+#include "foundation/log_dates.h"
 #include "foundation/run_context.h"
 
 namespace {
@@ -47,7 +48,7 @@ sstring CurrentYear() {
 }
 
 struct LogOptionsState : FolderState {
-  static constexpr ContextSlot slot = ContextSlot::LogFormats;
+  static constexpr ContextSlot slot = ContextSlot::LogOptions;
   explicit LogOptionsState(RunContext&) {}
 
   void Load(RunContext& ctx);
@@ -82,6 +83,10 @@ void LogOptionsState::Load(RunContext& ctx) {
   format.allowNewlinesInsideQuotes = log.Bool("allow_newlines_inside_quotes");
   format.collectedEntryLifespan = log.Int("collected_entry_lifespan");
   format.discardExpiredEntries = log.Bool("discard_expired_entries", true);
+  sstring dateFormat = log.Text("date_format");
+  sstring timeFormat = log.Text("time_format");
+  format.dateFormat = dateFormat.empty() ? autoDateFormat : ParseDateFormatName(ctx, dateFormat.view());
+  format.timeFormat = timeFormat.empty() ? autoTimeFormat : ParseTimeFormatName(ctx, timeFormat.view());
 
   Group process(ctx, "log.processing");
   processing.defaultLogDateYear = process.Text("default_log_date_year");

@@ -1,0 +1,22 @@
+#pragma once
+
+class ConfigNode;
+class RunContext;
+
+// Completes what the log format says about the fields of a new profile, so that the files in
+// log_formats stay short. These work on the current profile.
+
+// Gives the fields of the format the options that follow from their names and types.
+void CompleteFormatFields(RunContext& ctx);
+
+// Adds the numerical database fields that the answers chose: "numerical_fields" there has a bool for each. Without
+// that group it is those that the format does not switch off with default = "false".
+void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers);
+
+// Sessions need to know visitors, pages and page views: where the profile has all three, the columns of
+// the sessions table are added.
+void SetUpSessionFields(RunContext& ctx);
+
+// Adds the numerical fields to the cross-reference groups of the format, and drops groups of fields that the log
+// does not have.
+void CompleteCrossReferenceGroups(RunContext& ctx);
