@@ -91,7 +91,7 @@ class CfgWriter {
 
   void WriteName(std::string_view name) {
     if (NeedsQuotes(name)) {
-      WriteQuoted(name);
+      AppendQuotedValue(text, name);
     } else {
       text += name;
     }
@@ -99,21 +99,8 @@ class CfgWriter {
 
   void WriteValue(ConfigNode* node) {
     if (options.withTypes) text += TypeLabel(node->GetType());
-    WriteQuoted(node->GetText(ctx));
+    AppendQuotedValue(text, node->GetText(ctx));
     text += '\n';
-  }
-
-  void WriteQuoted(std::string_view value) {
-    text += '"';
-    for (;;) {
-      size_t special = value.find_first_of("\\\n\"");
-      text += value.substr(0, special);
-      if (special == value.npos) break;
-      text += '\\';
-      text += value[special] == '\n' ? 'n' : value[special];
-      value.remove_prefix(special + 1);
-    }
-    text += '"';
   }
 
   RunContext& ctx;
@@ -122,6 +109,19 @@ class CfgWriter {
 };
 
 }  // namespace
+
+void AppendQuotedValue(std::string& text, std::string_view value) {
+  text += '"';
+  for (;;) {
+    size_t special = value.find_first_of("\\\n\"");
+    text += value.substr(0, special);
+    if (special == value.npos) break;
+    text += '\\';
+    text += value[special] == '\n' ? 'n' : value[special];
+    value.remove_prefix(special + 1);
+  }
+  text += '"';
+}
 
 std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options) {
   CfgWriter writer(ctx, options);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 class ConfigNode;
 class RunContext;
@@ -14,6 +15,9 @@ struct CfgTextOptions {
   bool withDescriptions = false;  // the leaves "mintdesc" and "shortdesc", which explain a node to people
   bool withTypes = false;         // the type in front of each value; such text is for people and cannot be read back
 };
+
+// Appends the value in double quotes, as the reader wants it.
+void AppendQuotedValue(std::string& text, std::string_view value);
 
 // The node and all below it as text.
 std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options = {});

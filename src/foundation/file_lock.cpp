@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <utility>
 
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
@@ -41,21 +43,33 @@ void FileLock::Open(RunContext& ctx) {
     RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OPEN_LOCK_FILE_ERROR", {pathname, SystemErrorText(errno)});
 }
 
+bool FileLock::WasRemoved() {
+  struct stat info;
+  if (fstat(descriptor, &info) != 0 || info.st_nlink != 0) return false;
+  close(std::exchange(descriptor, -1));
+  return true;
+}
+
 void FileLock::Acquire(RunContext& ctx) {
   DebugLine(ctx, 'c', "Acquiring file lock for ", pathname);
-  Open(ctx);
-  if (Flock(descriptor, kind == Exclusive ? LOCK_EX : LOCK_SH) != 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
+  do {
+    Open(ctx);
+    if (Flock(descriptor, kind == Exclusive ? LOCK_EX : LOCK_SH) != 0)
+      RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
+  } while (WasRemoved());
   held = true;
   DebugLine(ctx, 'c', "Acquired file lock for ", pathname);
 }
 
 bool FileLock::TryAcquire(RunContext& ctx) {
-  Open(ctx);
   // IsLocked, in any process, holds the lock for a moment: only who still has it a little later is a holder.
   constexpr int attempts = 3;
   for (int attempt = 1;; attempt++) {
-    if (Flock(descriptor, (kind == Exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0) return held = true;
+    Open(ctx);
+    if (Flock(descriptor, (kind == Exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0) {
+      if (WasRemoved()) continue;
+      return held = true;
+    }
     if (errno != EWOULDBLOCK)
       RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
     if (attempt == attempts) return false;
@@ -83,4 +97,12 @@ bool FileLock::IsLocked(RunContext& ctx, const sstring& path) {
   if (error != 0 && error != EWOULDBLOCK)
     RaiseMessage(ctx, "$lang_messages.ERROR_CANT_CHECK_LOCK_FILE_ERROR", {path, SystemErrorText(error)});
   return error == EWOULDBLOCK;
+}
+
+bool FileLock::RemoveIfFree(RunContext& ctx, const sstring& path, const std::function<void()>& beforeRemoval) {
+  FileLock lock(path);
+  if (!lock.TryAcquire(ctx)) return false;
+  if (beforeRemoval) beforeRemoval();
+  unlink(path.c_str());
+  return true;
 }

@@ -1,12 +1,14 @@
 #pragma once
 
+#include <functional>
+
 #include "foundation/sstring.h"
 
 class RunContext;
 
 // A lock between processes: an flock on an empty lock file. It ends with its holder, however that ends and whatever
-// children it has started. The lock file stays: removing it would let two processes hold the same lock.
-// Two FileLocks of one process on one path exclude each other as well.
+// children it has started. Lock files stay, or go through RemoveIfFree: plain removing would let two processes hold
+// the same lock. Two FileLocks of one process on one path exclude each other as well.
 class FileLock {
  public:
   enum Kind { Exclusive, Shared };
@@ -30,8 +32,14 @@ class FileLock {
   // Whether somebody holds the exclusive lock. A lock file that does not exist is not locked.
   static bool IsLocked(RunContext& ctx, const sstring& path);
 
+  // Removes the lock file unless somebody holds the lock. Who asks for the lock at that moment gets a new file.
+  // `beforeRemoval` runs while the lock is held, for what belongs to its dead owner. False when it was not free.
+  static bool RemoveIfFree(RunContext& ctx, const sstring& path, const std::function<void()>& beforeRemoval = {});
+
  private:
   void Open(RunContext& ctx);
+  // Whether the lock file was removed after it had been opened. Closes it then.
+  bool WasRemoved();
 
   sstring pathname;
   Kind kind;

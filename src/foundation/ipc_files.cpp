@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <memory>
+#include <mutex>
 
 #include "foundation/debug_output.h"
 #include "foundation/directories.h"
@@ -149,22 +150,32 @@ void WaitForIpcLockToAppear(RunContext& ctx, const sstring& name) {
   DebugLine(ctx, 'c', "Lock appeared on file: ", name);
 }
 
+// The lock by which others see that the task lives. The process has one, whichever of its contexts comes first, and
+// holds it to its end. Everything else of the task is written under it: the clean-up removes the files of a dead
+// task under the same lock. False when the process has it already.
+static bool LockTask(RunContext& ctx, long taskId) {
+  static std::mutex mutex;
+  static std::unique_ptr<FileLock> taskLock;
+  std::lock_guard guard(mutex);
+  sstring path = GetTaskFilePathPrefix(taskId) + "Lock";
+  if (taskLock && path == taskLock->GetPathname()) return false;
+  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  taskLock = std::make_unique<FileLock>(ctx, path);
+  return true;
+}
+
 void RegisterTask(RunContext& ctx) {
   if (ctx.taskId != 0 || GetLogAnalysisInfoDirectory().empty()) return;
   long taskId = GetProcessId();
   sstring prefix = GetTaskFilePrefix(taskId);
-  RemoveFilesOfEarlierTask(ctx, taskId);
   ctx.taskId = taskId;
+  if (LockTask(ctx, taskId)) RemoveFilesOfEarlierTask(ctx, taskId);
   WriteIpcFile(ctx, prefix + "StartTime", std::to_string(time(nullptr)));
   WriteIpcFile(ctx, prefix + "PID", std::to_string(taskId));
   sstring user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : sstring();
   if (!user.empty()) WriteIpcFile(ctx, prefix + "Username", user.view());
   sstring profile = hooks.currentProfileName ? hooks.currentProfileName(ctx) : sstring();
   if (!profile.empty()) WriteIpcFile(ctx, prefix + "Config", profile.view());
-
-  // Another context of this process may hold the lock already; the task lives as long as either.
-  auto lock = std::make_unique<FileLock>(GetTaskFilePathPrefix(taskId) + "Lock");
-  if (lock->TryAcquire(ctx)) ctx.taskLock = std::move(lock);
 }
 
 long AcquireMasterProcessLock(RunContext& ctx) {

@@ -25,7 +25,8 @@ class ProgressSteps {
   // From now on steps that were not declared are inserted where the task is, not appended.
   void SetDefined() { defined = true; }
   bool IsDefined() const { return defined; }
-  void Clear();
+  // Declares a whole new list; the task stays where it is in it.
+  void Replace(std::vector<ProgressStep> newSteps);
 
   // Finishes the current step and makes the named one current, which is added when it is not in the list.
   // A maximum of 0 or -1 leaves the one the step has.

@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 
 #include "foundation/debug_output.h"
@@ -65,6 +68,31 @@ TEST_F(Processes, LocksOfOneProcessExcludeEachOther) {
   EXPECT_TRUE(writer.TryAcquire(ctx));
   EXPECT_FALSE(FileLock::IsLocked(ctx, scratch + "missing"));
   EXPECT_THROW(FileLock(ctx, scratch + "no/such/directory"), sstring);
+}
+
+TEST_F(Processes, RemovingLockFilesNeverLetsTwoHoldOneLock) {
+  auto* holders = static_cast<std::atomic<int>*>(
+      mmap(nullptr, sizeof(std::atomic<int>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  std::vector<pid_t> children;
+  for (int i = 0; i < 6; i++) {
+    children.push_back(fork());
+    if (children.back() != 0) continue;
+    for (int round = 0; round < 500; round++) {
+      FileLock lock(ctx, scratch + "lock");
+      if (holders->fetch_add(1) != 0) _exit(1);
+      sched_yield();
+      holders->fetch_sub(1);
+      lock.Release(ctx);
+      FileLock::RemoveIfFree(ctx, scratch + "lock");
+    }
+    _exit(0);
+  }
+  for (pid_t child : children) {
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  munmap(holders, sizeof *holders);
 }
 
 TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
