@@ -1,14 +1,14 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
 #include "foundation/run_context.h"
 #include "logparse/text_arena.h"
 
-class LineLayout;
+struct LineLayout;
 
 enum class FilterResult : uint8_t { None, Accept, Reject };
 
@@ -23,6 +23,8 @@ class LogEntry {
   std::string_view Line() const { return line; }
   // Makes the entry independent of the buffer that its line came from, for entries that wait.
   void OwnTexts();
+  // True when the line does not match the regular expression of its format.
+  bool IsRejectedByFormat(RunContext& ctx);
 
   // The final value of a field: without enclosing quotes and trailing blanks, date_time as
   // "dd/Mmm/yyyy hh:mm:ss", "(empty)" where the line has nothing. "unknown" for field -1.
@@ -31,13 +33,15 @@ class LogEntry {
   // Copies the value. Fields derived from this one are computed anew when they are asked for.
   void SetField(RunContext& ctx, int field, std::string_view value);
   // The field counts as never read: the next reader parses or computes it.
-  void ClearField(int field);
+  void ClearField(int field) {
+    if (field != -1) states[field] = State::Unset;
+  }
 
   // --- Date and time. The three texts are "{corrupt}" when the line has no usable date or time.
   std::string_view GetNormalizedDate(RunContext& ctx);      // dd/Mmm/yyyy
   std::string_view GetNormalizedTime(RunContext& ctx);      // hh:mm:ss
   std::string_view GetNormalizedDateTime(RunContext& ctx);  // both, with a blank between them
-  // Seconds since 1970 of the final date_time, as UTC; 0 when it is corrupt.
+  // Seconds since 1970 of the final date_time, taken as UTC; 0 when it is corrupt.
   int64_t GetDateTimeSeconds(RunContext& ctx);
   bool IsDateTimeCorrupt() const { return dateTimeCorrupt; }
   // Forgets the date and time, so that they are worked out again from the fields.
@@ -50,38 +54,45 @@ class LogEntry {
   // "field0=... field1=... " with the values of all database fields, for traces.
   sstring DescribeDatabaseFields(RunContext& ctx);
 
+  // --- For the computations of fields: these store a value and leave all other fields alone.
+  void StoreField(int field, std::string_view value) { StoreView(field, texts.Copy(value)); }
+  // Does not copy: the text stands in the line or lives as long as the program.
+  void StoreView(int field, std::string_view value) {
+    if (field == -1) return;
+    values[field] = value;
+    states[field] = State::Raw;
+  }
+  bool HasValue(int field) const { return field != -1 && states[field] != State::Unset; }
+  const LineLayout& Layout() const { return *layout; }
+  // The query of a request by which a browser reports the size of its screen; empty for all other requests.
+  std::string_view GetScreenQuery(RunContext& ctx);
+
   FilterResult filterResult = FilterResult::None;  // None: the log filters have yet to run
   bool fieldsSetByScript = false;                  // assembled by a script: fields that it did not set are empty
-  bool collected = false;                          // waits among the collected entries
   uint32_t lastTouched = 0;                        // the count of log lines when a script last used it
   sstring resolvedAddress;                         // the visitor's address where a look-up replaced it by a name
 
  private:
   friend class LineParser;
-  friend struct FieldComputations;
-
   enum class State : uint8_t { Unset, Raw, Final };
 
-  void PrepareFields(RunContext& ctx);
-  void ComputeField(RunContext& ctx, int field);
-  void FinishField(RunContext& ctx, int field);
-  void FinishDateTime(RunContext& ctx, int field);
-  // The value as the line or a computation gave it, before it was made final.
+  void MakeRoomFor(RunContext& ctx, int field);
   std::string_view RawValue(RunContext& ctx, int field);
-  void SetView(int field, std::string_view value) {
-    values[field] = value;
-    states[field] = State::Raw;
-  }
+  void FinishField(RunContext& ctx, int field);
+  std::string_view FinishDateTime(RunContext& ctx);
+  std::string_view FinishPage(RunContext& ctx, std::string_view page);
+  void ForgetDateTime();
 
   std::string_view line;
-  const LineLayout* layout = nullptr;  // of the current profile, as it was when the line began
+  const LineLayout* layout = nullptr;  // of the current profile
   std::vector<std::string_view> values;
   std::vector<State> states;
   TextArena texts;  // values that do not stand in the line
   bool parsed = false;
-  bool rejectedByFormat = false;  // the line does not match the format's regular expression
+  bool rejectedByFormat = false;
 
   bool dateTimeCorrupt = false;
   std::string_view normalizedDate, normalizedTime, normalizedDateTime;  // empty until computed
-  int64_t dateTimeSeconds = -1;                                         // -1 until computed
+  std::optional<int64_t> dateTimeSeconds;
+  std::string_view screenQuery;
 };
