@@ -15,7 +15,6 @@
 #include "foundation/temp_strings.h"
 
 class ConfigNode;
-class FileLock;
 class ProcessState;
 
 // One call on the stack of the script that is running.
@@ -69,7 +68,6 @@ class RunContext {
   sstring productName = "Korvane";
   uint32_t contextNumber;  // serial number within the process
   long taskId = 0;         // of the task that this process is, once RegisterTask made it one
-  std::unique_ptr<FileLock> taskLock;
   int threadNumber = -1;  // of the web worker that owns the context; -1 for the main thread
 
   // The interpreter. While one of the three flags is set, evaluations return an empty text.
