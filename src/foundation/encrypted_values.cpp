@@ -56,6 +56,12 @@ std::string ReadKey(RunContext& ctx) {
   return key;
 }
 
+// False when the text is no encrypted value.
+bool ReadEncryptedForm(std::string_view text, std::string& value) {
+  return text.starts_with(marker) && FromHexadecimal(text.substr(marker.size()), value) &&
+         value.size() >= nonceLength + tagLength;
+}
+
 }  // namespace
 
 sstring EncryptText(RunContext& ctx, std::string_view text) {
@@ -78,22 +84,21 @@ sstring EncryptText(RunContext& ctx, std::string_view text) {
 
 sstring DecryptText(RunContext& ctx, std::string_view encrypted) {
   std::string value;
-  if (encrypted.starts_with(marker) && FromHexadecimal(encrypted.substr(marker.size()), value) &&
-      value.size() >= nonceLength + tagLength) {
-    std::string key = ReadKey(ctx);
-    std::string text(value.size() - nonceLength - tagLength, '\0');
-    unsigned char* ciphertext = Bytes(value) + nonceLength;
-    CipherContext cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    int length = 0;
-    if (EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, Bytes(key), Bytes(value)) == 1 &&
-        EVP_DecryptUpdate(cipher.get(), Bytes(text), &length, ciphertext, static_cast<int>(text.size())) == 1 &&
-        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tagLength, ciphertext + text.size()) == 1 &&
-        EVP_DecryptFinal_ex(cipher.get(), Bytes(text) + length, &length) == 1)
-      return text;
-  }
-  RaiseMessage(ctx, "$lang_messages.ERROR_DECRYPT_VALUE");
+  if (!ReadEncryptedForm(encrypted, value)) RaiseMessage(ctx, "$lang_messages.ERROR_DECRYPT_VALUE");
+  std::string key = ReadKey(ctx);
+  std::string text(value.size() - nonceLength - tagLength, '\0');
+  unsigned char* ciphertext = Bytes(value) + nonceLength;
+  CipherContext cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+  int length = 0;
+  bool done = EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, Bytes(key), Bytes(value)) == 1 &&
+              EVP_DecryptUpdate(cipher.get(), Bytes(text), &length, ciphertext, static_cast<int>(text.size())) == 1 &&
+              EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tagLength, ciphertext + text.size()) == 1 &&
+              EVP_DecryptFinal_ex(cipher.get(), Bytes(text) + length, &length) == 1;
+  if (!done) RaiseMessage(ctx, "$lang_messages.ERROR_DECRYPT_VALUE");
+  return text;
 }
 
 sstring DecryptIfEncrypted(RunContext& ctx, std::string_view text) {
-  return text.starts_with(marker) ? DecryptText(ctx, text) : sstring(text);
+  std::string ignored;
+  return ReadEncryptedForm(text, ignored) ? DecryptText(ctx, text) : sstring(text);
 }

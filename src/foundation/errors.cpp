@@ -3,6 +3,7 @@
 #include <sys/utsname.h>
 
 #include <cstring>
+#include <utility>
 
 #include "foundation/hooks.h"
 #include "foundation/run_context.h"
@@ -27,16 +28,18 @@ void SetTraceback(RunContext& ctx, const char* sourceFile, unsigned long line) {
   if (hooks.describeScriptPosition) ctx.errorTraceback += hooks.describeScriptPosition(ctx);
 }
 
-// Without the hooks (early start-up) a message is its key and its parameters.
 void SetParameters(RunContext& ctx, std::initializer_list<sstring> parameters) {
-  int number = 0;
-  for (const sstring& value : parameters) {
-    if (hooks.setMessageParameter) {
-      hooks.setMessageParameter(ctx, ("param" + std::to_string(++number)).c_str(), value.view());
-    } else {
-      *ctx.errorStream << (number++ == 0 ? ": " : ", ") << value;
-    }
+  if (parameters.size() == 0) return;
+  if (!hooks.setMessageParameter) {  // early start-up: the message is its key and its parameters
+    const char* divider = ": ";
+    for (const sstring& value : parameters) *ctx.errorStream << std::exchange(divider, ", ") << value;
+    return;
   }
+  // A parameter that this message does without must not show what an earlier one left there.
+  static constexpr const char* names[] = {"param1", "param2", "param3", "param4", "param5"};
+  auto value = parameters.begin();
+  for (const char* name : names)
+    hooks.setMessageParameter(ctx, name, value == parameters.end() ? std::string_view() : (value++)->view());
 }
 
 }  // namespace

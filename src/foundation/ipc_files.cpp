@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
@@ -27,13 +28,16 @@ namespace {
 long masterProcessId = 0;
 const time_t processStart = time(nullptr);
 
-// Looks often at first, since most answers come within milliseconds. False when the time is up.
+// Looks again after a small part of the time that has passed: what takes milliseconds is not held up by
+// milliseconds. False when the time is up; without a time-out it never is.
 template <class Condition>
 bool WaitUntil(Condition condition, uint64_t timeoutSeconds) {
-  uint64_t end = GetTimeMicroseconds() + timeoutSeconds * 1'000'000;
-  for (unsigned milliseconds = 1; !condition(); milliseconds = std::min(milliseconds + 1, 50u)) {
-    if (timeoutSeconds != 0 && GetTimeMicroseconds() > end) return false;
-    SleepMilliseconds(milliseconds);
+  using namespace std::chrono;
+  steady_clock::time_point start = steady_clock::now();
+  while (!condition()) {
+    milliseconds waited = duration_cast<milliseconds>(steady_clock::now() - start);
+    if (timeoutSeconds != 0 && waited > seconds(timeoutSeconds)) return false;
+    SleepMilliseconds(std::clamp<int64_t>(waited.count() / 32, 1, 50));
   }
   return true;
 }

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <iostream>
 
-#include "foundation/file_lock.h"
 #include "foundation/thread_stream_buffer.h"
 
 namespace {

@@ -1,0 +1,99 @@
+#include <benchmark/benchmark.h>
+
+#include "foundation/dates.h"
+#include "foundation/debug_output.h"
+#include "foundation/fstring.h"
+#include "foundation/log_dates.h"
+#include "foundation/temp_strings.h"
+
+namespace {
+
+// Nothing in foundation/ looks into the process state.
+char noTree[64];
+struct Context : RunContext {
+  Context() : RunContext(reinterpret_cast<ProcessState&>(noTree)) {}
+};
+
+// A text of this many bytes is built piece by piece; the time is that of one piece.
+constexpr int textSize = 100'000;
+
+void SstringAppendChar(benchmark::State& state) {
+  sstring text;
+  for (auto _ : state) {
+    text += 'x';
+    if (text.length() == textSize) text = "";
+  }
+}
+BENCHMARK(SstringAppendChar);
+
+void SstringAppendText(benchmark::State& state) {
+  sstring text;
+  for (auto _ : state) {
+    text += "ten bytes!";
+    if (text.length() >= textSize) text = "";
+  }
+}
+BENCHMARK(SstringAppendText);
+
+void FstringAppendChar(benchmark::State& state) {
+  Context ctx;
+  ScopedFstring text(ctx);
+  for (auto _ : state) {
+    text->Append('x');
+    if (text->size() == textSize) text->Clear();
+  }
+}
+BENCHMARK(FstringAppendChar);
+
+void FstringAppendText(benchmark::State& state) {
+  Context ctx;
+  ScopedFstring text(ctx);
+  for (auto _ : state) {
+    text->Append("ten bytes!");
+    if (text->size() >= textSize) text->Clear();
+  }
+}
+BENCHMARK(FstringAppendText);
+
+void PooledFstring(benchmark::State& state) {
+  Context ctx;
+  for (auto _ : state) {
+    ScopedFstring text(ctx, "a short text");
+    benchmark::DoNotOptimize(text->size());
+  }
+}
+BENCHMARK(PooledFstring);
+
+void TempStringCopy(benchmark::State& state) {
+  Context ctx;
+  int count = 0;
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(CopyToTempString(ctx, "10/Oct/2000 13:55:36"));
+    if (++count % 10'000 == 0) ResetTempStringPools(ctx);
+  }
+}
+BENCHMARK(TempStringCopy);
+
+void DebugLineOff(benchmark::State& state) {
+  Context ctx;
+  for (auto _ : state) DebugLine(ctx, 'q', "never written");
+}
+BENCHMARK(DebugLineOff);
+
+void LogDateAndTime(benchmark::State& state, const char* text, int dateFormat, int timeFormat) {
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(ParseLogDate(text, dateFormat, 2024));
+    benchmark::DoNotOptimize(ParseLogTime(text, timeFormat));
+  }
+}
+BENCHMARK_CAPTURE(LogDateAndTime, common, "10/Oct/2000:13:55:36 -0700", 1, 1);
+BENCHMARK_CAPTURE(LogDateAndTime, iso, "2000-10-10 13:55:36", 3, 4);
+BENCHMARK_CAPTURE(LogDateAndTime, automatic, "2000-10-10 13:55:36", autoDateFormat, autoTimeFormat);
+BENCHMARK_CAPTURE(LogDateAndTime, epoch, "971186136", 37, 16);
+
+void DateTimeToEpochAndBack(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(FormatLogDateTime(ParseDateTimeToEpoch("10/Oct/2000 13:55:36")));
+}
+BENCHMARK(DateTimeToEpochAndBack);
+
+}  // namespace
