@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "config/node_pool.h"
+#include "config/node_saving.h"
+#include "config/process_state.h"
 #include "foundation/errors.h"
 
 const std::vector<ConfigNode*>& ConfigNode::Subnodes(RunContext& ctx) {
@@ -80,7 +82,10 @@ void ConfigNode::DeleteAllSubnodes(RunContext& ctx) {
 }
 
 void ConfigNode::DeleteSubnode(RunContext& ctx, ConfigNode* node) {
-  if (RemoveFromList(node)) DeleteNode(ctx, node);
+  EnsureLoaded(ctx);
+  if (!RemoveFromList(node)) return;
+  ScopedNode removed(ctx, node);
+  if (this == ctx.processState.profiles) DeleteProfileData(ctx, node);
 }
 
 void ConfigNode::DeleteNodeByPath(RunContext& ctx, const char* path) {

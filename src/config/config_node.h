@@ -77,12 +77,15 @@ class alignas(64) ConfigNode {
   // For names that came from outside: nothing in them is a path, and no file is looked for.
   ConfigNode* FindSubnode(RunContext& ctx, std::string_view name);
   bool HasSubnode(RunContext& ctx, std::string_view path) { return GetSubnodeByPath(ctx, path) != nullptr; }
-  const char* GetFullName(RunContext& ctx);  // "a.b.c", a temporary string; "" for the root
-  sstring GetValueFilePath(RunContext& ctx);
+  const char* GetFullName(RunContext& ctx);   // "a.b.c", a temporary string; "" for the root
+  sstring GetValueFilePath(RunContext& ctx);  // LogAnalysisInfo/a/b.cfv for a.b
+  sstring GetFilePath(RunContext& ctx);       // the same with ".cfg"
   sstring GetPathString(RunContext& ctx);
   bool IsInRootTree(RunContext& ctx);
   void Load(RunContext& ctx);
-  void Unload(RunContext& ctx);
+  void Unload(RunContext& ctx);  // the next access reads the file again
+  // Writes the node and all below it into its own file: a.b goes to LogAnalysisInfo/a/b.cfg.
+  void SaveToFile(RunContext& ctx);
 
   // --- Name and value. Text pointers live until the value changes; the text of a node reference is a temporary string.
   const char* GetName() const;
@@ -147,6 +150,10 @@ class alignas(64) ConfigNode {
   ConfigNode* LookUpText(RunContext& ctx, std::string_view path, IfMissing ifMissing);
   ConfigNode* GetDirectSubnode(RunContext& ctx, std::string_view subnodeName, IfMissing ifMissing);
   ConfigNode* LoadSubnode(RunContext& ctx, std::string_view subnodeName);
+  bool RestoreFromDefault(RunContext& ctx, std::string_view subnodeName);
+  sstring GetPathWithoutEnding(RunContext& ctx) const;
+  void ListFiles(RunContext& ctx, const sstring& path);
+  ConfigNode* AddFile(RunContext& ctx, std::string_view subnodeName, NodeFile kind);
   [[noreturn]] void RaiseMissing(RunContext& ctx, std::string_view subnodeName);
   bool RemoveFromList(ConfigNode* node);
   void ReleaseValue();

@@ -1,16 +1,131 @@
 // Groups of nodes that lie in files below LogAnalysisInfo, read when they are first used.
 
-#include "config/config_node.h"
+#include <unistd.h>
 
-void ConfigNode::Load(RunContext&) {
-  loaded = true;
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "config/cfg_files.h"
+#include "config/config_node.h"
+#include "config/node_pool.h"
+#include "config/process_state.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/system_facts.h"
+
+namespace {
+
+// Names come from URLs, too: none may lead out of its directory.
+bool CanBeFileName(std::string_view name) {
+  return !name.empty() && name[0] != '.' && name.find('/') == name.npos;
 }
 
-ConfigNode* ConfigNode::LoadSubnode(RunContext&, std::string_view) {
-  return nullptr;
+}  // namespace
+
+// LogAnalysisInfo/a/b for the node a.b.
+sstring ConfigNode::GetPathWithoutEnding(RunContext& ctx) const {
+  std::string path;
+  for (const ConfigNode* node = this; node && node != ctx.processState.root; node = node->parent) {
+    if (!CanBeFileName(node->name->view()))
+      RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {node->name->text()});
+    if (!path.empty()) path.insert(0, "/");
+    path.insert(0, node->name->view());
+  }
+  return GetLogAnalysisInfoDirectory() + path;
+}
+
+sstring ConfigNode::GetValueFilePath(RunContext& ctx) {
+  return GetPathWithoutEnding(ctx) + ".cfv";
+}
+
+sstring ConfigNode::GetFilePath(RunContext& ctx) {
+  return GetPathWithoutEnding(ctx) + ".cfg";
+}
+
+sstring ConfigNode::GetPathString(RunContext& ctx) {
+  return IsInRootTree(ctx) ? GetValueFilePath(ctx) : sstring(GetFullName(ctx));
+}
+
+void ConfigNode::Load(RunContext& ctx) {
+  loaded = true;  // first, since the reader puts its nodes in here
+  if (file == NodeFile::None) return;
+  try {
+    sstring path = GetPathWithoutEnding(ctx);
+    if (file == NodeFile::Directory) {
+      ListFiles(ctx, path);
+    } else if (file == NodeFile::ValueFile) {
+      SetStringValue(ctx, ReadWholeFile(ctx, path + ".cfv"));
+    } else if (file == NodeFile::NodeFile) {
+      ReadConfigFile(ctx, this, path + ".cfg");
+      if (FileExists(ctx, path + ".cfga")) ReadConfigFile(ctx, this, path + ".cfga");
+    }
+  } catch (...) {
+    // Half a group must not be taken for the whole one, and least of all be saved in its place.
+    Unload(ctx);
+    SetType(ctx, NodeType::String);
+    throw;
+  }
 }
 
 void ConfigNode::Unload(RunContext& ctx) {
   DeleteAllSubnodes(ctx);
   loaded = false;
+}
+
+// Makes a subnode for each file and folder of a directory; they are read when they are used.
+void ConfigNode::ListFiles(RunContext& ctx, const sstring& path) {
+  std::vector<sstring> entries = ListDirectory(ctx, path);
+  if (entries.empty() && access(path.c_str(), R_OK | X_OK) != 0)
+    RaiseText(ctx, "Error reading contents of directory " + std::string(path.c_str()) + ": " +
+                       SystemErrorText(errno).c_str());
+  for (const sstring& entry : entries) {
+    std::string_view fileName = entry.view();
+    if (!CanBeFileName(fileName) || strcasecmp(entry.c_str(), "CVS") == 0) continue;
+    if (fileName.ends_with(".cfv")) {
+      AddFile(ctx, fileName.substr(0, fileName.size() - 4), NodeFile::ValueFile);
+    } else if (fileName.ends_with(".cfg")) {
+      AddFile(ctx, fileName.substr(0, fileName.size() - 4), NodeFile::NodeFile);
+    } else if (IsDirectory(ctx, path + "/" + entry)) {
+      AddFile(ctx, fileName, NodeFile::Directory);
+    }
+  }
+}
+
+// A folder takes precedence over a value file, and that over a file with subnodes.
+ConfigNode* ConfigNode::AddFile(RunContext& ctx, std::string_view subnodeName, NodeFile kind) {
+  ConfigNode* node = FindSubnode(ctx, subnodeName);
+  if (!node) {
+    node = AddSubnode(ctx, this, subnodeName);
+    node->file = kind;
+  }
+  node->file = std::min(node->file, kind);
+  node->loaded = false;
+  return node;
+}
+
+// The subnode of a directory that was not there when its files were listed, or of the root, whose files are not.
+ConfigNode* ConfigNode::LoadSubnode(RunContext& ctx, std::string_view subnodeName) {
+  if (!CanBeFileName(subnodeName)) return nullptr;
+  sstring path = GetPathWithoutEnding(ctx);
+  if (this != ctx.processState.root) path += '/';
+  path += sstring(subnodeName);
+  if (IsDirectory(ctx, path)) return AddFile(ctx, subnodeName, NodeFile::Directory);
+  if (FileExists(ctx, path + ".cfv")) return AddFile(ctx, subnodeName, NodeFile::ValueFile);
+  if (FileExists(ctx, path + ".cfg") || RestoreFromDefault(ctx, subnodeName))
+    return AddFile(ctx, subnodeName, NodeFile::NodeFile);
+  return nullptr;
+}
+
+// The files that users change ship a second time in the folder "default".
+bool ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view subnodeName) {
+  if (this != ctx.processState.root) return false;
+  if (subnodeName != "default_profile" && subnodeName != "preferences" && subnodeName != "spiders") return false;
+  sstring fileName = sstring(subnodeName) + ".cfg";
+  sstring original = GetLogAnalysisInfoDirectory() + "default/" + fileName;
+  if (!FileExists(ctx, original)) return false;
+  CopyFile(ctx, original, GetLogAnalysisInfoDirectory() + fileName);
+  return true;
 }

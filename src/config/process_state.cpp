@@ -1,20 +1,44 @@
 #include "config/process_state.h"
 
+#include <iostream>
+
 #include "config/config_node.h"
 #include "config/database_info.h"
+#include "config/language.h"
 #include "config/node_access.h"
+#include "foundation/errors.h"
 #include "foundation/hooks.h"
+#include "foundation/installation.h"
 
 namespace {
 
-sstring ReadPreference(RunContext& ctx, const char* path) {
-  return GetOption(ctx, path, "");
+// Options of the installation are asked for by their path there, all others by their path from the root.
+sstring ReadOption(RunContext& ctx, const char* path) {
+  ConfigNode* option = FindOption(ctx, path);
+  if (!option && ctx.processState.root) option = ctx.processState.root->GetSubnodeByPath(ctx, path);
+  return option ? option->GetStringValue(ctx) : "";
+}
+
+sstring GetProfileName(RunContext& ctx) {
+  return ctx.processState.profile ? ctx.processState.profile->GetName() : "";
 }
 
 bool RegisterHooks() {
   hooks.setMessageParameter = SetMessageParameter;
-  hooks.readOption = ReadPreference;
+  hooks.readOption = ReadOption;
+  hooks.currentProfileName = GetProfileName;
   return true;
+}
+
+[[noreturn]] void RaiseMissingInstallation(RunContext& ctx) {
+  std::string message =
+      "Error: There is no LogAnalysisInfo folder found.  Please install/unpack\nthe LogAnalysisInfo folder before "
+      "using Korvane.\n";
+  // There are no templates for a page.
+  if (processSwitches.cgiMode)
+    std::cout << "Content-type: text/html\r\n\r\n<html><head></head><body>" << message << "</body></html>\n"
+              << std::flush;
+  RaiseText(ctx, message);
 }
 
 }  // namespace
@@ -29,21 +53,30 @@ ProcessState::~ProcessState() = default;
 void ProcessState::SetUpRoot(RunContext& ctx) {
   context = &ctx;
   root = NewNode(ctx, nullptr, "root");
-  auto add = [&ctx, this](const char* name) { return AddSubnode(ctx, root, name); };
-  commandLine = add("command_line");
-  profiles = add("profiles");
-  templates = add("templates");
-  progressTemplates = AddSubnode(ctx, templates, "progress");
-  internal = add("internal");
-  volatileNode = add("volatile");
-  actionParameters = add("action_parameters");
-  language = add("language");
-  fallbackLanguage = currentLanguage = AddSubnode(ctx, language, "english");
-  docs = add("docs");
-  schedule = add("schedule");
-  databaseNode = add("database");
+  if (!root->HasSubnode(ctx, "command_line")) RaiseMissingInstallation(ctx);
+
+  auto find = [&ctx, this](const char* path) { return root->GetSubnodeByPath(ctx, path, IfMissing::Raise); };
+  // Groups of this run, empty at first
+  volatileNode = AddSubnode(ctx, root, "volatile");
+  actionParameters = AddSubnode(ctx, root, "action_parameters");
+  databaseNode = AddSubnode(ctx, root, "database");
   local = AddSubnode(ctx, volatileNode, "local");
   currentContext = AddSubnode(ctx, volatileNode, "current_context");
   currentContext->borrowed = true;
-  preferences = add("preferences");
+
+  commandLine = find("command_line");
+  internal = find("internal");
+  profiles = find("profiles");
+  templates = find("templates");
+  progressTemplates = find("templates.progress");
+  schedule = root->GetSubnodeByPath(ctx, "schedule", IfMissing::Create);
+
+  fallbackLanguage = root->GetSubnodeByPath(ctx, "language.english");
+  fallbackDocs = root->GetSubnodeByPath(ctx, "docs.english");
+  language = find("language");
+  docs = find("docs");
+
+  if (hooks.verifyDefaultData) hooks.verifyDefaultData(ctx);
+  preferences = find("preferences");
+  SelectCurrentLanguage(ctx);
 }

@@ -15,12 +15,14 @@ class ProcessState {
   ProcessState();
   ~ProcessState();
 
-  // Builds the root tree from the data of the installation; the groups below it are read when first used.
+  // Builds the root tree from the data of the installation, which must have been located. The groups below it are read
+  // when they are first used.
   void SetUpRoot(RunContext& ctx);
 
   RunContext* context = nullptr;
   ConfigNode* root = nullptr;
-  ConfigNode* profile = nullptr;  // the current profile, "profiles.<name>"; null without one
+  ConfigNode* profile = nullptr;   // the current profile, "profiles.<name>"; null without one
+  ConfigNode* userNode = nullptr;  // of the user who has logged in, "users.<name>"; null without one
   ConfigNode* profiles = nullptr;
   ConfigNode* preferences = nullptr;
   ConfigNode* language = nullptr;  // all language modules

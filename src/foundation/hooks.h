@@ -6,7 +6,7 @@
 
 class RunContext;
 
-// What foundation/ needs of later folders. They fill these in at start-up; until then the defaults
+// What foundation/ and config/ need of later folders. They fill these in at start-up; until then the defaults
 // make every operation work, with plainer texts.
 struct Hooks {
   // config/: sets the node volatile.<name> to the value, escaped so that it is never evaluated.
@@ -19,6 +19,8 @@ struct Hooks {
   sstring (*expandText)(RunContext& ctx, const char* text) = nullptr;
   // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
   sstring (*describeScriptPosition)(RunContext& ctx) = nullptr;
+  // script/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
+  void (*verifyDefaultData)(RunContext& ctx) = nullptr;
   // tasks/: an error was registered; the message and traceback stand in the context.
   void (*errorRegistered)(RunContext& ctx) = nullptr;
 };

@@ -1,0 +1,46 @@
+#include "config/cfg_files.h"
+
+#include "config/cfg_writer.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_replacement.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+
+namespace {
+
+sstring FindConfigFile(RunContext& ctx, const sstring& name) {
+  if (name.Contains('/')) return name;
+  for (const char* folder : {"profiles/", "Bookmarks/"}) {
+    sstring path = GetLogAnalysisInfoDirectory() + folder + name;
+    if (FileExists(ctx, path)) return path;
+    if (FileExists(ctx, path + ".cfg")) return path + ".cfg";
+  }
+  return name;
+}
+
+std::string_view WithoutByteOrderMark(std::string_view text) {
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+  return text;
+}
+
+}  // namespace
+
+void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgKind kind) {
+  if (name.empty()) return;
+  sstring path = FindConfigFile(ctx, name);
+  if (IsDirectory(ctx, path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
+  if (!FileExists(ctx, path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
+  std::string text = ReadWholeFile(ctx, path);
+  ParseConfigText(ctx, node, WithoutByteOrderMark(text), path, kind);
+}
+
+void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path, bool onlyModified) {
+  if (path.EndsWith(' ')) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
+  CfgTextOptions options;
+  options.onlyModified = onlyModified;
+  std::string text = ToConfigText(ctx, node, options);
+  FileReplacement file(ctx, path, PermissionsOption(ctx, "security.profile_permissions", 0644));
+  file.Write(text);
+  file.Finish();
+}

@@ -1,0 +1,104 @@
+#include "config/language.h"
+
+#include <sys/utsname.h>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+#include "foundation/system_facts.h"
+
+namespace {
+
+const char* TextOf(RunContext& ctx, ConfigNode* group, std::string_view path) {
+  ConfigNode* node = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
+  return node ? node->GetStringValue(ctx) : "";
+}
+
+sstring ChooseLanguage(RunContext& ctx) {
+  ProcessState& state = ctx.processState;
+  for (const char* choice : {TextOf(ctx, state.commandLine, "language"), TextOf(ctx, state.userNode, "language"),
+                             TextOf(ctx, state.profile, "statistics.miscellaneous.language")}) {
+    if (*choice) return choice;
+  }
+  return TextOf(ctx, state.preferences, "miscellaneous.language");
+}
+
+// The module of exactly this name: it may come from a URL.
+ConfigNode* FindModule(RunContext& ctx, ConfigNode* modules, const sstring& name) {
+  return modules ? modules->FindSubnode(ctx, name.view()) : nullptr;
+}
+
+const char* Architecture() {
+  static utsname system;
+  return uname(&system) == 0 ? system.machine : "unknown";
+}
+
+}  // namespace
+
+void SelectCurrentLanguage(RunContext& ctx) {
+  ProcessState& state = ctx.processState;
+  state.currentLanguage = state.currentDocs = nullptr;
+  sstring name = ChooseLanguage(ctx);
+  SetMessageParameter(ctx, "language", name.view());
+
+  state.currentLanguage = FindModule(ctx, state.language, name);
+  if (!state.currentLanguage) state.currentLanguage = state.fallbackLanguage;
+  state.currentDocs = FindModule(ctx, state.docs, name);
+  if (!state.currentDocs) {
+    state.currentDocs = state.fallbackDocs;
+    name = "english";
+  }
+  SetMessageParameter(ctx, "current_language", name.view());
+}
+
+void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const sstring& userAgent) {
+  ConfigNode* internal = ctx.processState.internal;
+  auto set = [&ctx, internal](const char* name, const sstring& value) {
+    internal->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value.view());
+  };
+  set("_VERSION", GetVersionString());
+  set("VERSION", GetVersionString());
+  set("_PLATFORM", "UNIX");
+  set("ARCH", Architecture());
+  set("PRODUCT", ctx.productName);
+  set("default_product_name", ctx.productName);
+  set("PRODUCT_EXECUTABLE", "korvane");
+  set("PRODUCT_EXECUTABLE_DOCS", "korvane");
+  set("LOGANALYSISINFO_DIRECTORY", GetLogAnalysisInfoDirectory());
+  set("directory_divider", "/");
+  set("CGI_MODE", processSwitches.cgiMode ? "true" : "false");
+  set("RUNNING_USERNAME", GetCurrentUserName());
+  set("HTTP_HOST", EscapeDollars(ctx, requestHost.c_str()));
+  set("HTTP_USER_AGENT", EscapeDollars(ctx, userAgent.c_str()));
+  set("SQL_INT_NULL", "2147483647");
+  for (const char* name : {"SUPPORT_EMAIL", "PRODUCT_URL", "PURCHASE_URL", "COPYRIGHT_HOLDER"}) {
+    ConfigNode* text = ctx.processState.root->GetSubnodeByPath(ctx, std::string("lang_stats.") + name);
+    set(name, text ? text->GetStringValue(ctx) : "");
+  }
+}
+
+void SetEntryNameGlobal(RunContext& ctx) {
+  sstring name = GetNodeString(ctx, ctx.processState.profile, "statistics.miscellaneous.entry_name");
+  SetScriptGlobal(ctx, "ENTRY_NAME", name == "hit" || name == "default" ? "$DEFAULT_ENTRY_NAME" : name);
+}
+
+void SetScriptGlobal(RunContext& ctx, const sstring& name, const sstring& value) {
+  ConfigNode* language = ctx.processState.currentLanguage;
+  language->GetSubnodeByPath(ctx, name.view(), IfMissing::Create)->SetStringValue(ctx, value.view());
+}
+
+bool NodeExists(RunContext& ctx, const sstring& name) {
+  return ctx.processState.currentLanguage->HasSubnode(ctx, name.view());
+}
+
+sstring GetNodeValueOrName(RunContext& ctx, const sstring& name) {
+  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, name.view());
+  return node ? sstring(node->GetStringValue(ctx)) : name;
+}
+
+const char* GetFieldDisplayName(RunContext& ctx, const char* field) {
+  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, (sstring("FIELD_NAME_") + field).view());
+  return node ? node->GetStringValue(ctx) : field;
+}

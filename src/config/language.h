@@ -1,0 +1,22 @@
+#pragma once
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// The language of the run: that of the user who has logged in, else of the profile, else of the preferences.
+// "-language" on the command line beats them all. Call again when one of them changes.
+void SelectCurrentLanguage(RunContext& ctx);
+
+// Sets the values that scripts and messages find under names such as VERSION and PRODUCT. The host and the browser are
+// those of the web request that the run answers.
+void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost = "", const sstring& userAgent = "");
+// ENTRY_NAME: what one entry of the log is called ("hit", "mail").
+void SetEntryNameGlobal(RunContext& ctx);
+
+// A text of the current language module, which scripts read as $NAME.
+void SetScriptGlobal(RunContext& ctx, const sstring& name, const sstring& value);
+bool NodeExists(RunContext& ctx, const sstring& name);
+sstring GetNodeValueOrName(RunContext& ctx, const sstring& name);
+// The name of a field for people, or the field's own name when the language has none.
+const char* GetFieldDisplayName(RunContext& ctx, const char* field);

@@ -1,0 +1,52 @@
+#include "config/log_analysis_info.h"
+
+#include <unistd.h>
+
+#include "foundation/directories.h"
+#include "foundation/file_trees.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/run_context.h"
+
+namespace {
+
+constexpr const char* defaultDirectory = "LogAnalysisInfo";
+
+// What the first location file that exists points to, or "".
+sstring ReadLocationFile(RunContext& ctx) {
+  constexpr int64_t longestPath = 1000;
+  for (const char* file : {"LogAnalysisInfoDirLoc", "/etc/korvane/LogAnalysisInfoDirLoc"}) {
+    if (access(file, R_OK) == 0)
+      return NormalizeDirectoryPath(ctx, ReadFileToString(ctx, file).substr(0, longestPath).c_str());
+  }
+  return "";
+}
+
+sstring FindDirectory(RunContext& ctx) {
+  // The name in earlier versions
+  if (!FileExists(ctx, defaultDirectory) && FileExists(ctx, "KorvaneInfo"))
+    RenameFileRetry(ctx, "KorvaneInfo", defaultDirectory);
+  // A directory that cannot be written to is a template that somebody else maintains.
+  if (access(defaultDirectory, W_OK | X_OK) == 0) return defaultDirectory;
+  sstring location = ReadLocationFile(ctx);
+  if (!location.empty()) return location;
+  for (const char* path : {"/etc/korvane/LogAnalysisInfo", "/var/korvane/LogAnalysisInfo"}) {
+    if (FileExists(ctx, path)) return path;
+  }
+  return "";
+}
+
+}  // namespace
+
+void LocateLogAnalysisInfo(RunContext& ctx) {
+  if (!GetLogAnalysisInfoDirectory().empty()) return;
+  sstring directory = FindDirectory(ctx);
+  if (directory.empty()) {
+    directory = defaultDirectory;
+    if (!FileExists(ctx, directory))
+      *ctx.outputStream << "#### WARNING: No LogAnalysisInfo directory found in current directory; this directory must "
+                           "be present!"
+                        << std::endl;
+  }
+  SetLogAnalysisInfoDirectory(directory);
+}

@@ -1,0 +1,86 @@
+#include "config/node_saving.h"
+
+#include <string_view>
+
+#include "config/cfg_files.h"
+#include "config/cfg_writer.h"
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/directories.h"
+#include "foundation/file_lock.h"
+#include "foundation/file_trees.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+
+namespace {
+
+void SaveProfile(RunContext& ctx, ConfigNode* profile) {
+  const sstring& installation = GetLogAnalysisInfoDirectory();
+  // A profile that was marked without being used is read now: who holds its lock cannot read it.
+  profile->GetSubnodeCount(ctx);
+  CreateDirectoryPath(ctx, installation + "Locks");
+  CreateDirectoryPath(ctx, installation + "profiles", true,
+                      PermissionsOption(ctx, "security.profiles_directory_permissions"));
+  FileLock lock(ctx, installation + "Locks/profile_" + profile->GetName() + ".lock");
+  WriteConfigFile(ctx, profile, profile->GetFilePath(ctx));
+}
+
+void ClearIfValueIs(RunContext& ctx, ConfigNode* group, const char* name, std::string_view value) {
+  ConfigNode* node = group ? group->FindSubnode(ctx, name) : nullptr;
+  if (node && node->GetText(ctx) == value) node->SetStringValue(ctx, "");
+}
+
+}  // namespace
+
+void ConfigNode::SaveToFile(RunContext& ctx) {
+  if (file == NodeFile::ValueFile && GetSubnodeCount(ctx) == 0) {
+    // Its file takes precedence over one with subnodes.
+    WriteStringToFile(ctx, GetText(ctx), GetValueFilePath(ctx));
+    return;
+  }
+  std::string text = ToConfigText(ctx, this) + "\n";
+  sstring path = GetFilePath(ctx);
+  CreateParentDirectories(ctx, path);
+  WriteStringToFile(ctx, text, path);
+}
+
+void SaveModifiedGroups(RunContext& ctx, ConfigNode* node) {
+  for (ConfigNode* group : node->Subnodes(ctx)) {
+    std::string_view name = group->GetFullName(ctx);
+    bool isKept = name == "language" || name == "internal" || name == "webvars" || name == "command_line" ||
+                  name == "profiles" || name == "volatile";
+    if (group->IsModified() && !isKept) group->SaveToFile(ctx);
+  }
+}
+
+void SaveModifiedNodes(RunContext& ctx) {
+  ProcessState& state = ctx.processState;
+  if (state.preferences->IsModified()) state.preferences->SaveToFile(ctx);
+  if (state.schedule->IsModified()) {
+    std::vector<ConfigNode*> entries = state.schedule->Subnodes(ctx);
+    for (ConfigNode* entry : entries) {
+      ConfigNode* mark = entry->FindSubnode(ctx, "delete_this_node_before_saving");
+      if (mark && mark->GetBoolValue(ctx)) state.schedule->DeleteSubnode(ctx, entry);
+    }
+    state.schedule->SaveToFile(ctx);
+  }
+  if (state.profiles->IsModified()) {
+    for (ConfigNode* profile : state.profiles->Subnodes(ctx)) {
+      if (profile->IsModified()) SaveProfile(ctx, profile);
+    }
+  }
+  state.root->ClearModified(ctx, true);
+}
+
+void DeleteProfileData(RunContext& ctx, ConfigNode* profile) {
+  ProcessState& state = ctx.processState;
+  const char* name = profile->GetName();
+  sstring file = profile->GetFilePath(ctx);  // refuses a name that leads elsewhere
+  if (state.profile == profile) state.profile = nullptr;
+  ClearIfValueIs(ctx, state.internal, "profile_name", name);
+  ClearIfValueIs(ctx, state.internal, "config", name);
+  ClearIfValueIs(ctx, state.commandLine, "profile", name);
+  DeleteFileRetry(ctx, file);
+  MoveToDeleteMe(ctx, GetLogAnalysisInfoDirectory() + "Databases/" + name);
+}

@@ -1,0 +1,155 @@
+// Groups of nodes in the files of an installation: loading, saving, languages.
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "config/cfg_files.h"
+#include "config/cfg_writer.h"
+#include "config/language.h"
+#include "config/node_access.h"
+#include "config/node_saving.h"
+#include "foundation/errors.h"
+#include "support/test_context.h"
+
+using testing::HasSubstr;
+
+class InstallationTest : public testing::Test, protected TestContext {
+ protected:
+  void Write(const char* name, const char* text) { installation.Write(name, text); }
+  std::string Read(const char* name) { return installation.Read(name); }
+  std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
+  std::string Error(auto action) {
+    try {
+      action();
+    } catch (const sstring& message) {
+      ResetErrorStream(ctx);
+      return message.c_str();
+    }
+    return "no error";
+  }
+};
+
+TEST_F(InstallationTest, ReadsEachFileWhenItIsFirstUsed) {
+  std::filesystem::create_directories(installation.Path() + "log_formats/web");
+  Write("log_formats/apache.cfg", "apache = { label = Apache  order = 1 }");
+  Write("log_formats/apache.cfga", "apache = { order = 2 }");
+  Write("log_formats/broken.cfg", "broken = {");
+  Write("log_formats/web/text.cfv", "raw { text\n");
+  EXPECT_EQ(Get("log_formats.apache.label"), "Apache");
+  EXPECT_EQ(Get("log_formats.apache.order"), "2");
+  EXPECT_EQ(Get("log_formats.web.text"), "raw { text\n");
+  EXPECT_THAT(Error([&] { Get("log_formats.broken.label"); }), HasSubstr("log_formats/broken.cfg'"));
+  // A file that another process has made meanwhile
+  Write("log_formats/new.cfg", "new = { label = New }");
+  EXPECT_EQ(Get("log_formats.new.label"), "New");
+  EXPECT_FALSE(state.root->HasSubnode(ctx, "log_formats.../internal"));
+  EXPECT_EQ(state.profiles->FindSubnode(ctx, "../internal"), nullptr);
+}
+
+TEST_F(InstallationTest, RestoresADeletedDefaultFile) {
+  std::filesystem::create_directories(installation.Path() + "default");
+  Write("default/spiders.cfg", "spiders = { a = 1 }");
+  EXPECT_EQ(Get("spiders.a"), "1");
+  EXPECT_EQ(Read("spiders.cfg"), "spiders = { a = 1 }");
+  EXPECT_EQ(Error([&] { Get("default_profile.x"); }), "Unknown configuration group \"default_profile\" in node \"\"");
+}
+
+TEST_F(InstallationTest, SavesWhatWasChangedAndOnlyThat) {
+  Write("profiles/one.cfg", "one = { x = 1  y = 1 }");
+  Write("profiles/two.cfg", "two = { x = 1 }");
+  SetNodeString(ctx, state.root, "profiles.one.x", "2");
+  SetNodeString(ctx, state.root, "preferences.server.port", "80");
+  SetNodeString(ctx, state.root, "schedule.job.delete_this_node_before_saving", "true");
+  SetNodeString(ctx, state.root, "schedule.other.action", "build");
+  SaveModifiedNodes(ctx);
+  EXPECT_EQ(Read("profiles/one.cfg"), "one = {\n  x = \"2\"\n  y = \"1\"\n} # one\n");
+  EXPECT_EQ(Read("profiles/two.cfg"), "two = { x = 1 }");
+  EXPECT_THAT(Read("preferences.cfg"), HasSubstr("port = \"80\""));
+  EXPECT_THAT(Read("schedule.cfg"), testing::AllOf(HasSubstr("build"), testing::Not(HasSubstr("job"))));
+  EXPECT_FALSE(state.root->IsModified());
+
+  SetNodeString(ctx, state.root, "statistics.misc.a", "1");
+  state.root->GetSubnodeByPath(ctx, "statistics.misc")->SaveToFile(ctx);
+  EXPECT_THAT(Read("statistics/misc.cfg"), HasSubstr("misc = {"));
+  EXPECT_THAT(Error([&] { AddSubnode(ctx, state.profiles, "../evil")->SaveToFile(ctx); }),
+              HasSubstr("ERROR_NOT_A_FILE_NAME"));
+}
+
+TEST_F(InstallationTest, NeverSavesAGroupThatCouldNotBeRead) {
+  const char* text = "broken = { precious = 1  open = \"...";
+  Write("profiles/broken.cfg", text);
+  EXPECT_THAT(Error([&] { SetNodeString(ctx, state.root, "profiles.broken.x", "1"); }), HasSubstr("UNTERMINATED_QUOTE"));
+  MarkNodeByPath(ctx, state.root, "profiles.broken");
+  EXPECT_THAT(Error([&] { SaveModifiedNodes(ctx); }), HasSubstr("UNTERMINATED_QUOTE"));
+  EXPECT_EQ(Read("profiles/broken.cfg"), text);
+  // It can be used as soon as somebody has mended it.
+  Write("profiles/broken.cfg", "broken = { precious = 1 }");
+  EXPECT_EQ(Get("profiles.broken.precious"), "1");
+}
+
+// The old file stays whole when the disk is full, and when the process is killed at any moment.
+TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
+  Write("profiles/site.cfg", "site = { x = old }");
+  for (int i = 0; i < 2000; ++i)
+    SetNodeString(ctx, state.root, "profiles.site.option" + std::to_string(i), std::string(100, 'x'));
+  std::string complete = ToConfigText(ctx, state.profiles->FindSubnode(ctx, "site"));
+
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit unlimited, full{100'000, RLIM_INFINITY};
+  getrlimit(RLIMIT_FSIZE, &unlimited);
+  setrlimit(RLIMIT_FSIZE, &full);
+  EXPECT_THAT(Error([&] { SaveModifiedNodes(ctx); }), HasSubstr("ERROR_WRITE_SHORT"));
+  setrlimit(RLIMIT_FSIZE, &unlimited);
+  EXPECT_EQ(Read("profiles/site.cfg"), "site = { x = old }");
+
+  for (int delay = 0; delay < 3000; delay += 200) {
+    pid_t child = fork();
+    if (child == 0) {
+      for (;;) {
+        MarkNodeByPath(ctx, state.root, "profiles.site");
+        SaveModifiedNodes(ctx);
+      }
+    }
+    usleep(delay);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    EXPECT_THAT(Read("profiles/site.cfg"), testing::AnyOf("site = { x = old }", complete));
+  }
+}
+
+TEST_F(InstallationTest, DeletingAProfileDeletesItsData) {
+  std::filesystem::create_directories(installation.Path() + "Databases/site/main");
+  Write("profiles/site.cfg", "site = { }");
+  state.profile = state.root->GetSubnodeByPath(ctx, "profiles.site", IfMissing::Raise);
+  SetNodeString(ctx, state.internal, "profile_name", "site");
+  state.root->DeleteNodeByPath(ctx, "profiles.site");
+  EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/site.cfg"));
+  EXPECT_FALSE(std::filesystem::exists(installation.Path() + "Databases/site"));
+  EXPECT_EQ(state.profile, nullptr);
+  EXPECT_EQ(Get("internal.profile_name"), "");
+}
+
+TEST_F(InstallationTest, AnswersInTheChosenLanguageWithEnglishForTheRest) {
+  std::filesystem::create_directories(installation.Path() + "language/german");
+  Write("language/german/lang_stats.cfg", "lang_stats = { hits = Treffer }");
+  Write("language/english/lang_stats.cfg", "lang_stats = { hits = Hits  visits = Visits }");
+  state.SetUpRoot(ctx);  // the languages are listed once
+  SetNodeString(ctx, state.preferences, "miscellaneous.language", "english");
+  SetNodeString(ctx, state.commandLine, "language", "german");
+  SelectCurrentLanguage(ctx);
+  EXPECT_EQ(Get("lang_stats.hits"), "Treffer");
+  EXPECT_EQ(Get("lang_stats.visits"), "Visits");
+  EXPECT_EQ(Get("language.lang_stats.hits"), "Treffer");
+  EXPECT_EQ(Get("language.english.lang_stats.hits"), "Hits");
+  EXPECT_EQ(Get("volatile.language"), "german");
+  EXPECT_EQ(Get("volatile.current_language"), "english");  // of the documentation
+
+  SetNodeString(ctx, state.commandLine, "language", "../../profiles");
+  SelectCurrentLanguage(ctx);
+  EXPECT_EQ(state.currentLanguage, state.fallbackLanguage);
+}
