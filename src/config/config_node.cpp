@@ -74,7 +74,14 @@ bool ConfigNode::RemoveFromList(ConfigNode* node) {
 
 void ConfigNode::DetachSubnode(RunContext& ctx, ConfigNode* node) {
   EnsureLoaded(ctx);
-  RemoveFromList(node);
+  if (RemoveFromList(node)) node->parent = nullptr;
+}
+
+void ConfigNode::ReorderSubnodes(RunContext& ctx, std::vector<ConfigNode*> order) {
+  EnsureLoaded(ctx);
+  if (!subnodes) return;
+  subnodes->nodes = std::move(order);
+  subnodes->DropIndex();  // of several nodes with one name it knows the first
 }
 
 void ConfigNode::DeleteAllSubnodes(RunContext& ctx) {

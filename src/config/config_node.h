@@ -66,6 +66,8 @@ class alignas(64) ConfigNode {
                      bool markModified = true);
   void ReplaceSubnode(RunContext& ctx, ConfigNode* old, ConfigNode* replacement);
   void DetachSubnode(RunContext& ctx, ConfigNode* node);  // the node itself stays alive
+  // `order` holds all the subnodes, each once.
+  void ReorderSubnodes(RunContext& ctx, std::vector<ConfigNode*> order);
   void DeleteAllSubnodes(RunContext& ctx);
   void DeleteSubnode(RunContext& ctx, ConfigNode* node);
   void DeleteNodeByPath(RunContext& ctx, const char* path);

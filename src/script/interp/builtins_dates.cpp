@@ -1,0 +1,78 @@
+// The current time, and conversions between seconds since 1970 and date/time texts.
+
+#include <sys/time.h>
+
+#include <ctime>
+
+#include "config/node_access.h"
+#include "foundation/dates.h"
+#include "foundation/log_dates.h"
+#include "script/interp/builtin.h"
+
+static Value Now(Call&) {
+  return static_cast<int32_t>(time(nullptr));
+}
+
+static Value NowInMicroseconds(Call&) {
+  timeval now{};
+  gettimeofday(&now, nullptr);
+  return static_cast<uint64_t>(now.tv_sec) * 1'000'000 + static_cast<uint64_t>(now.tv_usec);
+}
+
+// The number of the layout that the second argument names; looked up again only when the name changes.
+static int Layout(Call& call, int (*parseName)(RunContext&, std::string_view)) {
+  struct NamedLayout {
+    std::string name;
+    int number = 0;
+  };
+  auto& layout = call.Prepared<NamedLayout>([] { return NamedLayout(); });
+  std::string_view name = call.Text(1);
+  if (layout.number == 0 || layout.name != name) layout = {std::string(name), parseName(call.ctx, name)};
+  return layout.number;
+}
+
+static int YearWhenMissing(RunContext& ctx) {
+  std::string_view year = GetOption(ctx, "log.processing.default_log_date_year", "thisyear");
+  return year == "thisyear" ? SecondsToParts(time(nullptr)).year : Value::Borrowed(year).Int();
+}
+
+static Value NormalizeDate(Call& call) {
+  std::string_view date = call.Text(0);
+  int layout = Layout(call, ParseDateFormatName);
+  return ParseLogDate(date, layout, YearWhenMissing(call.ctx)).view();
+}
+
+static Value NormalizeTime(Call& call) {
+  std::string_view time = call.Text(0);
+  return ParseLogTime(time, Layout(call, ParseTimeFormatName)).view();
+}
+
+// Scripts count in 32 bits: 0 for the dates after 2037, as for what is no date.
+static Value DateTimeToSeconds(Call& call) {
+  constexpr int64_t endOf2037 = 2'145'916'799;
+  int64_t seconds = ParseDateTimeToEpoch(call.Text(0));
+  return seconds > endOf2037 ? 0 : static_cast<int32_t>(seconds);
+}
+
+static Value SecondsToDateTime(Call& call) {
+  return FormatLogDateTime(call.Int(0)).view();
+}
+
+static Value SecondsToLocalDateTime(Call& call) {
+  return FormatLocalDateTime(call.Int(0)).view();
+}
+
+static Value PeriodLength(Call& call) {
+  return static_cast<int32_t>(GetDateBucketSeconds(call.Text(0)));
+}
+
+static const BuiltinFamily family{
+    {"now", Now},
+    {"now_us", NowInMicroseconds},
+    {"normalize_date", NormalizeDate},
+    {"normalize_time", NormalizeTime},
+    {"date_time_to_epoc", DateTimeToSeconds},
+    {"epoc_to_date_time", SecondsToDateTime},
+    {"epoc_to_local_date_time", SecondsToLocalDateTime},
+    {"date_time_duration", PeriodLength},
+};

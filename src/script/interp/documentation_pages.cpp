@@ -1,0 +1,24 @@
+#include "script/interp/documentation_pages.h"
+
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "script/interp/evaluate.h"
+#include "script/interp/variables.h"
+
+static std::string ShowText(RunContext& ctx, const std::string& name) {
+  return ExpandText(ctx, ResolveVariableReference(ctx, name, nullptr, false)->GetText(ctx));
+}
+
+std::string ShowDocsPage(RunContext& ctx, std::string_view page, bool wantTitle) {
+  std::string name = (wantTitle ? "DOCS_PAGE_TITLE_" : "DOCS_PAGE_CONTENTS_") + std::string(page);
+  if (!ctx.processState.currentLanguage->FindSubnode(ctx, name)) return std::string(page);
+  return ShowText(ctx, name);
+}
+
+std::string ShowFAQPage(RunContext& ctx, std::string_view page, bool wantTitle) {
+  if (wantTitle) return ShowText(ctx, "FAQ_TITLE_" + std::string(page));
+  const char* pageName = EscapeDollars(ctx, std::string(page).c_str());
+  ctx.processState.currentLanguage->GetSubnodeByPath(ctx, "FAQPAGENAME", IfMissing::Create)
+      ->SetStringValue(ctx, pageName);
+  return ShowText(ctx, "FAQ_PAGE");
+}
