@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "config/config_node.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
 #include "foundation/regexp.h"

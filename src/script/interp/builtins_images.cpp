@@ -42,7 +42,8 @@ static Value CreateImage(Call& call) {
   int height = call.Int(1);
   gdImage* image = width > 0 && height > 0 ? gdImageCreateTrueColor(width, height) : nullptr;
   if (!image) {
-    RaiseText(call.ctx, "Can't create an image of " + std::to_string(width) + " x " + std::to_string(height) + " pixels");
+    RaiseText(call.ctx,
+              "Can't create an image of " + std::to_string(width) + " x " + std::to_string(height) + " pixels");
   }
   // What is drawn in this colour, nearly white, is transparent in the file.
   gdImageColorTransparent(image, gdImageColorAllocate(image, 255, 255, 254));
@@ -191,9 +192,9 @@ static Value ReadImage(Call& call) {
   lowered.ToLowerASCII();
   if (lowered.EndsWith(".png")) return KeepImage(gdImageCreateFromPng(file));
   if (lowered.EndsWith(".gif")) return KeepImage(gdImageCreateFromGif(file));
-  RaiseText(call.ctx,
-            "Cannot infer format in read_image_from_disk(); extention must be .gif or .png, but filename is: '" + path +
-                "'");
+  RaiseText(
+      call.ctx,
+      "Cannot infer format in read_image_from_disk(); extention must be .gif or .png, but filename is: '" + path + "'");
 }
 
 static Value WriteImage(Call& call) {

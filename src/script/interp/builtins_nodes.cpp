@@ -10,8 +10,8 @@
 #include "script/interp/interpreter.h"
 
 static constexpr std::pair<std::string_view, NodeType> typeNames[] = {
-    {"string", NodeType::String}, {"bool", NodeType::Bool},   {"int", NodeType::Int},
-    {"uint64", NodeType::Uint64}, {"float", NodeType::Float}, {"table", NodeType::Table},
+    {"string", NodeType::String},      {"bool", NodeType::Bool},   {"int", NodeType::Int},
+    {"uint64", NodeType::Uint64},      {"float", NodeType::Float}, {"table", NodeType::Table},
     {"node", NodeType::NodeReference},
 };
 
@@ -222,54 +222,18 @@ static Value RenameNode(Call& call) {
   return {};
 }
 
-// --- Options and saving
-
-static Value NodeNameFromShortcut(Call& call) {
-  ConfigNode* option = FindOptionByShortcut(call.ctx, call.Text(0));
-  return option ? option->GetFullName(call.ctx) : "";
-}
-
-static Value SaveChanges(Call& call) {
-  SaveModifiedNodes(call.ctx);
-  return {};
-}
-
-static Value SaveNode(Call& call) {
-  SaveToFile(call.ctx, call.Node(0));
-  return {};
-}
-
 // What earlier versions kept for a session; scripts still call it.
 static Value DoNothing(Call&) {
   return {};
 }
 
 static const BuiltinFamily family{
-    {"node_name", GetNodeName},
-    {"node_exists", NodeExists},
-    {"node_value", GetNodeValue},
-    {"node_type", GetNodeType},
-    {"node_as_string", NodeAsString},
-    {"node_parent", GetNodeParent},
-    {"num_subnodes", CountSubnodes},
-    {"subnode_by_name", SubnodeByName},
-    {"subnode_by_number", SubnodeByNumber},
-    {"subnode_exists", SubnodeExists},
-    {"set_node_value", SetNodeValue},
-    {"set_subnode_value", SetSubnodeValue},
-    {"set_by_reference", SetByReference},
-    {"set_node_type", SetNodeType},
-    {"new_node", MakeNode},
-    {"string_to_node", StringToNode},
-    {"add_subnode", AppendSubnode},
-    {"insert_node", InsertNode},
-    {"delete_node", DeleteFromTree},
-    {"clone_node", CloneNode},
-    {"overlay_node", OverlayNode},
-    {"rename_node", RenameNode},
-    {"get_node_name_from_shortcut", NodeNameFromShortcut},
-    {"save_changes", SaveChanges, Reach::Outside},
-    {"save_node", SaveNode, Reach::Outside},
-    {"save_session_changes", DoNothing},
-    {"clear_session_changes", DoNothing},
+    {"node_name", GetNodeName},           {"node_exists", NodeExists},         {"node_value", GetNodeValue},
+    {"node_type", GetNodeType},           {"node_as_string", NodeAsString},    {"node_parent", GetNodeParent},
+    {"num_subnodes", CountSubnodes},      {"subnode_by_name", SubnodeByName},  {"subnode_by_number", SubnodeByNumber},
+    {"subnode_exists", SubnodeExists},    {"set_node_value", SetNodeValue},    {"set_subnode_value", SetSubnodeValue},
+    {"set_by_reference", SetByReference}, {"set_node_type", SetNodeType},      {"new_node", MakeNode},
+    {"string_to_node", StringToNode},     {"add_subnode", AppendSubnode},      {"insert_node", InsertNode},
+    {"delete_node", DeleteFromTree},      {"clone_node", CloneNode},           {"overlay_node", OverlayNode},
+    {"rename_node", RenameNode},          {"save_session_changes", DoNothing}, {"clear_session_changes", DoNothing},
 };

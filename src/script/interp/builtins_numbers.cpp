@@ -56,8 +56,7 @@ template <class Operation>
 static Value Calculate(Call& call) {
   Operands operands(call);
   if (operands.floating) return Operation()(operands.left.Float(), operands.right.Float());
-  return operands.Result(
-      Operation()(static_cast<uint64_t>(operands.Left()), static_cast<uint64_t>(operands.Right())));
+  return operands.Result(Operation()(static_cast<uint64_t>(operands.Left()), static_cast<uint64_t>(operands.Right())));
 }
 
 // Scripts work out shares of totals that may be 0: that gives 0 and no error.

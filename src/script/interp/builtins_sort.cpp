@@ -54,10 +54,12 @@ static SortType ParseSortType(Call& call, std::string_view name) {
 
 static SortMethod ParseSortMethod(Call& call, std::string_view text) {
   constexpr std::string_view prefix = "field:";
-  if (!text.starts_with(prefix)) RaiseSortError(call, "Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_METHOD", "method", text);
+  if (!text.starts_with(prefix))
+    RaiseSortError(call, "Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_METHOD", "method", text);
   size_t typeStart = text.find(',', prefix.size());
   size_t directionStart = typeStart == text.npos ? text.npos : text.find(',', typeStart + 1);
-  if (directionStart == text.npos) RaiseSortError(call, "Evaluation error: $lang_messages.ERROR_INVALID_FIELD_SORT_SYNTAX", "method", text);
+  if (directionStart == text.npos)
+    RaiseSortError(call, "Evaluation error: $lang_messages.ERROR_INVALID_FIELD_SORT_SYNTAX", "method", text);
 
   SortMethod method;
   method.field = text.substr(prefix.size(), typeStart - prefix.size());
