@@ -1,8 +1,20 @@
 // Digests, character sets and escapes.
 
 #include "config/web_text.h"
+#include "foundation/charsets.h"
+#include "foundation/digests.h"
 #include "foundation/errors.h"
 #include "script/interp/builtin.h"
+
+static Value Md5Digest(Call& call) {
+  return ComputeMD5HexOfString(call.Text(0));
+}
+
+static Value ConvertToCharset(Call& call) {
+  std::string_view text = call.Text(0);
+  sstring from = call.Text(1);
+  return ConvertCharset(call.ctx, text, from, call.Text(2));
+}
 
 // The program works in UTF-8, and so do the systems it runs on.
 static Value Copy(Call& call) {
@@ -36,6 +48,8 @@ static Value HexEscape(Call& call) {
 }
 
 static const BuiltinFamily family{
+    {"md5_digest", Md5Digest},
+    {"convert_charset", ConvertToCharset},
     {"convert_utf8_to_local_code_page", Copy},
     {"convert_local_code_page_to_utf8", Copy},
     {"convert_escapes", ConvertEscapes},

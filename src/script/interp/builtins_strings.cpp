@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "foundation/split_string.h"
 #include "foundation/temp_strings.h"
 #include "script/interp/builtin.h"
 
@@ -119,16 +120,14 @@ static Value ShiftLetters(Call& call) {
 
 // The pieces become the subnodes "0", "1", ... of the result. Subnodes that it had beyond them stay.
 static Value Split(Call& call) {
-  std::string_view rest = call.Text(0);
+  std::string_view text = call.Text(0);
   std::string_view divider = call.Text(1);
   ConfigNode* result = call.NodeToFill(2);
   result->SetStringValue(call.ctx, "");
-  for (unsigned piece = 0;; piece++) {
-    size_t end = divider.empty() ? rest.npos : rest.find(divider);
-    result->GetSubnodeByPath(call.ctx, std::to_string(piece), IfMissing::Create)
-        ->SetStringValue(call.ctx, rest.substr(0, end));
-    if (end == rest.npos) break;
-    rest.remove_prefix(end + divider.size());
+  unsigned number = 0;
+  for (const sstring& piece : SplitString(text, divider)) {
+    result->GetSubnodeByPath(call.ctx, std::to_string(number++), IfMissing::Create)
+        ->SetStringValue(call.ctx, piece.view());
   }
   result->MarkModified(call.ctx, true, true);
   return {};
