@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "foundation/installation.h"
-#include "web/request.h"
 #include "web/web_state.h"
 
 static sstring Variable(const char* name, const char* whenMissing = "") {
@@ -28,8 +27,6 @@ void ReadCgiEnvironment(RunContext& ctx, bool noncgi) {
   web.queryString = Variable("QUERY_STRING");
 
   web.cgiRequest = !noncgi && !getenv("KORVANE_NONCGI") && HasCgiVariables();
-  if (!web.cgiRequest) return;
-  processSwitches.cgiMode = true;
-  ctx.printToConsole = false;
-  if (const char* cookies = getenv("HTTP_COOKIE")) ParseRequestCookies(ctx, cookies);
+  processSwitches.cgiMode = web.cgiRequest;
+  ctx.printToConsole = !web.cgiRequest;
 }

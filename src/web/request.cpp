@@ -37,11 +37,13 @@ void ReadHeader(RunContext& ctx, std::string_view name, const sstring& value) {
   WebState& request = ctx.State<WebState>();
   struct TextHeader {
     std::string_view name;
-    sstring WebState::* field;
+    sstring WebState::*field;
   };
   static constexpr TextHeader textHeaders[] = {
-      {"User-Agent", &WebState::userAgent},           {"Host", &WebState::requestHost},
-      {"X-Forwarded-Host", &WebState::forwardedHost}, {"Source-IP", &WebState::clientAddress},
+      {"User-Agent", &WebState::userAgent},
+      {"Host", &WebState::requestHost},
+      {"X-Forwarded-Host", &WebState::forwardedHost},
+      {"Source-IP", &WebState::clientAddress},
       {"Stats-Server-IP", &WebState::serverHostAddress},
   };
   for (const TextHeader& header : textHeaders) {

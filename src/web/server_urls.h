@@ -2,9 +2,6 @@
 
 class RunContext;
 
-// Lets the program start threads from now on.
-void EnableThreads();
-
 // Computes under which URLs pages find the files written for them, and where these files lie, and creates the
 // directories. The values are in the WebState of the context.
 void ComputeServerURLs(RunContext& ctx);

@@ -30,8 +30,8 @@ TEST_F(RequestTest, ReadsTheHeadersItKnows) {
 // Names of cookies come from outside: none may reach another node than its own.
 TEST_F(RequestTest, CookiesStayBelowTheirNode) {
   ParseRequestCookies(ctx, "a=1; b=x=y; none; ..language=german; c.d=2");
-  EXPECT_THAT(web.requestCookies, ElementsAre(Pair("..language", "german"), Pair("a", "1"), Pair("b", "x=y"),
-                                              Pair("c.d", "2")));
+  EXPECT_THAT(web.requestCookies,
+              ElementsAre(Pair("..language", "german"), Pair("a", "1"), Pair("b", "x=y"), Pair("c.d", "2")));
   EXPECT_EQ(state.volatileNode->GetSubnodeByPath(ctx, "cookies")->GetSubnodeCount(ctx), 4u);
   EXPECT_STREQ(state.volatileNode->GetSubnodeByPath(ctx, "cookies.b")->GetStringValue(ctx), "x=y");
 }

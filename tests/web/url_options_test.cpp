@@ -25,7 +25,8 @@ TEST(UrlOptions, AreSplitBeforeTheyAreDecoded) {
   for (const Case& c : cases) {
     std::string options;
     try {
-      for (const UrlOption& option : ParseUrlOptions(test.ctx, c.query)) options += option.name + "=" + option.value + ";";
+      for (const UrlOption& option : ParseUrlOptions(test.ctx, c.query))
+        options += option.name + "=" + option.value + ";";
     } catch (const sstring&) {
       options = "ERROR";
     }

@@ -1,0 +1,57 @@
+#include <sys/stat.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "app/main_core.h"
+#include "app/process_setup.h"
+#include "config/language.h"
+#include "config/log_analysis_info.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/debug_output.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/hooks.h"
+#include "foundation/installation.h"
+#include "script/interp/evaluate.h"
+#include "web/cgi.h"
+#include "web/request.h"
+#include "web/web_state.h"
+
+static void VerifyDefaultDataExistence(RunContext& ctx) {
+  ExpandTemplate(ctx, "{=include('lib.verify_default_data_existence'); verify_default_data_existence();=}");
+}
+
+static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
+  if (!arguments.logAnalysisInfoDirectory.empty()) SetLogAnalysisInfoDirectory(arguments.logAnalysisInfoDirectory);
+  LocateLogAnalysisInfo(ctx);
+  ReadCgiEnvironment(ctx, arguments.noncgi);
+  hooks.verifyDefaultData = VerifyDefaultDataExistence;
+  ctx.processState.SetUpRoot(ctx);
+  umask(0777 & ~PermissionsOption(ctx, "security.default_permissions"));
+
+  if (const char* cookies = getenv("HTTP_COOKIE")) ParseRequestCookies(ctx, cookies);
+  const WebState& web = ctx.State<WebState>();
+  SetBuiltinScriptGlobals(ctx, web.requestHost, web.userAgent);
+  SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory.view());
+}
+
+int main(int argc, char** argv) {
+  ProcessArguments arguments = TakeEarlyOptions(argc, argv);
+  SetUpProcess(arguments);
+  try {
+    ProcessState state;
+    RunContext ctx(state);
+    SetUpContext(ctx, arguments);
+    try {
+      mainCore(ctx, arguments);
+    } catch (const sstring& error) {
+      if (!error.StartsWith(noErrorExit)) throw;
+    }
+    return 0;
+  } catch (const sstring& error) {
+    fprintf(stderr, "#### %s\n", error.c_str());
+    return 255;
+  }
+}

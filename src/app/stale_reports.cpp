@@ -1,0 +1,18 @@
+#include "app/stale_reports.h"
+
+#include "config/config_node.h"
+#include "config/process_state.h"
+#include "foundation/directories.h"
+#include "foundation/file_trees.h"
+#include "foundation/installation.h"
+
+void DeleteStaleReports(RunContext& ctx, DatabaseChange change) {
+  if (change == DatabaseChange::None) return;
+  const sstring& base = GetLogAnalysisInfoDirectory();
+  const sstring profile = ctx.processState.profile->GetName();
+  DeleteDirectoryTree(ctx, base + "WebServerRoot/graphs/" + profile);
+  if (change == DatabaseChange::Adds) return;
+
+  DeleteDirectoryTree(ctx, base + "ProfileCache/" + profile);
+  DeleteDirectoryTree(ctx, base + "profiles_cache/" + profile);
+}

@@ -1,0 +1,54 @@
+#include "web/server_urls.h"
+
+#include "config/language.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/directories.h"
+#include "foundation/installation.h"
+#include "web/web_state.h"
+
+// Behind another web server its administrator says where such files go. The server may also say it itself, below
+// "webvars".
+static sstring CgiSetting(RunContext& ctx, const sstring& name) {
+  ConfigNode* fromServer = ctx.processState.root->GetSubnodeByPath(ctx, ("webvars." + name).view());
+  return fromServer ? fromServer->GetStringValue(ctx) : GetOption(ctx, ("server." + name).view(), "");
+}
+
+void ComputeServerURLs(RunContext& ctx) {
+  WebState& web = ctx.State<WebState>();
+  web.staticURLPrefix = GetOption(ctx, "server.static_url_prefix", "");
+  if (processSwitches.cgiMode) {
+    web.temporaryDirectoryURL = CgiSetting(ctx, "temporary_directory_url");
+    web.temporaryDirectoryPathname = CgiSetting(ctx, "temporary_directory_pathname");
+    if (!web.temporaryDirectoryURL.empty() && !web.temporaryDirectoryURL.EndsWith('/'))
+      web.temporaryDirectoryURL += "/";
+    if (!web.temporaryDirectoryPathname.EndsWith('/')) web.temporaryDirectoryPathname += "/";
+  } else {
+    web.temporaryDirectoryURL = "/";
+    web.temporaryDirectoryPathname = GetLogAnalysisInfoDirectory() + "WebServerRoot/";
+  }
+  ConfigNode* cgiDirectory = FindOption(ctx, "server.cgi_directory");
+  if (cgiDirectory && *cgiDirectory->GetStringValue(ctx) == '\0') cgiDirectory->SetStringValue(ctx, "/cgi-bin/");
+  web.pictsDirectoryURL = web.temporaryDirectoryURL + "picts/";
+  web.pictsDirectoryPathname = web.temporaryDirectoryPathname + "picts/";
+
+  const unsigned permissions = PermissionsOption(ctx, "security.server_directory_permissions");
+  CreateDirectoryPath(ctx, web.temporaryDirectoryPathname, false, permissions);
+  CreateDirectoryPath(ctx, web.pictsDirectoryPathname, false, permissions);
+  SetNodeString(ctx, ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname.view());
+}
+
+void SetUpFieldLabelsIfNeeded(RunContext& ctx) {
+  if (ctx.processState.profile) SetUpFieldLabels(ctx);
+}
+
+void SetUpFieldLabels(RunContext& ctx) {
+  ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Raise);
+  for (ConfigNode* field : fields->Subnodes(ctx)) {
+    const sstring name = field->GetName();
+    if (!NodeExists(ctx, "FIELD_NAME_" + name)) SetScriptGlobal(ctx, "FIELD_NAME_" + name, name);
+    if (!NodeExists(ctx, "FIELD_DESCRIPTION_" + name)) {
+      SetScriptGlobal(ctx, "FIELD_DESCRIPTION_" + name, "{=capitalize(\"" + name + "\")=}");
+    }
+  }
+}
