@@ -1,23 +1,29 @@
 #pragma once
 
-#include <string_view>
+#include <string>
 #include <vector>
 
 #include "foundation/sstring.h"
 
 class RunContext;
 
-// Finds out which log formats a log may have: while a detection is under way, the reader hands it
-// the first lines of the log, and every format of log_formats says whether it knows a line.
+// Each format in log_formats has a rule that recognises its logs: a regular expression, or else script
+// that reads the line from volatile.log_data_line. The rule is tried on the first lines of a log.
 
-void StartFormatDetection(RunContext& ctx);
-void EndFormatDetection(RunContext& ctx);
-bool IsDetectingFormat(RunContext& ctx);
+struct DetectedFormat {
+  sstring name;
+  int matchingLines = 0;
+  bool isGeneric = false;  // "(Generic)" in its name or label: gives way to formats that know more
+};
 
-// How many lines of the log the formats want to see.
+// How many lines the formats want to see.
 int GetFormatDetectionLineLimit(RunContext& ctx);
-// Tests one line; lineNumber counts from 1.
-void AutoDetectLogFormat(RunContext& ctx, const char* line, int lineNumber);
+// The formats that recognised a line, in the order in which they first did so. A format whose rule cannot
+// be used is reported and passed over.
+std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const std::vector<std::string>& lines);
 
-// The names of the formats found so far, in the order in which they first matched.
-const std::vector<sstring>& GetDetectedFormats(RunContext& ctx);
+// What to offer to a user: without the generic formats, unless there is only one format at all.
+std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> formats);
+// The one that recognised most lines; a generic one must know more than twice as many as another. Null when there
+// is none.
+const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats);

@@ -1,8 +1,13 @@
 #pragma once
 
+#include <string_view>
+
 class RunContext;
 
-// Many logs say in a header line what their columns are. This turns such a line into the log fields
-// and format options of the current profile. Kinds: "W3C", "WebSTAR", "Netscape", "FW1NG", "FW1",
-// "CSV", "CSV GENERIC".
+// Many logs say in a header line what their columns are.
+
+// The kind of a line, or null when it is no such header. The first line of a CSV log always is one.
+const char* FindFormatLineKind(std::string_view line, bool isFirstOfCsv);
+// Turns a header line into the log fields and format options of the current profile. Kinds: "W3C", "WebSTAR",
+// "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC".
 void DeriveFormatFromFieldsLine(RunContext& ctx, const char* line, const char* kind);

@@ -3,10 +3,11 @@
 class ConfigNode;
 class RunContext;
 
-// Makes the profile of that name from the answers to the questions about a new profile (log format,
-// log source, database), makes it the current one and saves it. When it fails nothing is left of it.
+// Makes a profile from the answers to the questions about it (see volatile.new_profile in
+// actions/new_profile.cfg), makes it the current one and saves it. Without a log format in the answers
+// the format is detected. When it fails, the tree and the files are as before.
 void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers);
 
-// The actions "new_profile" (-name, -log, -format) and "recreate_profile".
-void NewProfileAction(RunContext& ctx);
+// Makes the current profile anew from the answers that were given for it, so that it gets what log formats and
+// defaults have become since. When that fails, the old one stays.
 void RecreateProfileAction(RunContext& ctx);

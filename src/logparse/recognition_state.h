@@ -23,6 +23,7 @@ struct SearchEngine {
   sstring name;
   std::string substring;
   Regexp expression;
+  sstring phraseCharset;  // of the phrase in the URL, when it is not UTF-8
 };
 
 struct SearchEngineList {

@@ -4,6 +4,7 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "foundation/charsets.h"
 #include "foundation/errors.h"
 #include "logparse/recognition_state.h"
 
@@ -18,6 +19,9 @@ static std::unique_ptr<SearchEngineList> ReadSearchEngines(RunContext& ctx) {
     engine.expression = Regexp(pattern);
     if (!engine.expression.IsValid()) {
       RaiseMessage(ctx, "$lang_messages.ERROR_COMPILING_SEARCH_ENGINE_REGEXP", {engine.name, pattern});
+    }
+    if (ConfigNode* charset = node->FindSubnode(ctx, "search_phrase_charset")) {
+      engine.phraseCharset = charset->GetStringValue(ctx);
     }
     list->substrings.Add(engine.substring);
     list->engines.push_back(std::move(engine));
@@ -36,7 +40,11 @@ Search ExtractSearchPhrase(RunContext& ctx, const char* referrer) {
     const SearchEngine& engine = list->engines[i];
     if (url.find(engine.substring) == url.npos || !engine.expression.Search(url, list->match)) continue;
 
-    return {engine.name.c_str(), CopyToTempString(ctx, list->match[1])};
+    if (engine.phraseCharset.empty()) return {engine.name.c_str(), CopyToTempString(ctx, list->match[1])};
+    std::string phrase(list->match[1]);
+    UrlDecodeInPlace(phrase.data());
+    sstring converted = ConvertCharset(ctx, phrase.c_str(), engine.phraseCharset, "UTF-8");
+    return {engine.name.c_str(), CopyToTempString(ctx, converted.empty() ? phrase.c_str() : converted.view())};
   }
   return {};
 }

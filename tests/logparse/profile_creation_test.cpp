@@ -1,0 +1,107 @@
+#include "logparse/profile_creation.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "config/node_access.h"
+#include "foundation/errors.h"
+#include "support/installed_context.h"
+
+namespace {
+
+class ProfileCreation : public testing::Test, protected InstalledContext {
+ protected:
+  // Reports are made by a script of the installation.
+  ProfileCreation() {
+    installation.Write("lib/profile_setup/profile_setup.cfv", "subroutine(add_standard_reports(string path), ( '' ));");
+  }
+
+  ConfigNode* Answers(const std::string& log, const std::string& format = "") {
+    if (ConfigNode* older = state.volatileNode->FindSubnode(ctx, "new_profile")) {
+      state.volatileNode->DeleteSubnode(ctx, older);
+    }
+    ConfigNode* answers = AddSubnode(ctx, state.volatileNode, "new_profile");
+    SetNodeString(ctx, answers, "profile_name", "My site");
+    SetNodeString(ctx, answers, "log_format_type", "standalone");
+    SetNodeString(ctx, answers, "log_format", format);
+    SetNodeString(ctx, answers, "log_source.0.type", "local");
+    SetNodeString(ctx, answers, "log_source.0.pathname", log);
+    SetNodeString(ctx, answers, "database.server.type", "internal_sql");
+    return answers;
+  }
+};
+
+TEST_F(ProfileCreation, EveryShippedFormatRecognisesItsOwnLog) {
+  for (const auto& entry : std::filesystem::directory_iterator(KORVANE_SOURCE "/LogAnalysisInfo/log_formats")) {
+    std::string format = entry.path().stem();
+    try {
+      CreateProfile(ctx, format.c_str(), Answers(KORVANE_SOURCE "/samples/" + format + ".log"));
+    } catch (const sstring& error) {
+      ADD_FAILURE() << format << ": " << error;
+      continue;
+    }
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.format_label"),
+                 GetNodeString(ctx, state.root, "log_formats." + format + ".log.format.format_label"));
+  }
+}
+
+TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
+  CreateProfile(ctx, "My Site", Answers(KORVANE_SOURCE "/samples/apache_combined.log"));
+  ASSERT_STREQ(state.profile->GetName(), "my_site");
+  for (auto [path, value] : {
+           std::pair{"label", "My site"},
+           std::pair{"log.source.0.pathname", KORVANE_SOURCE "/samples/apache_combined.log"},
+           std::pair{"log.fields.page.hierarchy_dividers", "/?"},
+           std::pair{"log.field_options.sessions_visitor_id_field", "hostname"},
+           std::pair{"log.field_options.sessions_event_field", "page_views"},
+           std::pair{"database.fields.hits.entries_field", "true"},
+           std::pair{"database.fields.visitors.log_field", "hostname"},
+           std::pair{"database.fields.date_time.display_format_type", "date_time"},
+           std::pair{"database.fields.ssession_page.log_field", "page"},
+           std::pair{"database.cross_reference_groups.by_page.fields.size", ""},
+           std::pair{"create_profile_wizard_info.log_format", "apache_combined"},
+       }) {
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, path), value) << path;
+  }
+  EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.source.default"));
+  EXPECT_FALSE(state.profile->HasSubnode(ctx, "database.numerical_fields"));
+  EXPECT_TRUE(std::filesystem::exists(installation.Path() + "profiles/my_site.cfg"));
+}
+
+TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
+  std::string sample = KORVANE_SOURCE "/samples/squid.log";
+  std::string noLog = installation.Path() + "notes.txt";
+  installation.Write("notes.txt", "Buy milk\n{=write_file('x','y')=} $nothing\n");
+  installation.Write("empty.log", "");
+  CreateProfile(ctx, "taken", Answers(sample));
+
+  struct Case {
+    const char* name;
+    std::string log;
+    const char* format;
+    const char* message;
+  };
+  for (const Case& c : {
+           Case{"taken", sample, "", "There is a profile 'taken' already"},
+           Case{"...", sample, "", "'...' cannot be the name of a profile"},
+           Case{"x", sample, "apache", "There is no log format 'apache'. These are known: apache_combined, "},
+           Case{"x", "/no/such.log", "", "There is no log file '/no/such.log'"},
+           Case{"x", "/no/{=write_file('x','y')=}.log", "", "There is no log file '/no/{=write_file('x','y')=}.log'"},
+           Case{"x", noLog, "", "No log format recognises"},
+           Case{"x", installation.Path() + "empty.log", "", "The log source has no data"},
+       }) {
+    try {
+      CreateProfile(ctx, c.name, Answers(c.log, c.format));
+      ADD_FAILURE() << c.message;
+    } catch (const sstring& error) {
+      EXPECT_TRUE(error.StartsWith(c.message)) << error;
+    }
+    ResetErrorStream(ctx);
+    EXPECT_STREQ(state.profile->GetName(), "taken");
+    EXPECT_EQ(state.profiles->FindSubnode(ctx, "x"), nullptr);
+    EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/x.cfg"));
+  }
+}
+
+}  // namespace
