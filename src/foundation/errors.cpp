@@ -112,6 +112,7 @@ int RegisterError(RunContext& ctx) {
 void ResetErrorStream(RunContext& ctx) {
   ctx.errorStream = std::make_unique<std::ostringstream>();
   ctx.errorTextIsFinal = false;
+  if (ctx.errorRegistered && hooks.errorHandled) hooks.errorHandled(ctx);
   ctx.errorRegistered = false;
   ctx.handlingError = false;
 }

@@ -99,6 +99,14 @@ bool FileLock::IsLocked(RunContext& ctx, const sstring& path) {
   return error == EWOULDBLOCK;
 }
 
+bool FileLock::SeemsLocked(const sstring& path) {
+  int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (descriptor < 0) return false;
+  bool isLocked = Flock(descriptor, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  close(descriptor);
+  return isLocked;
+}
+
 bool FileLock::RemoveIfFree(RunContext& ctx, const sstring& path, const std::function<void()>& beforeRemoval) {
   FileLock lock(path);
   if (!lock.TryAcquire(ctx)) return false;

@@ -31,6 +31,8 @@ class FileLock {
 
   // Whether somebody holds the exclusive lock. A lock file that does not exist is not locked.
   static bool IsLocked(RunContext& ctx, const sstring& path);
+  // The same for a thread without a context: a file that cannot be asked counts as not locked.
+  static bool SeemsLocked(const sstring& path);
 
   // Removes the lock file unless somebody holds the lock. Who asks for the lock at that moment gets a new file.
   // `beforeRemoval` runs while the lock is held, for what belongs to its dead owner. False when it was not free.

@@ -23,5 +23,7 @@ struct Hooks {
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
   // tasks/: an error was registered; the message and traceback stand in the context.
   void (*errorRegistered)(RunContext& ctx) = nullptr;
+  // tasks/: the error was handled, and the work goes on.
+  void (*errorHandled)(RunContext& ctx) = nullptr;
 };
 extern Hooks hooks;

@@ -12,6 +12,7 @@ void SetLogAnalysisInfoDirectory(const sstring& path);
 struct ProcessSwitches {
   bool singleThreaded = true;   // locks between threads are skipped
   bool cgiMode = false;         // standard output carries a response: no console output
+  bool background = false;      // started by another process of the installation: nobody reads its standard output
   bool debug = false;           // debug lines reach standard output
   bool messageLogging = false;  // events go to Messages.log
   bool parsingDebug = false;

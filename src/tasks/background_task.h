@@ -1,5 +1,8 @@
 #pragma once
 
+#include <string_view>
+#include <vector>
+
 #include "foundation/sstring.h"
 
 class ConfigNode;
@@ -8,16 +11,19 @@ class RunContext;
 // An action of the program to be run in a process of its own.
 struct BackgroundTask {
   sstring action;
-  sstring commandLine;            // run this command of the user instead of the program
+  sstring commandLine;            // run this command of the user, by the shell, instead of the program
   sstring profile;                // "" for none
   sstring reportId;               // the report that waits for the task; "" for none
   ConfigNode* options = nullptr;  // each subnode is an option: its name and its value
-  sstring extraArguments;         // further words of a command line; quotes keep blanks together
+  sstring extraArguments;         // further words of a command line, see SplitArguments
   sstring originator;             // who starts the task, such as "run_scheduler_task"
   bool foreground = false;        // wait until the task has ended
-  bool independent = false;       // go on when this process ends
+  bool independent = false;       // go on when the master process ends
 };
 
 // Starts the task. In the foreground the result is its wait status, and TaskState::childErrorText says why it
-// failed; in the background the result is 0. Raises an error when the process cannot be started.
+// failed; in the background the result is 0. Raises an error when a background process cannot be started.
 int StartBackgroundTask(RunContext& ctx, const BackgroundTask& task);
+
+// The words of a command line. Quotes of three kinds (", ' and `) keep blanks in a word; a closing quote ends it.
+std::vector<sstring> SplitArguments(std::string_view text);

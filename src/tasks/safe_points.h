@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+#include "foundation/sstring.h"
+
 class RunContext;
 
 // A long task can be asked to stop, or to let a report use the database it is writing. The progress thread
@@ -33,6 +35,10 @@ inline void StopIfCancelled(RunContext& ctx) {
   if (IsCancelRequested()) EndCancelledTask(ctx);
 }
 
+// For the progress thread, several times a second: looks whether somebody has asked. `reportLock` is the lock file of
+// the reports on the database that is being written, "" for none.
+void LookForTaskRequests(long taskId, const sstring& reportLock);
+
 // A cancelled task that reaches no safe point within some seconds is ended by force, but never while one of
 // these lives: keep one as long as something on disk must not be left half done.
 class NoForcedEnd {
@@ -42,3 +48,6 @@ class NoForcedEnd {
   NoForcedEnd(const NoForcedEnd&) = delete;
   NoForcedEnd& operator=(const NoForcedEnd&) = delete;
 };
+
+// Ends the process with status 0, unless a NoForcedEnd lives: then the task is asked to end at its next safe point.
+void EndProcessSoon();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <ctime>
+#include <string_view>
 #include <vector>
 
 #include "foundation/sstring.h"
@@ -7,10 +9,28 @@
 class ConfigNode;
 class RunContext;
 
+// The jobs of "schedule.cfg":
+//
+//   schedule = {
+//     nightly = {
+//       disabled = "false"
+//       month = "*"     # 1 to 12
+//       day = "monday"  # or 1 to 31
+//       hour = "3"
+//       minute = "15"   # "*" in any of the four: every one
+//       actions = {
+//         0 = { type = "update_database"  profile = "pattern:web*"  extra_options = "none" }
+//         1 = { type = "run_command"  command = "/usr/local/bin/report-done" }
+//       }
+//     }
+//   }
+
 // One pass over the schedule: every entry that is due in this minute starts in a process of its own. Call it as
 // often as you like, an entry starts once in a minute. An entry that is broken is reported and passed over.
 void RunScheduler(RunContext& ctx);
 void ReloadScheduleIfChanged(RunContext& ctx);
+// Whether the entry is to start in this minute. Raises an error when a part of it is missing.
+bool IsDue(RunContext& ctx, ConfigNode* entry, const tm& localTime);
 
 // Runs the actions of a schedule entry one after another and waits for them, once for each profile that an action
 // names. `results`, when given, receives the outcome of each run.

@@ -6,14 +6,20 @@
 
 class RunContext;
 
-// Appends one line to the installation's task log: the time, the event ("BEGIN_TASK") and its values. Never raises.
+// The task log "TaskLog" has one line for each event of the installation, its parts divided by tabs:
+//
+//   2024/03/05  14:03:09  BEGIN_TASK  update_database  site  -  -  -  -
+//
+// These are the local date and time, the event and six values; "-" stands for an empty value.
+
+// Appends a line. A log that cannot be opened is passed over; one that takes only a part of the line raises an error.
 void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view value2 = {},
                       std::string_view value3 = {}, std::string_view value4 = {}, std::string_view value5 = {},
                       std::string_view value6 = {}, std::string_view value7 = {});
 
 // Keeps the result text of an operation on a database: in the context for the action e-mail, in the file
-// "lastoperation" of the database's directory, and in the task log.
-void WriteLastOperationResult(RunContext& ctx, const sstring& directory, const sstring& result);
+// "lastoperation" of the database's main directory (a path that ends with "/"), and in the task log.
+void WriteLastOperationResult(RunContext& ctx, const sstring& databaseDirectory, const sstring& result);
 
-// Composes the summary of a build or an update from the run's counters and keeps it as the last result.
-void ReportBuildSummary(RunContext& ctx, const sstring& directory, bool build);
+// Composes the summary of a build or an update from the counters of the run and keeps it as the last result.
+void ReportBuildSummary(RunContext& ctx, const sstring& databaseDirectory, bool build);

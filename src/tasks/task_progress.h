@@ -1,15 +1,18 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <ctime>
 #include <mutex>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 #include "foundation/run_context.h"
 #include "foundation/sstring.h"
+#include "tasks/progress_file.h"
 #include "tasks/progress_steps.h"
 
 // The progress of a long task. A thread of its own writes it at intervals: to the progress file, which the
@@ -44,12 +47,12 @@ class TaskProgress {
   // Replaces the list of steps by the one that a script describes.
   void SetStepDetails(RunContext& ctx, ConfigNode* info);
   // Shows the counters of the log data whatever the task is.
-  void ShowLogDetails() { showLogDetails.store(true, std::memory_order_relaxed); }
+  void ShowLogDetails();
   // Lets IsReportWaiting notice a report that wants the database of this profile.
   void WatchForReports(const sstring& profileName);
 
   // Puts an error into the progress file and returns when it stands there, after five seconds at the latest.
-  void PostMessageAndWait(const char* message, const char* traceback);
+  void PostMessageAndWait(const sstring& message, const sstring& traceback);
   // The posted error was handled: it leaves the file with the next write.
   void ClearPendingFlag();
 
@@ -62,15 +65,38 @@ class TaskProgress {
     counter.store(counter.load(std::memory_order_relaxed) + n, std::memory_order_relaxed);
   }
 
+  // What the reporting thread does.
+  void ProgressThreadMain();
+  void WriteProgressFile(std::unique_lock<std::mutex>& lock);
+  ProgressSnapshot TakeSnapshot();
+  void Stop();
+
   std::atomic<double> position = 0;
   std::atomic<uint64_t> logLines = 0;
   std::atomic<uint64_t> logBytes = 0;
   std::atomic<uint64_t> downloadedBytes = 0;
-  std::atomic<bool> showLogDetails = false;
-  const time_t startTime = time(nullptr);
 
-  std::mutex mutex;  // guards the steps
-  ProgressSteps steps;
+  // Set before the thread starts.
+  const time_t startTime = time(nullptr);
+  std::chrono::milliseconds interval;  // between two writes
+  sstring progressFilePath;            // "" in a process that belongs to no installation
+  bool printsLine = false;             // also shows the progress as a line on standard output
+  bool printsTime = false;             // the lines of the run begin with the time
+  long subprocessNumber = 0;           // 0 in the main run
+
+  std::mutex mutex;                // guards what follows
+  std::condition_variable wake;    // the reporting thread has something to do before the interval is over
+  std::condition_variable posted;  // the error stands in the file
+  ProgressSnapshot shown;          // all that does not change by itself
+  sstring reportLockPath;          // "" unless reports are watched for
+  enum class Error { None, Posted, Written } error = Error::None;
+  bool stopping = false;
+
+  // The state at the last write, for the rates. Of the reporting thread only.
+  std::chrono::steady_clock::time_point lastWrite = std::chrono::steady_clock::now();
+  ProgressSnapshot::Rates countsAtLastWrite;
+
+  std::thread thread;
 };
 
 // The context's progress; null when the run reports none.

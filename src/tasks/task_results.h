@@ -2,16 +2,13 @@
 
 #include <string_view>
 
-class ConfigNode;
 class RunContext;
 
-// Hands the finished page of a background request to the web server process that waits for it.
-void WriteTaskResultPage(RunContext& ctx, std::string_view page, bool withHeaders = true);
+// The answer of a process that was started for one web request: the web server waits for it. Nothing is written
+// when TaskState::requestId names no request.
 
-// Loads the progress of a task into the node, with "exists" saying whether there is any. When the task has failed,
-// the error page is shown instead and the run ends.
-void ShowTaskError(RunContext& ctx, const char* taskId, ConfigNode* result);
-
-// Replaces the subnodes of `list` by one for each task of the installation, named by its id, with what its task
-// files say and "active" while its process lives.
-void BuildTaskList(RunContext& ctx, ConfigNode* list);
+// The page after its header: the given lines, each with its line end, and the length of the page. An answer to a HEAD
+// request ends there.
+void WriteTaskResultPage(RunContext& ctx, std::string_view headerLines, std::string_view page, bool headOnly = false);
+// An answer that has its header already.
+void WriteTaskResult(RunContext& ctx, std::string_view answer);

@@ -1,12 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
 #include <memory>
 
 #include "foundation/run_context.h"
 #include "foundation/sstring.h"
 
-class FileLock;
+struct DatabaseWriteLock;
 class TaskProgress;
 
 // What tasks/ keeps for each context, and what other folders leave here for the task log and the clean-up.
@@ -15,17 +16,27 @@ struct TaskState : FolderState {
   explicit TaskState(RunContext& ctx);
   ~TaskState() override;
 
-  std::unique_ptr<TaskProgress> progress;       // null in a run that reports no progress
-  std::unique_ptr<FileLock> databaseWriteLock;  // held by a run that writes the profile's database
-  sstring requestOrigin;                        // of the web request being served; "" without one
-  sstring lastOperationResult;                  // the text that the action e-mail sends
-  sstring childErrorText;                       // why the last foreground child failed; "" when it did not
-  bool cleanTempFoldersAtEnd = true;            // off in the short runs that only look at a task
+  std::unique_ptr<TaskProgress> progress;                // null in a run that reports no progress
+  std::unique_ptr<DatabaseWriteLock> databaseWriteLock;  // held by a run that writes the profile's database
+  sstring requestOrigin;                                 // of the web request being served; "" without one
+  sstring requestId;                                     // of the request that this process was started for, or ""
+  bool resultWritten = false;                            // its answer is complete
+  sstring lastOperationResult;                           // the text that the action e-mail sends
+  sstring childErrorText;                                // why the last foreground child failed; "" when it did not
+  bool cleanTempFoldersAtEnd = true;                     // off in the short runs that only look at a task
+
+  tm lastSchedulerPass = {};
+  timespec scheduleTime = {};  // of the schedule file that was read last
 
   // Left by a log-processing run for the summary of a build or update.
   sstring logSourceDescription;
   uint64_t logEntriesAccepted = 0;
 };
+
+// The action of the run, such as "build_database"; "" without one.
+sstring GetActionName(RunContext& ctx);
+// The number of a process that does a part of another one's work; 0 in the main process of a run.
+long GetSubprocessNumber(RunContext& ctx);
 
 // What tasks/ needs of later folders. They fill these in at start-up; without one its step is left out.
 struct TaskHooks {
@@ -35,6 +46,3 @@ struct TaskHooks {
   void (*showPage)(RunContext& ctx, const char* page) = nullptr;
 };
 extern TaskHooks taskHooks;
-
-// Fills in the hooks of foundation/ that belong here: a registered error reaches the task log and the progress file.
-void SetUpTasks();

@@ -1,0 +1,83 @@
+#include "tasks/background_task.h"
+
+#include <sys/wait.h>
+
+#include "config/config_node.h"
+#include "foundation/files.h"
+#include "foundation/ipc_files.h"
+#include "foundation/processes.h"
+#include "foundation/system_facts.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& task) {
+  std::vector<sstring> arguments;
+  const auto add = [&](const char* name, const sstring& value) { arguments.insert(arguments.end(), {name, value}); };
+  if (task.commandLine.empty()) {
+    arguments.push_back("background");
+    // First, so that the child can tell about anything that is wrong with the rest.
+    if (task.foreground) add("-volatile.parent_pid", std::to_string(GetProcessId()));
+    if (!task.profile.empty()) add("-p", task.profile);
+    add("-a", task.action);
+    add("-volatile.task_originator", task.originator);
+    if (!task.reportId.empty()) add("-volatile.update_report_id", task.reportId);
+  }
+  if (task.options) {
+    for (ConfigNode* option : task.options->Subnodes(ctx)) add(option->GetName(), option->GetValueAsString(ctx));
+  }
+  for (sstring& word : SplitArguments(task.extraArguments.view())) arguments.push_back(std::move(word));
+  return arguments;
+}
+
+int RunAndWait(RunContext& ctx, const sstring& program, const std::vector<sstring>& arguments) {
+  const sstring errorFile = "Task-" + std::to_string(GetProcessId()) + "-ChildErrorMessage";
+  DeleteIpcFile(ctx, errorFile);
+  const int status = RunForegroundProcess(ctx, program, arguments);
+  sstring& errorText = ctx.State<TaskState>().childErrorText;
+  errorText = "";
+  if (IpcFileExists(ctx, errorFile)) {
+    errorText = ReadFileToString(ctx, GetIpcFilePath(errorFile), true);
+  } else if (WIFEXITED(status) && WEXITSTATUS(status) == 127) {
+    errorText = "Can't run " + program;
+  }
+  return status;
+}
+
+}  // namespace
+
+int StartBackgroundTask(RunContext& ctx, const BackgroundTask& task) {
+  if (taskHooks.closeDatabase) taskHooks.closeDatabase(ctx);
+  sstring program = GetExecutablePathname();
+  std::vector<sstring> arguments = ComposeArguments(ctx, task);
+  if (!task.commandLine.empty()) {
+    // The command is the user's own text; the words that follow reach it as they are.
+    program = "/bin/sh";
+    arguments.insert(arguments.begin(), {"-c", task.commandLine + (arguments.empty() ? "" : " \"$@\""), "sh"});
+  }
+  if (task.foreground) return RunAndWait(ctx, program, arguments);
+  SpawnBackgroundProcess(ctx, program, arguments, task.independent);
+  return 0;
+}
+
+std::vector<sstring> SplitArguments(std::string_view text) {
+  std::vector<sstring> words;
+  std::string word;
+  char quote = 0;  // the one that is open
+  const auto endWord = [&] {
+    words.emplace_back(word);
+    word.clear();
+  };
+  for (const char c : text) {
+    if (quote ? c == quote : c == ' ') {
+      if (quote || !word.empty()) endWord();
+      quote = 0;
+    } else if (!quote && (c == '"' || c == '\'' || c == '`')) {
+      quote = c;
+    } else {
+      word += c;
+    }
+  }
+  if (!word.empty()) endWord();
+  return words;
+}

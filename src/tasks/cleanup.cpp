@@ -1,0 +1,247 @@
+#include "tasks/cleanup.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <limits>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "config/node_access.h"
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/file_lock.h"
+#include "foundation/installation.h"
+#include "foundation/ipc_files.h"
+#include "tasks/database_writing.h"
+#include "tasks/task_progress.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+constexpr int64_t minute = 60;
+constexpr int64_t day = 86'400;
+
+// An open directory whose path no symbolic link can lead elsewhere, not even one that appears meanwhile.
+class OpenDirectory {
+ public:
+  // Below the installation's directory.
+  explicit OpenDirectory(std::string_view path) : stream(fdopendir(OpenBelowInstallation(path))) {}
+  // A subdirectory.
+  OpenDirectory(const OpenDirectory& parent, const char* name)
+      : stream(fdopendir(openat(parent.Descriptor(), name, flags | O_NOFOLLOW))) {}
+  ~OpenDirectory() {
+    if (stream) closedir(stream);
+  }
+  OpenDirectory(const OpenDirectory&) = delete;
+  OpenDirectory& operator=(const OpenDirectory&) = delete;
+
+  struct Entry {
+    std::string name;
+    bool isDirectory;
+    int64_t age;  // seconds since the last change
+  };
+  std::vector<Entry> List() const {
+    std::vector<Entry> entries;
+    const time_t now = time(nullptr);
+    while (dirent* entry = stream ? readdir(stream) : nullptr) {
+      const std::string name = entry->d_name;
+      struct stat info;
+      if (name == "." || name == ".." || fstatat(Descriptor(), name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0) continue;
+      entries.push_back({name, S_ISDIR(info.st_mode), now - info.st_mtime});
+    }
+    return entries;
+  }
+
+  void DeleteFile(const std::string& name) const { unlinkat(Descriptor(), name.c_str(), 0); }
+  // Only an empty one.
+  void DeleteDirectory(const std::string& name) const { unlinkat(Descriptor(), name.c_str(), AT_REMOVEDIR); }
+
+ private:
+  static constexpr int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+
+  static int OpenBelowInstallation(std::string_view path) {
+    int directory = open(GetLogAnalysisInfoDirectory().c_str(), flags);
+    while (directory >= 0 && !path.empty()) {
+      const size_t end = std::min(path.find('/'), path.size());
+      const int next = openat(directory, std::string(path.substr(0, end)).c_str(), flags | O_NOFOLLOW);
+      close(directory);
+      directory = next;
+      path.remove_prefix(std::min(end + 1, path.size()));
+    }
+    return directory;
+  }
+  int Descriptor() const { return stream ? dirfd(stream) : -1; }
+
+  DIR* stream;
+};
+
+void DeleteOldFiles(const OpenDirectory& directory, int64_t maximumAge) {
+  for (const auto& [name, isDirectory, age] : directory.List()) {
+    if (isDirectory) {
+      DeleteOldFiles(OpenDirectory(directory, name.c_str()), maximumAge);
+      // One that is empty but new was just made by somebody who is about to write into it.
+      if (age > maximumAge) directory.DeleteDirectory(name);
+    } else if (age > maximumAge) {
+      directory.DeleteFile(name);
+    }
+  }
+}
+
+// The age of whatever changed last in the tree.
+int64_t GetAgeOfTree(const OpenDirectory& directory, const OpenDirectory::Entry& entry) {
+  int64_t age = entry.age;
+  if (!entry.isDirectory) return age;
+  const OpenDirectory subdirectory(directory, entry.name.c_str());
+  for (const auto& child : subdirectory.List()) age = std::min(age, GetAgeOfTree(subdirectory, child));
+  return age;
+}
+
+// "Task17" is where task 17 keeps its temporary files.
+bool IsActiveTaskDirectory(RunContext& ctx, const std::string& name) {
+  const bool isTaskDirectory = name.starts_with("Task") && name.find_first_not_of("0123456789", 4) == name.npos;
+  return isTaskDirectory && IsTaskRunning(ctx, atol(name.c_str() + 4));
+}
+
+// True for one process of the installation each minute.
+bool ClaimThisMinute(RunContext& ctx, const char* markerFile) {
+  struct stat info;
+  const bool exists = stat(GetIpcFilePath(markerFile).c_str(), &info) == 0;
+  const int64_t age = exists ? time(nullptr) - info.st_mtime : minute;
+  if (age >= 0 && age < minute) {
+    DebugLine(ctx, 'c', "Not cleaning up because the last cleanup was only ", age, " seconds ago");
+    return false;
+  }
+  WriteIpcFile(ctx, markerFile, markerFile);
+  return true;
+}
+
+// Runs a step of the clean-up. What fails is left for the next time.
+template <class Step>
+void Attempt(RunContext& ctx, Step step) {
+  try {
+    step();
+  } catch (const sstring&) {
+    ResetErrorStream(ctx);
+  }
+}
+
+struct IpcFile {
+  std::string name;
+  int64_t age;
+};
+
+// Which task a file of the IPC directory belongs to: that of "Task-12-Lock" and "Task-12.cancel" is 12; 0 for others.
+long GetTaskOfFile(const std::string& name) {
+  return name.starts_with("Task-") ? atol(name.c_str() + 5) : 0;
+}
+
+// A task that has ended leaves the list of tasks after a minute, and its other files are kept for ten minutes, for
+// whoever waits for its results. Its lock is held meanwhile: a new process with the same id waits for it.
+void CleanTask(RunContext& ctx, const OpenDirectory& directory, long task, const std::vector<IpcFile>& files) {
+  const std::string lockFile = "Task-" + std::to_string(task) + "-Lock";
+  const auto lock =
+      std::find_if(files.begin(), files.end(), [&](const IpcFile& file) { return file.name == lockFile; });
+  const bool isListed = lock != files.end();
+  if (isListed && lock->age <= minute) return;
+  std::vector<std::string> doomed;
+  for (const auto& [name, age] : files) {
+    const bool goesWithLock = isListed && (name.ends_with("-StartTime") || name.ends_with("-Request"));
+    const int64_t keptFor = goesWithLock ? 0 : name.ends_with("-StartTime") ? 30 * day : 10 * minute;
+    if (age > keptFor && name != lockFile) doomed.push_back(name);
+  }
+  const sstring lockPath = GetIpcFilePath(lockFile);
+  if ((doomed.empty() && !isListed) || FileLock::SeemsLocked(lockPath)) return;
+  FileLock::RemoveIfFree(ctx, lockPath, [&] {
+    for (const std::string& name : doomed) directory.DeleteFile(name);
+  });
+}
+
+// Files that belong to no task.
+void CleanIpcFile(RunContext& ctx, const OpenDirectory& directory, const IpcFile& file) {
+  const auto& [name, age] = file;
+  if (age <= 10 * minute || name.starts_with("Last")) return;
+  if (name.starts_with("MasterProcessLock.") || name.ends_with("Lock") || name.ends_with(".lock")) {
+    FileLock::RemoveIfFree(ctx, GetIpcFilePath(name));
+    return;
+  }
+  // Results that nobody fetched, and what a process that was killed was about to write.
+  const bool isLeftOver = name.starts_with("Task-") || name.starts_with(".");
+  const int64_t keptFor = isLeftOver ? 10 * minute : name.starts_with("HTTPRequest-") ? day : 30 * day;
+  if (age > keptFor) directory.DeleteFile(name);
+}
+
+void CleanIpcFiles(RunContext& ctx) {
+  const OpenDirectory directory("IPC");
+  std::map<long, std::vector<IpcFile>> tasks;
+  for (const auto& [name, isDirectory, age] : directory.List()) {
+    if (!isDirectory) tasks[GetTaskOfFile(name)].push_back({name, age});
+  }
+  for (const auto& [task, files] : tasks) {
+    if (task != 0) {
+      Attempt(ctx, [&] { CleanTask(ctx, directory, task, files); });
+      continue;
+    }
+    for (const IpcFile& file : files) Attempt(ctx, [&] { CleanIpcFile(ctx, directory, file); });
+  }
+}
+
+}  // namespace
+
+void DeleteOldFilesRecursively(RunContext& ctx, const char* directory, int64_t maximumAgeSeconds) {
+  DebugLine(ctx, 'c', "Cleaning up old files from directory ", directory);
+  DeleteOldFiles(OpenDirectory(directory), maximumAgeSeconds);
+}
+
+void CleanTemporaryFiles(RunContext& ctx, const char* directory) {
+  DebugLine(ctx, 'c', "Cleaning up temporary files from directory ", directory);
+  const int64_t lifespan = GetOptionInt64(ctx, "miscellaneous.temporary_files_lifespan", 7200);
+  const OpenDirectory opened(directory);
+  for (const auto& entry : opened.List()) {
+    if (entry.age <= lifespan || IsActiveTaskDirectory(ctx, entry.name) || GetAgeOfTree(opened, entry) <= lifespan) {
+      continue;
+    }
+    DebugLine(ctx, 'c', "Deleting recursively: ", entry.name);
+    if (entry.isDirectory) {
+      DeleteOldFiles(OpenDirectory(opened, entry.name.c_str()), lifespan);
+      opened.DeleteDirectory(entry.name);
+    } else {
+      opened.DeleteFile(entry.name);
+    }
+  }
+}
+
+void CleanIPCDirectory(RunContext& ctx) {
+  Attempt(ctx, [&] {
+    if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute(ctx, "LastIPCCleanup")) return;
+    DebugLine(ctx, 'c', "Cleaning IPC directory");
+    CleanIpcFiles(ctx);
+  });
+}
+
+void CleanTemporaryDirectories(RunContext& ctx) {
+  Attempt(ctx, [&] {
+    if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute(ctx, "LastCleanup")) return;
+    for (const char* directory : {"WebServerRoot/TempImages", "TempImages", "TempLogs", "TemporaryFiles"}) {
+      CleanTemporaryFiles(ctx, directory);
+    }
+    for (const char* directory :
+         {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache", "session_files"}) {
+      DeleteOldFilesRecursively(ctx, directory, day);
+    }
+    DeleteOldFilesRecursively(ctx, "TemporaryFiles/DeleteMe", minute);
+  });
+  CleanIPCDirectory(ctx);
+}
+
+void Cleanup(RunContext& ctx) {
+  EndTaskProgress(ctx);
+  if (ctx.State<TaskState>().cleanTempFoldersAtEnd) CleanTemporaryDirectories(ctx);
+  if (taskHooks.closeDatabase) Attempt(ctx, [&] { taskHooks.closeDatabase(ctx); });
+}

@@ -1,0 +1,48 @@
+#include "tasks/periodic_tasks.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <ctime>
+
+#include "foundation/debug_output.h"
+#include "foundation/file_lock.h"
+#include "foundation/hooks.h"
+#include "foundation/installation.h"
+#include "foundation/ipc_files.h"
+#include "foundation/run_context.h"
+#include "foundation/system_facts.h"
+#include "tasks/cleanup.h"
+#include "tasks/safe_points.h"
+
+bool IsMasterProcessAlive(RunContext& ctx, long pid) {
+  return CheckIpcFileLock(ctx, "MasterProcessLock." + std::to_string(pid));
+}
+
+void ExitIfMasterProcessGone() {
+  const long master = GetMasterProcessId();
+  if (processSwitches.cgiMode || master == 0 || IsMasterProcess()) return;
+  if (getpgid(static_cast<pid_t>(master)) >= 0 || errno != ESRCH) return;
+  if (processSwitches.debug) {
+    printf("Master process (%ld) does not exist; exiting [WE ARE %ld]\n", master, GetProcessId());
+  }
+  EndProcessSoon();
+}
+
+void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
+  static time_t lastCleanup = 0;
+  const time_t now = time(nullptr);
+  if (now - lastCleanup > 3600) {
+    CleanTemporaryDirectories(ctx);
+    lastCleanup = now;
+  }
+  if (!handleRequests) return;
+  if (IpcFileExists(ctx, "Terminate")) {
+    if (hooks.expandText) DebugLine(ctx, 'b', hooks.expandText(ctx, "$lang_messages.MSG_TERMINATING_SERVER"));
+    DeleteIpcFile(ctx, "Terminate");
+    WriteIpcFile(ctx, "Killed", "Killed");
+    EndProcessSoon();
+  }
+  ExitIfMasterProcessGone();
+}

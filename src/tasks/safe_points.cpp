@@ -1,0 +1,92 @@
+#include "tasks/safe_points.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <fstream>
+#include <mutex>
+
+#include "foundation/errors.h"
+#include "foundation/file_lock.h"
+#include "foundation/ipc_files.h"
+#include "foundation/run_context.h"
+#include "tasks/periodic_tasks.h"
+
+TaskRequests taskRequests;
+
+namespace {
+
+// The web interface waits ten seconds for the answer to its request.
+constexpr std::chrono::seconds timeForSafePoint(6);
+
+std::mutex endMutex;  // whoever holds it can rely on the process neither ending by force nor beginning to write
+int unfinishedWork = 0;
+
+bool Exists(const sstring& path) {
+  struct stat info;
+  return stat(path.c_str(), &info) == 0;
+}
+
+sstring GetCancelPath(long taskId) {
+  return GetIpcFilePath("Task-" + std::to_string(taskId) + ".cancel");
+}
+
+// Tells whoever cancelled the task that it has ended. Without a request (the master process is gone) nobody waits.
+void ConfirmCancellation(long taskId) {
+  const sstring request = GetCancelPath(taskId);
+  if (!Exists(request)) return;
+  std::ofstream((request + "led").c_str()) << "CANCELLED";
+  unlink(request.c_str());
+}
+
+// Static objects stay as they are: other threads still use them.
+[[noreturn]] void EndProcess() {
+  // A thread that hangs in a write keeps the lock of the stream.
+  if (ftrylockfile(stdout) == 0) fflush(stdout);
+  _exit(0);
+}
+
+}  // namespace
+
+NoForcedEnd::NoForcedEnd() {
+  std::lock_guard guard(endMutex);
+  unfinishedWork++;
+}
+
+NoForcedEnd::~NoForcedEnd() {
+  std::lock_guard guard(endMutex);
+  unfinishedWork--;
+}
+
+void EndProcessSoon() {
+  std::lock_guard guard(endMutex);
+  if (unfinishedWork == 0) EndProcess();
+  taskRequests.cancel = true;
+}
+
+void EndCancelledTask(RunContext& ctx) {
+  ConfirmCancellation(ctx.taskId);
+  RaiseText(ctx, noErrorExit);
+}
+
+void LookForTaskRequests(long taskId, const sstring& reportLock) {
+  using std::chrono::steady_clock;
+  static steady_clock::time_point cancelledAt;
+  if (!taskRequests.cancel && taskId && Exists(GetCancelPath(taskId))) {
+    taskRequests.cancel = true;
+    cancelledAt = steady_clock::now();
+  }
+  if (taskRequests.cancel && steady_clock::now() - cancelledAt > timeForSafePoint) {
+    std::lock_guard guard(endMutex);
+    if (unfinishedWork == 0) {
+      ConfirmCancellation(taskId);
+      EndProcess();
+    }
+  }
+  if (!taskRequests.reportWaiting && !reportLock.empty() && FileLock::SeemsLocked(reportLock)) {
+    taskRequests.reportWaiting = true;
+  }
+  ExitIfMasterProcessGone();
+}

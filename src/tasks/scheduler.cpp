@@ -1,0 +1,185 @@
+#include "tasks/scheduler.h"
+
+#include <strings.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+#include "foundation/processes.h"
+#include "foundation/regexp.h"
+#include "foundation/system_facts.h"
+#include "tasks/background_task.h"
+#include "tasks/task_log.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+bool Allows(const char* restriction, int value) {
+  return std::string_view(restriction) == "*" || strtol(restriction, nullptr, 10) == value;
+}
+
+// A day of the month, or a weekday by its name. Anything else means Sunday.
+bool AllowsDay(const char* restriction, const tm& localTime) {
+  static constexpr std::array names = {"sunday", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday"};
+  if (std::string_view(restriction) == "*") return true;
+  if (const long dayOfMonth = strtol(restriction, nullptr, 10)) return dayOfMonth == localTime.tm_mday;
+  const auto name = std::ranges::find_if(names, [&](const char* day) { return strcasecmp(day, restriction) == 0; });
+  return localTime.tm_wday == (name == names.end() ? 0 : name - names.begin());
+}
+
+tm GetLocalTime() {
+  const time_t now = time(nullptr);
+  tm local;
+  localtime_r(&now, &local);
+  return local;
+}
+
+void StartEntry(RunContext& ctx, ConfigNode* entry) {
+  const ScopedNode options(ctx, NewStringNode(ctx, ""));
+  AddSubnode(ctx, options.get(), "tnn", entry->GetName());
+  StartBackgroundTask(ctx, {.action = "run_scheduler_task",
+                            .options = options.get(),
+                            .originator = "run_scheduler_task",
+                            .independent = true});
+}
+
+// The text of an optional subnode.
+sstring GetText(RunContext& ctx, ConfigNode* node, const char* name) {
+  ConfigNode* subnode = node->FindSubnode(ctx, name);
+  return subnode ? subnode->GetValueAsString(ctx) : "";
+}
+
+std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
+  const Regexp expression = CompileRegexp(ctx, WildcardToRegexp(wildcard, true));
+  ConfigNode* profiles = ctx.processState.profiles;
+  std::vector<sstring> names;
+  for (ConfigNode* profile : profiles->Subnodes(ctx)) {
+    const std::string_view name = profile->GetName();
+    if (name != "default_profile" && expression.Matches(name)) names.emplace_back(name);
+  }
+  return names;
+}
+
+// The wildcard pattern of a profile option that selects several profiles: of "*" and "pattern:web*". "" for a name.
+sstring GetProfilePattern(const sstring& profile) {
+  constexpr std::string_view prefix = "pattern:";
+  return profile == "*" ? profile : profile.StartsWith(prefix.data()) ? profile.substr(prefix.size()) : "";
+}
+
+std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
+  const sstring profile = GetText(ctx, action, "profile");
+  const bool isPattern = action->FindSubnode(ctx, "profile_is_pattern") != nullptr;
+  const sstring pattern = isPattern ? profile : GetProfilePattern(profile);
+  if (pattern.empty()) return {profile};
+  ctx.processState.profiles->Unload(ctx);  // profiles may have been made since this process began
+  return FindProfiles(ctx, pattern.view());
+}
+
+BackgroundTask DescribeAction(RunContext& ctx, ConfigNode* action) {
+  BackgroundTask task{.action = GetNodeString(ctx, action, "type"),
+                      .options = action->FindSubnode(ctx, "options"),
+                      .extraArguments = GetText(ctx, action, "extra_options"),
+                      .originator = action->GetFullName(ctx),
+                      .foreground = true,
+                      .independent = true};
+  if (task.extraArguments == "none") task.extraArguments = "";
+  const sstring language = GetText(ctx, action, "language");
+  if (!language.empty()) task.extraArguments += " command_line.language " + language + " ";
+  return task;
+}
+
+void RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task) {
+  task.commandLine = GetNodeString(ctx, action, "command");
+  if (const int status = StartBackgroundTask(ctx, task)) {
+    const sstring text = "The command of " + task.originator + " failed (status " + std::to_string(status) + ")";
+    WriteTaskLogLine(ctx, "ERROR", task.action.view(), {}, {}, {}, text.view());
+  }
+}
+
+void RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& profile, ConfigNode* results) {
+  task.profile = profile;
+  const int status = StartBackgroundTask(ctx, task);
+  if (!results) return;
+  ConfigNode* result = AddSubnode(ctx, results, profile.empty() ? "noprofile" : profile.c_str());
+  SetNodeInt(ctx, result, "retval", status);
+  const sstring& error = ctx.State<TaskState>().childErrorText;
+  if (!error.empty()) SetNodeString(ctx, result, "error_message", error.view());
+}
+
+}  // namespace
+
+bool IsDue(RunContext& ctx, ConfigNode* entry, const tm& localTime) {
+  return !GetNodeBool(ctx, entry, "disabled") && Allows(GetNodeString(ctx, entry, "month"), localTime.tm_mon + 1) &&
+         AllowsDay(GetNodeString(ctx, entry, "day"), localTime) &&
+         Allows(GetNodeString(ctx, entry, "hour"), localTime.tm_hour) &&
+         Allows(GetNodeString(ctx, entry, "minute"), localTime.tm_min);
+}
+
+void ReloadScheduleIfChanged(RunContext& ctx) {
+  struct stat info;
+  const sstring path = GetLogAnalysisInfoDirectory() + "schedule.cfg";
+  if (stat(path.c_str(), &info) != 0) return;
+  timespec& loaded = ctx.State<TaskState>().scheduleTime;
+  if (loaded.tv_sec == info.st_mtim.tv_sec && loaded.tv_nsec == info.st_mtim.tv_nsec) return;
+  loaded = info.st_mtim;
+  ctx.processState.schedule->Unload(ctx);
+}
+
+void RunScheduler(RunContext& ctx) {
+  tm& lastPass = ctx.State<TaskState>().lastSchedulerPass;
+  const tm now = GetLocalTime();
+  const auto minute = [](const tm& t) { return std::array{t.tm_year, t.tm_mon, t.tm_mday, t.tm_hour, t.tm_min}; };
+  if (minute(now) == minute(lastPass)) return;
+  lastPass = now;
+  ReloadScheduleIfChanged(ctx);
+  for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
+    try {
+      if (IsDue(ctx, entry, now)) StartEntry(ctx, entry);
+    } catch (const sstring& error) {
+      *ctx.outputStream << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << error << '\n';
+      ResetErrorStream(ctx);
+    }
+  }
+}
+
+void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
+  ConfigNode* actions = entry->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
+  for (ConfigNode* action : actions->Subnodes(ctx)) {
+    ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
+    const BackgroundTask task = DescribeAction(ctx, action);
+    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action.view(), GetText(ctx, action, "profile").view());
+    if (task.action == "run_command") {
+      RunCommand(ctx, action, task);
+      continue;
+    }
+    for (const sstring& profile : GetProfilesOfAction(ctx, action)) RunForProfile(ctx, task, profile, actionResults);
+  }
+}
+
+void RunSchedulerTaskAction(RunContext& ctx) {
+  const sstring name = GetText(ctx, ctx.processState.commandLine, "task_node_name");
+  if (name.empty()) RaiseText(ctx, "You must specify the task node name with -tnn");
+  ConfigNode* entry = ctx.processState.schedule->GetSubnodeByPath(ctx, name.view(), IfMissing::Raise);
+  RunScheduledTask(ctx, entry, nullptr);
+}
+
+void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& arguments) {
+  size_t position = 0;
+  for (size_t i = 1; i < arguments.size(); i++) {
+    if (arguments[i - 1] == "-p" && !GetProfilePattern(arguments[i]).empty()) position = i;
+  }
+  if (position == 0) return;
+  std::vector<sstring> forProfile = arguments;
+  for (const sstring& profile : FindProfiles(ctx, GetProfilePattern(arguments[position]).view())) {
+    forProfile[position] = profile;
+    RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
+  }
+  RaiseText(ctx, noErrorExit);
+}

@@ -1,0 +1,98 @@
+#include "tasks/task_list.h"
+
+#include <fstream>
+#include <iterator>
+#include <optional>
+#include <string>
+
+#include "config/cfg_reader.h"
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_trees.h"
+#include "foundation/ipc_files.h"
+#include "foundation/system_facts.h"
+#include "tasks/cleanup.h"
+#include "tasks/database_writing.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+// Task files come and go at any time: one that is not there is simply missing.
+std::optional<std::string> ReadIfExists(const sstring& path) {
+  std::ifstream file(path.c_str());
+  if (!file) return {};
+  std::string text{std::istreambuf_iterator<char>(file), {}};
+  if (text.ends_with('\n')) text.pop_back();
+  return text;
+}
+
+void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
+  static constexpr struct {
+    const char* file;
+    const char* name;
+  } parts[] = {{"Config", "profile"},
+               {"Username", "username"},
+               {"ErrorMessage", "error_message"},
+               {"ErrorTraceback", "error_traceback"},
+               {"WritingDB", "writing_db"},
+               {"AutodetectingID", "autodetecting_id"},
+               {"PID", "pid"},
+               {"Status", "status"},
+               {"ReportID", "report_id"}};
+  const sstring prefix = GetTaskFilePathPrefix(id);
+  for (const auto& [file, name] : parts) {
+    if (const auto text = ReadIfExists(prefix + file)) SetNodeString(ctx, task, name, *text);
+  }
+  if (ReadIfExists(prefix + "Complete")) {
+    SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete");
+  }
+  SetNodeBool(ctx, task, "active", IsTaskRunning(ctx, id));
+}
+
+// Task ids come from pages and become parts of file names.
+sstring CheckTaskId(RunContext& ctx, std::string_view taskId) {
+  if (taskId.empty() || taskId.find_first_not_of("0123456789") != taskId.npos) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_TASK_ID", {taskId});
+  }
+  return taskId;
+}
+
+}  // namespace
+
+void BuildTaskList(RunContext& ctx, ConfigNode* list) {
+  CleanIPCDirectory(ctx);
+  list->DeleteAllSubnodes(ctx);
+  for (const sstring& name : ListDirectory(ctx, GetIpcFilePath(""))) {
+    if (!name.StartsWith("Task-") || !name.EndsWith("-Lock")) continue;
+    const long id = atol(name.c_str() + 5);
+    DescribeTask(ctx, id, AddSubnode(ctx, list, std::to_string(id).c_str()));
+  }
+}
+
+void ShowTaskError(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
+  const auto text = ReadIfExists(GetIpcFilePath("Task-" + CheckTaskId(ctx, taskId) + "-Progress.cfg"));
+  if (text) ParseConfigText(ctx, result, *text, "", CfgKind::AnyName);
+  SetNodeBool(ctx, result, "exists", text.has_value());
+
+  ConfigNode* message = text ? result->FindSubnode(ctx, "error_message") : nullptr;
+  if (!message) return;
+  SetMessageParameter(ctx, "error_message", message->GetText(ctx));
+  SetMessageParameter(ctx, "error_traceback", GetNodeString(ctx, result, "error_traceback"));
+  if (taskHooks.showPage) taskHooks.showPage(ctx, "templates.alert");
+  RaiseText(ctx, noErrorExit);
+}
+
+void CancelTask(RunContext& ctx, std::string_view taskId) {
+  const sstring request = "Task-" + CheckTaskId(ctx, taskId) + ".cancel";
+  const sstring answer = request + "led";
+  DeleteIpcFile(ctx, answer);
+  WriteIpcFile(ctx, request, "CANCEL");
+  // A task that was killed answers no more.
+  const long id = atol(CheckTaskId(ctx, taskId).c_str());
+  for (int i = 0; i < 100 && IsTaskRunning(ctx, id) && !IpcFileExists(ctx, answer); i++) SleepMilliseconds(100);
+  DeleteIpcFile(ctx, request);
+  DeleteIpcFile(ctx, answer);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+class ConfigNode;
+class RunContext;
+
+// What one task tells about others, for the pages that show them.
+
+// Replaces the subnodes of `list` by one for each task of the installation, named by its id, with what its task
+// files say and "active" while its process lives.
+void BuildTaskList(RunContext& ctx, ConfigNode* list);
+
+// Loads the progress of a task into the node, with "exists" saying whether there is any. When the task has failed,
+// the error page is shown instead and the run ends.
+void ShowTaskError(RunContext& ctx, std::string_view taskId, ConfigNode* result);
+
+// Asks a task to end and waits for its answer, ten seconds at most.
+void CancelTask(RunContext& ctx, std::string_view taskId);

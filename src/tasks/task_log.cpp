@@ -1,0 +1,71 @@
+#include "tasks/task_log.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+
+#include "config/config_node.h"
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/file_trees.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/system_facts.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+std::string ComposeLine(RunContext& ctx, std::initializer_list<std::string_view> fields) {
+  const time_t now = time(nullptr);
+  tm local;
+  localtime_r(&now, &local);
+  char date[40];
+  strftime(date, sizeof date, "%Y/%m/%d\t%H:%M:%S\t", &local);
+  std::string line = date;
+  for (const std::string_view field : fields) {
+    std::string text(field.empty() ? "-" : QuoteCommandLineArgument(ctx, field).view());
+    // An event has one line, whatever a message holds.
+    std::replace_if(
+        text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
+    line += text + '\t';
+  }
+  return line;
+}
+
+}  // namespace
+
+void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view value2, std::string_view value3,
+                      std::string_view value4, std::string_view value5, std::string_view value6,
+                      std::string_view value7) {
+  if (GetLogAnalysisInfoDirectory().empty()) return;
+  const std::string line = ComposeLine(ctx, {event, value2, value3, value4, value5, value6, value7}) + '\n';
+  const sstring path = GetLogAnalysisInfoDirectory() + "TaskLog";
+  const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+  if (file < 0) return;
+  // In one piece, so that lines of several processes never mix.
+  const ssize_t written = write(file, line.data(), line.size());
+  const int error = written < 0 ? errno : ENOSPC;
+  close(file);
+  if (written != static_cast<ssize_t>(line.size())) {
+    RaiseText(ctx, "Error writing TaskLog line: " + SystemErrorText(error));
+  }
+  LogToMessagesFile(std::string_view(line).substr(0, line.size() - 1));
+}
+
+void WriteLastOperationResult(RunContext& ctx, const sstring& databaseDirectory, const sstring& result) {
+  TaskState& state = ctx.State<TaskState>();
+  state.lastOperationResult = result;
+  try {
+    WriteStringToFile(ctx, result.view(), databaseDirectory + "lastoperation");
+  } catch (const sstring&) {
+    ResetErrorStream(ctx);  // the operation itself has succeeded
+  }
+  ConfigNode* profile = ctx.processState.profile;
+  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx).view(), profile ? profile->GetName() : "",
+                   state.requestOrigin.view(), {}, {}, result.view());
+}

@@ -1,0 +1,216 @@
+#include "tasks/task_progress.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/debug_output.h"
+#include "foundation/hooks.h"
+#include "foundation/installation.h"
+#include "foundation/ipc_files.h"
+#include "foundation/threads.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+// The action as its progress page calls it; anything without a text of its own is the making of a report.
+void SetMajorTask(RunContext& ctx, ProgressSnapshot& shown) {
+  const sstring action = GetActionName(ctx);
+  ConfigNode* root = ctx.processState.root;
+  ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task") : nullptr;
+  ConfigNode* label = labels && !action.empty() ? labels->FindSubnode(ctx, action.view()) : nullptr;
+  shown.majorTask = label ? action : "view_statistics";
+  shown.label = label ? label->GetValueAsString(ctx) : "$lang_stats.progress.major_task.view_statistics";
+}
+
+std::chrono::milliseconds GetInterval(RunContext& ctx) {
+  ConfigNode* option = FindOption(ctx, "output.progress_page_interval");
+  const double seconds = option ? option->GetFloatValue(ctx) : 1;
+  // Whoever looks at progress cannot see more than some changes a second.
+  return std::chrono::milliseconds(static_cast<long>(std::clamp(seconds, 0.1, 3600.0) * 1000));
+}
+
+// Steps are started once more only to be counted while this is set.
+bool IsOnlyCounting(RunContext& ctx) {
+  ConfigNode* volatileNode = ctx.processState.volatileNode;
+  ConfigNode* flag = volatileNode ? volatileNode->FindSubnode(ctx, "computing_progress_steps") : nullptr;
+  return flag && flag->GetBoolValue(ctx);
+}
+
+}  // namespace
+
+TaskProgress::TaskProgress(RunContext& ctx) : interval(GetInterval(ctx)), subprocessNumber(GetSubprocessNumber(ctx)) {
+  SetMajorTask(ctx, shown);
+  shown.startTime = startTime;
+  shown.showLogDetails = shown.majorTask == "build_database" || shown.majorTask == "update_database";
+  RegisterTask(ctx);
+  shown.taskId = ctx.taskId;
+  if (ctx.taskId) progressFilePath = GetTaskFilePathPrefix(ctx.taskId) + "Progress.cfg";
+  printsLine = !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(ctx, 'P') &&
+               !(GetActionName(ctx) == "export_csv_table");  // its output is the table
+  printsTime = IsDebugOn(ctx, 'o');
+  if (!getenv("NO_PROGRESS")) thread = StartThread(ctx, [this] { ProgressThreadMain(); });
+}
+
+TaskProgress::~TaskProgress() {
+  Stop();
+}
+
+void TaskProgress::Clear() {
+  {
+    std::lock_guard guard(mutex);
+    shown.steps.FinishCurrent(time(nullptr));
+  }
+  Stop();
+}
+
+void TaskProgress::Stop() {
+  if (!thread.joinable()) return;
+  {
+    std::lock_guard guard(mutex);
+    stopping = true;
+  }
+  wake.notify_one();
+  thread.join();
+}
+
+void TaskProgress::SetStepDescription(std::string_view text) {
+  std::lock_guard guard(mutex);
+  if (ProgressStep* step = shown.steps.Current()) step->description = text;
+}
+
+void TaskProgress::SetStepLabel(std::string_view text) {
+  std::lock_guard guard(mutex);
+  if (ProgressStep* step = shown.steps.Current()) step->label = text;
+}
+
+void TaskProgress::SetStepMaximum(double maximum) {
+  std::lock_guard guard(mutex);
+  if (ProgressStep* step = shown.steps.Current()) step->maximum = maximum;
+}
+
+void TaskProgress::SetStepDetails(RunContext& ctx, ConfigNode* info) {
+  std::vector<ProgressStep> steps;
+  if (ConfigNode* list = info->FindSubnode(ctx, "step")) {
+    for (ConfigNode* node : list->Subnodes(ctx)) {
+      ConfigNode* description = node->FindSubnode(ctx, "suboperation_description");
+      ConfigNode* value =
+          node->FindSubnode(ctx, "value");  // missing when the list was read from text: see progress_file
+      steps.push_back({.name = GetNodeString(ctx, node, "operation"),
+                       .label = GetNodeString(ctx, node, "label"),
+                       .description = description ? description->GetValueAsString(ctx) : "",
+                       .value = static_cast<double>((value ? value : node)->GetInt64Value(ctx)),
+                       .maximum = static_cast<double>(GetNodeInt64(ctx, node, "max_value"))});
+    }
+  }
+  ConfigNode* label = info->FindSubnode(ctx, "label");
+  std::lock_guard guard(mutex);
+  shown.majorTask = "internal";
+  shown.label = label ? label->GetValueAsString(ctx) : "";
+  shown.steps.Replace(std::move(steps));
+}
+
+void TaskProgress::ShowLogDetails() {
+  std::lock_guard guard(mutex);
+  shown.showLogDetails = true;
+}
+
+void TaskProgress::WatchForReports(const sstring& profileName) {
+  std::lock_guard guard(mutex);
+  reportLockPath = GetLogAnalysisInfoDirectory() + "Locks/GeneratingReport_" + profileName + ".lock";
+}
+
+void TaskProgress::PostMessageAndWait(const sstring& message, const sstring& traceback) {
+  std::unique_lock lock(mutex);
+  shown.hasError = true;
+  shown.errorMessage = message;
+  shown.errorTraceback = traceback;
+  if (!thread.joinable()) return;
+  error = Error::Posted;
+  wake.notify_one();
+  posted.wait_for(lock, std::chrono::seconds(5), [this] { return error != Error::Posted; });
+}
+
+void TaskProgress::ClearPendingFlag() {
+  std::lock_guard guard(mutex);
+  shown.hasError = false;
+  error = Error::None;
+}
+
+TaskProgress* FindTaskProgress(RunContext& ctx) {
+  return ctx.State<TaskState>().progress.get();
+}
+
+TaskProgress& GetTaskProgress(RunContext& ctx) {
+  std::unique_ptr<TaskProgress>& progress = ctx.State<TaskState>().progress;
+  if (!progress) progress = std::make_unique<TaskProgress>(ctx);
+  return *progress;
+}
+
+void EndTaskProgress(RunContext& ctx) {
+  std::unique_ptr<TaskProgress>& progress = ctx.State<TaskState>().progress;
+  if (progress) progress->Clear();
+  progress.reset();
+}
+
+sstring GetProgressStepLabel(RunContext& ctx, const char* name) {
+  // "reading_log_data__part_2" is the third run of "reading_log_data".
+  const sstring step = name;
+  const int64_t marker = step.find("__part_");
+  ConfigNode* root = ctx.processState.root;
+  ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.step") : nullptr;
+  ConfigNode* label = labels ? labels->FindSubnode(ctx, (marker < 0 ? step : step.substr(0, marker)).view()) : nullptr;
+  if (!label) return "unknown";
+  sstring text = label->GetValueAsString(ctx);
+  if (marker >= 0) text += " (" + std::to_string(strtol(name + marker + 7, nullptr, 10) + 1) + ")";
+  return text;
+}
+
+void DefineProgressSteps(RunContext& ctx, const std::vector<sstring>& names) {
+  TaskProgress* progress = FindTaskProgress(ctx);
+  if (!progress) return;
+  for (const sstring& name : names) {
+    const sstring label = GetProgressStepLabel(ctx, name.c_str());
+    std::lock_guard guard(progress->mutex);
+    progress->shown.steps.Define(name.view(), label.view());
+  }
+  std::lock_guard guard(progress->mutex);
+  progress->shown.steps.SetDefined();
+}
+
+void StartProgressStep(RunContext& ctx, const char* name, double maximum) {
+  TaskProgress* progress = FindTaskProgress(ctx);
+  if (!progress || IsOnlyCounting(ctx)) return;
+  const sstring label = GetProgressStepLabel(ctx, name);
+  {
+    std::lock_guard guard(progress->mutex);
+    progress->shown.steps.Begin(name, label.view(), maximum, time(nullptr));
+    progress->SetPosition(0);
+  }
+  if (!ctx.taskId) return;
+  const sstring prefix = GetTaskFilePrefix(ctx.taskId);
+  WriteIpcFile(ctx, prefix + "Status", name);
+  const sstring user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : sstring();
+  if (!user.empty()) WriteIpcFile(ctx, prefix + "Username", user.view());
+}
+
+void FinishProgressStep(RunContext& ctx, const char* name) {
+  TaskProgress* progress = FindTaskProgress(ctx);
+  if (!progress || IsOnlyCounting(ctx)) return;
+  sstring current;
+  {
+    std::lock_guard guard(progress->mutex);
+    if (ProgressStep* step = progress->shown.steps.Current()) current = step->name;
+    progress->shown.steps.FinishCurrent(time(nullptr));
+  }
+  if (current == name) return;
+  std::ostream& out = *ctx.outputStream;
+  out << "#### PROGRESS SEQUENCE WARNING: Attempting to finish process with type '" << name;
+  if (current.empty()) {
+    out << "' when no step is active\n";
+  } else {
+    out << "' when type '" << current << "' is active\n### AUTOMATICALLY REMEDIED; FINISHING ACTUAL CURRENT STEP\n";
+  }
+}

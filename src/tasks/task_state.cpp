@@ -1,0 +1,80 @@
+#include "tasks/task_state.h"
+
+#include <cstdlib>
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/files.h"
+#include "foundation/hooks.h"
+#include "foundation/ipc_files.h"
+#include "tasks/database_writing.h"
+#include "tasks/task_log.h"
+#include "tasks/task_progress.h"
+
+TaskHooks taskHooks;
+
+TaskState::TaskState(RunContext&) {}
+TaskState::~TaskState() = default;
+
+namespace {
+
+// The text of a subnode; "" when the group or the subnode does not exist, as at the beginning of a process.
+sstring GetTextIn(RunContext& ctx, ConfigNode* group, const char* name) {
+  ConfigNode* node = group ? group->FindSubnode(ctx, name) : nullptr;
+  return node ? node->GetValueAsString(ctx) : "";
+}
+
+// Everybody who may be waiting for the task learns why it failed. One way that is closed leaves the others open.
+void ReportError(RunContext& ctx) {
+  const auto attempt = [](auto step) {
+    try {
+      step();
+    } catch (const sstring&) {
+    }
+  };
+  const ProcessState& state = ctx.processState;
+  const sstring& message = ctx.errorMessage;
+  const sstring& traceback = ctx.errorTraceback;
+  attempt([&] {
+    if (!state.volatileNode) return;
+    SetMessageParameter(ctx, "error_message", message.view());
+    SetMessageParameter(ctx, "error_traceback", traceback.view());
+  });
+  attempt([&] {
+    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx).view(), state.profile ? state.profile->GetName() : "",
+                     ctx.errorSourceFile.view(), std::to_string(ctx.errorLine), message.view());
+  });
+  attempt([&] {
+    for (const sstring& prefix : {sstring(), ctx.taskId ? GetTaskFilePrefix(ctx.taskId) : sstring()}) {
+      WriteIpcFile(ctx, prefix + "ErrorMessage", message.view());
+      WriteIpcFile(ctx, prefix + "ErrorTraceback", traceback.view());
+    }
+  });
+  attempt([&] {
+    const long parent = atol(GetTextIn(ctx, state.volatileNode, "parent_pid").c_str());
+    if (parent) WriteStringToFile(ctx, message.view(), GetTaskFilePathPrefix(parent) + "ChildErrorMessage");
+  });
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(message, traceback);
+}
+
+void ForgetError(RunContext& ctx) {
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->ClearPendingFlag();
+}
+
+}  // namespace
+
+sstring GetActionName(RunContext& ctx) {
+  return GetTextIn(ctx, ctx.processState.commandLine, "action");
+}
+
+long GetSubprocessNumber(RunContext& ctx) {
+  return atol(GetTextIn(ctx, ctx.processState.internal, "subprocess").c_str());
+}
+
+// As soon as the program is loaded: every error is to be logged.
+static const bool hooksRegistered = [] {
+  hooks.errorRegistered = ReportError;
+  hooks.errorHandled = ForgetError;
+  return true;
+}();

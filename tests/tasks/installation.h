@@ -1,0 +1,47 @@
+#pragma once
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <ctime>
+#include <functional>
+
+#include "support/test_context.h"
+
+// An installation of its own for one test, whose files can be made to look old.
+class TestInstallation : public TestContext {
+ public:
+  TestInstallation() : files(installation) {
+    for (const char* folder : {"IPC", "Locks"}) std::filesystem::create_directory(files + folder);
+  }
+
+  // Makes a file, with the directories above it, that was changed so many seconds ago.
+  void WriteOldFile(const std::string& name, long age) {
+    std::filesystem::create_directories(std::filesystem::path(files + name).parent_path());
+    files.Write(name, "text");
+    SetAge(name, age);
+  }
+  void SetAge(const std::string& name, long age) {
+    const timespec changed = {time(nullptr) - age, 0};
+    const timespec times[2] = {changed, changed};
+    utimensat(AT_FDCWD, (files + name).c_str(), times, AT_SYMLINK_NOFOLLOW);
+  }
+  bool Exists(const std::string& name) const { return std::filesystem::exists(files + name); }
+
+  const ScratchDirectory& files;
+};
+
+// Runs the body in a process of its own, which ends with the status that the body returns.
+inline pid_t StartProcess(const std::function<int()>& body) {
+  const pid_t pid = fork();
+  if (pid == 0) _exit(body());
+  return pid;
+}
+
+inline int WaitForProcess(pid_t pid) {
+  int status = -1;
+  waitpid(pid, &status, 0);
+  return status;
+}
