@@ -114,9 +114,7 @@ class CfgReader {
 
 void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
                      CfgKind kind) {
-  ErrorNote note(ctx, [&sourceName] {
-    return sourceName == commandLineSource ? "" : "\n    Error occurred while reading config '" + sourceName + "'";
-  });
+  ErrorNote note(ctx, [&sourceName] { return "\n    Error occurred while reading config '" + sourceName + "'"; });
   CfgReader(ctx, text, sourceName, kind).Read(node);
 }
 

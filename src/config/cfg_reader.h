@@ -24,16 +24,11 @@ class RunContext;
 
 // What the text is, where that makes a difference.
 enum class CfgKind {
-  Text,         // its top name must be the node's
-  AnyName,      // its top name does not matter
-  TakeName,     // the node takes the name that the text gives it
-  Edit,         // every value that is set marks its node modified
-  CommandLine,  // options of the command line, "-p site -a build_database", unless it begins with the node's name
-  Request,      // the same from a request: "p=site&a=build_database"
+  Text,      // its top name must be the node's
+  AnyName,   // its top name does not matter
+  TakeName,  // the node takes the name that the text gives it
+  Edit,      // every value that is set marks its node modified
 };
-
-// The source name of the command line. Its errors show the options instead.
-inline constexpr const char* commandLineSource = "command line";
 
 // Reads the text into the node. Nodes that exist are kept: their values are replaced, new subnodes are added.
 // `sourceName` tells the user in errors where the text comes from.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "config/node_pool.h"
+#include "config/config_state.h"
 #include "config/node_saving.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"

@@ -8,7 +8,7 @@
 
 #include "config/cfg_files.h"
 #include "config/config_node.h"
-#include "config/node_pool.h"
+#include "config/config_state.h"
 #include "config/process_state.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"

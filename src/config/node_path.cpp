@@ -3,7 +3,7 @@
 #include <string>
 
 #include "config/config_node.h"
-#include "config/node_pool.h"
+#include "config/config_state.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
 

@@ -96,16 +96,3 @@ class NodePool {
   std::vector<std::unique_ptr<SubnodeList>> freeLists;
   NodeName* untitled;
 };
-
-// What config/ keeps for each context.
-struct ConfigState : FolderState {
-  static constexpr ContextSlot slot = ContextSlot::Config;
-  explicit ConfigState(RunContext&) {}
-  ~ConfigState() override { nodes.DeleteDefinitions(); }
-
-  NodePool nodes;
-};
-
-inline NodePool& Nodes(RunContext& ctx) {
-  return ctx.State<ConfigState>().nodes;
-}

@@ -8,7 +8,7 @@
 #include <limits>
 
 #include "config/config_node.h"
-#include "config/node_pool.h"
+#include "config/config_state.h"
 #include "config/process_state.h"
 #include "config/size_units.h"
 #include "foundation/errors.h"

@@ -83,7 +83,8 @@ TEST_F(InstallationTest, SavesWhatWasChangedAndOnlyThat) {
 TEST_F(InstallationTest, NeverSavesAGroupThatCouldNotBeRead) {
   const char* text = "broken = { precious = 1  open = \"...";
   Write("profiles/broken.cfg", text);
-  EXPECT_THAT(Error([&] { SetNodeString(ctx, state.root, "profiles.broken.x", "1"); }), HasSubstr("UNTERMINATED_QUOTE"));
+  EXPECT_THAT(Error([&] { SetNodeString(ctx, state.root, "profiles.broken.x", "1"); }),
+              HasSubstr("UNTERMINATED_QUOTE"));
   MarkNodeByPath(ctx, state.root, "profiles.broken");
   EXPECT_THAT(Error([&] { SaveModifiedNodes(ctx); }), HasSubstr("UNTERMINATED_QUOTE"));
   EXPECT_EQ(Read("profiles/broken.cfg"), text);

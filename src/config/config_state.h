@@ -1,0 +1,33 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "config/node_pool.h"
+
+// Short names of options and the paths of the options, from the root.
+using OptionShortcuts = std::map<std::string, std::string, std::less<>>;
+
+// What stands between the digits of numbers in reports, and for which profile and language that was found out.
+struct NumberDividers {
+  const ConfigNode* profile = nullptr;
+  uint64_t profileStamp = 0;
+  const ConfigNode* language = nullptr;
+  sstring thousands = ",";
+  sstring decimal = ".";
+};
+
+// What config/ keeps for each context.
+struct ConfigState : FolderState {
+  static constexpr ContextSlot slot = ContextSlot::Config;
+  explicit ConfigState(RunContext&) {}
+  ~ConfigState() override { nodes.DeleteDefinitions(); }
+
+  NodePool nodes;
+  OptionShortcuts optionShortcuts;  // filled in when the first option is set
+  NumberDividers dividers;
+};
+
+inline NodePool& Nodes(RunContext& ctx) {
+  return ctx.State<ConfigState>().nodes;
+}

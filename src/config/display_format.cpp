@@ -1,0 +1,202 @@
+#include "config/display_format.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "config/config_state.h"
+#include "config/labels.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/size_units.h"
+#include "foundation/dates.h"
+#include "foundation/encrypted_values.h"
+#include "foundation/errors.h"
+#include "foundation/hooks.h"
+
+namespace {
+
+// Long enough for every number in fixed notation.
+constexpr size_t longestNumber = 350;
+
+sstring ReadDivider(RunContext& ctx, const std::string& name, const char* whenMissing) {
+  ProcessState& state = ctx.processState;
+  ConfigNode* option = state.profile ? state.profile->GetSubnodeByPath(ctx, "output.number_" + name) : nullptr;
+  if (option && !option->GetText(ctx).empty()) return option->GetText(ctx) == "none" ? "" : option->GetText(ctx);
+  ConfigNode* text = state.root->GetSubnodeByPath(ctx, "lang_stats.numbers." + name);
+  return text ? text->GetStringValue(ctx) : whenMissing;
+}
+
+const NumberDividers& GetDividers(RunContext& ctx) {
+  ProcessState& state = ctx.processState;
+  NumberDividers& dividers = ctx.State<ConfigState>().dividers;
+  uint64_t profileStamp = state.profile ? state.profile->GetModificationStamp() : 0;
+  if (dividers.profile != state.profile || dividers.profileStamp != profileStamp ||
+      dividers.language != state.currentLanguage) {
+    dividers = {state.profile, profileStamp, state.currentLanguage, ReadDivider(ctx, "thousands_divider", ","),
+                ReadDivider(ctx, "decimal_divider", ".")};
+  }
+  return dividers;
+}
+
+// Puts the divider between the digits in front of `end`, in threes.
+void InsertThousandsDividers(std::string& number, size_t end, const sstring& divider) {
+  for (int64_t at = static_cast<int64_t>(end) - 3; at > 0 && isdigit(static_cast<unsigned char>(number[at - 1]));
+       at -= 3)
+    number.insert(at, divider.c_str());
+}
+
+template <class... Values>
+std::string Print(const char* format, Values... values) {
+  char text[longestNumber];
+  int length = snprintf(text, sizeof text, format, values...);
+  return {text, std::min<size_t>(length, sizeof text - 1)};
+}
+
+// Large sums arrive in exponential notation.
+int64_t ReadInteger(const char* value) {
+  return strpbrk(value, "eE") ? std::llround(std::trunc(std::clamp(strtod(value, nullptr), -9.2e18, 9.2e18)))
+                              : strtoll(value, nullptr, 10);
+}
+
+sstring FormatInteger(RunContext& ctx, const char* value) {
+  return FormatIntegerWithDividers(ctx, ReadInteger(value));
+}
+
+sstring FormatFloat(RunContext& ctx, const char* value) {
+  const NumberDividers& dividers = GetDividers(ctx);
+  std::string number = Print("%.2f", strtod(value, nullptr));
+  size_t point = std::min(number.find('.'), number.size());
+  if (point < number.size() && !dividers.decimal.empty()) number[point] = dividers.decimal[0];
+  InsertThousandsDividers(number, point, dividers.thousands);
+  return number;
+}
+
+sstring FormatLongDuration(RunContext& ctx, const char* value) {
+  return FormatDuration(ctx, strtod(value, nullptr), false);
+}
+
+sstring FormatCompactDuration(RunContext& ctx, const char* value) {
+  return FormatDuration(ctx, strtod(value, nullptr), true);
+}
+
+sstring FormatClock(RunContext&, const char* value) {
+  auto seconds = static_cast<uint64_t>(std::clamp(strtod(value, nullptr), 0.0, 1.8e19));
+  return Print("%" PRIu64 ":%02d:%02d", seconds / 3600, static_cast<int>(seconds / 60 % 60),
+               static_cast<int>(seconds % 60));
+}
+
+// A duration in units of 1/perSecond seconds.
+template <int perSecond, int digits>
+sstring FormatFineDuration(RunContext& ctx, const char* value) {
+  double all = strtod(value, nullptr);
+  double seconds = std::floor(all / perSecond);
+  return FormatDuration(ctx, seconds, true) + Print(".%0*d", digits, static_cast<int>(all - seconds * perSecond));
+}
+
+sstring FormatBandwidth(RunContext& ctx, const char* value) {
+  return FormatByteCount(ctx, ReadInteger(value));
+}
+
+sstring FormatDateTime(RunContext& ctx, const char* value) {
+  return *value ? DescribeDateRangeText(ctx, value) : sstring();
+}
+
+sstring FormatPage(RunContext& ctx, const char* value) {
+  return LabelDefaultPageUrl(ctx, value);
+}
+
+sstring KeepValue(RunContext&, const char* value) {
+  return value;
+}
+
+sstring FormatDayOfWeek(RunContext& ctx, const char* value) {
+  ConfigNode* names = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.weekdays", IfMissing::Raise);
+  ConfigNode* name = names->FindSubnode(ctx, value);  // "1" is Sunday
+  return name ? name->GetStringValue(ctx) : GetNodeString(ctx, names, "corrupt_date_time");
+}
+
+sstring FormatHourOfDay(RunContext& ctx, const char* value) {
+  ConfigNode* names = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.hours", IfMissing::Raise);
+  ConfigNode* name = names->FindSubnode(ctx, std::to_string(strtol(value, nullptr, 10)));
+  return name ? name->GetStringValue(ctx) : value;
+}
+
+sstring Encrypt(RunContext& ctx, const char* value) {
+  return EncryptText(ctx, value);
+}
+
+sstring Decrypt(RunContext& ctx, const char* value) {
+  return DecryptIfEncrypted(ctx, value);
+}
+
+struct DisplayType {
+  std::string_view name;
+  sstring (*format)(RunContext& ctx, const char* value);
+};
+
+constexpr DisplayType displayTypes[] = {
+    {"", KeepValue},
+    {"integer", FormatInteger},
+    {"two_digit_fixed", FormatFloat},
+    {"float", FormatFloat},
+    {"duration", FormatLongDuration},
+    {"duration_compact", FormatCompactDuration},
+    {"duration_hhmmss", FormatClock},
+    {"duration_milliseconds", FormatFineDuration<1000, 3>},
+    {"duration_microseconds", FormatFineDuration<1'000'000, 6>},
+    {"bandwidth", FormatBandwidth},
+    {"date_time", FormatDateTime},
+    {"date/time", FormatDateTime},
+    {"page", FormatPage},
+    {"hostname", KeepValue},
+    {"day_of_week", FormatDayOfWeek},
+    {"hour_of_day", FormatHourOfDay},
+    {"encrypt", Encrypt},
+    {"!encrypt", Encrypt},
+    {"!decrypt", Decrypt},
+};
+
+}  // namespace
+
+sstring FormatIntegerWithDividers(RunContext& ctx, int64_t value) {
+  std::string number = std::to_string(value);
+  InsertThousandsDividers(number, number.size(), GetDividers(ctx).thousands);
+  return number;
+}
+
+sstring FormatByteCount(RunContext& ctx, int64_t value) {
+  constexpr const char* units[] = {"K", "M", "G"};
+  const double base = GetByteUnitBase(ctx);
+  double size = static_cast<double>(value);
+  if (size <= base) return std::to_string(value) + " B";
+  int unit = 0;
+  for (size /= base; unit < 2 && size > base; ++unit) size /= base;
+  return ReplaceAll(Print("%.2f %s", size, units[unit]), ".", GetDividers(ctx).decimal.view());
+}
+
+sstring FormatDuration(RunContext& ctx, double seconds, bool compact) {
+  auto wholeSeconds = static_cast<int64_t>(std::clamp(seconds, -9.2e18, 9.2e18));
+  if (!hooks.expandText || !ctx.processState.root->HasSubnode(ctx, "lang_stats.duration.calculation"))
+    return FormatSecondsAsClock(wholeSeconds).c_str();
+  ConfigNode* parameters = ctx.processState.volatileNode;
+  SetNodeInt(ctx, parameters, "duration_seconds", wholeSeconds);
+  SetNodeBool(ctx, parameters, "duration_compact", compact);
+  return hooks.expandText(ctx, "$lang_stats.duration.calculation");
+}
+
+const char* DoubleToTempString(RunContext& ctx, double value) {
+  return CopyToTempString(ctx, Print("%.16g", value));
+}
+
+sstring FormatByDisplayType(RunContext& ctx, const char* value, const char* displayType) {
+  for (const DisplayType& type : displayTypes) {
+    if (type.name == displayType) return type.format(ctx, value);
+  }
+  if (std::string_view(displayType).starts_with("!Encryption:")) return Encrypt(ctx, value);
+  RaiseText(ctx, "Invalid format specifier: '" + std::string(displayType) + "'");
+}

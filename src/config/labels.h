@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/sstring.h"
+
+class ConfigNode;
+class RunContext;
+
+// Stored values and nodes as people read them.
+
+// The value of "_label" or "label" below the node, with its references replaced; else the node's name.
+// A temporary string.
+const char* GetNodeLabel(RunContext& ctx, ConfigNode* node);
+
+// "__/Mar/2024 __:__:__" gives "Mar/2024"; the months are those of the language.
+sstring DescribeDateRangeText(RunContext& ctx, const sstring& date);
+// Names the default page of a directory, "/{default}", and leaves out the session columns of a URL.
+sstring LabelDefaultPageUrl(RunContext& ctx, const sstring& url);
+sstring LabelIpNumberItem(const sstring& item);
+bool IsNamedNetworkItem(const sstring& item);
+
+struct Color {
+  uint8_t red = 0;
+  uint8_t green = 0;
+  uint8_t blue = 0;
+  bool operator==(const Color&) const = default;
+};
+// Of the subnodes "red", "green" and "blue", or of a value such as "ff8000".
+Color GetNodeColor(RunContext& ctx, ConfigNode* node);
+// "#rrggbb": darker than the colour below 0.5, lighter above it; 0 leaves it as it is.
+sstring ShadeColorAsHex(Color color, double fraction);

@@ -1,0 +1,154 @@
+#include "config/options.h"
+
+#include <span>
+
+#include "config/cfg_reader.h"
+#include "config/cfg_tokenizer.h"
+#include "config/config_state.h"
+#include "config/language.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "foundation/errors.h"
+#include "foundation/secrets.h"
+
+namespace {
+
+// Enters the short names that are declared below a group of option_info. `path` is the option that the group describes.
+void AddOptionShortcuts(RunContext& ctx, ConfigNode* group, const std::string& path) {
+  OptionShortcuts& shortcuts = ctx.State<ConfigState>().optionShortcuts;
+  for (ConfigNode* option : group->Subnodes(ctx)) {
+    std::string optionPath = path + option->GetName();
+    for (const char* key : {"shortcut", "shortcut2"}) {
+      if (ConfigNode* shortcut = option->FindSubnode(ctx, key)) shortcuts[shortcut->GetStringValue(ctx)] = optionPath;
+    }
+    AddOptionShortcuts(ctx, option, optionPath + ".");
+  }
+}
+
+ConfigNode* FindTarget(RunContext& ctx, const std::string& name) {
+  ProcessState& state = ctx.processState;
+  std::string path = GetOptionPathFromShortcut(ctx, name);
+  if (!path.empty()) return state.root->GetSubnodeByPath(ctx, path, IfMissing::Create);
+  for (ConfigNode* group : {state.profile, state.commandLine, state.root}) {
+    ConfigNode* option = group ? group->GetSubnodeByPath(ctx, name) : nullptr;
+    if (option) return option;
+  }
+  if (name.find('.') != name.npos) return state.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
+  RaiseText(ctx, "Unknown command line options: '" + name + "'\n");
+}
+
+void SetGroup(RunContext& ctx, ConfigNode* target, std::string text) {
+  text = ReplaceAll(text, "%20", " ");
+  text = ReplaceAll(text, "\\", "\\\\");
+  ParseConfigText(ctx, target, text, "group pair node");
+}
+
+void ChooseProfile(RunContext& ctx, ConfigNode* option) {
+  ProcessState& state = ctx.processState;
+  std::string_view value = option->GetText(ctx);
+  if (value.ends_with(".cfg")) value.remove_suffix(4);
+  sstring name = MakeLowercaseIdentifier(ctx, CopyToTempString(ctx, value));
+  option->SetStringValue(ctx, name.view());
+  state.profile = state.profiles->GetSubnodeByPath(ctx, name.view(), IfMissing::Raise);
+  if (!state.profile->HasSubnode(ctx, "database.options.server"))
+    RaiseMessage(ctx, "$lang_admin.general.profile_is_v7_profile_info", {name});
+  SetNodeString(ctx, state.internal, "profile_name", name.view());
+  SelectCurrentLanguage(ctx);
+}
+
+// Gives the parameters of a configured action their defaults, and makes their names known as options.
+void AddActionParameters(RunContext& ctx, ConfigNode* action) {
+  ConfigNode* parameters = action->FindSubnode(ctx, "parameters");
+  if (!parameters) return;
+  OptionShortcuts& shortcuts = ctx.State<ConfigState>().optionShortcuts;
+  for (ConfigNode* parameter : parameters->Subnodes(ctx)) {
+    ConfigNode* standard = parameter->FindSubnode(ctx, "default");
+    SetNodeString(ctx, ctx.processState.actionParameters, parameter->GetName(),
+                  standard ? standard->GetText(ctx) : "(unspecified)");
+    std::string path = std::string("action_parameters.") + parameter->GetName();
+    shortcuts[parameter->GetName()] = path;
+    if (ConfigNode* shortcut = parameter->FindSubnode(ctx, "shortcut")) shortcuts[shortcut->GetStringValue(ctx)] = path;
+  }
+}
+
+void ChooseAction(RunContext& ctx) {
+  std::string_view name = GetNodeString(ctx, ctx.processState.commandLine, "action");
+  ConfigNode* actions = ctx.processState.root->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
+  for (ConfigNode* action : actions->Subnodes(ctx)) {
+    ConfigNode* shortcut = action->FindSubnode(ctx, "shortcut");
+    if (action->GetName() == name || (shortcut && shortcut->GetText(ctx) == name)) AddActionParameters(ctx, action);
+  }
+}
+
+// "a=1&b=2" as the words "a", "1", "b", "2".
+std::vector<std::string> SplitUrlParameters(RunContext& ctx, std::string_view text) {
+  std::vector<std::string> words;
+  for (bool isLast = false; !isLast;) {
+    size_t end = text.find('&');
+    isLast = end == text.npos;
+    std::string_view piece = text.substr(0, end);
+    size_t equals = piece.find('=');
+    if (equals == piece.npos) RaiseText(ctx, "Invalid URL parameter: '" + std::string(piece) + "'; missing =");
+    words.emplace_back(piece.substr(0, equals));
+    words.emplace_back(piece.substr(equals + 1));
+    if (!isLast) text.remove_prefix(end + 1);
+  }
+  return words;
+}
+
+sstring DescribeWords(RunContext& ctx, const std::vector<std::string>& words) {
+  std::vector<sstring> copies(words.begin(), words.end());
+  std::string text = DescribeArguments(copies).c_str();  // a blank in front of each
+  text = ReplaceAll(text, "&", "&amp;");
+  return "; while processing command line options: '" + sstring(EscapeAngleBrackets(ctx, text.c_str())).substr(1) +
+         " '";
+}
+
+}  // namespace
+
+std::string GetOptionPathFromShortcut(RunContext& ctx, const std::string& shortcut) {
+  ProcessState& state = ctx.processState;
+  OptionShortcuts& shortcuts = ctx.State<ConfigState>().optionShortcuts;
+  if (shortcuts.empty())
+    AddOptionShortcuts(ctx, state.root->GetSubnodeByPath(ctx, "option_info", IfMissing::Raise), "");
+  auto hit = shortcuts.find(shortcut);
+  if (hit == shortcuts.end()) return "";
+  constexpr std::string_view inProfile = "profile.";
+  if (!hit->second.starts_with(inProfile)) return hit->second;
+  std::string profile = state.profile ? state.profile->GetFullName(ctx) : "default_profile";
+  return profile + "." + hit->second.substr(inProfile.size());
+}
+
+void SetOption(RunContext& ctx, const std::string& name, const std::string& value) {
+  constexpr std::string_view group = "_group:";
+  ConfigNode* target = FindTarget(ctx, name);
+  if (value.starts_with(group)) {
+    SetGroup(ctx, target, value.substr(group.size()));
+  } else if (value == "_clear") {
+    target->DeleteAllSubnodes(ctx);
+  } else {
+    target->SetStringValue(ctx, value);
+  }
+  target->MarkModified(ctx);
+
+  std::string_view targetName = target->GetName();
+  if (targetName == "profile" || targetName == "read_from_config_file") ChooseProfile(ctx, target);
+  if (targetName == "action") ChooseAction(ctx);
+  ctx.verboseMaskComputed = false;
+}
+
+void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words) {
+  if (words.size() == 1 && words[0].find('=') != std::string::npos) words = SplitUrlParameters(ctx, words[0]);
+  ErrorNote note(ctx, [&] { return DescribeWords(ctx, words); });
+  for (size_t i = 0; i < words.size(); i += 2) {
+    if (i + 1 == words.size()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
+    SetOption(ctx, words[i].substr(words[i].starts_with('-') ? 1 : 0), words[i + 1]);
+  }
+}
+
+void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const sstring& sourceName) {
+  std::vector<std::string> words;
+  for (CfgTokenizer tokenizer(ctx, text, sourceName); tokenizer.Next();) words.emplace_back(tokenizer.Token());
+  ConfigNodeParseCommandLine(ctx, std::move(words));
+}

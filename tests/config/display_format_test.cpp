@@ -1,0 +1,87 @@
+#include "config/display_format.h"
+
+#include <gtest/gtest.h>
+
+#include "config/labels.h"
+#include "config/node_access.h"
+#include "foundation/errors.h"
+#include "support/test_context.h"
+
+class DisplayFormatTest : public testing::Test, protected TestContext {
+ protected:
+  void SetUp() override {
+    installation.Write("language/english/lang_stats.cfg", R"cfg(lang_stats = {
+        numbers = { thousands_divider = ","  decimal_divider = "." }
+        months_short = { Mar = Mrz }
+        weekdays = { 1 = Sunday 7 = Saturday corrupt_date_time = "(none)" }
+        hours = { 0 = midnight }
+        miscellaneous.default_page = "(default page)"
+      })cfg");
+    state.SetUpRoot(ctx);
+  }
+};
+
+TEST_F(DisplayFormatTest, FormatsEachType) {
+  struct Case {
+    const char* value;
+    const char* type;
+    const char* expected;
+  };
+  const Case cases[] = {
+      {"999", "integer", "999"},
+      {"1000", "integer", "1,000"},
+      {"-123", "integer", "-123"},
+      {"-100000", "integer", "-100,000"},
+      {"1.5e6", "integer", "1,500,000"},
+      {"1e300", "integer", "9,200,000,000,000,000,000"},
+      {"1234567.891", "float", "1,234,567.89"},
+      {"-12.5", "two_digit_fixed", "-12.50"},
+      {"0", "bandwidth", "0 B"},
+      {"1024", "bandwidth", "1024 B"},
+      {"1025", "bandwidth", "1.00 K"},
+      {"1572864", "bandwidth", "1.50 M"},
+      {"1073741825", "bandwidth", "1.00 G"},
+      {"3725", "duration_hhmmss", "1:02:05"},
+      {"61005", "duration_milliseconds", "00:01:01.005"},
+      {"__/Mar/2024 __:__:__", "date_time", "Mrz/2024"},
+      {"/dir/{default}", "page", "/dir/ (default page)"},
+      {"7", "day_of_week", "Saturday"},
+      {"9", "day_of_week", "(none)"},
+      {"00", "hour_of_day", "midnight"},
+      {"as it is", "", "as it is"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(FormatByDisplayType(ctx, c.value, c.type), c.expected) << c.type;
+  EXPECT_THROW(FormatByDisplayType(ctx, "1", "nonsense"), sstring);
+}
+
+TEST_F(DisplayFormatTest, UsesTheDividersOfTheProfileAsSoonAsThereIsOne) {
+  EXPECT_EQ(FormatIntegerWithDividers(ctx, 1'000'000), "1,000,000");
+  state.profile = AddSubnode(ctx, state.profiles, "site");
+  SetNodeString(ctx, state.profile, "output.number_thousands_divider", "none");
+  SetNodeString(ctx, state.profile, "output.number_decimal_divider", ",");
+  EXPECT_EQ(FormatIntegerWithDividers(ctx, 1'000'000), "1000000");
+  SetNodeString(ctx, state.profile, "output.number_thousands_divider", "'");
+  EXPECT_EQ(FormatByDisplayType(ctx, "1234.5", "float"), "1'234,50");
+  EXPECT_EQ(FormatByteCount(ctx, 1'572'864), "1,50 M");
+  SetNodeBool(ctx, state.profile, "output.use_base_ten_for_byte_display", true);
+  EXPECT_EQ(FormatByteCount(ctx, 1'500'000), "1,50 M");
+}
+
+TEST_F(DisplayFormatTest, LabelsPeriodsAndColors) {
+  const std::pair<const char*, const char*> periods[] = {
+      {"", "entire log period"},
+      {"__/___/2004 __:__:__", "2004"},
+      {"05/Mar/2024", "05/Mrz/2024"},
+      {"05/Mar/2024 14:__:__", "05/Mrz/2024 14"},
+      {"05/Mar/2024 14:03:__", "05/Mrz/2024 14:03"},
+      {"05/Jan/2024 14:03:09", "05/Jan/2024 14:03:09"},
+      {"today", "today"},
+  };
+  for (const auto& [period, label] : periods) EXPECT_EQ(DescribeDateRangeText(ctx, period), label);
+
+  ScopedNode node(ctx, NewStringNode(ctx, "ff8000"));
+  EXPECT_EQ(GetNodeColor(ctx, node.get()), (Color{255, 128, 0}));
+  EXPECT_EQ(ShadeColorAsHex({255, 128, 0}, 0), "#ff8000");
+  EXPECT_EQ(ShadeColorAsHex({255, 128, 0}, 0.25), "#7f4000");
+  EXPECT_EQ(ShadeColorAsHex({255, 128, 0}, 1), "#ffffff");
+}

@@ -1,0 +1,75 @@
+#include "config/options.h"
+
+#include <gmock/gmock.h>
+
+#include "config/node_access.h"
+#include "foundation/errors.h"
+#include "support/test_context.h"
+
+using testing::EndsWith;
+using testing::StartsWith;
+
+class OptionsTest : public testing::Test, protected TestContext {
+ protected:
+  void SetUp() override {
+    installation.Write("command_line.cfg", "command_line = { action = \"\" profile = \"\" sql_query = \"\" }");
+    installation.Write("option_info.cfg", R"(option_info = {
+        command_line = { action = { shortcut = a shortcut2 = cm } profile = { shortcut = p } }
+        profile = { database = { options = { server = { database_directory = { shortcut = dd } } } } }
+      })");
+    installation.Write("profiles/my_site.cfg", "my_site = { label = x  database.options.server.type = internal_sql }");
+    installation.Write("profiles/old.cfg", "old = { }");
+    std::filesystem::create_directories(installation.Path() + "actions");
+    installation.Write(
+        "actions/new_profile.cfg",
+        "new_profile = { shortcut = np  parameters = { log = { shortcut = l } depth = { default = 3 } } }");
+    state.SetUpRoot(ctx);
+  }
+  std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
+  std::string Error(std::vector<std::string> words) {
+    try {
+      ConfigNodeParseCommandLine(ctx, words);
+    } catch (const sstring& message) {
+      ResetErrorStream(ctx);
+      return message.c_str();
+    }
+    return "no error";
+  }
+};
+
+TEST_F(OptionsTest, FindsWhatEachNameStandsFor) {
+  ConfigNodeParseCommandLine(
+      ctx, {"-p", "My.Site.cfg", "-dd", "/data", "label", "New", "-sql_query", "it's # 1", "-foo.bar", "5"});
+  EXPECT_EQ(state.profile, state.root->GetSubnodeByPath(ctx, "profiles.my_site"));
+  EXPECT_EQ(Get("command_line.profile"), "my_site");
+  EXPECT_EQ(Get("internal.profile_name"), "my_site");
+  EXPECT_EQ(Get("profiles.my_site.database.options.server.database_directory"), "/data");
+  EXPECT_EQ(Get("profiles.my_site.label"), "New");
+  EXPECT_EQ(Get("command_line.sql_query"), "it's # 1");
+  EXPECT_EQ(Get("foo.bar"), "5");
+
+  ConfigNodeParseCommandLine(ctx, "-foo.bar '6 7'", "KORVANE_EXTRA_OPTIONS");
+  EXPECT_EQ(Get("foo.bar"), "6 7");
+  ConfigNodeParseCommandLine(ctx, {"foo.bar=1&foo.x=y=z"});
+  EXPECT_EQ(Get("foo.x"), "y=z");
+  ConfigNodeParseCommandLine(ctx, {"-foo", "_group:foo%20=%20{%20y%20=%20\"a\\.b\"%20}"});
+  EXPECT_EQ(Get("foo.y"), "a\\.b");
+  ConfigNodeParseCommandLine(ctx, {"-foo", "_clear"});
+  EXPECT_FALSE(state.root->HasSubnode(ctx, "foo.y"));
+}
+
+TEST_F(OptionsTest, AnActionBringsItsParameters) {
+  ConfigNodeParseCommandLine(ctx, {"-a", "np", "-l", "/var/log/x"});
+  EXPECT_EQ(Get("action_parameters.log"), "/var/log/x");
+  EXPECT_EQ(Get("action_parameters.depth"), "3");
+}
+
+TEST_F(OptionsTest, ErrorsNameTheOptionAndHideSecrets) {
+  EXPECT_EQ(Error({"-foo", "<b>", "-password", "geheim"}),
+            "Unknown command line options: 'foo'\n; while processing command line options: '-foo &lt;b&gt; -password "
+            "***** '");
+  EXPECT_THAT(Error({"-p"}), StartsWith("$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE"));
+  EXPECT_EQ(Error({"a=1&b"}), "Invalid URL parameter: 'b'; missing =");
+  EXPECT_THAT(Error({"-p", "nowhere"}), StartsWith("unknown profile 'nowhere'"));
+  EXPECT_THAT(Error({"-p", "old"}), StartsWith("$lang_admin.general.profile_is_v7_profile_info"));
+}
