@@ -23,25 +23,29 @@ static Value DefineVariable(Call& call) {
   return {};
 }
 
-// Local variables are never saved, so nobody asks whether they were modified.
-static void NoteChange(RunContext& ctx, ConfigNode* variable) {
-  if (variable->GetParent() != ctx.processState.currentContext) variable->MarkModified(ctx);
+// The variable that a statement changes. Text that may not act changes none but its own. Nobody asks
+// whether a local variable was modified, since it is never saved.
+template <class Change>
+static Value ChangeVariable(Call& call, Change change) {
+  const Value& value = call.Argument(1);
+  bool isHarmless = Interpreter(call.ctx).harmlessOnly;
+  ConfigNode* variable = call.Variable(0, !isHarmless);
+  bool isLocal = variable->GetParent() == call.ctx.processState.currentContext;
+  if (isHarmless && !isLocal) throw RefusedCall{};
+  change(variable, value);
+  if (!isLocal) variable->MarkModified(call.ctx);
+  return {};
 }
 
 static Value Set(Call& call) {
-  const Value& value = call.Argument(1);
-  ConfigNode* variable = call.Variable(0, true);
-  value.AssignTo(call.ctx, variable);
-  NoteChange(call.ctx, variable);
-  return {};
+  return ChangeVariable(call,
+                        [&call](ConfigNode* variable, const Value& value) { value.AssignTo(call.ctx, variable); });
 }
 
 static Value ConcatenateAndSet(Call& call) {
-  std::string_view addition = call.Text(1);
-  ConfigNode* variable = call.Variable(0, true);
-  variable->AppendToStringValue(call.ctx, addition);
-  NoteChange(call.ctx, variable);
-  return {};
+  return ChangeVariable(call, [&call](ConfigNode* variable, const Value& value) {
+    variable->AppendToStringValue(call.ctx, value.Text(call.ctx));
+  });
 }
 
 // The designation of a variable, as a built-in gets it that fills the variable in.

@@ -1,5 +1,6 @@
 #include "script/interp/builtin.h"
 
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <new>
@@ -31,10 +32,7 @@ Call::Call(RunContext& ctx, const ParseNode& node)
 
 Call::~Call() {
   Interpreter(ctx).innermostCall = outer;
-  if (evaluated.none()) return;
-  for (size_t i = 0; i < maxArguments; ++i) {
-    if (evaluated[i]) Slot(i)->~Value();
-  }
+  for (uint32_t left = evaluated; left; left &= left - 1) Slot(std::countr_zero(left))->~Value();
 }
 
 const char* Call::Name() const {
@@ -49,7 +47,7 @@ const Value& Call::EvaluateOnce(size_t i) {
     RaiseText(ctx, std::string(Name()) + "() needs at least " + std::to_string(i + 1) + " arguments");
   }
   Value* value = new (Slot(i)) Value(Evaluate(i));
-  evaluated[i] = true;
+  evaluated |= 1u << i;
   return *value;
 }
 
@@ -75,6 +73,7 @@ ConfigNode* Call::Node(size_t i) {
 
 ConfigNode* Call::NodeToFill(size_t i) {
   const Value& path = Argument(i);
+  if (Interpreter(ctx).harmlessOnly) throw RefusedCall{};
   if (!path.IsText()) return Node(i);
   return ctx.processState.root->GetSubnodeByPath(ctx, path.Text(ctx), IfMissing::Create);
 }

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <bitset>
 #include <initializer_list>
 #include <memory>
 #include <string_view>
 
+#include "foundation/debug_output.h"
 #include "script/interp/value.h"
 #include "script/parser/parse_tree.h"
 
@@ -41,7 +41,7 @@ class Call {
   size_t Count() const { return node.arguments.size(); }
   // Whether the optional argument was given.
   bool Has(size_t i) const { return i < Count(); }
-  const Value& Argument(size_t i) { return evaluated[i] ? *Slot(i) : EvaluateOnce(i); }
+  const Value& Argument(size_t i) { return evaluated >> i & 1 ? *Slot(i) : EvaluateOnce(i); }
   std::string_view Text(size_t i) { return Argument(i).Text(ctx); }
   bool Bool(size_t i) { return Argument(i).Bool(); }
   int32_t Int(size_t i) { return Argument(i).Int(); }
@@ -71,7 +71,7 @@ class Call {
   const Regexp& Pattern(size_t i);
 
   // Debug lines of category "f" (evaluation). A text that came from outside may be passed as it is.
-  bool Tracing() const { return (ctx.verboseMask & 0x40) != 0; }
+  bool Tracing() const { return IsDebugOn(ctx, 'f'); }
   void Trace(const char* message, std::initializer_list<std::string_view> parameters);
 
  private:
@@ -79,15 +79,16 @@ class Call {
   Value* Slot(size_t i) { return reinterpret_cast<Value*>(storage) + i; }
   const Value& EvaluateOnce(size_t i);
 
-  std::bitset<maxArguments> evaluated;
-  alignas(Value) std::byte storage[maxArguments * sizeof(Value)];  // Values, where `evaluated` says so
+  uint32_t evaluated = 0;  // bit i: the value of argument i is in storage
+  alignas(Value) std::byte storage[maxArguments * sizeof(Value)];
 };
 
 // What evaluates a call whose built-in this program does not have.
 Value RaiseMissingBuiltin(Call& call);
 
-// Whether a built-in acts on the world outside the script (files, processes, network, databases,
-// saved options, profiles). Such a call is refused in text that came out of a substitution.
+// Whether a built-in acts on the world outside the piece of script that calls it: files, processes,
+// network, databases, saved options, profiles, nodes other than local variables. Such a call is refused
+// in text that came out of a substitution.
 enum class Reach : bool { Inside, Outside };
 
 struct Builtin {

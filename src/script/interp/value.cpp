@@ -22,7 +22,7 @@ Value Value::Of(RunContext& ctx, ConfigNode* node) {
     case NodeType::Bool:
       return node->GetBoolValue(ctx);
     case NodeType::Int:
-      return node->GetIntValue(ctx);
+      return node->GetInt64Value(ctx);
     case NodeType::Uint64:
       return node->GetUint64Value(ctx);
     case NodeType::Float:
@@ -34,7 +34,7 @@ Value Value::Of(RunContext& ctx, ConfigNode* node) {
     case NodeType::NodeReference:
       return node->GetNodeValue(ctx);
     default:
-      return node->GetStringValue(ctx);
+      return node->GetText(ctx);
   }
 }
 
@@ -71,7 +71,7 @@ std::string_view Value::RenderText(RunContext& ctx) const {
     case NodeType::Bool:
       return number ? "true" : "false";
     case NodeType::Int:
-      end = std::to_chars(buffer, std::end(buffer), static_cast<int32_t>(number)).ptr;
+      end = std::to_chars(buffer, std::end(buffer), number).ptr;
       break;
     case NodeType::Uint64:
       end = std::to_chars(buffer, std::end(buffer), static_cast<uint64_t>(number)).ptr;
@@ -193,11 +193,8 @@ void Value::AssignTo(RunContext& ctx, ConfigNode* target) const {
     case NodeType::NodeReference:
       return target->SetNodeValue(ctx, node);
     default:
-      break;
+      return target->SetValueFromString(ctx, StoredText());
   }
-  // A text names the node that a reference takes.
-  if (target->GetType() == NodeType::NodeReference) return target->SetNodeReference(ctx, Node(ctx));
-  target->SetValueFromString(ctx, StoredText());
 }
 
 void Value::StoreIn(RunContext& ctx, ConfigNode* target) const {

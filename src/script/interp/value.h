@@ -20,9 +20,11 @@ class Value {
   Value(const sstring& text) : text(text.view()) {}
   template <std::same_as<bool> T>
   Value(T value) : type(NodeType::Bool), number(value) {}
-  Value(int32_t value) : type(NodeType::Int), number(value) {}
-  // For sizes, row counts, times and sums.
-  Value(uint64_t value) : type(NodeType::Uint64), number(static_cast<int64_t>(value)) {}
+  // Arithmetic of scripts wraps at 32 bits; sizes, row counts, times and sums have 64.
+  template <std::signed_integral T>
+  Value(T value) : type(NodeType::Int), number(value) {}
+  template <std::unsigned_integral T>
+  requires(!std::same_as<T, bool>) Value(T value) : type(NodeType::Uint64), number(static_cast<int64_t>(value)) {}
   Value(double value) : type(NodeType::Float), real(value) {}
   // A reference: the node stays where it is. Null refers to no node.
   Value(ConfigNode* node) : type(NodeType::NodeReference), node(node) {}

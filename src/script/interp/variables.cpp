@@ -38,19 +38,24 @@ NodeType TypeFromName(RunContext& ctx, std::string_view name) {
   RaiseText(ctx, "Internal: unknown node type '" + std::string(name) + "' in SetTypeFromTypeName()");
 }
 
-static ConfigNode* FindBelow(RunContext& ctx, ConfigNode* node, std::string_view path) {
-  return node ? node->GetSubnodeByPath(ctx, path) : nullptr;
+// Asks for the first part of the path by its name alone: a look-up by path would search the disk for
+// each place that doesn't have it.
+static ConfigNode* FindBelow(RunContext& ctx, ConfigNode* place, std::string_view path) {
+  size_t dot = path.find('.');
+  ConfigNode* node = place ? place->FindSubnode(ctx, path.substr(0, dot)) : nullptr;
+  return node && dot != path.npos ? node->GetSubnodeByPath(ctx, path.substr(dot + 1)) : node;
 }
 
 // Names that begin with one of these branches are looked for there first.
 static ConfigNode* FindInNamedBranch(RunContext& ctx, std::string_view name) {
   ProcessState& process = ctx.processState;
+  if (name.starts_with("lang_")) return process.root->GetSubnodeByPath(ctx, name);
   const std::pair<std::string_view, ConfigNode*> branches[] = {{"internal.", process.internal},
                                                                {"volatile.", process.volatileNode},
                                                                {"command_line.", process.commandLine},
                                                                {"templates.", process.templates}};
   for (auto& [prefix, branch] : branches) {
-    if (name.starts_with(prefix)) return FindBelow(ctx, branch, name.substr(prefix.size()));
+    if (name.starts_with(prefix)) return branch ? branch->GetSubnodeByPath(ctx, name.substr(prefix.size())) : nullptr;
   }
   return nullptr;
 }
@@ -66,7 +71,7 @@ ConfigNode* FindVariable(RunContext& ctx, std::string_view name, ConfigNode* sou
         process.commandLine, process.root, process.volatileNode, process.actionParameters}) {
     if (ConfigNode* found = FindBelow(ctx, place, name)) return found;
   }
-  return nullptr;
+  return process.root->GetSubnodeByPath(ctx, name);  // perhaps a group that has not been read yet
 }
 
 ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, ConfigNode* source, bool createDotted,

@@ -170,6 +170,12 @@ std::string_view ScriptReader::ReadName() {
   return cursor.text.substr(start, cursor.position - start);
 }
 
+std::string_view ScriptReader::ReadIdentifier() {
+  cursor.SkipWhitespace();
+  if (!IsNameCharacter(*cursor) || IsDigit(*cursor)) RaiseSyntaxError("Expected identifier");
+  return ReadName();
+}
+
 bool ScriptReader::TakeConstantWord(std::string_view word) {
   char next = cursor[word.size()];
   return cursor.StartsWith(word) && (next == '_' || !IsNameCharacter(next)) && cursor.Take(word);

@@ -114,10 +114,8 @@ ParseNode* ScriptReader::ReadPrint(std::string_view) {
 ParseNode* ScriptReader::ReadDeclaration(std::string_view word) {
   std::vector<ParseNode*> steps;
   do {
-    cursor.SkipWhitespace();
+    std::string_view name = ReadIdentifier();
     int line = cursor.Line();
-    std::string_view name = ReadName();
-    if (name.empty()) RaiseSyntaxError("Expected identifier");
     session.declaredNames.emplace(name);
     ParseNode* variable = tree->NewText(name, line);
     steps.push_back(New("define_local_variable", {variable, tree->NewText(word, line)}));
@@ -167,10 +165,8 @@ ParseNode* ScriptReader::ReadFor(std::string_view) {
 
 // "foreach x 'path' (statements)": the node and the body are an operand each.
 ParseNode* ScriptReader::ReadForEach(std::string_view) {
-  cursor.SkipWhitespace();
+  std::string_view name = ReadIdentifier();
   int line = cursor.Line();
-  std::string_view name = ReadName();
-  if (name.empty()) RaiseSyntaxError("Expected identifier");
   CheckVariable(name);
   ParseNode* container = ReadOperand();
   return New("foreach", {tree->NewText(name, line), container, ReadExpression()});
@@ -205,10 +201,8 @@ ParseNode* ScriptReader::ReadInclude(std::string_view) {
 // "subroutine(name(string a, node b), (statements))"
 ParseNode* ScriptReader::ReadSubroutine(std::string_view) {
   Expect('(');
-  cursor.SkipWhitespace();
+  std::string_view name = ReadIdentifier();
   int line = cursor.Line();
-  std::string_view name = ReadName();
-  if (name.empty() || name.find('.') != name.npos) RaiseSyntaxError("Expected identifier");
   std::vector<Parameter> parameters = ReadParameters();
   for (const Parameter& parameter : parameters) session.declaredNames.insert(parameter.name);
   Subroutine& subroutine = DeclareSubroutine(ctx, name, parameters);
@@ -228,10 +222,7 @@ std::vector<Parameter> ScriptReader::ReadParameters() {
     if (!parameters.empty()) Expect(',');
     cursor.SkipWhitespace();
     NodeType type = TypeFromName(ctx, ReadName());
-    cursor.SkipWhitespace();
-    std::string_view name = ReadName();
-    if (name.empty()) RaiseSyntaxError("Expected identifier");
-    parameters.push_back({std::string(name), type});
+    parameters.push_back({std::string(ReadIdentifier()), type});
   }
   Expect(')');
   return parameters;

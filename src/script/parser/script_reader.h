@@ -50,6 +50,7 @@ class ScriptReader {
   ParseNode* ReadDereference();
   ParseNode* ReadNamed();
   std::string_view ReadName();
+  std::string_view ReadIdentifier();  // raises when there is none
   bool TakeConstantWord(std::string_view word);
   ParseNode* ReadBuiltinCall(const NodeKind& kind);
   ParseNode* ReadSubroutineCall(Subroutine& subroutine);

@@ -1,0 +1,74 @@
+#include "foundation/scratch_directory.h"
+#include "script/script_fixture.h"
+
+TEST_F(ScriptTest, TextGivesWayToTheValuesOfItsReferences) {
+  Set("volatile.x", "X");
+  Set("volatile.a.b", "<$volatile.x>");
+  Set("volatile.two words", "2");
+  Set("volatile.self", "me and $volatile.self");
+  const struct {
+    const char* text;
+    const char* expanded;
+  } cases[] = {
+      {"", ""},
+      {"plain { } \\ text", "plain { } \\ text"},
+      {"see $volatile.a.b.", "see <X>."},
+      {"$(volatile.two words)$volatile.x$", "2X$"},
+      {"\\$x \\{=1=} \\n $volatile.x", "$x {=1=} \\n X"},
+      {"$ ", "(EMPTYVARNAME) "},
+      {"$volatile.self", "me and me and $volatile.self"},
+      {"a{= 1 + 1 =}b", "a2b"},
+      {"{= '$' . 'volatile.x' =}", "X"},
+      {"{= int i = 1; =}{= i++; i =}$i", "22"},
+      {"{= subroutine(twice(string s), (s . s)); =}{= twice('{= 1 =}') =}", "11"},
+      {"one {= if true then return; =} two", "one "},
+      {"{= print('$volatile.x') # a comment =}", "X"},
+  };
+  for (auto& c : cases) EXPECT_EQ(Expand(c.text), c.expanded) << c.text;
+  EXPECT_EQ(Run("i").substr(0, 12), "Syntax error") << "variables of a text end with it";
+}
+
+TEST_F(ScriptTest, ReferencesWithoutAMeaningRaise) {
+  EXPECT_EQ(Expand("$1"), "Reference to $1, but last regular expression did not match");
+  EXPECT_EQ(Expand("a $(b"), "Evaluation error: ')' is missing after '(b'");
+  EXPECT_EQ(Expand("$nowhere"), "unknown variable 'nowhere' in expression");
+
+  EXPECT_EQ(Run("matches_regular_expression('user=$x', '([a-z]+)=(.*)(y)?')"), "true");
+  EXPECT_EQ(Expand("$1 $2 $3 $44"), "user $x  ") << "matched text is data";
+}
+
+// Values that come from logs, requests and file names, on every road that leads through an expansion.
+TEST_F(ScriptTest, OutsideTextIsShownAsItStands) {
+  ScratchDirectory directory;
+  const std::string evil = "{=write_file('" + directory.Path() + "x','y')=}";
+  const std::string alsoReads = evil + "$volatile.secret";
+  Set("volatile.secret", "secret");
+  Set("lang_messages.ERROR_X", "Can't open '$param1'");
+  Set("lang_messages.ERROR_READ_FILE_MSG", "Can't read '$param1'");
+
+  EXPECT_EQ(ValueOrError([&]() -> std::string { RaiseMessage(ctx, "$lang_messages.ERROR_X", {alsoReads}); }),
+            "Can't open '" + alsoReads + "'");
+  EXPECT_NE(Run("read_file(\"" + alsoReads + "\")").find(alsoReads), std::string::npos);
+
+  Set("volatile.rows.a.label", evil);
+  Set("volatile.rows.b.label", "{");
+  EXPECT_EQ(Run("sort('volatile.rows', 'field:label,alphabetical,ascending', true); node_name('volatile.rows'[0])"),
+            "b");
+  EXPECT_EQ(Run("print(volatile.rows.a.label)"), evil);
+  EXPECT_EQ(Expand("$volatile.rows.a.label {= volatile.rows.a.label =}"), evil + " " + evil);
+
+  // Nor does it prepare something that acts later, with the rights of other code.
+  for (const char* statement :
+       {"volatile.secret = 1", "set_node_value('volatile.secret', 1)", "split('1', ',', 'volatile.secret')",
+        "subroutine(f(), (1))", "delete_node('volatile.secret')"}) {
+    std::string text = std::string("{=") + statement + "=}";
+    Set("volatile.value", text);
+    EXPECT_EQ(Expand("$volatile.value"), text);
+    EXPECT_EQ(Run("volatile.secret"), "secret");
+  }
+  EXPECT_EQ(directory.Count(), 0U);
+
+  Set("templates.part", evil);
+  EXPECT_EQ(Expand("$templates.part"), "");
+  EXPECT_EQ(directory.Count(), 1U) << "texts of the installation may act";
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "script/builtins_test.h"
+
+// For the language itself: scripts in nodes, template text and the places that errors name.
+class ScriptTest : public BuiltinsTest {
+ protected:
+  ScriptTest() {
+    Set("lang_messages.ERROR_UNKNOWN_VARIABLE", "unknown variable '$variable_name' in $parsing_location");
+    Set("lang_messages.ERROR_WHILE_PARSING_NODE", "The script in '$parsing_node' cannot be read");
+    Set("lang_messages.ERROR_EXPECTED_VSI", "expected a value, but found '$p'");
+    Set("lang_messages.ERROR_MISSING_PAREN_TO_END_VAR", "')' is missing after '$p'");
+  }
+
+  void Set(const char* path, std::string_view value) { SetNodeString(ctx, state.root, path, value); }
+
+  std::string ValueOrError(auto action) {
+    try {
+      return action();
+    } catch (const sstring& message) {
+      traceback = ctx.errorTraceback.c_str();
+      ResetErrorStream(ctx);
+      return message.c_str();
+    }
+  }
+  std::string RunNode(const char* path) {
+    return ValueOrError([&] { return std::string(CompileNodeByPath(ctx, path).Text(ctx)); });
+  }
+  std::string Expand(std::string_view text) {
+    return ValueOrError([&] { return ExpandTemplate(ctx, text); });
+  }
+
+  std::string traceback;  // of the last error
+};
