@@ -249,8 +249,8 @@ Date DateOf(int64_t seconds) {
   return {parts.year, parts.month, parts.day};
 }
 
-// Any order of day, month and year, as long as a month of two digits comes before the day.
-Date ReadAnyDate(Text text) {
+// Any order of day, month and year, as long as a month of two digits comes before the day. The year may be missing.
+Date ReadAnyDate(Text text, int yearWhenMissing) {
   constexpr int unknown = -1;
   Date date;
   for (size_t i = 0; i < text.size() && (date.year == unknown || date.month == unknown || date.day == unknown);) {
@@ -278,6 +278,7 @@ Date ReadAnyDate(Text text) {
       i++;
     }
   }
+  if (date.year == unknown && date.month != unknown && date.day != unknown) date.year = yearWhenMissing;
   return date.year >= 1971 && date.year <= 2099 ? date : noDate;
 }
 
@@ -381,7 +382,7 @@ Date ReadDate(std::string_view raw, int format, int yearWhenMissing) {
       if (length != 24) return readAs(35);
       return DateOf(ReadTai64(raw));
     case autoDateFormat:
-      return ReadAnyDate(text);
+      return ReadAnyDate(text, yearWhenMissing);
     case 40:
       return length >= 20 ? ReadDateAroundTime(text) : noDate;
     default:

@@ -97,6 +97,7 @@ void LineLayout::LoadColumns(RunContext& ctx, const LogFieldSet& set) {
     if (options.treatBracketsAsQuotes) closingQuote['['] = ']';
     if (options.treatApostrophesAsQuotes) closingQuote['\''] = '\'';
   }
+  backslashEscapes = options.commonLogFormat;
   bool hasUserColumn = options.commonLogFormat && numbers.dateTime != -1;
   userColumn = hasUserColumn ? set.GetField(numbers.dateTime).GetIndex() - 1 : -1;
 }

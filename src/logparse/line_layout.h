@@ -55,6 +55,7 @@ struct LineLayout {
   std::vector<LineColumn> columns;       // Method::Columns; the first column stands at 1
   std::string separator;                 // empty: white space
   std::array<char, 256> closingQuote{};  // by the character that opens a quoted value; 0 for all others
+  bool backslashEscapes = false;         // "\"" does not end a quoted value: web servers write quotes in requests so
   int userColumn = -1;                   // of the common log format: the name in it may hold blanks and ends before "["
 
   int dateFormat = 0;

@@ -78,6 +78,7 @@ class ColumnCutter {
         return Unescape(line.substr(start), doubled);
       }
       bool last = at + 1 == line.size();
+      if (IsEscaped(start)) continue;
       if (closing == '"' && !last && line[at + 1] == '"') {
         doubled = true;
         at++;
@@ -86,6 +87,13 @@ class ColumnCutter {
       }
     }
     return Unescape(line.substr(start, at++ - start), doubled);
+  }
+
+  // An even number of backslashes stands for backslashes, an odd one escapes what follows.
+  bool IsEscaped(size_t start) const {
+    size_t backslash = at;
+    while (layout.backslashEscapes && backslash > start && line[backslash - 1] == '\\') backslash--;
+    return (at - backslash) % 2 == 1;
   }
 
   // Two double quotes in a quoted value stand for one.

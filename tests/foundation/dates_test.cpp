@@ -127,6 +127,7 @@ TEST(LogDates, AreReadInEveryLayout) {
       {"auto", "[Tue Oct 10 13:55:36 2000]", "10/Oct/2000"},
       {"auto", "10/Oct/2035:13:55:36", "10/Oct/2035"},
       {"auto", "01/Jan/1970", "{corrupt}"},
+      {"auto", "Feb  9", "09/Feb/2021"},
       {"auto", "", "{corrupt}"},
   };
   for (const auto& c : cases) {
