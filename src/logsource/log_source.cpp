@@ -1,7 +1,5 @@
 #include "logsource/log_source.h"
 
-#include <glob.h>
-
 #include <cstdio>
 #include <vector>
 
@@ -9,25 +7,29 @@
 #include "config/node_access.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
+#include "logsource/local_files.h"
 
 namespace {
 
-// Plain files of this machine, by path or wildcard pattern.
+// Plain files of this machine.
 class LocalFiles : public LogSource {
  public:
-  explicit LocalFiles(std::vector<sstring> patterns) : patterns(std::move(patterns)) {}
+  explicit LocalFiles(std::vector<ConfigNode*> entries) : entries(std::move(entries)) {}
 
   void Open(RunContext& ctx) override {
-    paths.clear();
+    paths = ListFiles(ctx);
     current = 0;
-    for (const sstring& pattern : patterns) {
-      glob_t found;
-      if (glob(pattern.c_str(), 0, nullptr, &found) != 0) {
-        RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST", {pattern});
-      }
-      for (size_t i = 0; i < found.gl_pathc; i++) paths.push_back(found.gl_pathv[i]);
-      globfree(&found);
+    if (paths.empty() && !entries.empty() && !GetOptionBool(ctx, "log.processing.allow_empty_log_source", false)) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST", {GetNodeString(ctx, entries[0], "pathname")});
     }
+  }
+
+  std::vector<sstring> ListFiles(RunContext& ctx) override {
+    std::vector<sstring> files;
+    for (ConfigNode* entry : entries) {
+      for (sstring& path : FindLocalLogFiles(ctx, entry)) files.push_back(std::move(path));
+    }
+    return files;
   }
 
   size_t Read(RunContext& ctx, char* buffer, size_t size) override {
@@ -58,7 +60,7 @@ class LocalFiles : public LogSource {
   }
 
  private:
-  std::vector<sstring> patterns;
+  std::vector<ConfigNode*> entries;  // of "log.source"
   std::vector<sstring> paths;
   size_t current = 0;
   FILE* file = nullptr;
@@ -68,13 +70,13 @@ class LocalFiles : public LogSource {
 }  // namespace
 
 std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode* node, bool) {
-  std::vector<sstring> patterns;
+  std::vector<ConfigNode*> entries;
   for (ConfigNode* entry : node->Subnodes(ctx)) {
     ConfigNode* disabled = entry->FindSubnode(ctx, "disabled");
     if (disabled && disabled->GetBoolValue(ctx)) continue;
     sstring type = GetNodeString(ctx, entry, "type");
     if (!(type == "local")) RaiseText(ctx, "Unknown log source type '" + type + "'");
-    patterns.push_back(GetNodeString(ctx, entry, "pathname"));
+    entries.push_back(entry);
   }
-  return std::make_unique<LocalFiles>(std::move(patterns));
+  return std::make_unique<LocalFiles>(std::move(entries));
 }

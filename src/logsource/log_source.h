@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <vector>
 
 #include "foundation/sstring.h"
 
@@ -20,6 +21,9 @@ class LogSource {
   // Whether the block that Read returned last is the first one of its file.
   virtual bool IsAtFileStart() const = 0;
   virtual void Close(RunContext& ctx) = 0;
+
+  // The paths of the files that it would read now; none when its data does not lie in files.
+  virtual std::vector<sstring> ListFiles(RunContext&) { return {}; }
 
   // The text that is shown while the source is read.
   virtual sstring GetReadingMessage(RunContext& ctx) = 0;

@@ -1,0 +1,21 @@
+// What scripts ask about log sources.
+
+#include "config/config_node.h"
+#include "logsource/log_source.h"
+#include "script/interp/builtin.h"
+
+static Value GetFilesMatchingLogSource(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* source = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  result->SetStringValue(ctx, "");
+  auto sources = CreateLogSourcesFromNode(ctx, source, false);
+  if (!sources) return {};
+  unsigned number = 0;
+  for (const sstring& path : sources->ListFiles(ctx)) {
+    result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create)->SetStringValue(ctx, path.view());
+  }
+  return {};
+}
+
+static const BuiltinFamily family{{"get_files_matching_log_source", GetFilesMatchingLogSource, Reach::Outside}};

@@ -1,0 +1,44 @@
+#include <filesystem>
+
+#include "foundation/scratch_directory.h"
+#include "script/builtins_test.h"
+
+class LocalFilesTest : public BuiltinsTest {
+ protected:
+  LocalFilesTest() {
+    std::filesystem::create_directories(directory + "old/older");
+    for (const char* name :
+         {"access.log", "access1.log", "xaccess.log", "notes", "old/access.log", "old/older/access9"})
+      directory.Write(name, "x");
+    std::filesystem::create_directory_symlink(directory.Path(), directory + "old/circle");
+  }
+
+  // The names of the files that an entry finds, below the scratch directory.
+  std::string Find(const std::string& pathname, std::initializer_list<const char*> options = {}) {
+    state.volatileNode->DeleteAllSubnodes(ctx);
+    SetNodeString(ctx, state.volatileNode, "source.0.type", "local");
+    SetNodeString(ctx, state.volatileNode, "source.0.pathname", directory + pathname);
+    for (const char* option : options)
+      SetNodeString(ctx, state.volatileNode, std::string("source.0.") + option, "true");
+    std::string error = Run("get_files_matching_log_source('volatile.source', 'volatile.files')");
+    if (!error.empty()) return error;
+    std::string names;
+    for (ConfigNode* file : state.volatileNode->FindSubnode(ctx, "files")->Subnodes(ctx)) {
+      names += std::filesystem::path(file->GetStringValue(ctx)).lexically_relative(directory.Path()).string() + " ";
+    }
+    return names;
+  }
+
+  ScratchDirectory directory;
+};
+
+TEST_F(LocalFilesTest, FindsFilesByNameAndPattern) {
+  EXPECT_EQ(Find("notes"), "notes ");
+  EXPECT_EQ(Find("missing"), "");
+  EXPECT_EQ(Find("old"), "old/access.log ");
+  EXPECT_EQ(Find("access*.log"), "access.log access1.log ");
+  EXPECT_EQ(Find("access[0-9].log", {"pattern_is_regular_expression"}), "access1.log ");
+  EXPECT_EQ(Find("access*", {"process_subdirectories"}), "old/older/access9 old/access.log access.log access1.log ");
+  EXPECT_EQ(Find("*.log", {"pattern_is_regular_expression"}), "access.log access1.log xaccess.log ");
+  EXPECT_EQ(Find("none/*").find("$lang_messages.ERROR_READ_DIR_CONTENTS"), 0U);
+}
