@@ -1,0 +1,25 @@
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+#include <string>
+
+#include "foundation/installation.h"
+
+// All benchmarks run on a scratch installation.
+int main(int argc, char** argv) {
+  std::string path = "/tmp/korvane-bench-XXXXXX";
+  path = std::string(mkdtemp(path.data())) + "/";
+  int status = std::system((KORVANE_SOURCE "/scripts/install-data " + path).c_str());
+  SetLogAnalysisInfoDirectory(path);
+  try {
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+  } catch (const sstring& message) {
+    std::cerr << message << std::endl;
+    status = 1;
+  }
+  std::filesystem::remove_all(path);
+  return status == 0 ? 0 : 1;
+}

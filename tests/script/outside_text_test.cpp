@@ -1,0 +1,35 @@
+#include <fstream>
+
+#include "script/builtins_test.h"
+
+// Names of files, lines of logs and the like may hold script text. It must appear as it stands, and never run.
+class OutsideTextTest : public BuiltinsTest {
+ protected:
+  OutsideTextTest() {
+    std::filesystem::create_directories(installation + "data");
+    std::filesystem::create_directories(installation + "lib");
+    std::filesystem::copy(KORVANE_SOURCE "/LogAnalysisInfo/lib/html.cfv", installation + "lib/html.cfv");
+    for (const char* name : {"$x", "\\$volatile.d", "{=write_file('x','y')=}", "{a} <b> & \"c\""})
+      installation.Write(std::string("data/") + name, "");
+    SetNodeString(ctx, state.volatileNode, "d", installation + "data");
+    Run("get_directory_contents(volatile.d, 'volatile.files')");
+  }
+};
+
+TEST_F(OutsideTextTest, AppearsOnPagesAsItStands) {
+  EXPECT_EQ(ExpandTemplate(ctx,
+                           "{= include 'lib.html' =}{= sort('volatile.files', 'field:label,alphabetical,descending');"
+                           "node file; foreach file 'volatile.files'"
+                           "  (html(node_value(subnode_by_name(file, 'label'))) . '|') =}"),
+            "&#123;a} &lt;b&gt; &amp; &quot;c&quot;|&#123;=write_file(&#39;x&#39;,&#39;y&#39;)=}|"
+            "&#92;&#36;volatile.d|&#36;x|");
+  EXPECT_FALSE(std::filesystem::exists("x"));
+}
+
+TEST_F(OutsideTextTest, AppearsInMessagesAsItStands) {
+  SetNodeString(ctx, state.currentLanguage, "lang_messages.ERROR_FILE_IS_DIRECTORY", "No file: '$param1'!");
+  std::filesystem::create_directories(installation + "data/{=write_file('x','y')=}$y");
+  EXPECT_EQ(Run("read_file(volatile.d . \"/{=write_file('x','y')=}$y\")"),
+            "No file: '" + installation.Path() + "data/{=write_file('x','y')=}$y'!");
+  EXPECT_FALSE(std::filesystem::exists("x"));
+}
