@@ -7,16 +7,12 @@
 #include "config/node_access.h"
 #include "foundation/errors.h"
 #include "support/installed_context.h"
+#include "support/shipped_data.h"
 
 namespace {
 
 class ProfileCreation : public testing::Test, protected InstalledContext {
  protected:
-  // Reports are made by a script of the installation.
-  ProfileCreation() {
-    installation.Write("lib/profile_setup/profile_setup.cfv", "subroutine(add_standard_reports(string path), ( '' ));");
-  }
-
   ConfigNode* Answers(const std::string& log, const std::string& format = "") {
     if (ConfigNode* older = state.volatileNode->FindSubnode(ctx, "new_profile")) {
       state.volatileNode->DeleteSubnode(ctx, older);
@@ -60,6 +56,7 @@ TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
            std::pair{"database.fields.date_time.display_format_type", "date_time"},
            std::pair{"database.fields.ssession_page.log_field", "page"},
            std::pair{"database.cross_reference_groups.by_page.fields.size", ""},
+           std::pair{"statistics.reports.page.report_elements.0.header.hits.table_field_type", "int"},
            std::pair{"create_profile_wizard_info.log_format", "apache_combined"},
        }) {
     EXPECT_STREQ(GetNodeString(ctx, state.profile, path), value) << path;
@@ -102,6 +99,27 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
     EXPECT_EQ(state.profiles->FindSubnode(ctx, "x"), nullptr);
     EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/x.cfg"));
   }
+}
+
+TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
+  installation.Write("site.log", ReadTestFile(KORVANE_SOURCE "/samples/squid.log"));
+  ConfigNode* answers = Answers(installation.Path() + "site.log");
+  SetNodeString(ctx, answers, "log_source.0.password", "secret");
+  CreateProfile(ctx, "site", answers);
+  EXPECT_FALSE(state.profile->HasSubnode(ctx, "create_profile_wizard_info.log_source"));
+  SetNodeString(ctx, state.profile, "log.format.date_format", "mmdd");
+
+  RecreateProfileAction(ctx);
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.password"), "secret");
+  EXPECT_EQ(state.profiles->GetSubnodeCount(ctx), 1u);
+
+  std::string file = installation.Path() + "profiles/site.cfg";
+  std::string before = ReadTestFile(file);
+  std::filesystem::remove(installation.Path() + "site.log");
+  EXPECT_THROW(RecreateProfileAction(ctx), sstring);
+  EXPECT_EQ(ReadTestFile(file), before);
+  EXPECT_STREQ(state.profile->GetName(), "site");
 }
 
 }  // namespace
