@@ -38,6 +38,8 @@ struct WebState : FolderState {
   std::map<std::string, std::string, std::less<>> requestCookies;
   std::map<std::string, std::string, std::less<>> requestParameters;  // fields of a posted form
 
+  std::string extraResponseHeaders;  // complete lines for the header of the response, such as cookies
+
   // --- Page output; see WriteOutput. Whoever sets a buffer takes it away again.
   fstring* pageBuffer = nullptr;
   fstring* requestFilePageBuffer = nullptr;

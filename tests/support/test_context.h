@@ -9,10 +9,11 @@
 #include "foundation/installation.h"
 #include "foundation/scratch_directory.h"
 
-// A LogAnalysisInfo directory with the least that the program needs, deleted at the end.
+// A LogAnalysisInfo directory with the least that the program needs, deleted at the end. It lies in memory, since
+// nearly every test makes one.
 class ScratchInstallation : public ScratchDirectory {
  public:
-  ScratchInstallation() {
+  ScratchInstallation() : ScratchDirectory(std::filesystem::exists("/dev/shm") ? "/dev/shm" : "/tmp") {
     for (const char* folder : {"profiles", "templates", "language/english", "docs/english"})
       std::filesystem::create_directories(Path() + folder);
     for (const char* group : {"command_line", "internal", "option_info", "preferences"})

@@ -29,6 +29,15 @@ gdImagePtr gdImageCreateFromPng(FILE* file) {
 gdImagePtr gdImageCreateFromGif(FILE* file) {
   CALL_LIBRARY(gdImageCreateFromGif, file);
 }
+gdImagePtr gdImageCreateFromGifPtr(int size, void* data) {
+  CALL_LIBRARY(gdImageCreateFromGifPtr, size, data);
+}
+void* gdImageGifPtr(gdImagePtr image, int* size) {
+  CALL_LIBRARY(gdImageGifPtr, image, size);
+}
+void gdFree(void* data) {
+  CALL_LIBRARY(gdFree, data);
+}
 void gdImagePng(gdImagePtr image, FILE* file) {
   CALL_LIBRARY(gdImagePng, image, file);
 }
