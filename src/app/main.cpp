@@ -15,6 +15,8 @@
 #include "foundation/hooks.h"
 #include "foundation/installation.h"
 #include "script/interp/evaluate.h"
+#include "tasks/cleanup.h"
+#include "tasks/periodic_tasks.h"
 #include "web/cgi.h"
 #include "web/request.h"
 #include "web/web_state.h"
@@ -46,6 +48,8 @@ int main(int argc, char** argv) {
     SetUpContext(ctx, arguments);
     try {
       mainCore(ctx, arguments);
+      DoPeriodicTasks(ctx, false);
+      if (!getenv("KORVANE_NOCLEANUP")) Cleanup(ctx);
     } catch (const sstring& error) {
       if (!error.StartsWith(noErrorExit)) throw;
     }

@@ -4,13 +4,15 @@
 #include <iostream>
 
 #include "app/start_running.h"
-#include "config/language.h"
 #include "foundation/debug_output.h"
-#include "foundation/directories.h"
 #include "foundation/errors.h"
+#include "foundation/files.h"
 #include "foundation/installation.h"
+#include "foundation/ipc_files.h"
 #include "foundation/secrets.h"
 #include "script/interp/evaluate.h"
+#include "tasks/periodic_tasks.h"
+#include "tasks/scheduler.h"
 #include "web/web_state.h"
 
 namespace {
@@ -20,15 +22,37 @@ bool IsHelpWord(const sstring& word) {
   return std::ranges::find(helpWords, word.view()) != std::end(helpWords);
 }
 
+// When the disk is full, this file is deleted, so that the error can still be written down.
+void KeepEmergencySpace(RunContext& ctx) {
+  const sstring path = GetLogAnalysisInfoDirectory() + "EmergencySpace";
+  if (!FileExists(ctx, path)) WriteStringToFile(ctx, std::string(10'000, '#'), path);
+}
+
+// Other processes and updates read there which version is installed.
+void PublishVersion(RunContext& ctx) {
+  const sstring version = EvaluateToTempString(ctx, "$lang_messages.COMPLETE_VERSION");
+  if (!IpcFileExists(ctx, "Version") || !(ReadIpcFile(ctx, "Version") == version + "\n")) {
+    WriteIpcFile(ctx, "Version", version.view());
+  }
+}
+
 }  // namespace
 
 void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
-  CreateDirectoryPath(ctx, GetLogAnalysisInfoDirectory() + "IPC");
-  LogToMessagesFile(("CL options:" + DescribeArguments(arguments.words)).view());
-
   const bool hasOneArgument = arguments.words.size() == 2;
   if (hasOneArgument && IsHelpWord(arguments.words[1])) {
     std::cout << EvaluateToTempString(ctx, "$lang_messages.COMMAND_LINE_HELP");
+    return;
+  }
+
+  if (IsMasterProcessAlive(ctx, arguments.masterProcessId)) SetMasterProcessId(arguments.masterProcessId);
+  LogToMessagesFile("Process started; masterpid=" + std::to_string(GetMasterProcessId()));
+  LogToMessagesFile("CL options:" + std::string(DescribeArguments(arguments.words).view()));
+  KeepEmergencySpace(ctx);
+  PublishVersion(ctx);
+
+  if (hasOneArgument && arguments.words[1] == "-scheduler") {
+    RunScheduler(ctx);
   } else if (!arguments.requestFile.empty() || ctx.State<WebState>().cgiRequest) {
     RaiseText(ctx, "This version does not answer web requests yet.");
   } else {

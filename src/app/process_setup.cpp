@@ -7,7 +7,6 @@
 #include <filesystem>
 
 #include "foundation/installation.h"
-#include "foundation/ipc_files.h"
 #include "foundation/processes.h"
 
 namespace {
@@ -41,6 +40,7 @@ void EnterProgramDirectory(const sstring& program) {
 void SetUpProcess(ProcessArguments& arguments) {
   InstallProcessSignalHandlers();
   ReadSwitches();
+  processSwitches.background = arguments.background;
 
   std::error_code ignored;
   arguments.startingDirectory = std::filesystem::current_path(ignored).string();

@@ -1,5 +1,6 @@
 #include "app/start_running.h"
 
+#include <cstdlib>
 #include <ctime>
 
 #include "app/action_names.h"
@@ -8,20 +9,31 @@
 #include "app/configured_actions.h"
 #include "app/stale_reports.h"
 #include "config/node_access.h"
+#include "config/options.h"
 #include "config/process_state.h"
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/threads.h"
 #include "script/interp/evaluate.h"
+#include "tasks/scheduler.h"
+#include "tasks/task_log.h"
+#include "tasks/task_progress.h"
 #include "web/web_state.h"
 
 namespace {
+
+void ReadOptions(RunContext& ctx, const ProcessArguments& arguments) {
+  ProcessCommandLineArguments(ctx, arguments.words, arguments.startedByUser);
+  if (const char* more = getenv("KORVANE_EXTRA_OPTIONS")) {
+    ConfigNodeParseCommandLine(ctx, more, "KORVANE_EXTRA_OPTIONS");
+  }
+}
 
 // The id under which pages and reports keep what belongs to this run. It may name files.
 void ChooseSessionId(RunContext& ctx) {
   sstring id = GetNodeString(ctx, ctx.processState.commandLine, "session_id");
   for (char c : id.view()) {
-    if (!isalnum(static_cast<unsigned char>(c)) && c != '_') id = "";
+    if (!isalnum(static_cast<unsigned char>(c)) && c != '_') RaiseText(ctx, "'" + id + "' is not a session id.");
   }
   if (id.empty()) {
     id = "CL_";
@@ -32,9 +44,8 @@ void ChooseSessionId(RunContext& ctx) {
 }
 
 // The line that tells who is at work. Tables go to other programs and stay without it.
-void PrintBanner(RunContext& ctx, bool subordinate) {
-  const sstring action = GetNodeString(ctx, ctx.processState.commandLine, "action");
-  if (subordinate || action == "export_csv_table" || action == "ect") return;
+void PrintBanner(RunContext& ctx, const sstring& action) {
+  if (action == "export_csv_table") return;
   if (std::ostream* out = GetDebugStream(ctx, DebugCategory('g'))) {
     *out << EvaluateToTempString(ctx, "$lang_messages.BANNER_MESSAGE") << std::endl;
   }
@@ -47,8 +58,6 @@ void RunAction(RunContext& ctx, const sstring& name) {
     action->run(ctx);
   } else if (ConfigNode* configured = FindConfiguredAction(ctx, name.view())) {
     RunConfiguredAction(ctx, configured);
-  } else {
-    RaiseText(ctx, "No action specified (use -a)");
   }
 }
 
@@ -56,15 +65,28 @@ void RunAction(RunContext& ctx, const sstring& name) {
 
 void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
-  ProcessCommandLineArguments(ctx, arguments.words, arguments.startedByUser);
-  ChooseSessionId(ctx);
-  PrintBanner(ctx, arguments.subordinate);
-  EnableThreads();
+  RunForMatchingProfiles(ctx, {arguments.words.begin() + 1, arguments.words.end()});
+  ReadOptions(ctx, arguments);
   ExpandActionName(ctx);
+  ChooseSessionId(ctx);
 
   const sstring action = GetNodeString(ctx, state.commandLine, "action");
+  if (!arguments.subordinate) PrintBanner(ctx, action);
+  if (GetNodeBool(ctx, state.commandLine, "web_server") || arguments.words.size() == 1) {
+    RaiseText(ctx, "This version has no web server yet. 'korvane --help' shows what it can do.");
+  }
+  if (action.empty()) RaiseText(ctx, "No action specified (use -a)");
+
+  EnableThreads();
   if (!state.volatileNode->HasSubnode(ctx, "task_originator")) {
     SetNodeString(ctx, state.volatileNode, "task_originator", "command_line");
   }
+  if (state.profile) GetTaskProgress(ctx);
+
+  const sstring profile = state.profile ? state.profile->GetName() : "";
+  const sstring& client = ctx.State<WebState>().clientAddress;
+  const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
+  if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action.view(), profile.view(), client.view());
   RunAction(ctx, action);
+  if (isLogged) WriteTaskLogLine(ctx, "END_TASK", action.view(), profile.view(), client.view());
 }

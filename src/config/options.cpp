@@ -35,7 +35,7 @@ ConfigNode* FindTarget(RunContext& ctx, const std::string& name) {
     if (option) return option;
   }
   if (name.find('.') != name.npos) return state.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
-  RaiseText(ctx, "Unknown command line options: '" + name + "'\n");
+  RaiseText(ctx, "Unknown command line options: '" + name + "' ('korvane --help' shows the options)");
 }
 
 void SetGroup(RunContext& ctx, ConfigNode* target, std::string text) {

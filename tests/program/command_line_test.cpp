@@ -11,6 +11,69 @@ TEST_F(CommandLineTest, HelpIsAPageForPeople) {
   EXPECT_THAT(help, Not(HasSubstr("$")));
 }
 
+TEST_F(CommandLineTest, RunsConfiguredActions) {
+  AddProfile("site");
+  WriteFile("actions/greet.cfg", R"(greet = {
+    shortcut = "gr1"
+    requires_profile = "true"
+    parameters = { who = { shortcut = "w" required = "true" } how = { shortcut = "h" default = "Hello" } }
+    expression = "action_parameters.how . ' ' . action_parameters.who . '!'"
+  })");
+  EXPECT_EQ(Output({"-v", "0", "-p", "site", "-a", "greet", "-w", "you"}), "Hello you!");
+  EXPECT_EQ(Output({"-v", "0", "-p", "Site.cfg", "-a", "gr1", "-w", "a b", "-how", "Hi"}), "Hi a b!");
+  EXPECT_THAT(Run({"-a", "greet", "-w", "you"}).errors, HasSubstr("requires a profile to be specified with -p"));
+  EXPECT_THAT(Run({"-p", "site", "-a", "greet"}).errors, HasSubstr("The -w (who) parameter is required"));
+}
+
+TEST_F(CommandLineTest, WordsArriveAsTheyWereGiven) {
+  struct Case {
+    const char* word;
+    const char* value;
+  };
+  const Case cases[] = {
+      {"a b", "a b"},
+      {"", ""},
+      {"o'brien", "o'brien"},
+      {"say \"hi\"", "say \"hi\""},
+      {"a#b", "a#b"},
+      {"tab\there", "tab\there"},
+      {"a%20b%23c%22%5c%5c", "a b#c\"\\"},
+      {"c:\\\\new", "c:\\new"},
+      {"{=1 + 2=}", "3"},
+      {"$x {= y", "$x {= y"},
+      {"x=y&z", "x=y&z"},
+  };
+  AddAction("show", "command_line.filters");
+  for (const Case& c : cases) EXPECT_EQ(Output({"-v", "0", "-a", "show", "-f", c.word}), c.value) << c.word;
+  // Nothing is evaluated in a process that Korvane itself started.
+  EXPECT_EQ(Run({"-v", "0", "-a", "show", "-f", "{=1 + 2=}"}, {"KORVANE_CHILD=1"}).output, "{=1 + 2=}");
+}
+
+// One line that names what is wrong, on standard error, and status 255.
+TEST_F(CommandLineTest, MistakesEndInOneLine) {
+  struct Case {
+    std::vector<std::string> arguments;
+    const char* named;  // what the line must mention
+  };
+  const Case cases[] = {
+      {{"-a", "no_such_action"}, "no_such_action"},
+      {{"-a", "$x{=1"}, "$x{=1"},
+      {{"-p", "no_such_profile", "-a", "list_reports"}, "no_such_profile"},
+      {{"-a", "list_reports"}, "-p"},
+      {{"-no_such_option", "1"}, "no_such_option"},
+      {{"-a", "list_profiles", "-p"}, "no value"},
+      {{"-a"}, "no value"},
+      {{"-v", "x", "-a", "list_profiles"}, "'x'"},
+      {{"-f", "x"}, "-a"},
+  };
+  for (const Case& c : cases) {
+    RunResult result = Run(c.arguments);
+    EXPECT_EQ(result.status, 255) << c.named;
+    EXPECT_THAT(result.errors, HasSubstr(c.named));
+    EXPECT_EQ(std::count(result.errors.begin(), result.errors.end(), '\n'), 1) << result.errors;
+  }
+}
+
 TEST_F(CommandLineTest, PasswordsStayHidden) {
   RunResult result = Run({"-database.options.server.password", "x1secretx1", "-preferences.email.smtp_password",
                           "x1secretx1", "-a", "no_such_action", "-no_such_option", "1"},
@@ -18,6 +81,14 @@ TEST_F(CommandLineTest, PasswordsStayHidden) {
   EXPECT_EQ(result.status, 255);
   EXPECT_THAT(result.output + result.errors, Not(HasSubstr("x1secretx1")));
   for (const std::string& file : Files()) EXPECT_THAT(ReadFile(file), Not(HasSubstr("x1secretx1"))) << file;
+}
+
+TEST_F(CommandLineTest, PatternsRunEveryMatchingProfile) {
+  for (const char* name : {"web_one", "web_two", "mail"}) AddProfile(name);
+  AddAction("name", "internal.profile_name . '\n'");
+  EXPECT_EQ(Output({"-v", "0", "-a", "name", "-p", "pattern:web*"}), "web_one\nweb_two\n");
+  EXPECT_EQ(Output({"-v", "0", "-p", "*", "-a", "name"}), "mail\nweb_one\nweb_two\n");
+  EXPECT_EQ(Output({"-v", "0", "-p", "pattern:web", "-a", "name"}), "");
 }
 
 TEST_F(CommandLineTest, ListsNames) {
