@@ -33,6 +33,23 @@ void LogEntry::OwnTexts() {
   move(screenQuery);
 }
 
+void LogEntry::CopyFrom(const LogEntry& other) {
+  texts.Clear();
+  line = texts.Copy(other.line);
+  layout = other.layout;
+  values.clear();
+  for (std::string_view value : other.values) values.push_back(texts.Copy(value));
+  states = other.states;
+  parsed = other.parsed;
+  rejectedByFormat = other.rejectedByFormat;
+  ForgetDateTime();
+  screenQuery = texts.Copy(other.screenQuery);
+  filterResult = other.filterResult;
+  fieldsSetByScript = other.fieldsSetByScript;
+  lastTouched = other.lastTouched;
+  resolvedAddress = other.resolvedAddress;
+}
+
 bool LogEntry::IsRejectedByFormat(RunContext& ctx) {
   if (!parsed) LineParser::Parse(ctx, *this);
   return rejectedByFormat;

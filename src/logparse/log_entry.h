@@ -23,6 +23,8 @@ class LogEntry {
   std::string_view Line() const { return line; }
   // Makes the entry independent of the buffer that its line came from, for entries that wait.
   void OwnTexts();
+  // Takes over the values that another entry has.
+  void CopyFrom(const LogEntry& other);
   // True when the line does not match the regular expression of its format.
   bool IsRejectedByFormat(RunContext& ctx);
 

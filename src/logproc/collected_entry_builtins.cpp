@@ -1,0 +1,243 @@
+#include <algorithm>
+#include <cctype>
+#include <map>
+#include <string>
+
+#include "fields/log_fields.h"
+#include "foundation/errors.h"
+#include "logparse/collected_entries.h"
+#include "logparse/log_field_argument.h"
+#include "logparse/log_options.h"
+#include "logproc/log_run.h"
+
+// The built-ins by which the script of a log format puts one entry together from several lines.
+
+namespace {
+
+using ValueMap = std::map<std::string, std::string, std::less<>>;
+
+std::string_view CurrentLine(Call& call) {
+  LogEntry* entry = call.ctx.State<LogParseState>().currentEntry;
+  if (!entry) {
+    RaiseText(call.ctx, std::string(call.Name()) + "() reads the log line that is being processed, and there is none");
+  }
+  return entry->Line();
+}
+
+void SetField(Call& call, std::string_view key, int field, std::string_view value) {
+  if (call.Tracing()) {
+    call.Trace("$lang_messages.MSG_SETTING_COLLECTED_LOG_FIELD",
+               {key, GetLogFieldDef(call.ctx, field)->GetName(), value});
+  }
+  SetCollectedEntryField(call.ctx, key, field, value);
+}
+
+Value SetCollectedField(Call& call) {
+  int field = LogFieldArgument(call, 1, IfUnknownField::ReturnMinusOne);
+  if (field != -1) {
+    SetField(call, call.Text(0), field, call.Text(2));
+  } else {
+    call.Trace("$lang_messages.MSG_NO_LOG_FIELD_EXISTS", {call.Text(1)});
+  }
+  return {};
+}
+
+Value GetCollectedField(Call& call) {
+  int field = LogFieldArgument(call, 1, IfUnknownField::Add);
+  LogEntry* entry = LookUpCollectedEntry(call.ctx, call.Text(0), false);
+  // Copied: the entry may serve another event before the script is done with the text.
+  Value value = entry ? Value(entry->GetFieldValue(call.ctx, field)) : Value();
+  call.Trace("$lang_messages.MSG_GETTING_COLLECTED_LOG_FIELD", {call.Text(1), call.Text(0), value.Text(call.ctx)});
+  return value;
+}
+
+// Hands the entry on as if it were one line that the filters have accepted. With carryover it stays, and a copy goes.
+void AcceptEntry(Call& call, std::string_view key, bool carryover) {
+  LogEntry* entry = LookUpCollectedEntry(call.ctx, key, !carryover);
+  if (!entry) {
+    call.Trace("$lang_messages.MSG_NO_COLLECTED_ENTRY", {});
+    return;
+  }
+  if (carryover) {
+    LogEntry* copy = GetFreeLogEntry(call.ctx);
+    copy->CopyFrom(*entry);
+    entry = copy;
+  }
+  entry->filterResult = FilterResult::Accept;
+  CompleteLogEntry(call.ctx, entry);
+}
+
+bool IsCarryover(Call& call, size_t argument) {
+  return call.Text(argument) == "true";
+}
+
+Value AcceptCollectedEntry(Call& call) {
+  AcceptEntry(call, call.Text(0), IsCarryover(call, 1));
+  return {};
+}
+
+Value RekeyEntry(Call& call) {
+  RekeyCollectedEntry(call.ctx, call.Text(0), call.Text(1));
+  call.Trace("$lang_messages.MSG_REKEYING_LOG_ENTRY", {call.Text(0), call.Text(1)});
+  return {};
+}
+
+// Whether the expression matches the current line. The groups lie in the line.
+bool MatchLine(Call& call, const Regexp& expression, RegexpMatch& match) {
+  call.Trace("$lang_messages.MSG_MATCHING_LINE_WITH_REGEXP", {expression.Pattern()});
+  bool matched = expression.Search(CurrentLine(call), match);
+  call.Trace(matched ? "$lang_messages.MSG_LOG_REGEXP_MATCHED" : "$lang_messages.MSG_LOG_REGEXP_DID_NOT_MATCH", {});
+  return matched;
+}
+
+Value AcceptCollectedEntryUsingRegexp(Call& call) {
+  RegexpMatch match;
+  if (MatchLine(call, call.Pattern(0), match)) AcceptEntry(call, match[1], IsCarryover(call, 1));
+  return {};
+}
+
+// "*KEY*,date,time": what the groups of the expression hold, from the first one on.
+struct FieldCollector {
+  Regexp expression;
+  RegexpMatch match;
+  std::vector<int> fields;  // by group; -1 for the key and for names that are no log field
+  size_t keyGroup = 1;
+};
+
+FieldCollector ReadFieldCollector(Call& call) {
+  FieldCollector collector;
+  collector.expression = CompileRegexp(call.ctx, call.Text(0));
+  std::string_view names = call.Text(1);
+  while (!names.empty()) {
+    size_t end = std::min(names.find(','), names.size());
+    std::string_view name = names.substr(0, end);
+    if (name == "*KEY*") collector.keyGroup = collector.fields.size() + 1;
+    collector.fields.push_back(FindLogField(call.ctx, name));
+    names.remove_prefix(std::min(end + 1, names.size()));
+  }
+  return collector;
+}
+
+Value CollectFieldsUsingRegexp(Call& call) {
+  auto& collector = call.Prepared<FieldCollector>([&] { return ReadFieldCollector(call); });
+  if (!MatchLine(call, collector.expression, collector.match)) return {};
+  std::string_view key = collector.match[collector.keyGroup];
+  call.Trace("$lang_messages.MSG_GOT_KEY", {key});
+  for (size_t i = 0; i < collector.fields.size(); i++) {
+    if (collector.fields[i] != -1) SetField(call, key, collector.fields[i], collector.match[i + 1]);
+  }
+  return {};
+}
+
+// How a line lists names and values: "src=10.0.0.1 user="J. Doe" port=80" has the separator "=" and the divider " ".
+struct ListLayout {
+  Regexp expression;  // finds the key and the list in the line; of collect_listed_fields_using_regexp only
+  RegexpMatch match;
+  std::string divider;
+  std::string separator;
+  ValueMap fieldOfName;  // for names that differ from those of the log fields
+};
+
+ListLayout ReadListLayout(Call& call, size_t firstArgument) {
+  ListLayout layout;
+  layout.divider = call.Text(firstArgument);
+  layout.separator = call.Text(firstArgument + 1);
+  if (layout.divider.empty() || layout.separator.empty()) {
+    RaiseText(call.ctx, std::string(call.Name()) + "() needs a divider and a separator");
+  }
+  std::string_view map = call.Text(firstArgument + 2);
+  while (!map.empty()) {
+    size_t end = std::min(map.find('|'), map.size());
+    std::string_view pair = map.substr(0, end);
+    size_t equals = pair.find('=');
+    if (equals != std::string_view::npos)
+      layout.fieldOfName[std::string(pair.substr(0, equals))] = pair.substr(equals + 1);
+    map.remove_prefix(std::min(end + 1, map.size()));
+  }
+  return layout;
+}
+
+// The field of this name, or of the name in small letters with "_" for what is no letter or digit; else -1.
+int FindListedField(RunContext& ctx, std::string_view name) {
+  int field = FindLogField(ctx, name);
+  if (field != -1) return field;
+  std::string normalized(name);
+  for (char& c : normalized) {
+    c = std::isalnum(static_cast<unsigned char>(c)) ? static_cast<char>(std::tolower(static_cast<unsigned char>(c)))
+                                                    : '_';
+  }
+  return FindLogField(ctx, normalized);
+}
+
+// Where the value at the beginning of the text ends.
+size_t EndOfListedValue(RunContext& ctx, const ListLayout& layout, std::string_view text) {
+  size_t end = std::min(text.find(layout.divider), text.size());
+  if (!GetLogFormatOptions(ctx).allowSpacesInListedFieldValues || end == text.size()) return end;
+  // The value goes on to the last divider before the next name.
+  size_t nextSeparator = text.find(layout.separator, end);
+  return nextSeparator == std::string_view::npos ? text.size() : text.rfind(layout.divider, nextSeparator);
+}
+
+void CollectListedFields(Call& call, const ListLayout& layout, std::string_view key, std::string_view list) {
+  size_t separator;
+  while ((separator = list.find(layout.separator)) != std::string_view::npos) {
+    std::string_view name = list.substr(0, separator);
+    name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+    list.remove_prefix(separator + layout.separator.size());
+    std::string_view value;
+    if (list.starts_with('"')) {
+      size_t end = std::min(list.find('"', 1), list.size());
+      value = list.substr(1, end - 1);
+      list.remove_prefix(std::min(end + 1, list.size()));
+    } else {
+      value = list.substr(0, EndOfListedValue(call.ctx, layout, list));
+      list.remove_prefix(value.size());
+    }
+    list.remove_prefix(std::min(layout.divider.size(), list.size()));
+
+    // Some firewalls put a further pair into a field of this number.
+    if (size_t equals = value.find('='); name == "5000" && equals != std::string_view::npos) {
+      name = value.substr(0, equals);
+      value.remove_prefix(equals + 1);
+    }
+    auto mapped = layout.fieldOfName.find(name);
+    if (mapped != layout.fieldOfName.end() && !mapped->second.empty()) name = mapped->second;
+    int field = FindListedField(call.ctx, name);
+    if (field != -1) {
+      SetField(call, key, field, value);
+    } else {
+      call.Trace("$lang_messages.MSG_NO_LOG_FIELD_EXISTS", {name});
+    }
+  }
+}
+
+Value CollectListed(Call& call) {
+  auto& layout = call.Prepared<ListLayout>([&] { return ReadListLayout(call, 2); });
+  CollectListedFields(call, layout, call.Text(0), call.Text(1));
+  return {};
+}
+
+Value CollectListedUsingRegexp(Call& call) {
+  auto& layout = call.Prepared<ListLayout>([&] {
+    ListLayout made = ReadListLayout(call, 1);
+    made.expression = CompileRegexp(call.ctx, call.Text(0));
+    return made;
+  });
+  if (MatchLine(call, layout.expression, layout.match)) {
+    CollectListedFields(call, layout, layout.match[1], layout.match[2]);
+  }
+  return {};
+}
+
+const BuiltinFamily family{
+    {"set_collected_field", SetCollectedField},
+    {"get_collected_field", GetCollectedField},
+    {"accept_collected_entry", AcceptCollectedEntry},
+    {"accept_collected_entry_using_regexp", AcceptCollectedEntryUsingRegexp},
+    {"rekey_collected_entry", RekeyEntry},
+    {"collect_fields_using_regexp", CollectFieldsUsingRegexp},
+    {"collect_listed_fields", CollectListed},
+    {"collect_listed_fields_using_regexp", CollectListedUsingRegexp},
+};
+
+}  // namespace

@@ -1,0 +1,86 @@
+#include "logproc/entry_printer.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <ctime>
+
+#include "config/node_access.h"
+#include "fields/database_fields.h"
+#include "foundation/errors.h"
+#include "foundation/system_facts.h"
+#include "logparse/log_entry.h"
+#include "logparse/log_options.h"
+
+constexpr size_t writeSize = 64 << 10;
+
+EntryPrinter::EntryPrinter(RunContext& ctx) {
+  const LogProcessingOutputOptions& options = GetLogProcessingOutputOptions(ctx);
+  delimiter = options.fieldDelimiter.empty() ? "," : options.fieldDelimiter.view();
+  emptyValue = GetOption(ctx, "log.processing.output.empty_output_value", "(empty)");
+  if (!(options.outputDateTimeFormat == "%d/%b/%Y %H:%M:%S")) dateTimeFormat = options.outputDateTimeFormat.view();
+
+  const DatabaseFieldSet& fields = GetDatabaseFieldSet(ctx);
+  fieldCount = static_cast<int>(fields.GetNumFields());
+  dateTimeField = fields.Numbers().dateTime;
+  if (GetOptionBool(ctx, "log.processing.output.suppress_output_header", false)) return;
+  for (int i = 0; i < fieldCount; i++) {
+    if (i > 0) text += delimiter;
+    text += fields.GetField(i).GetName();
+  }
+  text += '\n';
+}
+
+void EntryPrinter::Add(RunContext& ctx, LogEntry& entry) {
+  for (int i = 0; i < fieldCount; i++) {
+    if (i > 0) text += delimiter;
+    if (i == dateTimeField && !dateTimeFormat.empty()) {
+      AddDateTime(ctx, entry);
+    } else {
+      AddValue(entry.GetValueForDatabaseField(ctx, i));
+    }
+  }
+  text += '\n';
+  if (text.size() >= writeSize) Flush(ctx);
+}
+
+bool EntryPrinter::NeedsQuotes(std::string_view value) const {
+  if (value.starts_with('"')) return true;
+  for (size_t i = 0; i < value.size(); i++) {
+    char c = value[i];
+    if (c == '\n' || c == '\r' || (c == delimiter[0] && value.substr(i).starts_with(delimiter))) return true;
+  }
+  return false;
+}
+
+// A value that could be taken for several columns or lines stands in quotes.
+void EntryPrinter::AddValue(std::string_view value) {
+  if (!NeedsQuotes(value)) {
+    text += value == "(empty)" ? std::string_view(emptyValue) : value;
+    return;
+  }
+  text += '"';
+  for (char c : value) {
+    if (c == '"') text += '"';
+    text += c;
+  }
+  text += '"';
+}
+
+void EntryPrinter::AddDateTime(RunContext& ctx, LogEntry& entry) {
+  time_t seconds = entry.GetDateTimeSeconds(ctx);
+  tm parts;
+  gmtime_r(&seconds, &parts);
+  char formatted[100];
+  AddValue({formatted, std::strftime(formatted, sizeof formatted, dateTimeFormat.c_str(), &parts)});
+}
+
+void EntryPrinter::ReachSafePoint(RunContext& ctx) {
+  Flush(ctx);
+  EntrySink::ReachSafePoint(ctx);
+}
+
+void EntryPrinter::Flush(RunContext& ctx) {
+  bool written = std::fwrite(text.data(), 1, text.size(), stdout) == text.size() && std::fflush(stdout) == 0;
+  if (!written) RaiseText(ctx, "Can't write to the standard output: " + SystemErrorText(errno));
+  text.clear();
+}

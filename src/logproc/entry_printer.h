@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+#include "logproc/log_run.h"
+
+// Prints every accepted entry as one delimited line on the standard output, with a column for each database field.
+class EntryPrinter : public EntrySink {
+ public:
+  // With a header line of the field names, unless the profile suppresses it.
+  explicit EntryPrinter(RunContext& ctx);
+
+  void Add(RunContext& ctx, LogEntry& entry) override;
+  void ReachSafePoint(RunContext& ctx) override;
+  void Flush(RunContext& ctx);
+
+ private:
+  bool NeedsQuotes(std::string_view value) const;
+  void AddValue(std::string_view value);
+  void AddDateTime(RunContext& ctx, LogEntry& entry);
+
+  std::string delimiter;
+  std::string dateTimeFormat;  // of strftime; empty for the form that entries have
+  std::string emptyValue;
+  int fieldCount;
+  int dateTimeField;  // -1 without one
+  std::string text;   // lines that are not written yet
+};

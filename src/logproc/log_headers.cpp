@@ -1,0 +1,87 @@
+#include "logproc/log_headers.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "foundation/debug_output.h"
+#include "logparse/collected_entries.h"
+#include "logparse/format_lines.h"
+#include "logparse/log_options.h"
+#include "logparse/log_parse_state.h"
+#include "logparse/parse_trace.h"
+#include "logproc/log_run_state.h"
+
+namespace {
+
+// The kind of header, as DeriveFormatFromFieldsLine knows it, or null.
+const char* KindOfHeader(const LogRunState& run, std::string_view line) {
+  switch (line[0]) {
+    case '!':
+      return line.starts_with("!!LOG_FORMAT") ? "WebSTAR" : nullptr;
+    case '#':
+      return line.starts_with("#Fields:") || line.starts_with("# Date\tTime") ? "W3C" : nullptr;
+    case 'f':
+      return line.starts_with("format=") ? "Netscape" : nullptr;
+    case 'n':
+      return line.starts_with("num;") || line.starts_with("num\xf2") ? "FW1" : nullptr;
+    case '"':
+      if (line.starts_with("\"Number\" ")) return "FW1NG";
+      if (line.starts_with("\"Date\",\"Time\"")) return "CSV";
+      break;
+  }
+  return run.isCsv && run.fileLines == 1 ? "CSV" : nullptr;
+}
+
+// A profile whose fields are derived anew is read anew; most logs repeat the same header.
+void DeriveFields(RunContext& ctx, LogRunState& run, std::string_view line, const char* kind) {
+  if (line == run.lastHeader) return;
+  run.lastHeader = line;
+  DeriveFormatFromFieldsLine(ctx, run.lastHeader.c_str(), kind);
+}
+
+// "--- Wednesday 03/01/24 ---"
+bool ReadDashedDate(RunContext& ctx, std::string_view line) {
+  bool dashed = line.size() >= 23 && line.starts_with("--- ") && line.ends_with(" ---") &&
+                std::all_of(line.begin() + 4, line.begin() + 10, [](unsigned char c) { return std::isalpha(c); });
+  size_t blank = dashed ? line.find(' ', 8) : std::string_view::npos;
+  if (blank == std::string_view::npos) return false;
+  SetGlobalDate(ctx, line.substr(blank + 1, 8));
+  return true;
+}
+
+bool MatchGlobalDateLine(RunContext& ctx, LogRunState& run, std::string_view line) {
+  if (!run.globalDate.IsValid() || !run.globalDate.Search(line, run.match)) return false;
+  SetGlobalDate(ctx, run.match[1]);
+  TraceMessage(ctx, 'p', "$lang_messages.MSG_GLOBAL_DATE_FOUND", {run.match[1]});
+  return true;
+}
+
+}  // namespace
+
+void SetGlobalDate(RunContext& ctx, std::string_view date) {
+  ctx.State<LogParseState>().globalDate = date;
+  ClearCollectedEntryDates(ctx);
+}
+
+bool HandleHeaderLine(RunContext& ctx, std::string_view line) {
+  LogRunState& run = ctx.State<LogRunState>();
+  if (line.empty()) return false;
+  bool readsFormat = !GetLogFormatOptions(ctx).ignoreFormatLines;
+  if (readsFormat) {
+    if (const char* kind = KindOfHeader(run, line)) {
+      DeriveFields(ctx, run, line, kind);
+      return true;
+    }
+    if (line.starts_with("#Date: ")) SetGlobalDate(ctx, line.substr(7, 10));
+    if (line.starts_with("#Start-Date:\t")) SetGlobalDate(ctx, line.substr(13, 10));
+  }
+  if (line[0] == '-' && ReadDashedDate(ctx, line)) return true;
+  if (MatchGlobalDateLine(ctx, run, line)) return true;
+  if (line.starts_with("!!")) {
+    TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_WEBSTAR_HEADER_LINE", {line});
+    return true;
+  }
+  if (line[0] != '#' || !readsFormat) return false;
+  TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_COMMENT_LINE", {line});
+  return true;
+}

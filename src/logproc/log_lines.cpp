@@ -1,0 +1,103 @@
+#include <string>
+
+#include "config/process_state.h"
+#include "foundation/debug_output.h"
+#include "logparse/collected_entries.h"
+#include "logparse/log_filters.h"
+#include "logparse/log_options.h"
+#include "logparse/log_parse_state.h"
+#include "logparse/parse_trace.h"
+#include "logproc/collected_expiry.h"
+#include "logproc/log_headers.h"
+#include "logproc/log_run_state.h"
+
+// The road of one line: through the header tests, into an entry, past the filters, to the sink of the run.
+
+namespace {
+
+// "dd/Mmm/yyyy hh:mm:ss". 1970 is what broken clocks say.
+bool IsUsableDateTime(std::string_view text) {
+  constexpr std::string_view form = "00/xxx/0000 00:00:00";
+  if (text.size() != form.size() || text.substr(7, 4) == "1970") return false;
+  for (size_t i = 0; i < form.size(); i++) {
+    bool fits = form[i] == 'x' || (form[i] == '0' ? text[i] >= '0' && text[i] <= '9' : text[i] == form[i]);
+    if (!fits) return false;
+  }
+  return true;
+}
+
+void Reject(RunContext& ctx, LogEntry* entry, uint64_t& count) {
+  count++;
+  ReleaseLogEntry(ctx, entry);
+}
+
+void HandleLine(RunContext& ctx, std::string_view line) {
+  LogRunState& run = ctx.State<LogRunState>();
+  LogParseState& parsing = ctx.State<LogParseState>();
+  ResetTempStringPools(ctx);
+  run.counts.lines++;
+  run.fileLines++;
+  parsing.lineCount++;
+  int32_t lifespan = GetLogFormatOptions(ctx).collectedEntryLifespan;
+  if (lifespan > 0 && parsing.lineCount % static_cast<uint32_t>(lifespan) == 0) FinishCollectedEntries(ctx, false);
+
+  const LineLayout& layout = GetLineLayout(ctx);
+  // With a preprocessor filter every line is data, and a script may look for blank lines.
+  bool isData = layout.preprocessor ||
+                (!HandleHeaderLine(ctx, line) && (!line.empty() || layout.method == LineLayout::Method::Script));
+  if (!isData) {
+    run.counts.headers++;
+    return;
+  }
+  if (IsDebugOn(ctx, 'p')) {
+    TraceMessage(ctx, 'p', "$lang_messages.MSG_PROCESSING_LINE");
+    DebugLine(ctx, 'p', line);
+  }
+  LogEntry* entry = GetFreeLogEntry(ctx);
+  entry->StartLine(ctx, line);
+  CompleteLogEntry(ctx, entry);
+}
+
+}  // namespace
+
+void ProcessLogLine(RunContext& ctx, std::string_view line) {
+  // Filters may put lines of their own in front of the next one.
+  ConfigNode* insertions = ctx.processState.volatileNode->FindSubnode(ctx, "log_line_insertions");
+  while (insertions && insertions->GetSubnodeCount(ctx) > 0) {
+    ConfigNode* first = insertions->GetSubnodeByNumber(ctx, 0);
+    std::string inserted = first->GetStringValue(ctx);
+    insertions->DeleteSubnode(ctx, first);
+    HandleLine(ctx, inserted);
+  }
+  HandleLine(ctx, line);
+}
+
+void CompleteLogEntry(RunContext& ctx, LogEntry* entry) {
+  LineCounts& counts = ctx.State<LogRunState>().counts;
+  if (entry->filterResult == FilterResult::None) {
+    if (ApplyPreprocessorFilter(ctx, *entry) == FilterResult::Reject) {
+      return Reject(ctx, entry, counts.rejectedByFilter);
+    }
+    if (entry->IsRejectedByFormat(ctx)) return Reject(ctx, entry, counts.rejectedByFormat);
+    if (ApplyParsingFilters(ctx, *entry) == FilterResult::Reject) return Reject(ctx, entry, counts.rejectedByFilter);
+  }
+  FilterLogEntry(ctx, entry);
+}
+
+void FilterLogEntry(RunContext& ctx, LogEntry* entry) {
+  LogRunState& run = ctx.State<LogRunState>();
+  if (entry->Layout().databaseHasDateTime) {
+    std::string_view dateTime = entry->GetFieldValue(ctx, entry->Layout().numbers.dateTime);
+    if (!IsUsableDateTime(dateTime)) {
+      TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_CORRUPT_DATETIME", {dateTime});
+      return Reject(ctx, entry, run.counts.rejectedByDate);
+    }
+  }
+  if (entry->filterResult == FilterResult::None && ApplyLogFilters(ctx, *entry) == FilterResult::Reject) {
+    return Reject(ctx, entry, run.counts.rejectedByFilter);
+  }
+  entry->ApplyDefaultValues(ctx);
+  run.sink->Add(ctx, *entry);
+  run.counts.accepted++;
+  ReleaseLogEntry(ctx, entry);
+}

@@ -1,0 +1,166 @@
+#include "logproc/log_run.h"
+
+#include <algorithm>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "fields/database_fields.h"
+#include "fields/log_fields.h"
+#include "foundation/errors.h"
+#include "logparse/log_entry.h"
+#include "logparse/log_options.h"
+#include "logparse/log_parse_state.h"
+#include "logproc/collected_expiry.h"
+#include "logproc/line_cutter.h"
+#include "logproc/log_headers.h"
+#include "logproc/log_run_state.h"
+#include "logsource/log_source.h"
+#include "script/interp/evaluate.h"
+#include "tasks/safe_points.h"
+#include "tasks/task_progress.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+// Mistakes in the fields that would spoil a whole database.
+void CheckFields(RunContext& ctx) {
+  int pages = 0;
+  for (unsigned i = 0; i < GetNumLogFields(ctx); i++) pages += GetLogFieldDef(ctx, i)->GetType() == LogFieldType::Page;
+  if (pages > 1) RaiseMessage(ctx, "$lang_messages.ERROR_MULTIPLE_PAGE_FIELDS");
+
+  std::set<std::string_view> names;
+  for (unsigned i = 0; i < GetNumDatabaseFields(ctx); i++) {
+    const char* name = GetDatabaseFieldDef(ctx, i)->GetName();
+    if (!names.insert(name).second) RaiseMessage(ctx, "$lang_messages.ERROR_DUPLICATE_DATABASE_FIELD", {name});
+  }
+}
+
+Regexp CompileOption(RunContext& ctx, const char* path) {
+  std::string_view expression = GetOption(ctx, path, "");
+  return expression.empty() ? Regexp() : CompileRegexp(ctx, expression);
+}
+
+// Script text of the profile that runs once, before the first line or after the last one.
+void RunProfileScript(RunContext& ctx, const char* path) {
+  ConfigNode* script = ctx.processState.profile->GetSubnodeByPath(ctx, path);
+  if (!script) return;
+  ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
+  GetCompiledCode(ctx, script, FieldNames::Log);
+}
+
+// The raw data of a log source, cut into lines. What a block begins and does not end waits for the next one.
+class LineReader {
+ public:
+  LineReader(RunContext& ctx, LogSource& source) : ctx(ctx), source(source), cutter(ctx) {
+    int64_t size = GetLogProcessingOptions(ctx).readBlockSize;
+    blockSize = static_cast<size_t>(size > 0 ? std::min(size, largestBlock) : usualBlock);
+  }
+
+  // Reads the next block and hands its lines on. False at the end of the data.
+  bool ReadBlock() {
+    buffer.resize(std::max(buffer.size(), waiting + blockSize));
+    size_t n = source.Read(ctx, buffer.data() + waiting, blockSize);
+    bool newFile = n > 0 && source.IsAtFileStart();
+    if (n == 0 || newFile) {
+      // The last line of a file may lack its end.
+      std::string newData(buffer.data() + waiting, n);
+      ProcessLines(waiting, true);
+      newData.copy(buffer.data(), n);
+      waiting = 0;
+    }
+    if (newFile) {
+      cutter = LineCutter(ctx);
+      BeginLogFile(ctx, source.GetTypeName().view());
+    }
+    ProcessLines(waiting + n, false);
+    bytes += n;
+    return n > 0;
+  }
+
+  uint64_t GetBytes() const { return bytes; }
+
+ private:
+  static constexpr int64_t usualBlock = 256 << 10;
+  static constexpr int64_t largestBlock = 1 << 20;
+
+  void ProcessLines(size_t size, bool last) {
+    char* at = buffer.data();
+    char* end = at + size;
+    std::string_view line;
+    while (cutter.Next(at, end, last, line)) ProcessLogLine(ctx, line);
+    waiting = static_cast<size_t>(end - at);
+    std::copy(at, end, buffer.data());
+  }
+
+  RunContext& ctx;
+  LogSource& source;
+  LineCutter cutter;
+  size_t blockSize;
+  std::vector<char> buffer;
+  size_t waiting = 0;  // bytes at the front of the buffer that are no whole line yet
+  uint64_t bytes = 0;
+};
+
+}  // namespace
+
+void EntrySink::ReachSafePoint(RunContext& ctx) {
+  StopIfCancelled(ctx);
+}
+
+void SetUpLogProcessing(RunContext& ctx, EntrySink& sink) {
+  LogRunState& run = ctx.State<LogRunState>();
+  run = LogRunState(ctx);
+  run.sink = &sink;
+  CheckFields(ctx);
+  run.isCsv = sstring(GetOption(ctx, "log.miscellaneous.log_data_type", "")).ToLowerASCII() == "csv";
+  run.globalDate = CompileOption(ctx, "log.format.global_date_regular_expression");
+  run.globalDateFilename = CompileOption(ctx, "log.format.global_date_filename_regular_expression");
+  SetNodeString(ctx, ctx.processState.volatileNode, "log_line_insertions", "");
+  RunProfileScript(ctx, "log.filter_initialization");
+  RunProfileScript(ctx, "log.filter_initialization_syslog");
+}
+
+void BeginLogFile(RunContext& ctx, std::string_view pathname) {
+  LogRunState& run = ctx.State<LogRunState>();
+  run.fileLines = 0;
+  ctx.State<LogParseState>().logPathname = pathname;
+  if (run.globalDateFilename.IsValid() && run.globalDateFilename.Search(pathname, run.match)) {
+    SetGlobalDate(ctx, run.match[1]);
+  }
+}
+
+LineCounts FinishLogProcessing(RunContext& ctx) {
+  RunProfileScript(ctx, "log.filter_finalization");
+  FinishCollectedEntries(ctx, true);
+  return ctx.State<LogRunState>().counts;
+}
+
+LineCounts ReadAllLogSources(RunContext& ctx, EntrySink& sink, ReadMode mode) {
+  SetUpLogProcessing(ctx, sink);
+  ConfigNode* sources = ctx.processState.profile->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
+  auto source = CreateLogSourcesFromNode(ctx, sources, mode == ReadMode::New);
+  source->Open(ctx);
+  StartProgressStep(ctx, "reading_log_data", source->GetTotalSize(ctx));
+  TaskProgress* progress = FindTaskProgress(ctx);
+
+  LineReader reader(ctx, *source);
+  while (reader.ReadBlock()) {
+    sink.ReachSafePoint(ctx);
+    if (!progress) continue;
+    progress->SetPosition(static_cast<double>(reader.GetBytes()));
+    progress->AddLogBytes(reader.GetBytes() - progress->GetLogBytes());
+    progress->AddLogLines(ctx.State<LogRunState>().counts.lines - progress->GetLogLines());
+  }
+  source->Close(ctx);
+  bool mayBeEmpty = mode == ReadMode::New || GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
+  if (reader.GetBytes() == 0 && !mayBeEmpty) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE");
+
+  LineCounts counts = FinishLogProcessing(ctx);
+  FinishProgressStep(ctx, "reading_log_data");
+  ctx.State<TaskState>().logEntriesAccepted = counts.accepted;
+  ctx.State<TaskState>().logSourceDescription = source->GetReadingMessage(ctx);
+  return counts;
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+#include "foundation/regexp.h"
+#include "foundation/run_context.h"
+#include "logproc/log_run.h"
+
+// What a log-processing run keeps for its context.
+struct LogRunState : FolderState {
+  static constexpr ContextSlot slot = ContextSlot::LogProcessing;
+  explicit LogRunState(RunContext&) {}
+
+  EntrySink* sink = nullptr;
+  LineCounts counts;
+
+  // The expressions that find the date of a log without dates in its lines; not valid where the profile has none.
+  Regexp globalDate;
+  Regexp globalDateFilename;
+  RegexpMatch match;
+
+  bool isCsv = false;      // the first line of each file names the columns
+  uint64_t fileLines = 0;  // lines read from the current file
+  std::string lastHeader;  // the header line that the log fields were last derived from
+};

@@ -1,0 +1,129 @@
+#include "logproc/log_run.h"
+
+#include <gmock/gmock.h>
+
+#include "fields/database_fields.h"
+#include "foundation/errors.h"
+#include "foundation/scratch_directory.h"
+#include "logparse/item_texts.h"
+#include "logparse/log_entry.h"
+#include "support/test_profile.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Keeps the values of the database fields, joined by blanks.
+struct RecordingSink : EntrySink {
+  void Add(RunContext& ctx, LogEntry& entry) override {
+    std::string& text = entries.emplace_back();
+    for (unsigned i = 0; i < GetNumDatabaseFields(ctx); i++) {
+      if (i > 0) text += ' ';
+      text += entry.GetValueForDatabaseField(ctx, static_cast<int>(i));
+    }
+  }
+  std::vector<std::string> entries;
+};
+
+class LogRunTest : public testing::Test, protected ItemTextsContext {
+ protected:
+  void SetUpProfile(std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
+    SetUpTestProfile(ctx, options);
+    Set("log.source.0.type", "local");
+    Set("log.source.0.pathname", directory + "*.log");
+  }
+  void Set(std::string_view path, std::string_view value) { SetNodeString(ctx, state.profile, path, value); }
+  std::vector<std::string> Run() {
+    RecordingSink sink;
+    try {
+      counts = ReadAllLogSources(ctx, sink);
+    } catch (const sstring& message) {
+      ResetErrorStream(ctx);
+      return {message.c_str()};
+    }
+    return sink.entries;
+  }
+
+  ScratchDirectory directory;
+  LineCounts counts;
+};
+
+TEST_F(LogRunTest, CountsWhatBecomesOfEveryLine) {
+  SetUpProfile({{"log.format.parsing_regular_expression", "^([^ ]+ [^ ]+) ([a-z]+)"},
+                {"log.fields.date_time.type", "date_time"},
+                {"log.fields.word.type", "flat"},
+                {"log.filters.a", "if (word eq 'no') then 'reject'"},
+                {"database.fields.word.type", "string"},
+                {"database.fields.date_time.type", "string"}});
+  directory.Write("a.log",
+                  "# a comment\n"
+                  "2024-03-01 04:05:06 first\r\n"
+                  "\n"
+                  "2024-03-01 04:05:07 no\n"
+                  "no date here\n"
+                  "2024-03-01 04:05:08 7\n"
+                  "2024-03-01 04:05:09 last");
+  directory.Write("b.log", "2024-03-02 04:05:09 other");
+  EXPECT_THAT(Run(),
+              ElementsAre("first 01/Mar/2024 04:05:06", "last 01/Mar/2024 04:05:09", "other 02/Mar/2024 04:05:09"));
+  EXPECT_EQ(counts.lines, 8u);
+  EXPECT_EQ(counts.accepted, 3u);
+  EXPECT_EQ(counts.headers, 2u);
+  EXPECT_EQ(counts.rejectedByFilter, 1u);
+  EXPECT_EQ(counts.rejectedByDate, 1u);
+  EXPECT_EQ(counts.rejectedByFormat, 1u);
+}
+
+TEST_F(LogRunTest, TakesTheDateFromWhereverItStands) {
+  SetUpProfile({{"log.fields.time.index", "1"},
+                {"log.fields.date.index", "2"},
+                {"log.format.global_date_regular_expression", "^on ([0-9-]+)"},
+                {"log.format.global_date_filename_regular_expression", "([0-9-]+)\\.log"},
+                {"database.fields.date_time.type", "string"}});
+  directory.Write("2024-01-31.log", "04:05:06\n#Date: 2024-02-01 00:00:00\n04:05:07\non 2024-02-02\n04:05:08\n");
+  directory.Write("2024-03-31.log", "04:05:09\n");
+  EXPECT_THAT(Run(), ElementsAre("31/Jan/2024 04:05:06", "01/Feb/2024 04:05:07", "02/Feb/2024 04:05:08",
+                                 "31/Mar/2024 04:05:09"));
+}
+
+TEST_F(LogRunTest, PutsOneEntryTogetherFromSeveralLines) {
+  SetUpProfile(
+      {{"log.fields.id.index", "1"},
+       {"log.fields.name.index", "2"},
+       {"log.fields.value.index", "3"},
+       {"log.fields.from.index", "0"},
+       {"log.fields.size.index", "0"},
+       {"log.parsing_filters.a",
+        "if (name eq 'done') then accept_collected_entry(id, value);"
+        "else if (name eq 'list') then collect_listed_fields(id, replace_all(value, ',', ' '), ' ', '=', 'f=from');"
+        "else set_collected_field(id, name, value);"
+        "'reject'"},
+       {"database.fields.from.type", "string"},
+       {"database.fields.size.type", "string"}});
+  directory.Write("a.log",
+                  "A from x\n"
+                  "b list f=y,nothing=1,Size=8\n"
+                  "a size 7\n"
+                  "b done true\n"
+                  "a done false\n"
+                  "b size 9\n"
+                  "b done true\n"
+                  "a done false\n");
+  EXPECT_THAT(Run(), ElementsAre("y 8", "x 7", "y 9"));
+}
+
+TEST_F(LogRunTest, FiltersCanInsertLines) {
+  SetUpProfile({{"log.fields.word.index", "1"},
+                {"log.filters.a", "if (word eq 'b') then volatile.log_line_insertions.0 = 'inserted line'"},
+                {"database.fields.word.type", "string"}});
+  directory.Write("a.log", "a\nb\nc\n");
+  EXPECT_THAT(Run(), ElementsAre("a", "b", "inserted", "c"));
+}
+
+TEST_F(LogRunTest, RefusesProfilesThatWouldSpoilADatabase) {
+  SetUpProfile({{"log.fields.a.type", "page"}, {"log.fields.b.type", "page"}});
+  directory.Write("a.log", "a\n");
+  EXPECT_THAT(Run(), ElementsAre(HasSubstr("ERROR_MULTIPLE_PAGE_FIELDS")));
+  SetUpProfile({{"log.fields.a.type", "page"}});
+  directory.Write("a.log", "");
+  EXPECT_THAT(Run(), ElementsAre(HasSubstr("ERROR_NO_DATA_IN_LOG_SOURCE")));
+}
