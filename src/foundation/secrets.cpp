@@ -24,6 +24,14 @@ static std::string HideAddressPassword(std::string text) {
   return text;
 }
 
+// A word may be a whole command line, as the shell gets it: "mysqldump --password x1 site". What follows the name of a
+// secret stays hidden.
+static std::string DescribeCommand(std::string_view text) {
+  size_t end = 0;
+  while (end < text.size() && !IsSecretName(text.substr(0, end))) end = std::min(text.find(' ', end + 1), text.size());
+  return std::string(text.substr(0, end)) + (end < text.size() ? std::string(" ") + hidden : "");
+}
+
 // One word may set several options by itself: "name=value&name=value", or "_group:" with a text in braces.
 static std::string DescribeWord(std::string_view word) {
   if (!IsSecretName(word)) return HideAddressPassword(std::string(word));
@@ -37,7 +45,7 @@ static std::string DescribeWord(std::string_view word) {
     if (equals != piece.npos && IsSecretName(piece.substr(0, equals))) {
       shown.append(piece.substr(0, equals + 1)).append(hidden);
     } else {
-      shown.append(piece);
+      shown.append(DescribeCommand(piece));
     }
     if (end == word.size()) return shown;
     shown += '&';

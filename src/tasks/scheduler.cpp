@@ -129,7 +129,10 @@ void ReloadScheduleIfChanged(RunContext& ctx) {
   timespec& loaded = ctx.State<TaskState>().scheduleTime;
   if (loaded.tv_sec == info.st_mtim.tv_sec && loaded.tv_nsec == info.st_mtim.tv_nsec) return;
   loaded = info.st_mtim;
-  ctx.processState.schedule->Unload(ctx);
+  // The node may have been made before there was a file.
+  ProcessState& state = ctx.processState;
+  state.root->DeleteSubnode(ctx, state.schedule);
+  state.schedule = state.root->GetSubnodeByPath(ctx, "schedule", IfMissing::Create);
 }
 
 void RunScheduler(RunContext& ctx) {

@@ -1,0 +1,133 @@
+#include "tasks/scheduler.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "config/cfg_reader.h"
+#include "config/node_access.h"
+#include "foundation/errors.h"
+#include "foundation/system_facts.h"
+#include "installation.h"
+#include "tasks/background_task.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class Scheduler : public testing::Test {
+ protected:
+  Scheduler() {
+    for (const std::string name : {"default_profile", "site1", "site10", "web"}) {
+      installation.files.Write("profiles/" + name + ".cfg", name + " = { }\n");
+    }
+    ctx.outputStream = std::make_unique<std::ostream>(output.rdbuf());
+  }
+  ConfigNode* Parse(const std::string& text) {
+    ConfigNode* node = AddSubnode(ctx, ctx.processState.volatileNode, "entry");
+    ParseConfigText(ctx, node, "entry = { " + text + " }", "entry");
+    return node;
+  }
+  // How the processes were called that have been started, when there are so many.
+  std::vector<std::string> WaitForCalls(size_t count) {
+    std::vector<std::string> calls;
+    for (int i = 0; i < 1000 && calls.size() < count; i++) {
+      SleepMilliseconds(10);
+      calls.clear();
+      std::istringstream lines(installation.files.Read("calls"));
+      for (std::string line; std::getline(lines, line);) calls.push_back(line);
+    }
+    return calls;
+  }
+
+  TestInstallation installation;
+  RunContext& ctx = installation.ctx;
+  std::ostringstream output;
+};
+
+TEST_F(Scheduler, EntriesAreDueInTheirMinute) {
+  tm tuesday = {.tm_min = 5, .tm_hour = 0, .tm_mday = 15, .tm_mon = 9, .tm_wday = 2};
+  tm sunday = tuesday;
+  sunday.tm_wday = 0;
+  const struct {
+    const char *month, *day, *hour, *minute;
+    bool onTuesday, onSunday;
+  } cases[] = {
+      {"*", "*", "*", "*", true, true},         {"10", "15", "0", "5", true, true},
+      {"10", "TuesDay", "0", "5", true, false}, {"9", "*", "*", "*", false, false},
+      {"*", "14", "*", "*", false, false},      {"*", "*", "1", "*", false, false},
+      {"*", "*", "*", "6", false, false},       {"", "*", "*", "*", false, false},
+      {"*", "0", "*", "*", false, true},        {"*", "someday", "*", "*", false, true},
+      {"*", "*", "", "*", true, true},
+  };
+  for (const auto& test : cases) {
+    const std::string text = std::string("disabled = false month = \"") + test.month + "\" day = \"" + test.day +
+                             "\" hour = \"" + test.hour + "\" minute = \"" + test.minute + "\"";
+    ConfigNode* entry = Parse(text);
+    EXPECT_EQ(IsDue(ctx, entry, tuesday), test.onTuesday) << text;
+    EXPECT_EQ(IsDue(ctx, entry, sunday), test.onSunday) << text;
+    SetNodeBool(ctx, entry, "disabled", true);
+    EXPECT_FALSE(IsDue(ctx, entry, tuesday));
+  }
+}
+
+TEST_F(Scheduler, DueEntriesStartOnceAlsoAfterABrokenOne) {
+  const std::string always = "disabled = false month = * day = * hour = * minute = * ";
+  installation.files.Write("schedule.cfg", "schedule = { broken = { disabled = false month = * } off = { " + always +
+                                               " disabled = true } first = { " + always + " } second = { " + always +
+                                               " } }");
+  RunScheduler(ctx);
+  RunScheduler(ctx);
+  EXPECT_THAT(WaitForCalls(2),
+              testing::UnorderedElementsAre(
+                  "background|-a|run_scheduler_task|-volatile.task_originator|run_scheduler_task|tnn|first",
+                  "background|-a|run_scheduler_task|-volatile.task_originator|run_scheduler_task|tnn|second"));
+  EXPECT_THAT(output.str(), HasSubstr("broken"));
+}
+
+TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
+  ConfigNode* entry = Parse(
+      "actions = {"
+      " all = { type = update_database profile = * extra_options = none }"
+      " some = { type = build_database profile = pattern:site? language = german options = { status = 3 } }"
+      " none = { type = list_profiles extra_options = \"-x 'a b'\" }"
+      " command = { type = run_command command = \"printf '%s|' > " +
+      installation.files.Path() + "printed\" extra_options = \"'a b' $HOME\" } }");
+  ConfigNode* results = AddSubnode(ctx, ctx.processState.volatileNode, "results");
+  RunScheduledTask(ctx, entry, results);
+  const std::string pid = "background|-volatile.parent_pid|" + std::to_string(getpid());
+  const std::string origin = "|-volatile.task_originator|volatile.entry.actions.";
+  EXPECT_THAT(WaitForCalls(5),
+              ElementsAre(pid + "|-p|site1|-a|update_database" + origin + "all",
+                          pid + "|-p|site10|-a|update_database" + origin + "all",
+                          pid + "|-p|web|-a|update_database" + origin + "all",
+                          pid + "|-p|site1|-a|build_database" + origin + "some|status|3|command_line.language|german",
+                          pid + "|-a|list_profiles" + origin + "none|-x|a b"));
+  EXPECT_EQ(GetNodeInt(ctx, results, "some.site1.retval"), 0);
+  EXPECT_TRUE(results->HasSubnode(ctx, "none.noprofile"));
+  EXPECT_EQ(results->GetSubnodeByPath(ctx, "command")->GetSubnodeCount(ctx), 0u);
+  EXPECT_EQ(installation.files.Read("printed"), "a b|$HOME|");
+  EXPECT_THAT(installation.files.Read("TaskLog"), HasSubstr("\tRUN_SCHEDULED_TASK\tbuild_database\tpattern:site?\t-"));
+}
+
+TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {
+  RunForMatchingProfiles(ctx, {"-a", "x", "-p"});
+  RunForMatchingProfiles(ctx, {"-p", "pattern:", "-a", "x"});
+  try {
+    RunForMatchingProfiles(ctx, {"-p", "pattern:site*", "-a", "x y"});
+    ADD_FAILURE() << "the run goes on";
+  } catch (const sstring& end) {
+    EXPECT_EQ(end, noErrorExit);
+  }
+  EXPECT_THAT(WaitForCalls(2), ElementsAre("-p|site1|-a|x y", "-p|site10|-a|x y"));
+}
+
+TEST(BackgroundTask, WordsAreSplitAtBlanksOutsideQuotes) {
+  EXPECT_THAT(SplitArguments("a  b"), ElementsAre("a", "b"));
+  EXPECT_THAT(SplitArguments(" a 'b c' \"it's\" `d`"), ElementsAre("a", "b c", "it's", "d"));
+  EXPECT_THAT(SplitArguments("'' x=\"a b\"c"), ElementsAre("", "x=a b", "c"));
+}
+
+}  // namespace
