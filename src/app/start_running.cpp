@@ -18,6 +18,7 @@
 #include "tasks/scheduler.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
+#include "tasks/task_state.h"
 #include "web/web_state.h"
 
 namespace {
@@ -44,8 +45,8 @@ void ChooseSessionId(RunContext& ctx) {
 }
 
 // The line that tells who is at work. Tables go to other programs and stay without it.
-void PrintBanner(RunContext& ctx, const sstring& action) {
-  if (action == "export_csv_table") return;
+void PrintBanner(RunContext& ctx) {
+  if (PrintsTable(ctx)) return;
   if (std::ostream* out = GetDebugStream(ctx, DebugCategory('g'))) {
     *out << EvaluateToTempString(ctx, "$lang_messages.BANNER_MESSAGE") << std::endl;
   }
@@ -71,7 +72,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ChooseSessionId(ctx);
 
   const sstring action = GetNodeString(ctx, state.commandLine, "action");
-  if (!arguments.subordinate) PrintBanner(ctx, action);
+  if (!arguments.subordinate) PrintBanner(ctx);
   if (GetNodeBool(ctx, state.commandLine, "web_server") || arguments.words.size() == 1) {
     RaiseText(ctx, "This version has no web server yet. 'korvane --help' shows what it can do.");
   }

@@ -19,24 +19,26 @@ EntryPrinter::EntryPrinter(RunContext& ctx) {
   emptyValue = GetOption(ctx, "log.processing.output.empty_output_value", "(empty)");
   if (!(options.outputDateTimeFormat == "%d/%b/%Y %H:%M:%S")) dateTimeFormat = options.outputDateTimeFormat.view();
 
-  const DatabaseFieldSet& fields = GetDatabaseFieldSet(ctx);
-  fieldCount = static_cast<int>(fields.GetNumFields());
-  dateTimeField = fields.Numbers().dateTime;
+  const DatabaseFieldSet& set = GetDatabaseFieldSet(ctx);
+  dateTimeField = set.Numbers().dateTime;
+  for (int i = 0; i < static_cast<int>(set.GetNumFields()); i++) {
+    if (!set.IsSessionField(i)) fields.push_back(i);
+  }
   if (GetOptionBool(ctx, "log.processing.output.suppress_output_header", false)) return;
-  for (int i = 0; i < fieldCount; i++) {
-    if (i > 0) text += delimiter;
-    text += fields.GetField(i).GetName();
+  for (int field : fields) {
+    if (field != fields.front()) text += delimiter;
+    text += set.GetField(field).GetName();
   }
   text += '\n';
 }
 
 void EntryPrinter::Add(RunContext& ctx, LogEntry& entry) {
-  for (int i = 0; i < fieldCount; i++) {
-    if (i > 0) text += delimiter;
-    if (i == dateTimeField && !dateTimeFormat.empty()) {
+  for (int field : fields) {
+    if (field != fields.front()) text += delimiter;
+    if (field == dateTimeField && !dateTimeFormat.empty()) {
       AddDateTime(ctx, entry);
     } else {
-      AddValue(entry.GetValueForDatabaseField(ctx, i));
+      AddValue(entry.GetValueForDatabaseField(ctx, field));
     }
   }
   text += '\n';

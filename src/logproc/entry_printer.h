@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "logproc/log_run.h"
 
@@ -22,7 +23,7 @@ class EntryPrinter : public EntrySink {
   std::string delimiter;
   std::string dateTimeFormat;  // of strftime; empty for the form that entries have
   std::string emptyValue;
-  int fieldCount;
-  int dateTimeField;  // -1 without one
-  std::string text;   // lines that are not written yet
+  std::vector<int> fields;  // of the database; those of sessions are worked out later and have no value here
+  int dateTimeField;        // -1 without one
+  std::string text;         // lines that are not written yet
 };

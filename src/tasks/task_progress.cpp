@@ -48,8 +48,7 @@ TaskProgress::TaskProgress(RunContext& ctx) : interval(GetInterval(ctx)), subpro
   RegisterTask(ctx);
   shown.taskId = ctx.taskId;
   if (ctx.taskId) progressFilePath = GetTaskFilePathPrefix(ctx.taskId) + "Progress.cfg";
-  printsLine = !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(ctx, 'P') &&
-               !(GetActionName(ctx) == "export_csv_table");  // its output is the table
+  printsLine = !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(ctx, 'P') && !PrintsTable(ctx);
   printsTime = IsDebugOn(ctx, 'o');
   if (!getenv("NO_PROGRESS")) thread = StartThread(ctx, [this] { ProgressThreadMain(); });
 }

@@ -68,6 +68,11 @@ sstring GetActionName(RunContext& ctx) {
   return GetTextIn(ctx, ctx.processState.commandLine, "action");
 }
 
+bool PrintsTable(RunContext& ctx) {
+  const sstring action = GetActionName(ctx);
+  return action == "export_csv_table" || action == "process_logs" || action == "execute_sql_query";
+}
+
 long GetSubprocessNumber(RunContext& ctx) {
   return atol(GetTextIn(ctx, ctx.processState.internal, "subprocess").c_str());
 }

@@ -35,6 +35,8 @@ struct TaskState : FolderState {
 
 // The action of the run, such as "build_database"; "" without one.
 sstring GetActionName(RunContext& ctx);
+// Whether the action prints a table for other programs: nothing else may appear on the standard output then.
+bool PrintsTable(RunContext& ctx);
 // The number of a process that does a part of another one's work; 0 in the main process of a run.
 long GetSubprocessNumber(RunContext& ctx);
 
