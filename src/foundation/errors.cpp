@@ -3,6 +3,7 @@
 #include <sys/utsname.h>
 
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "foundation/hooks.h"
@@ -79,6 +80,16 @@ ErrorNote::ErrorNote(RunContext& ctx, std::function<sstring()> text) : ctx(ctx) 
 
 ErrorNote::~ErrorNote() {
   ctx.errorNotes.pop_back();
+}
+
+void TranslateExceptions(RunContext& ctx, const std::function<void()>& work) {
+  try {
+    work();
+  } catch (const std::bad_alloc&) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_OUT_OF_MEMORY2");
+  } catch (const std::exception& error) {
+    RaiseText(ctx, sstring("Internal: ") + error.what());
+  }
 }
 
 void ThrowIfHandlingError(RunContext& ctx) {

@@ -37,6 +37,10 @@ class ErrorNote {
   RunContext& ctx;
 };
 
+// Runs the work. What the standard library throws in it, such as "out of memory", becomes an error like all others.
+// For the outermost function of a process or thread.
+void TranslateExceptions(RunContext& ctx, const std::function<void()>& work);
+
 // Raises what the error stream holds, and the two steps around it, for the places that compose a message themselves.
 [[noreturn]] void RaiseError(RunContext& ctx, const char* sourceFile, unsigned long line);
 void ThrowIfHandlingError(RunContext& ctx);

@@ -51,4 +51,11 @@ TEST_F(Errors, AreRegisteredOnceEachEvenWithoutAReset) {
   EXPECT_EQ(registered, 2);
 }
 
+TEST_F(Errors, OfTheStandardLibraryAreErrorsToo) {
+  EXPECT_EQ(Caught([&] { TranslateExceptions(ctx, [] { throw std::bad_alloc(); }); }),
+            "$lang_messages.ERROR_OUT_OF_MEMORY2");
+  EXPECT_EQ(Caught([&] { TranslateExceptions(ctx, [&] { RaiseText(ctx, "own"); }); }), "own");
+  EXPECT_TRUE(Caught([&] { TranslateExceptions(ctx, [] { std::string().at(1); }); }).StartsWith("Internal: "));
+}
+
 }  // namespace
