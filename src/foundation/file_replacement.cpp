@@ -51,8 +51,9 @@ FileReplacement::FileReplacement(RunContext& ctx, const sstring& path, unsigned 
   struct stat old;
   bool exists = stat(this->path.c_str(), &old) == 0;
   if (exists && S_ISDIR(old.st_mode)) RaiseMessage(ctx, "$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
-  if (exists && !S_ISREG(old.st_mode)) {
-    stream = fopen(path.c_str(), "we");
+  bool isStandardStream = path.StartsWith("/dev/std");  // which may have been redirected to a file
+  if (isStandardStream || (exists && !S_ISREG(old.st_mode))) {
+    stream = fopen(path.c_str(), "ae");
   } else {
     OpenBeside(exists ? 0600 : mode);
     if (stream && exists) {
