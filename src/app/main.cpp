@@ -47,7 +47,7 @@ int main(int argc, char** argv) {
     RunContext ctx(state);
     SetUpContext(ctx, arguments);
     try {
-      mainCore(ctx, arguments);
+      TranslateExceptions(ctx, [&] { mainCore(ctx, arguments); });
       DoPeriodicTasks(ctx, false);
       if (!getenv("KORVANE_NOCLEANUP")) Cleanup(ctx);
     } catch (const sstring& error) {
