@@ -3,7 +3,6 @@
 #include <iostream>
 
 #include "config/config_node.h"
-#include "config/database_info.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "foundation/errors.h"
@@ -43,12 +42,10 @@ bool RegisterHooks() {
 
 }  // namespace
 
-ProcessState::ProcessState() : databaseInfo(std::make_unique<DatabaseInfo>()) {
+ProcessState::ProcessState() {
   static const bool hooksRegistered = RegisterHooks();
   (void)hooksRegistered;
 }
-
-ProcessState::~ProcessState() = default;
 
 void ProcessState::SetUpRoot(RunContext& ctx) {
   context = &ctx;

@@ -1,11 +1,6 @@
 #pragma once
 
-#include <memory>
-
-#include "foundation/sstring.h"
-
 class ConfigNode;
-class DatabaseInfo;
 class RunContext;
 
 // The node tree of one thread of program logic, with direct pointers to the nodes that are used most.
@@ -13,7 +8,6 @@ class RunContext;
 class ProcessState {
  public:
   ProcessState();
-  ~ProcessState();
 
   // Builds the root tree from the data of the installation, which must have been located. The groups below it are read
   // when they are first used.
@@ -41,6 +35,4 @@ class ProcessState {
   ConfigNode* actionParameters = nullptr;
   ConfigNode* local = nullptr;           // volatile.local: the subroutines
   ConfigNode* currentContext = nullptr;  // volatile.current_context: the innermost frame of local variables
-
-  std::unique_ptr<DatabaseInfo> databaseInfo;
 };

@@ -5,6 +5,7 @@
 #include "config/config_node.h"
 #include "config/process_state.h"
 #include "fields/database_fields.h"
+#include "fields/database_info.h"
 #include "fields/log_fields.h"
 #include "foundation/errors.h"
 
@@ -42,6 +43,7 @@ struct FieldsState : FolderState {
 
   SetOfProfile<LogFieldSet> logFields{"log.fields"};
   SetOfProfile<DatabaseFieldSet> databaseFields{"database.fields"};
+  DatabaseInfo databaseInfo;
 };
 
 // Puts the definitions in the order of the nodes. A node keeps its definition object, and those of

@@ -1,0 +1,79 @@
+#include "fields/database_info.h"
+
+#include "config/cfg_files.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "fields/fields_state.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_lock.h"
+#include "foundation/file_replacement.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/split_string.h"
+
+DatabaseInfo& GetDatabaseInfo(RunContext& ctx) {
+  return ctx.State<FieldsState>().databaseInfo;
+}
+
+sstring GetDatabaseDirectory(RunContext& ctx) {
+  ConfigNode* profile = ctx.processState.profile;
+  if (!profile) RaiseInternalError(ctx);
+  ConfigNode* option = profile->GetSubnodeByPath(ctx, "database.options.server.database_directory");
+  sstring directory = option ? option->GetStringValue(ctx) : "";
+  if (directory.empty()) directory = GetLogAnalysisInfoDirectory() + "Databases/" + profile->GetName();
+  return directory.EndsWith('/') ? directory : directory + "/";
+}
+
+sstring GetDatabaseMainDirectory(RunContext& ctx) {
+  return GetDatabaseDirectory(ctx) + "main/";
+}
+
+ConfigNode* DatabaseInfo::GetNode(RunContext& ctx) {
+  if (!node || profile != ctx.processState.profile) Read(ctx);
+  return node;
+}
+
+void DatabaseInfo::Clear(RunContext& ctx) {
+  if (node) DeleteNode(ctx, node);
+  node = NewNode(ctx, nullptr, "database_info");
+  AddSubnode(ctx, node, "processed_filenames");
+  profile = ctx.processState.profile;
+}
+
+void DatabaseInfo::Read(RunContext& ctx) {
+  Clear(ctx);
+  if (!profile) return;
+  sstring path = GetDatabaseMainDirectory(ctx) + "info.cfg";
+  if (!FileExists(ctx, path)) return;
+  profile = nullptr;  // a file that cannot be read is tried again, and never written over
+  ReadConfigFile(ctx, node, path);
+  profile = ctx.processState.profile;
+
+  // Older files have the names of all processed files in one text.
+  ConfigNode* processed = node->FindSubnode(ctx, "processed_filenames");
+  std::vector<sstring> names = SplitString(processed->GetText(ctx), "|!|");
+  processed->SetStringValue(ctx, "");
+  for (const sstring& name : names) {
+    if (!name.empty()) SetNodeBool(ctx, processed, EncodeAsLowercaseToken(ctx, name.c_str()).view(), true);
+  }
+}
+
+void DatabaseInfo::Write(RunContext& ctx) {
+  std::string text = ToConfigText(ctx, GetNode(ctx)) + "\n";
+  sstring path = GetDatabaseMainDirectory(ctx) + "info.cfg";
+  CreateParentDirectories(ctx, path);
+  FileLock lock(ctx, path + ".lock");
+  FileReplacement file(ctx, path, PermissionsOption(ctx, "security.database_file_permissions", 0644));
+  file.Write(text);
+  file.Finish();
+}
+
+void DatabaseInfo::DeleteCachedDateRange(RunContext& ctx) {
+  ConfigNode* range = GetNode(ctx)->FindSubnode(ctx, "cached_date_range");
+  if (!range) return;
+  node->DeleteSubnode(ctx, range);
+  Write(ctx);
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "config/config_node.h"
+#include "foundation/sstring.h"
+
+// The directory in which the current profile keeps its database, with a "/" at its end, and "main/" in it.
+sstring GetDatabaseDirectory(RunContext& ctx);
+sstring GetDatabaseMainDirectory(RunContext& ctx);
+
+// What the program notes about the database of the current profile: the file main/info.cfg, as a node. Each context has
+// its own copy, read when it is first needed. Without a profile there is a node, but no file.
+class DatabaseInfo {
+ public:
+  // The node "database_info". Its subnode "processed_filenames" always exists.
+  ConfigNode* GetNode(RunContext& ctx);
+  void Write(RunContext& ctx);
+  // Forgets everything: for a database that is erased. The file is not touched.
+  void Clear(RunContext& ctx);
+  // After a change of the data the earliest and latest date must be found again.
+  void DeleteCachedDateRange(RunContext& ctx);
+
+ private:
+  void Read(RunContext& ctx);
+
+  ConfigNode* node = nullptr;
+  ConfigNode* profile = nullptr;  // whose database the node describes
+};
+DatabaseInfo& GetDatabaseInfo(RunContext& ctx);

@@ -1,0 +1,39 @@
+#include "fields/database_info.h"
+
+#include <gmock/gmock.h>
+
+#include "config/node_access.h"
+#include "support/test_context.h"
+
+using testing::HasSubstr;
+
+class DatabaseInfoTest : public testing::Test, protected TestContext {
+ protected:
+  void SetUp() override {
+    installation.Write("profiles/site.cfg", "site = { }");
+    state.profile = state.root->GetSubnodeByPath(ctx, "profiles.site");
+  }
+  DatabaseInfo& info = GetDatabaseInfo(ctx);
+};
+
+TEST_F(DatabaseInfoTest, KeepsWhatIsNotedWithTheDatabase) {
+  SetNodeString(ctx, info.GetNode(ctx), "cached_date_range.earliest", "1");
+  SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
+  info.Write(ctx);
+  EXPECT_THAT(installation.Read("Databases/site/main/info.cfg"), HasSubstr("earliest"));
+
+  info.DeleteCachedDateRange(ctx);
+  info.Clear(ctx);
+  state.profile = nullptr;
+  EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
+  state.profile = state.root->GetSubnodeByPath(ctx, "profiles.site");
+  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "initial_build_done"));
+  EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "cached_date_range"));
+}
+
+TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {
+  std::filesystem::create_directories(installation.Path() + "Databases/site/main");
+  installation.Write("Databases/site/main/info.cfg", "database_info = { processed_filenames = \"/a.log|!|/B|!|\" }");
+  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2fa2elog"));
+  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2fb"));
+}
