@@ -183,9 +183,6 @@ class alignas(64) ConfigNode {
 
  public:
   std::unique_ptr<FieldSetDef> definition;  // what is prepared from this node; see FieldSetDef
-  // Where the parser met this node's text; a new node takes the position from its context.
-  ConfigNode* sourceFileNode = nullptr;
-  int sourceLineNumber = -1;
   bool borrowed = false;  // listed under its parent but owned elsewhere
 
  private:

@@ -168,8 +168,6 @@ ConfigNode* NodePool::Allocate(RunContext& ctx, ConfigNode* parent, NodeName* na
   node->parent = parent;
   node->value.text = ConfigNode::noText;
   node->modificationStamp = ctx.nodeModificationCounter++;
-  node->sourceFileNode = ctx.sourceFileNode;
-  node->sourceLineNumber = ctx.sourceLineNumber;
   node->borrowed = false;
   node->type = NodeType::String;
   node->file = NodeFile::None;

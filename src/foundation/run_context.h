@@ -17,13 +17,6 @@
 class ConfigNode;
 class ProcessState;
 
-// One call on the stack of the script that is running.
-struct TracebackFrame {
-  sstring name;
-  ConfigNode* callerSourceFileNode = nullptr;
-  int callerLineNumber = -1;
-};
-
 // What the folders after foundation/ keep for each context. Such a folder derives its own struct,
 // gives it a `static constexpr ContextSlot slot` and reaches it with RunContext::State<T>().
 enum class ContextSlot {
@@ -74,13 +67,7 @@ class RunContext {
   bool nextFlag = false;
   bool lastFlag = false;
   bool returnFlag = false;
-  ConfigNode* codeParentNode = nullptr;         // names in running node text resolve relative to it
-  ConfigNode* declaredVariablesNode = nullptr;  // names declared in the code being parsed
-  ConfigNode* currentNode = nullptr;            // parse node being evaluated
-  ConfigNode* sourceFileNode = nullptr;         // source that is being parsed or run, and its line
-  int sourceLineNumber = -1;
   uint64_t nodeModificationCounter = 1;  // source of the modification stamps of nodes
-  std::vector<TracebackFrame> tracebackFrames;
 
   // Errors: the message is composed in errorStream, then RaiseError registers and throws it.
   std::unique_ptr<std::ostringstream> errorStream;

@@ -16,7 +16,7 @@ TEST_F(ScriptTest, TextGivesWayToTheValuesOfItsReferences) {
       {"$(volatile.two words)$volatile.x$", "2X$"},
       {"\\$x \\{=1=} \\n $volatile.x", "$x {=1=} \\n X"},
       {"$ ", "(EMPTYVARNAME) "},
-      {"$volatile.self", "me and me and $volatile.self"},
+      {"$volatile.self", "me and $volatile.self"},
       {"a{= 1 + 1 =}b", "a2b"},
       {"{= '$' . 'volatile.x' =}", "X"},
       {"{= int i = 1; =}{= i++; i =}$i", "22"},
@@ -28,7 +28,9 @@ TEST_F(ScriptTest, TextGivesWayToTheValuesOfItsReferences) {
   EXPECT_EQ(Run("i").substr(0, 12), "Syntax error") << "variables of a text end with it";
 }
 
-TEST_F(ScriptTest, ReferencesWithoutAMeaningRaise) {
+TEST_F(ScriptTest, ReferencesWithoutAMeaningRaiseUnlessTheyCameWithAValue) {
+  Set("volatile.value", "save $50 of $nowhere, $(x {= oops( =} 5 $, $volatile.value");
+  EXPECT_EQ(Expand("$volatile.value"), Get("volatile.value"));
   EXPECT_EQ(Expand("$1"), "Reference to $1, but last regular expression did not match");
   EXPECT_EQ(Expand("a $(b"), "Evaluation error: ')' is missing after '(b'");
   EXPECT_EQ(Expand("$nowhere"), "unknown variable 'nowhere' in expression");

@@ -13,6 +13,7 @@ class ScriptTest : public BuiltinsTest {
   }
 
   void Set(const char* path, std::string_view value) { SetNodeString(ctx, state.root, path, value); }
+  std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
 
   std::string ValueOrError(auto action) {
     try {

@@ -31,7 +31,7 @@ std::shared_ptr<const ParseTree> GetParsedText(RunContext& ctx, ConfigNode* node
 
 Value Run(RunContext& ctx, const ParseTree& tree, ConfigNode* codeParent) {
   SeparateFlow flow(ctx);
-  Restore parent(ctx.codeParentNode, codeParent);
+  Restore parent(Interpreter(ctx).codeParent, codeParent);
   Value value = Evaluate(ctx, *tree.root);
   value.Own();
   return value;
@@ -57,7 +57,7 @@ std::shared_ptr<const ParseTree> GetCompiledArgument(Call& call) {
 // "next", "last" and "return" in the code also act on the caller.
 Value EvaluateCompiled(Call& call) {
   std::shared_ptr<const ParseTree> tree = GetCompiledArgument(call);
-  Restore parent(call.ctx.codeParentNode, call.Node(0)->GetParent());
+  Restore parent(Interpreter(call.ctx).codeParent, call.Node(0)->GetParent());
   Value value = ::Evaluate(call.ctx, *tree->root);
   value.Own();
   return value;

@@ -25,35 +25,37 @@ size_t FindSpecial(std::string_view text, size_t from) {
   return from;
 }
 
+// Where a text comes from decides what it may do.
+enum class Origin {
+  Author,   // written for its place by somebody who may do everything
+  Program,  // messages, labels, options: nothing in it acts
+  Value,    // inserted into another text: nothing in it acts, and what means nothing is shown as it stands
+};
+
 // Expands one text. What a reference or embedded statements give is expanded in turn, on its own, and
 // then stands: it is not read again together with the text around it.
 class Expansion {
  public:
-  // Where the text may not act, built-ins that do are refused. `variable` is the one whose text it is.
-  Expansion(RunContext& ctx, std::string& output, bool mayAct, const Expansion* outer = nullptr,
-            const ConfigNode* variable = nullptr)
-      : ctx(ctx),
-        output(output),
-        mayAct(mayAct),
-        outer(outer),
-        variable(variable),
-        depth(outer ? outer->depth + 1 : 0) {}
+  Expansion(RunContext& ctx, std::string& output, Origin origin) : ctx(ctx), output(output), origin(origin) {}
 
   void Expand(std::string_view text, ConfigNode* source);
 
  private:
-  // Both return the position behind what they have replaced.
-  size_t InsertReference(std::string_view text, size_t position, ConfigNode* source);
-  size_t InsertStatements(std::string_view text, size_t position, ConfigNode* source);
-  void InsertVariable(std::string_view name, ConfigNode* source);
-  void InsertValue(std::string_view value, bool valueMayAct, const ConfigNode* valueVariable = nullptr);
+  // These return the position behind what they have replaced.
+  size_t InsertReference(std::string_view text, size_t start, ConfigNode* source);
+  size_t InsertStatements(std::string_view text, size_t start, ConfigNode* source);
+  size_t RunStatements(std::string_view text, size_t start, ConfigNode* source);
+  // False for what is to be shown as it stands: a name without a meaning in a value, which must not make the text
+  // around it fail, and a variable whose own text this is.
+  bool InsertVariable(std::string_view name, ConfigNode* source);
+  void InsertValue(std::string_view value, Origin valueOrigin, const ConfigNode* valueVariable = nullptr);
 
   RunContext& ctx;
   std::string& output;
-  const bool mayAct;
-  const Expansion* const outer;
-  const ConfigNode* const variable;
-  const int depth;
+  const Origin origin;
+  const Expansion* outer = nullptr;      // of the text that this one was inserted into
+  const ConfigNode* variable = nullptr;  // whose value the text is
+  int depth = 0;
 };
 
 void Expansion::Expand(std::string_view text, ConfigNode* source) {
@@ -64,10 +66,10 @@ void Expansion::Expand(std::string_view text, ConfigNode* source) {
     if (special == text.size()) return;
     std::string_view rest = text.substr(special);
     if (rest[0] == '$') {
-      position = InsertReference(text, special + 1, source);
+      position = InsertReference(text, special, source);
     } else if (rest.starts_with("{=")) {
       if (!frame) frame.emplace(ctx, nullptr, nullptr);
-      position = InsertStatements(text, special + 2, source);
+      position = InsertStatements(text, special, source);
       if (ctx.nextFlag || ctx.lastFlag || ctx.returnFlag) return;
     } else {
       // A backslash makes the reference or the statements behind it plain text.
@@ -78,25 +80,27 @@ void Expansion::Expand(std::string_view text, ConfigNode* source) {
   }
 }
 
-size_t Expansion::InsertReference(std::string_view text, size_t position, ConfigNode* source) {
-  if (position == text.size()) {
-    output += '$';
-    return position;
-  }
-  size_t end = position;
-  if (text[position] == '(') {
-    end = text.find(')', position);
-    if (end == text.npos) {
-      SetMessageParameter(ctx, "p", text.substr(position));
+size_t Expansion::InsertReference(std::string_view text, size_t start, ConfigNode* source) {
+  size_t nameStart = start + 1;
+  size_t nameEnd = nameStart;
+  size_t end;
+  if (nameStart < text.size() && text[nameStart] == '(') {
+    nameEnd = text.find(')', ++nameStart);
+    if (nameEnd == text.npos && origin != Origin::Value) {
+      SetMessageParameter(ctx, "p", text.substr(start + 1));
       RaiseMessage(ctx, "Evaluation error: $lang_messages.ERROR_MISSING_PAREN_TO_END_VAR");
     }
-    InsertVariable(text.substr(position + 1, end - position - 1), source);
-    return end + 1;
+    end = nameEnd + 1;
+  } else {
+    auto isNameAt = [text](size_t i) { return i < text.size() && IsNameCharacter(text[i]); };
+    while (isNameAt(nameEnd) || (nameEnd < text.size() && text[nameEnd] == '.' && isNameAt(nameEnd + 1))) ++nameEnd;
+    end = nameEnd;
   }
-  auto isNameAt = [text](size_t i) { return i < text.size() && IsNameCharacter(text[i]); };
-  while (isNameAt(end) || (end < text.size() && text[end] == '.' && isNameAt(end + 1))) ++end;
-  InsertVariable(text.substr(position, end - position), source);
-  return end;
+  bool isLast = start + 1 == text.size();
+  if (!isLast && nameEnd != text.npos && InsertVariable(text.substr(nameStart, nameEnd - nameStart), source))
+    return end;
+  output += '$';
+  return start + 1;
 }
 
 // Texts that come with the installation may do in an inserted place what they may do in their own.
@@ -108,29 +112,40 @@ bool IsInstalledText(RunContext& ctx, const ConfigNode* node) {
   return false;
 }
 
-void Expansion::InsertVariable(std::string_view name, ConfigNode* source) {
+bool Expansion::InsertVariable(std::string_view name, ConfigNode* source) {
+  bool mustExist = origin != Origin::Value;
   if (name.empty()) {
-    output += "(EMPTYVARNAME)";
-  } else if (name.find_first_not_of("0123456789") == name.npos) {
+    if (mustExist) output += "(EMPTYVARNAME)";
+    return mustExist;
+  }
+  if (name.find_first_not_of("0123456789") == name.npos) {
     // What an expression has matched is data: nothing in it is evaluated.
+    if (!mustExist && !GetLastMatch(ctx).recorded) return false;
     size_t number = 0;
     for (char digit : name) number = std::min<size_t>(10 * number + (digit - '0'), 1'000'000);
     output += GetLastMatch(ctx).Group(ctx, number);
-  } else {
-    ConfigNode* node = ResolveVariableReference(ctx, name, source);
-    InsertValue(node->GetText(ctx), mayAct && IsInstalledText(ctx, node), node);
+    return true;
   }
+  ConfigNode* node = mustExist ? ResolveVariableReference(ctx, name, source) : FindVariable(ctx, name, source);
+  if (!node) return false;
+  for (const Expansion* e = this; e; e = e->outer) {
+    if (e->variable == node) return false;
+  }
+  InsertValue(node->GetText(ctx), IsInstalledText(ctx, node) ? origin : Origin::Value, node);
+  return true;
 }
 
-void Expansion::InsertValue(std::string_view value, bool valueMayAct, const ConfigNode* valueVariable) {
-  bool isPlain = FindSpecial(value, 0) == value.size() || depth >= maximumDepth;
-  for (const Expansion* e = this; e && !isPlain && valueVariable; e = e->outer) isPlain = e->variable == valueVariable;
-  if (isPlain) {
+void Expansion::InsertValue(std::string_view value, Origin valueOrigin, const ConfigNode* valueVariable) {
+  if (FindSpecial(value, 0) == value.size() || depth >= maximumDepth) {
     output += value;
     return;
   }
   std::string copy(value);  // statements in it may change the variable
-  Expansion(ctx, output, valueMayAct, this, valueVariable).Expand(copy, nullptr);
+  Expansion inner(ctx, output, valueOrigin);
+  inner.outer = this;
+  inner.variable = valueVariable;
+  inner.depth = depth + 1;
+  inner.Expand(copy, nullptr);
 }
 
 // The statements at the position with the length of their text, "=}" included. Short texts are
@@ -155,18 +170,34 @@ std::pair<std::shared_ptr<const ParseTree>, size_t> Parse(RunContext& ctx, std::
   return {tree, end - position};
 }
 
-size_t Expansion::InsertStatements(std::string_view text, size_t position, ConfigNode* source) {
-  auto [tree, length] = Parse(ctx, text, position, source);
+size_t Expansion::RunStatements(std::string_view text, size_t start, ConfigNode* source) {
+  constexpr size_t openingLength = 2;
+  auto [tree, length] = Parse(ctx, text, start + openingLength, source);
   std::string value;
   try {
-    Restore harmless(Interpreter(ctx).harmlessOnly, !mayAct || Interpreter(ctx).harmlessOnly);
+    bool& harmlessOnly = Interpreter(ctx).harmlessOnly;
+    Restore harmless(harmlessOnly, origin != Origin::Author || harmlessOnly);
     AppendValue(ctx, *tree->root, value);
+    InsertValue(value, Origin::Value);
   } catch (const RefusedCall&) {
-    output += text.substr(position - 2, length + 2);
-    return position + length;
+    output += text.substr(start, openingLength + length);
   }
-  InsertValue(value, false);
-  return position + length;
+  return start + openingLength + length;
+}
+
+size_t Expansion::InsertStatements(std::string_view text, size_t start, ConfigNode* source) {
+  if (origin != Origin::Value) return RunStatements(text, start, source);
+  size_t outputLength = output.size();
+  try {
+    Restore unreported(ctx.handlingError, true);
+    return RunStatements(text, start, source);
+  } catch (const sstring&) {
+    output.resize(outputLength);
+    size_t end = text.find("=}", start);
+    end = end == text.npos ? text.size() : end + 2;
+    output += text.substr(start, end - start);
+    return end;
+  }
 }
 
 // The debug lines of evaluation stay off while the texts of such lines are made.
@@ -181,12 +212,12 @@ class WithoutTrace {
   uint32_t wasOn;
 };
 
-std::string ExpandApart(RunContext& ctx, std::string_view text, bool mayAct, ConfigNode* source = nullptr) {
+std::string ExpandApart(RunContext& ctx, std::string_view text, Origin origin, ConfigNode* source = nullptr) {
   std::string output;
   if (FindSpecial(text, 0) == text.size()) return output = text;
   SeparateFlow flow(ctx);
   WithoutTrace silence(ctx);
-  Expansion(ctx, output, mayAct).Expand(text, source);
+  Expansion(ctx, output, origin).Expand(text, source);
   return output;
 }
 
@@ -195,7 +226,8 @@ Value ExpandArgument(Call& call) {
   const Value& message = call.Argument(0);
   if (!message.IsText()) return message;
   std::string output;
-  Expansion(call.ctx, output, call.Constant(0) != nullptr).Expand(message.Text(call.ctx), nullptr);
+  Origin origin = call.Constant(0) ? Origin::Author : Origin::Value;
+  Expansion(call.ctx, output, origin).Expand(message.Text(call.ctx), nullptr);
   return output;
 }
 
@@ -209,7 +241,7 @@ const bool hookRegistered = [] {
 }  // namespace
 
 std::string ExpandText(RunContext& ctx, std::string_view text) {
-  return ExpandApart(ctx, text, false);
+  return ExpandApart(ctx, text, Origin::Program);
 }
 
 const char* EvaluateToTempString(RunContext& ctx, std::string_view text) {
@@ -217,10 +249,10 @@ const char* EvaluateToTempString(RunContext& ctx, std::string_view text) {
 }
 
 std::string ExpandTemplate(RunContext& ctx, std::string_view text) {
-  return ExpandApart(ctx, text, true);
+  return ExpandApart(ctx, text, Origin::Author);
 }
 
 std::string ExpandTemplate(RunContext& ctx, ConfigNode* node) {
-  Restore parent(ctx.codeParentNode, node->GetParent());
-  return ExpandApart(ctx, std::string(node->GetText(ctx)), true, node);
+  Restore parent(Interpreter(ctx).codeParent, node->GetParent());
+  return ExpandApart(ctx, std::string(node->GetText(ctx)), Origin::Author, node);
 }

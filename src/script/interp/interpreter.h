@@ -41,6 +41,7 @@ struct InterpreterState : FolderState {
   std::vector<ConfigNode*> locals;  // of all frames
   uint64_t lastScope = 0;
   const Call* innermostCall = nullptr;  // its chain leads through the calls in progress
+  ConfigNode* codeParent = nullptr;     // of the node whose text runs: names are also looked up below it
   // Set while text that came out of a substitution runs: it may neither act nor change more than its own variables.
   bool harmlessOnly = false;
   LastMatch lastMatch;

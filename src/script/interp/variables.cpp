@@ -67,7 +67,7 @@ ConfigNode* FindVariable(RunContext& ctx, std::string_view name, ConfigNode* sou
   if (ConfigNode* found = FindInNamedBranch(ctx, name)) return found;
   ProcessState& process = ctx.processState;
   for (ConfigNode* place :
-       {ctx.codeParentNode, source, process.currentLanguage, process.profile, process.preferences, process.internal,
+       {state.codeParent, source, process.currentLanguage, process.profile, process.preferences, process.internal,
         process.commandLine, process.root, process.volatileNode, process.actionParameters}) {
     if (ConfigNode* found = FindBelow(ctx, place, name)) return found;
   }

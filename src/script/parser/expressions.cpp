@@ -188,21 +188,34 @@ ParseNode* ScriptReader::ReadNamed() {
   if (TakeConstantWord("null")) return tree->NewConstant(static_cast<ConfigNode*>(nullptr), line);
 
   std::string_view name = ReadName();
-  if (name == "not") return New("not", {ReadExpression(subnode)});
-  bool isWord = name.find('.') == name.npos;
-  if (isWord) {
+  cursor.SkipWhitespace();
+  // Fields and variables may be called like a keyword or a built-in, unless that is what the "(" behind it means.
+  bool isCall = *cursor == '(';
+  if (!isCall) {
+    if (ParseNode* field = FindField(name, line)) return field;
+  }
+  if (name.find('.') == name.npos) {
+    if (name == "not") return New("not", {ReadExpression(subnode)});
     if (ParseNode* statement = ReadKeyword(name)) return statement;
     const NodeKind* kind = FindNodeKind(name);
-    if (kind && kind->form <= CallForm::Operand) return ReadBuiltinCall(*kind);
-    if (Subroutine* subroutine = FindSubroutine(ctx, name)) return ReadSubroutineCall(*subroutine);
+    if (kind && (isCall ? kind->form <= CallForm::Operand : kind->form == CallForm::Operand)) {
+      return ReadBuiltinCall(*kind, line);
+    }
+    if (Subroutine* subroutine = FindSubroutine(ctx, name)) return ReadSubroutineCall(*subroutine, line);
   }
-  ParseNode* nameNode = tree->NewText(name, line);
-  if (fieldNames == FieldNames::Database && FindDatabaseField(ctx, name) >= 0) {
-    return New("database_field_value", {nameNode});
-  }
-  if (fieldNames == FieldNames::Log && isWord && FindLogField(ctx, name) >= 0) return New("get_log_field", {nameNode});
+  if (ParseNode* field = FindField(name, line)) return field;
   CheckVariable(name);
-  return New("variable_value", {nameNode});
+  return New("variable_value", {tree->NewText(name, line)});
+}
+
+ParseNode* ScriptReader::FindField(std::string_view name, int line) {
+  if (fieldNames == FieldNames::Database && FindDatabaseField(ctx, name) >= 0) {
+    return New("database_field_value", {tree->NewText(name, line)});
+  }
+  if (fieldNames == FieldNames::Log && name.find('.') == name.npos && FindLogField(ctx, name) >= 0) {
+    return New("get_log_field", {tree->NewText(name, line)});
+  }
+  return nullptr;
 }
 
 void ScriptReader::CheckVariable(std::string_view name) {
@@ -214,8 +227,7 @@ void ScriptReader::CheckVariable(std::string_view name) {
 
 // --- Calls
 
-ParseNode* ScriptReader::ReadBuiltinCall(const NodeKind& kind) {
-  int line = cursor.Line();
+ParseNode* ScriptReader::ReadBuiltinCall(const NodeKind& kind, int line) {
   std::vector<ParseNode*> arguments;
   if (kind.form == CallForm::Operand) {
     arguments.push_back(ReadOperand());
@@ -234,8 +246,7 @@ ParseNode* ScriptReader::ReadBuiltinCall(const NodeKind& kind) {
   return tree->New(kind, line, arguments);
 }
 
-ParseNode* ScriptReader::ReadSubroutineCall(Subroutine& subroutine) {
-  int line = cursor.Line();
+ParseNode* ScriptReader::ReadSubroutineCall(Subroutine& subroutine, int line) {
   std::vector<ParseNode*> arguments;
   Expect('(');
   while (arguments.size() < subroutine.parameters.size()) {

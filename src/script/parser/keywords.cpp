@@ -107,7 +107,7 @@ ParseNode* ScriptReader::ReadPlain(std::string_view word) {
 }
 
 ParseNode* ScriptReader::ReadPrint(std::string_view) {
-  return ReadBuiltinCall(*FindNodeKind("expand"));
+  return ReadBuiltinCall(*FindNodeKind("expand"), cursor.Line());
 }
 
 // "int a, b = 2": declares the names one by one, each with its value if it has one.

@@ -4,7 +4,6 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 #include <vector>
 
 #include "script/parser/node_kinds.h"
@@ -49,11 +48,12 @@ class ScriptReader {
   ParseNode* ReadNumber();
   ParseNode* ReadDereference();
   ParseNode* ReadNamed();
+  ParseNode* FindField(std::string_view name, int line);  // null when there is no such field, or none is wanted here
   std::string_view ReadName();
   std::string_view ReadIdentifier();  // raises when there is none
   bool TakeConstantWord(std::string_view word);
-  ParseNode* ReadBuiltinCall(const NodeKind& kind);
-  ParseNode* ReadSubroutineCall(Subroutine& subroutine);
+  ParseNode* ReadBuiltinCall(const NodeKind& kind, int line);
+  ParseNode* ReadSubroutineCall(Subroutine& subroutine, int line);
   // The operator here with its right side; null when it binds less tightly than the level.
   ParseNode* ReadOperator(ParseNode* left, int level);
   ParseNode* ReadSubnodeOperator(ParseNode* left);
