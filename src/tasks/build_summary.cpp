@@ -1,0 +1,32 @@
+#include <ctime>
+
+#include "config/display_format.h"
+#include "config/node_access.h"
+#include "script/interp/evaluate.h"
+#include "tasks/task_log.h"
+#include "tasks/task_progress.h"
+#include "tasks/task_state.h"
+
+void ReportBuildSummary(RunContext& ctx, const sstring& databaseDirectory, bool build) {
+  const TaskState& state = ctx.State<TaskState>();
+  const TaskProgress* progress = state.progress.get();
+  const uint64_t lines = progress ? progress->GetLogLines() : 0;
+  const uint64_t bytes = progress ? progress->GetLogBytes() : 0;
+  const time_t duration = progress ? time(nullptr) - progress->GetStartTime() : 0;
+  const auto show = [&](uint64_t value, const char* type) {
+    return FormatByDisplayType(ctx, std::to_string(value).c_str(), type);
+  };
+  const auto set = [&](const char* name, const sstring& value) { SetMessageParameter(ctx, name, value.view()); };
+  set("LOG_SOURCE_DESCRIPTION", state.logSourceDescription);
+  set("NUM_LOG_ENTRIES", "");
+  set("NUM_LOG_ENTRIES_PER_SECOND", "");
+  set("LOG_ENTRIES_ACCEPTED", std::to_string(state.logEntriesAccepted));
+  set("LOG_LINES_PROCESSED", std::to_string(lines));
+  set("LOG_LINES_PROCESSED_PER_SECOND", duration > 0 ? show(lines / duration, "integer") : "n/a");
+  set("LOG_BYTES_PROCESSED", show(bytes, "bandwidth"));
+  set("LOG_BYTES_PROCESSED_PER_SECOND", duration > 0 ? show(bytes / duration, "bandwidth") : "n/a");
+  set("DURATION", show(duration, "duration_compact"));
+  const char* description =
+      build ? "$lang_admin.log.build_database_description" : "$lang_admin.log.update_database_description";
+  WriteLastOperationResult(ctx, databaseDirectory, ExpandText(ctx, description));
+}

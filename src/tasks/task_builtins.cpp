@@ -1,0 +1,154 @@
+// Built-ins with which scripts see and steer tasks, drive the progress meter, write messages and run programs.
+
+#include <cstdlib>
+#include <iostream>
+#include <string>
+
+#include "config/config_node.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+#include "foundation/processes.h"
+#include "foundation/system_facts.h"
+#include "script/interp/builtin.h"
+#include "tasks/scheduler.h"
+#include "tasks/task_list.h"
+#include "tasks/task_progress.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+// --- Tasks
+
+Value CurrentTaskId(Call&) {
+  return static_cast<int32_t>(GetProcessId());
+}
+
+Value GetTaskInfo(Call& call) {
+  BuildTaskList(call.ctx, call.NodeToFill(0));
+  return {};
+}
+
+Value GetProgressInfo(Call& call) {
+  call.ctx.State<TaskState>().cleanTempFoldersAtEnd = false;
+  const std::string_view taskId = call.Text(0);
+  ShowTaskError(call.ctx, taskId, call.NodeToFill(1));
+  return {};
+}
+
+Value CancelTask(Call& call) {
+  CancelTask(call.ctx, call.Text(0));
+  return {};
+}
+
+// The results live as long as the context: the script gets a reference to them.
+Value RunTask(Call& call) {
+  ConfigNode* entry = call.Node(0);
+  ConfigNode* results = NewStringNode(call.ctx, "");
+  RunScheduledTask(call.ctx, entry, results);
+  return results;
+}
+
+// --- The progress meter of the task that runs the script
+
+Value SetProgressInfo(Call& call) {
+  ConfigNode* info = call.Node(0);
+  GetTaskProgress(call.ctx).SetStepDetails(call.ctx, info);
+  return {};
+}
+
+Value SetDescription(Call& call) {
+  const std::string_view description = call.Text(0);
+  GetTaskProgress(call.ctx).SetStepDescription(description);
+  return {};
+}
+
+Value SetMaximum(Call& call) {
+  const double maximum = call.Float(0);
+  if (TaskProgress* progress = FindTaskProgress(call.ctx)) progress->SetStepMaximum(maximum);
+  return {};
+}
+
+Value SetPosition(Call& call) {
+  const double position = call.Float(0);
+  if (TaskProgress* progress = FindTaskProgress(call.ctx)) progress->SetPosition(position);
+  return {};
+}
+
+Value StartStep(Call& call) {
+  StartProgressStep(call.ctx, std::string(call.Text(0)).c_str(), 0);
+  return {};
+}
+
+Value FinishStep(Call& call) {
+  FinishProgressStep(call.ctx, std::string(call.Text(0)).c_str());
+  return {};
+}
+
+Value Sleep(Call& call) {
+  const int32_t milliseconds = call.Int(0);
+  if (milliseconds > 0) SleepMilliseconds(milliseconds);
+  return {};
+}
+
+// --- Messages
+
+Value DebugMessage(Call& call) {
+  const std::string_view message = call.Text(0);
+  if (!processSwitches.cgiMode) *call.ctx.debugStream << message;
+  return {};
+}
+
+Value Echo(Call& call) {
+  std::cout << call.Text(0) << std::endl;
+  return {};
+}
+
+// A message that the script spells out may hold references, "$lang_messages.ERROR_X". One that was computed may hold
+// anything, and is shown as it stands.
+Value Error(Call& call) {
+  const sstring message = call.Text(0);
+  if (call.Constant(0)) RaiseMessage(call.ctx, message.c_str());
+  RaiseText(call.ctx, message);
+}
+
+// --- The process
+
+Value Exec(Call& call) {
+  RunContext& ctx = call.ctx;
+  sstring program = call.Text(0);
+  std::vector<sstring> arguments;
+  for (ConfigNode* argument : call.Node(1)->Subnodes(ctx)) arguments.push_back(argument->GetValueAsString(ctx));
+  const bool wait = call.Bool(2);
+  if (program.empty()) program = GetExecutablePathname();
+  if (wait) return RunForegroundProcess(ctx, program, arguments);
+  return static_cast<int32_t>(SpawnBackgroundProcess(ctx, program, arguments));
+}
+
+Value SetActiveProfile(Call& call) {
+  ProcessState& state = call.ctx.processState;
+  state.profile = state.profiles->GetSubnodeByPath(call.ctx, call.Text(0), IfMissing::Raise);
+  return {};
+}
+
+const BuiltinFamily family{
+    {"current_task_id", CurrentTaskId},
+    {"get_task_info", GetTaskInfo},
+    {"get_progress_info", GetProgressInfo},
+    {"cancel_task", CancelTask, Reach::Outside},
+    {"run_task", RunTask, Reach::Outside},
+    {"set_progress_info", SetProgressInfo, Reach::Outside},
+    {"set_progress_meter_description", SetDescription, Reach::Outside},
+    {"set_progress_meter_maximum", SetMaximum, Reach::Outside},
+    {"set_progress_meter_position", SetPosition, Reach::Outside},
+    {"start_progress_meter_step", StartStep, Reach::Outside},
+    {"finish_progress_meter_step", FinishStep, Reach::Outside},
+    {"sleep_milliseconds", Sleep, Reach::Outside},
+    {"debug_message", DebugMessage},
+    {"echo", Echo, Reach::Outside},
+    {"error", Error},
+    {"exec", Exec, Reach::Outside},
+    {"set_active_profile", SetActiveProfile, Reach::Outside},
+};
+
+}  // namespace

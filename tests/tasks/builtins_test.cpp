@@ -1,0 +1,69 @@
+#include "script/builtins_test.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "config/node_access.h"
+#include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/ipc_files.h"
+#include "support/shipped_data.h"
+#include "tasks/task_log.h"
+#include "tasks/task_progress.h"
+#include "tasks/task_state.h"
+
+namespace {
+
+class TaskBuiltins : public BuiltinsTest {};
+
+TEST_F(TaskBuiltins, ScriptsSeeTasks) {
+  const std::string id = std::to_string(getpid());
+  SetNodeString(ctx, ctx.processState.volatileNode, "authenticated_user", "ann");
+  RegisterTask(ctx);
+  EXPECT_EQ(
+      Run("get_task_info('volatile.tasks'); volatile.tasks." + id + ".username . volatile.tasks." + id + ".active"),
+      "anntrue");
+  EXPECT_EQ(Run("current_task_id()"), id);
+
+  WriteIpcFile(ctx, "Task-5-Progress.cfg", "progress = { label = \"x\" step = { 0 = { \"value\" = 3 } } }");
+  EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); volatile.p.label . volatile.p.step.0.value . volatile.p.exists"),
+            "x3true");
+  EXPECT_EQ(Run("get_progress_info(6, 'volatile.q'); volatile.q.exists"), "false");
+  EXPECT_FALSE(ctx.State<TaskState>().cleanTempFoldersAtEnd);
+}
+
+TEST_F(TaskBuiltins, AFailedTaskShowsItsErrorInPlaceOfThePage) {
+  static std::string shown;
+  taskHooks.showPage = [](RunContext& ctx, const char* page) {
+    shown = std::string(page) + ": " + GetNodeString(ctx, ctx.processState.volatileNode, "error_message");
+  };
+  WriteIpcFile(ctx, "Task-5-Progress.cfg", "progress = { error_message = \"{=exit=}\" error_traceback = \"\" }");
+  EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); 'on'"), noErrorExit);
+  EXPECT_EQ(shown, "templates.alert: \\{=exit=}");
+  taskHooks = {};
+}
+
+TEST_F(TaskBuiltins, ScriptsRunProgramsWithExactArguments) {
+  const std::string file = installation + "out";
+  Run("volatile.arguments.0 = '-c'; volatile.arguments.1 = 'printf %s \"$1\" > \"$0\"; exit 3';"
+      "volatile.arguments.2 = '" +
+      file + "'; volatile.arguments.3 = \"a  '$x;\";");
+  EXPECT_EQ(Run("exec('/bin/sh', 'volatile.arguments', true)"), "768");
+  EXPECT_EQ(installation.Read("out"), "a  '$x;");
+}
+
+TEST_F(TaskBuiltins, TheSummaryOfABuildIsKept) {
+  AddShippedData(ctx, "language/english/lang_admin", ctx.processState.currentLanguage);
+  TaskState& state = ctx.State<TaskState>();
+  state.logSourceDescription = "/var/log/$x{=1=}.log";
+  state.logEntriesAccepted = 12;
+  GetTaskProgress(ctx).AddLogLines(1234567);
+  ReportBuildSummary(ctx, installation.Path(), true);
+  const std::string summary = installation.Read("lastoperation");
+  EXPECT_THAT(summary, testing::HasSubstr("from /var/log/$x{=1=}.log in "));
+  EXPECT_THAT(summary, testing::HasSubstr("Log lines read: 1234567 (n"));
+  EXPECT_THAT(installation.Read("TaskLog"), testing::HasSubstr("\tRESULT\t"));
+  EndTaskProgress(ctx);
+}
+
+}  // namespace
