@@ -30,14 +30,14 @@ int GetTerminalWidth() {
   return ioctl(STDIN_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 1 ? size.ws_col - 1 : 79;
 }
 
-void PrintProgressLine(const ProgressSnapshot& snapshot, long subprocessNumber, bool withTime) {
+void PrintProgressLine(const ProgressSnapshot& snapshot, long subprocessNumber, bool withTime, bool isLast) {
   const std::string prefix = subprocessNumber ? "{" + std::to_string(subprocessNumber) + "} " : "";
   const int width = GetTerminalWidth() - (withTime ? 24 : 0) - static_cast<int>(prefix.size());
   std::string line = " ";
   if (withTime) line.append("[").append(GetCurrentTimeString().view()).append("]: ");
   line += prefix + FormatProgressLine(snapshot, width);
   // On a terminal the next line takes the place of this one.
-  line += withTime || !isatty(STDOUT_FILENO) ? '\n' : '\r';
+  line += withTime || isLast || !isatty(STDOUT_FILENO) ? '\n' : '\r';
   fwrite(line.data(), 1, line.size(), stdout);
   fflush(stdout);
 }
@@ -86,10 +86,11 @@ ProgressSnapshot TaskProgress::TakeSnapshot() {
 void TaskProgress::WriteProgressFile(std::unique_lock<std::mutex>& lock) {
   const ProgressSnapshot snapshot = TakeSnapshot();
   const bool isForError = error == Error::Posted;
+  const bool isLast = stopping;
   lock.unlock();
   LogToMessagesFile("Generating progress display");
   if (!progressFilePath.empty()) ReplaceProgressFile(progressFilePath, FormatProgressFile(snapshot));
-  if (printsLine && snapshot.steps.IsDefined()) PrintProgressLine(snapshot, subprocessNumber, printsTime);
+  if (printsLine && snapshot.steps.IsDefined()) PrintProgressLine(snapshot, subprocessNumber, printsTime, isLast);
   LogToMessagesFile("Generated progress display");
   lock.lock();
   if (isForError && error == Error::Posted) {
