@@ -64,6 +64,7 @@ constexpr Column columns[] = {
     {"date-local", "date", dateLayout, "date", "auto", "auto"},
     {"time-local", "time", timeLayout, "time", "auto", "auto"},
     {"x-timestamp|timestamp|date-time", "date_time", {}, "date_time", epoch, epoch},
+    {"datetime|date time|date/time|date_time", "date_time", {}, "date_time"},
     {"x-event-datetime", "date_time", {}, "date_time", "yyyy/mm/dd hh:mm:ss", "yyyy/mm/dd hh:mm:ss"},
     {"localtime|x-localtime", "date_time", {}, "date_time", "dd/mmm/yyyy:hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss"},
     {"endtime", "date_time", {.subindex = 1}, "date_time", "mm/dd/yyyy:hh:mm:ss", "mm/dd/yyyy:hh:mm:ss"},

@@ -11,14 +11,17 @@
 #include "config/node_saving.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
+#include "fields/log_fields.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "foundation/installation.h"
+#include "foundation/log_dates.h"
 #include "logparse/format_codes.h"
 #include "logparse/format_detection.h"
 #include "logparse/format_fields.h"
 #include "logparse/format_lines.h"
+#include "logparse/log_entry.h"
 #include "logparse/log_options.h"
 #include "logparse/log_parse_state.h"
 #include "logparse/log_sample.h"
@@ -166,6 +169,23 @@ void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, c
   }
 }
 
+// Tables have dates in many layouts, and nothing in their header says which: the first one that reads the date and
+// time of an entry is taken.
+void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::string& line) {
+  auto isReadable = [&] {
+    LogEntry entry;
+    entry.StartLine(ctx, line);
+    return entry.GetNormalizedDateTime(ctx) != corruptDateTime;
+  };
+  if (GetLogFieldSet(ctx).Numbers().dateTime == -1) return;
+  for (const char* format :
+       {"yyyy/mm/dd hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss", "mm/dd/yyyy:hh:mm:ss", "seconds_since_jan1_1970", "auto"}) {
+    if (isReadable()) return;
+    SetNodeString(ctx, profile, "log.format.date_format", format);
+    SetNodeString(ctx, profile, "log.format.time_format", format);
+  }
+}
+
 // Fields that the format leaves to the log, or to the format string of the server.
 void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
   DatabaseFieldsWanted databaseFields(ctx);
@@ -181,6 +201,7 @@ void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, 
     const char* kind = FindFormatLineKind(sample.lines[i], isCsv && i == 0);
     if (kind) DeriveFormatFromFieldsLine(ctx, sample.lines[i].c_str(), kind);
   }
+  if (isCsv && sample.lines.size() > 1) ChooseDateFormats(ctx, profile, sample.lines[1]);
   globalDate.clear();
 }
 

@@ -6,6 +6,7 @@
 
 #include "config/node_access.h"
 #include "foundation/errors.h"
+#include "logparse/log_entry.h"
 #include "support/installed_context.h"
 #include "support/shipped_data.h"
 
@@ -120,6 +121,19 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_THROW(RecreateProfileAction(ctx), sstring);
   EXPECT_EQ(ReadTestFile(file), before);
   EXPECT_STREQ(state.profile->GetName(), "site");
+}
+
+TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
+  for (const char* date : {"2024-05-01 10:11:12", "2024-05-01T10:11:12Z", "1714558272", "01/May/2024:10:11:12 +0200",
+                           "05/01/2024 10:11:12"}) {
+    installation.Write("table.csv", std::string("Name,Timestamp,Bytes\nanna,") + date + ",5\n");
+    ConfigNode* answers = Answers(installation.Path() + "table.csv");
+    CreateProfile(ctx, (std::string("t") + date).c_str(), answers);
+    LogEntry entry;
+    std::string line = std::string("anna,") + date + ",5";
+    entry.StartLine(ctx, line);
+    EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
+  }
 }
 
 }  // namespace
