@@ -62,7 +62,7 @@ void CopyLink(RunContext& ctx, const sstring& source, const sstring& target) {
 int Rename(const sstring& source, const sstring& target) {
   if (rename(source.c_str(), target.c_str()) == 0) return 0;
   int error = errno;
-  bool targetInTheWay = error == ENOTEMPTY || error == EEXIST || error == EISDIR || error == ENOTDIR;
+  bool targetInTheWay = error == ENOTEMPTY || error == EEXIST;  // a directory with something in it
   sstring aside = HiddenSiblingPath(target);
   if (!targetInTheWay || rename(target.c_str(), aside.c_str()) != 0) return error;
   if (rename(source.c_str(), target.c_str()) != 0) {

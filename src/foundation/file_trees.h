@@ -28,6 +28,6 @@ void MoveToDeleteMe(RunContext& ctx, const sstring& path);
 void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& target, unsigned directoryPermissions,
                        const sstring& excludedPath = "");
 
-// Moves a file or a directory into the place of what is at the target, to another file system if need be. The source
-// is deleted when the target is complete, so that an error never loses both.
+// Moves a file into the place of another, or a directory into that of another, to a different file system if need be.
+// The source is deleted when the target is complete, so that an error never loses both.
 void RenameFileRetry(RunContext& ctx, const sstring& source, const sstring& target);

@@ -158,6 +158,13 @@ void WriteStringToFile(RunContext& ctx, std::string_view data, const sstring& pa
   file.Finish();
 }
 
+void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& path) {
+  FileReplacement file(ctx, path);
+  file.SkipFlushToDisk();
+  file.Write(data);
+  file.Finish();
+}
+
 void CreateFileOfSize(RunContext& ctx, const sstring& path, uint64_t size) {
   ScopedFile file(ctx, path, "w+b");
   int error = size == 0 ? 0 : posix_fallocate(fileno(file), 0, size);

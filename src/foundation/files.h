@@ -58,6 +58,8 @@ void ReadFileToString(RunContext& ctx, sstring& text, const sstring& path);
 
 // Puts the data in the place of the file's contents, as FileReplacement does.
 void WriteStringToFile(RunContext& ctx, std::string_view data, const sstring& path);
+// The same without waiting for the disk: for files that nobody misses after a power failure.
+void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& path);
 // A file of zeros whose space on the disk is really taken.
 void CreateFileOfSize(RunContext& ctx, const sstring& path, uint64_t size);
 

@@ -22,7 +22,7 @@ static void MakeLighterCopy(RunContext& ctx, const sstring& source, const sstrin
   }
   int size = 0;
   std::unique_ptr<void, void (*)(void*)> copy(gdImageGifPtr(image.get(), &size), gdFree);
-  WriteStringToFile(ctx, {static_cast<const char*>(copy.get()), static_cast<size_t>(size)}, target);
+  WriteTemporaryFile(ctx, {static_cast<const char*>(copy.get()), static_cast<size_t>(size)}, target);
 }
 
 sstring BuildImageTag(RunContext& ctx, const sstring& name, int width, int height) {

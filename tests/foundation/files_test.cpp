@@ -156,6 +156,7 @@ TEST_F(Files, MovesToOtherFileSystemsAndInPlaceOfOthers) {
     RenameFileRetry(ctx, scratch + "file", *target + "other");
     EXPECT_EQ(target->Read("other"), "new");
     EXPECT_THROW(RenameFileRetry(ctx, scratch + "missing", *target + "other"), sstring);
+    EXPECT_THROW(RenameFileRetry(ctx, *target + "other", *target + "to"), sstring) << "a file onto a directory";
     EXPECT_EQ(target->Read("other"), "new");
     EXPECT_EQ(target->Count(), 2u);
     fs::remove_all(*target + "to");
