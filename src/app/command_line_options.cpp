@@ -1,6 +1,5 @@
 #include "app/command_line_options.h"
 
-#include "config/options.h"
 #include "config/web_text.h"
 #include "script/interp/evaluate.h"
 
@@ -8,7 +7,7 @@ static void ReplaceEach(std::string& text, std::string_view from, std::string_vi
   for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) text.replace(at, from.size(), to);
 }
 
-std::string DecodeCommandLineWord(RunContext& ctx, const sstring& word, bool evaluate) {
+static std::string DecodeWord(RunContext& ctx, const sstring& word, bool evaluate) {
   std::string text(word.view());
   ReplaceEach(text, "%20", " ");
   ReplaceEach(text, "%22", "\"");
@@ -21,8 +20,8 @@ std::string DecodeCommandLineWord(RunContext& ctx, const sstring& word, bool eva
   return UnescapeBackslashes(ctx, text.c_str());
 }
 
-void ProcessCommandLineArguments(RunContext& ctx, const std::vector<sstring>& words, bool evaluate) {
+std::vector<std::string> DecodeCommandLine(RunContext& ctx, const std::vector<sstring>& words, bool evaluate) {
   std::vector<std::string> decoded;
-  for (size_t i = 1; i < words.size(); i++) decoded.push_back(DecodeCommandLineWord(ctx, words[i], evaluate));
-  ConfigNodeParseCommandLine(ctx, std::move(decoded));
+  for (size_t i = 1; i < words.size(); i++) decoded.push_back(DecodeWord(ctx, words[i], evaluate));
+  return decoded;
 }

@@ -23,8 +23,8 @@
 
 namespace {
 
-void ReadOptions(RunContext& ctx, const ProcessArguments& arguments) {
-  ProcessCommandLineArguments(ctx, arguments.words, arguments.startedByUser);
+void ReadOptions(RunContext& ctx, std::vector<std::string> words) {
+  ConfigNodeParseCommandLine(ctx, std::move(words));
   if (const char* more = getenv("KORVANE_EXTRA_OPTIONS")) {
     ConfigNodeParseCommandLine(ctx, more, "KORVANE_EXTRA_OPTIONS");
   }
@@ -66,8 +66,9 @@ void RunAction(RunContext& ctx, const sstring& name) {
 
 void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
-  RunForMatchingProfiles(ctx, {arguments.words.begin() + 1, arguments.words.end()});
-  ReadOptions(ctx, arguments);
+  std::vector<std::string> words = DecodeCommandLine(ctx, arguments.words, arguments.startedByUser);
+  RunForMatchingProfiles(ctx, {words.begin(), words.end()});
+  ReadOptions(ctx, std::move(words));
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 
