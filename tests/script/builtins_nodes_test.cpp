@@ -11,6 +11,7 @@ class BuiltinsNodesTest : public BuiltinsTest {
 };
 
 TEST_F(BuiltinsNodesTest, ReadsNodes) {
+  SetNodeString(ctx, state.root, "option_info.preferences.server.port.shortcut", "pt");
   ExpectValues({
       {"node_name('volatile.n.b')", "b"},
       {"node_value('volatile.n.a')", "a"},
@@ -23,6 +24,9 @@ TEST_F(BuiltinsNodesTest, ReadsNodes) {
        "falsenewtrue"},
       {"node_name(node_parent('volatile.n.b.x'))", "b"},
       {"node_parent(new_node())", "NULL"},
+      {"volatile.none = get_node_name_from_shortcut('no such option');"
+       "get_node_name_from_shortcut('pt') . ' ' . get_node_name_from_shortcut('volatile.n.a') . volatile.none",
+       "preferences.server.port volatile.n.a"},
   });
   ExpectErrors({
       {"subnode_by_number('volatile.n', 9)",
