@@ -3,6 +3,7 @@
 #include <atomic>
 #include <boost/regex.hpp>
 
+#include "foundation/debug_output.h"
 #include "foundation/errors.h"
 
 struct RegexpMatch::Groups {
@@ -35,16 +36,19 @@ size_t RegexpMatch::Count() const {
 }
 
 struct Regexp::Compiled {
-  std::string pattern;
-  boost::regex expression;
+  Compiled(std::string_view pattern, boost::regex::flag_type flags)
+      : pattern(pattern), expression(this->pattern, flags) {}
+
+  const std::string pattern;
+  const boost::regex expression;
+  std::atomic<bool> reported = false;  // that it was too complex for a text
 };
 
 Regexp::Regexp(std::string_view pattern, bool ignoreCase) {
   boost::regex::flag_type flags = boost::regex::extended;
   if (ignoreCase) flags |= boost::regex::icase;
   try {
-    compiled = std::make_shared<Compiled>(
-        Compiled{std::string(pattern), boost::regex(pattern.data(), pattern.data() + pattern.size(), flags)});
+    compiled = std::make_shared<Compiled>(pattern, flags);
   } catch (const boost::regex_error&) {
     // The object stays invalid: callers name the pattern in their own message.
   }
@@ -55,41 +59,48 @@ const std::string& Regexp::Pattern() const {
   return compiled ? compiled->pattern : none;
 }
 
-// A search that Boost gives up as too complex ends in an exception; it counts as no match.
-template <class Search>
-static bool SearchWithin(Search search) {
+// A search that Boost gives up as too complex ends in an exception. It counts as no match, and lines of a log may be
+// missing for it, so the message log names the expression.
+template <class Operation>
+bool Regexp::Try(Operation operation) const {
+  if (!compiled) return false;
   try {
-    return search();
+    return operation(compiled->expression);
   } catch (const std::runtime_error&) {
+    if (!compiled->reported.exchange(true)) {
+      LogToMessagesFile(
+          "Warning: this regular expression is too complex for some texts, which count as not matching: " +
+          compiled->pattern);
+    }
     return false;
   }
 }
 
 bool Regexp::Matches(std::string_view text) const {
-  return compiled && SearchWithin([&] {
-           return boost::regex_search(text.data(), text.data() + text.size(), compiled->expression, boost::match_any);
-         });
+  return Try([&](const boost::regex& expression) {
+    return boost::regex_search(text.data(), text.data() + text.size(), expression, boost::match_any);
+  });
 }
 
 bool Regexp::Search(std::string_view text, RegexpMatch& match) const {
   match.groups->text = text.data();
-  return compiled && SearchWithin([&] {
-           return boost::regex_search(text.data(), text.data() + text.size(), match.groups->matches,
-                                      compiled->expression);
-         });
+  return Try([&](const boost::regex& expression) {
+    return boost::regex_search(text.data(), text.data() + text.size(), match.groups->matches, expression);
+  });
 }
 
 bool Regexp::SearchGreedy(std::string_view text, RegexpMatch& match) const {
   match.groups->text = text.data();
-  return compiled && SearchWithin([&] {
-           return boost::regex_search(text.data(), text.data() + text.size(), match.groups->matches,
-                                      compiled->expression, boost::match_perl);
-         });
+  return Try([&](const boost::regex& expression) {
+    return boost::regex_search(text.data(), text.data() + text.size(), match.groups->matches, expression,
+                               boost::match_perl);
+  });
 }
 
 bool Regexp::MatchesWhole(std::string_view text) const {
-  return compiled &&
-         SearchWithin([&] { return boost::regex_match(text.data(), text.data() + text.size(), compiled->expression); });
+  return Try([&](const boost::regex& expression) {
+    return boost::regex_match(text.data(), text.data() + text.size(), expression);
+  });
 }
 
 Regexp CompileRegexp(RunContext& ctx, std::string_view pattern, bool ignoreCase) {

@@ -55,6 +55,9 @@ class Regexp {
 
  private:
   struct Compiled;
+  template <class Operation>
+  bool Try(Operation operation) const;
+
   std::shared_ptr<Compiled> compiled;
 };
 

@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "foundation/installation.h"
+#include "foundation/scratch_directory.h"
+
 TEST(Regexp, FindsTheLongestLeftmostMatchAndItsGroups) {
   Regexp expression("([a-z]+)=(\"[^\"]*\"|[^ ]*)( (x))?");
   RegexpMatch match;
@@ -36,4 +41,18 @@ TEST(Regexp, WildcardsMatchWholeTexts) {
     EXPECT_EQ(Regexp(WildcardToRegexp(c.wildcard, true)).MatchesWhole(c.text), c.matches)
         << c.wildcard << " " << c.text;
   }
+}
+
+TEST(Regexp, ReportsOnceThatItGivesUp) {
+  ScratchDirectory scratch;
+  SetLogAnalysisInfoDirectory(scratch.Path());
+  processSwitches.messageLogging = true;
+  Regexp expression("(a*)*(a*)*(a*)*b");
+  std::string text(2000, 'a');
+  for (int i = 0; i < 2; i++) EXPECT_FALSE(expression.Matches(text));
+  processSwitches.messageLogging = false;
+  SetLogAnalysisInfoDirectory("");
+  std::string log = scratch.Read("Messages.log");
+  EXPECT_NE(log.find("not matching: (a*)*(a*)*(a*)*b\n"), std::string::npos) << log;
+  EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1);
 }
