@@ -31,6 +31,14 @@ void Reject(RunContext& ctx, LogEntry* entry, uint64_t& count) {
   ReleaseLogEntry(ctx, entry);
 }
 
+// Runs the filters, unless they have decided already. A rejected entry is gone afterwards.
+bool PassesFilters(RunContext& ctx, LogEntry* entry) {
+  if (entry->filterResult == FilterResult::None) entry->filterResult = ApplyLogFilters(ctx, *entry);
+  if (entry->filterResult == FilterResult::Accept) return true;
+  Reject(ctx, entry, ctx.State<LogRunState>().counts.rejectedByFilter);
+  return false;
+}
+
 void HandleLine(RunContext& ctx, std::string_view line) {
   LogRunState& run = ctx.State<LogRunState>();
   LogParseState& parsing = ctx.State<LogParseState>();
@@ -93,9 +101,19 @@ void FilterLogEntry(RunContext& ctx, LogEntry* entry) {
       return Reject(ctx, entry, run.counts.rejectedByDate);
     }
   }
-  if (entry->filterResult == FilterResult::None && ApplyLogFilters(ctx, *entry) == FilterResult::Reject) {
-    return Reject(ctx, entry, run.counts.rejectedByFilter);
+  const NetworkOptions& network = GetNetworkOptions(ctx);
+  bool filtersWantNames = network.lookUpIpNumbers && network.lookUpIpNumbersBeforeFiltering;
+  if (!filtersWantNames && !PassesFilters(ctx, entry)) return;
+  if (network.lookUpIpNumbers) {
+    run.lookups.Add(ctx, entry);
+  } else {
+    DisposeLogEntry(ctx, entry);
   }
+}
+
+void DisposeLogEntry(RunContext& ctx, LogEntry* entry) {
+  if (!PassesFilters(ctx, entry)) return;
+  LogRunState& run = ctx.State<LogRunState>();
   entry->ApplyDefaultValues(ctx);
   run.sink->Add(ctx, *entry);
   run.counts.accepted++;

@@ -135,6 +135,7 @@ void BeginLogFile(RunContext& ctx, std::string_view pathname) {
 LineCounts FinishLogProcessing(RunContext& ctx) {
   RunProfileScript(ctx, "log.filter_finalization");
   FinishCollectedEntries(ctx, true);
+  ctx.State<LogRunState>().lookups.Finish(ctx);
   return ctx.State<LogRunState>().counts;
 }
 
@@ -148,6 +149,7 @@ LineCounts ReadAllLogSources(RunContext& ctx, EntrySink& sink, ReadMode mode) {
 
   LineReader reader(ctx, *source);
   while (reader.ReadBlock()) {
+    ctx.State<LogRunState>().lookups.Service(ctx);
     sink.ReachSafePoint(ctx);
     if (!progress) continue;
     progress->SetPosition(static_cast<double>(reader.GetBytes()));

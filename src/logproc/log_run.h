@@ -51,3 +51,5 @@ LineCounts FinishLogProcessing(RunContext& ctx);
 void CompleteLogEntry(RunContext& ctx, LogEntry* entry);
 // The same for an entry whose fields are complete: only the last filters run.
 void FilterLogEntry(RunContext& ctx, LogEntry* entry);
+// The last step, after the host names were looked up: on to the sink.
+void DisposeLogEntry(RunContext& ctx, LogEntry* entry);

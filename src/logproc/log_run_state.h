@@ -4,6 +4,7 @@
 
 #include "foundation/regexp.h"
 #include "foundation/run_context.h"
+#include "logproc/host_lookups.h"
 #include "logproc/log_run.h"
 
 // What a log-processing run keeps for its context.
@@ -13,6 +14,7 @@ struct LogRunState : FolderState {
 
   EntrySink* sink = nullptr;
   LineCounts counts;
+  HostLookups lookups;
 
   // The expressions that find the date of a log without dates in its lines; not valid where the profile has none.
   Regexp globalDate;

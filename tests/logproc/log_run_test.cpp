@@ -1,51 +1,7 @@
-#include "logproc/log_run.h"
-
-#include <gmock/gmock.h>
-
-#include "fields/database_fields.h"
-#include "foundation/errors.h"
-#include "foundation/scratch_directory.h"
-#include "logparse/item_texts.h"
-#include "logparse/log_entry.h"
-#include "support/test_profile.h"
+#include "logproc/log_run_fixture.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-// Keeps the values of the database fields, joined by blanks.
-struct RecordingSink : EntrySink {
-  void Add(RunContext& ctx, LogEntry& entry) override {
-    std::string& text = entries.emplace_back();
-    for (unsigned i = 0; i < GetNumDatabaseFields(ctx); i++) {
-      if (i > 0) text += ' ';
-      text += entry.GetValueForDatabaseField(ctx, static_cast<int>(i));
-    }
-  }
-  std::vector<std::string> entries;
-};
-
-class LogRunTest : public testing::Test, protected ItemTextsContext {
- protected:
-  void SetUpProfile(std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
-    SetUpTestProfile(ctx, options);
-    Set("log.source.0.type", "local");
-    Set("log.source.0.pathname", directory + "*.log");
-  }
-  void Set(std::string_view path, std::string_view value) { SetNodeString(ctx, state.profile, path, value); }
-  std::vector<std::string> Run() {
-    RecordingSink sink;
-    try {
-      counts = ReadAllLogSources(ctx, sink);
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return {message.c_str()};
-    }
-    return sink.entries;
-  }
-
-  ScratchDirectory directory;
-  LineCounts counts;
-};
 
 TEST_F(LogRunTest, CountsWhatBecomesOfEveryLine) {
   SetUpProfile({{"log.format.parsing_regular_expression", "^([^ ]+ [^ ]+) ([a-z]+)"},
