@@ -12,7 +12,9 @@
 // Whoever counts the entries should know which lines are not among them.
 static void ReportMissingLines(RunContext& ctx, const LineCounts& counts) {
   uint64_t missing = counts.rejectedByFormat + counts.rejectedByDate + counts.rejectedByFilter;
-  if (missing == 0) return;
+  // Formats that collect an entry from several lines drop the lines themselves.
+  bool collects = GetOptionInt(ctx, "log.format.collected_entry_lifespan", 0) != 0;
+  if (missing == 0 || collects) return;
   SetMessageParameter(ctx, "param1", std::to_string(missing));
   SetMessageParameter(ctx, "param2", std::to_string(counts.lines));
   SetMessageParameter(ctx, "param3", std::to_string(counts.rejectedByFormat));

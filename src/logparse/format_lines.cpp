@@ -267,12 +267,26 @@ void RecordFormatLine(RunContext& ctx, string_view line) {
 }  // namespace
 
 const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
-  if (line.starts_with(fieldsPrefix) || line.starts_with(datePrefix)) return "W3C";
-  if (line.starts_with("!!LOG_FORMAT")) return "WebSTAR";
-  if (line.starts_with("format=")) return "Netscape";
-  if (line.starts_with("\"Number\" ")) return "FW1NG";
-  if (line.starts_with("num;") || line.starts_with("num\xf2")) return "FW1";
-  return isFirstOfCsv || line.starts_with("\"Date\",\"Time\"") ? "CSV" : nullptr;
+  // Asked for every line of a log: most are none by their first character.
+  switch (line.empty() ? '\0' : line[0]) {
+    case '#':
+      if (line.starts_with(fieldsPrefix) || line.starts_with(datePrefix)) return "W3C";
+      break;
+    case '!':
+      if (line.starts_with("!!LOG_FORMAT")) return "WebSTAR";
+      break;
+    case 'f':
+      if (line.starts_with("format=")) return "Netscape";
+      break;
+    case 'n':
+      if (line.starts_with("num;") || line.starts_with("num\xf2")) return "FW1";
+      break;
+    case '"':
+      if (line.starts_with("\"Number\" ")) return "FW1NG";
+      if (line.starts_with("\"Date\",\"Time\"")) return "CSV";
+      break;
+  }
+  return isFirstOfCsv ? "CSV" : nullptr;
 }
 
 void DeriveFormatFromFieldsLine(RunContext& ctx, const char* line, const char* kindName) {

@@ -1,9 +1,6 @@
 #include "logparse/profile_creation.h"
 
-#include <glob.h>
-
 #include <algorithm>
-#include <cstdlib>
 #include <string>
 
 #include "config/cfg_reader.h"
@@ -108,19 +105,6 @@ class DatabaseFieldsWanted {
 
 // --- The log and its format
 
-// The program works in its own directory; a relative path on its command line is meant from the user's.
-void ResolveLogPaths(RunContext& ctx, ConfigNode* sources) {
-  const char* userDirectory = getenv("PWD");
-  for (ConfigNode* source : sources->Subnodes(ctx)) {
-    sstring path = TextOf(ctx, source, "pathname");
-    if (!userDirectory || !(TextOf(ctx, source, "type") == "local") || path.empty() || path.StartsWith('/')) continue;
-    sstring absolute = sstring(userDirectory) + "/" + path;
-    glob_t found;
-    if (glob(absolute.c_str(), 0, nullptr, &found) == 0) SetNodeString(ctx, source, "pathname", absolute.view());
-    globfree(&found);
-  }
-}
-
 // What the detection of the format has read stands in a file; otherwise the log is read now.
 LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
   sstring id = TextOf(ctx, answers, "autodetecting_id");
@@ -136,9 +120,7 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
       return ReadLogSample(ctx, sources.get(), lineCount);
     }
   }
-  ConfigNode* sources = answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise);
-  ResolveLogPaths(ctx, sources);
-  return ReadLogSample(ctx, sources, lineCount);
+  return ReadLogSample(ctx, answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise), lineCount);
 }
 
 sstring DetectFormat(RunContext& ctx, const LogSample& sample) {

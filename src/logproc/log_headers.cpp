@@ -13,25 +13,6 @@
 
 namespace {
 
-// The kind of header, as DeriveFormatFromFieldsLine knows it, or null.
-const char* KindOfHeader(const LogRunState& run, std::string_view line) {
-  switch (line[0]) {
-    case '!':
-      return line.starts_with("!!LOG_FORMAT") ? "WebSTAR" : nullptr;
-    case '#':
-      return line.starts_with("#Fields:") || line.starts_with("# Date\tTime") ? "W3C" : nullptr;
-    case 'f':
-      return line.starts_with("format=") ? "Netscape" : nullptr;
-    case 'n':
-      return line.starts_with("num;") || line.starts_with("num\xf2") ? "FW1" : nullptr;
-    case '"':
-      if (line.starts_with("\"Number\" ")) return "FW1NG";
-      if (line.starts_with("\"Date\",\"Time\"")) return "CSV";
-      break;
-  }
-  return run.isCsv && run.fileLines == 1 ? "CSV" : nullptr;
-}
-
 // A profile whose fields are derived anew is read anew; most logs repeat the same header.
 void DeriveFields(RunContext& ctx, LogRunState& run, std::string_view line, const char* kind) {
   if (line == run.lastHeader) return;
@@ -68,7 +49,7 @@ bool HandleHeaderLine(RunContext& ctx, std::string_view line) {
   if (line.empty()) return false;
   bool readsFormat = !GetLogFormatOptions(ctx).ignoreFormatLines;
   if (readsFormat) {
-    if (const char* kind = KindOfHeader(run, line)) {
+    if (const char* kind = FindFormatLineKind(line, run.isCsv && run.fileLines == 1)) {
       DeriveFields(ctx, run, line, kind);
       return true;
     }

@@ -29,20 +29,6 @@ class ProfileCreation : public testing::Test, protected InstalledContext {
   }
 };
 
-TEST_F(ProfileCreation, EveryShippedFormatRecognisesItsOwnLog) {
-  for (const auto& entry : std::filesystem::directory_iterator(KORVANE_SOURCE "/LogAnalysisInfo/log_formats")) {
-    std::string format = entry.path().stem();
-    try {
-      CreateProfile(ctx, format.c_str(), Answers(KORVANE_SOURCE "/samples/" + format + ".log"));
-    } catch (const sstring& error) {
-      ADD_FAILURE() << format << ": " << error;
-      continue;
-    }
-    EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.format_label"),
-                 GetNodeString(ctx, state.root, "log_formats." + format + ".log.format.format_label"));
-  }
-}
-
 TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
   CreateProfile(ctx, "My Site", Answers(KORVANE_SOURCE "/samples/apache_combined.log"));
   ASSERT_STREQ(state.profile->GetName(), "my_site");

@@ -1,0 +1,54 @@
+#include "program/program_test.h"
+
+using testing::HasSubstr;
+
+class NewProfileTest : public ProgramTest {};
+
+// From a log of each kind to its entries, as a user goes: the format is detected.
+TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
+  struct Case {
+    const char* format;
+    const char* entry;  // part of one that the log holds
+  };
+  const Case cases[] = {
+      {"apache_combined",
+       "/products/?sort=price,(empty),198.51.100.7,(IP address),-,200,"
+       "https://www.google.com/search?q=garden+chairs,Google,garden chairs,Safari/604.1,iPhone/17_3,"
+       "(empty),(not a worm),1,1,198.51.100.7,14021\n"},
+      {"apache_common", "10/Oct/2023 14:01:44,3,14,/dav/notes.txt,TXT,192.0.2.55,(IP address),john doe,201,"},
+      {"apache_vhost", "shop.example.org:443,/admin/stock,(empty),198.51.100.61,(IP address),maria,200,"},
+      {"csv",
+       "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,5316,"
+       "\"first visit, new customer\",1\n"},
+      {"fortigate", "14/May/2024 09:31:09,3,9,traffic,forward,warning,deny,10.1.100.57,198.51.100.66,25,SMTP,0,"},
+      {"haproxy", "/account/export,(empty),198.51.100.90,web,app,app2,504,sH--,POST,"},
+      {"iis_native", "/plans/2022.htm,HTM,198.51.100.8,(IP address),EXAMPLE\\hmiller,404,"},
+      {"iptables", "forward,10.0.0.42,198.51.100.53,53,UDP,eth1,eth0,gate,1,10.0.0.42,71\n"},
+      {"openssh", "02/Mar/2024 07:30:12,7,7,Login,203.0.113.24,anna,publickey,srv3,1,1,0,"},
+      {"postfix",
+       "ben@example.com,carl@example.net,mail.example.com[203.0.113.25],mx.example.net[198.51.100.25]:25,"
+       "sent,2.0.0,mail,1,ben@example.com,carl@example.net,18342,1.7\n"},
+      {"squid", "mail.example.com:443,192.168.4.36,ben,TCP_TUNNEL,200,CONNECT,HIER_DIRECT,198.51.100.25,-,1,0,0,"},
+      {"syslog", "combo,su,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
+      {"vsftpd", "UPLOAD,OK,\"/home/anna/2024, spring/plan.pdf\",PDF,203.0.113.50,anna,1,1,203.0.113.50,88120\n"},
+      // The second half of this log has other columns.
+      {"w3c_extended", "06/Feb/2024 08:30:00,3,8,GET,/orders/list.aspx,ASPX,(not a worm),(empty),198.51.100.14,"},
+      {"windows_firewall", "17/Jan/2024 12:03:44,4,12,DROP,198.51.100.77,192.168.1.20,445,TCP,1,198.51.100.77,52\n"},
+      {"xferlog", "/pub/images/extras.iso,ISO,198.51.100.17,guest@example.com,download,incomplete,1,"},
+  };
+  for (const Case& c : cases) {
+    std::string log = std::string(KORVANE_SOURCE "/samples/") + c.format + ".log";
+    EXPECT_THAT(Output({"-a", "new_profile", "-name", c.format, "-log", log}),
+                HasSubstr(std::string("for logs of the format ") + c.format));
+    EXPECT_THAT(Run({"-p", c.format, "-a", "process_logs"}).output, HasSubstr(c.entry));
+  }
+}
+
+TEST_F(NewProfileTest, NamesOfLogFilesAreData) {
+  std::string name = "{=write_file('planted','x')=} $lang_messages.BANNER_MESSAGE.txt";
+  WriteFile("logs/" + name, "nothing that a format knows: {=write_file('planted','x')=}\n");
+  RunResult run = Run({"-a", "new_profile", "-name", "odd", "-log", logAnalysisInfo + "logs/*.txt"});
+  EXPECT_EQ(run.status, 255);
+  EXPECT_THAT(run.errors, HasSubstr("No log format recognises '" + logAnalysisInfo + "logs/" + name + "'"));
+  EXPECT_FALSE(Exists("planted") || Exists("profiles/odd.cfg"));
+}
