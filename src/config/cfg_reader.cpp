@@ -32,6 +32,9 @@ class CfgReader {
       ReadAssignment(node);
     }
     while (!openGroups.empty()) ReadEntry(openGroups.back());
+    // A "}" too many would cut off the rest of a file, and the next saving would lose it.
+    if (words.Next())
+      RaiseMessage(ctx, "$lang_messages.ERROR_TEXT_AFTER_END_OF_CONFIG", {words.Token(), node->GetName()});
   }
 
  private:
@@ -52,7 +55,7 @@ class CfgReader {
     } else if (words.Is("value")) {
       ReadOwnValue(group);
     } else {
-      bool inherits = words.Is("inherit");
+      bool inherits = words.Is("inherit") && kind != CfgKind::Option;
       ConfigNode* node = GetEntry(group);
       ReadAssignment(node);
       if (inherits) Inherit(group, node);
@@ -62,9 +65,14 @@ class CfgReader {
   // A bare name with a dot is a path; quoted it is a name.
   ConfigNode* GetEntry(ConfigNode* group) {
     std::string_view name = words.Token();
-    if (name.empty()) RaiseText(ctx, "Internal Error: Empty node name");
-    if (words.IsPlain() && name.find('.') != name.npos) return group->LookUp(ctx, name, IfMissing::Create);
+    if (words.IsPlain() && IsPathBelow(name)) return group->LookUp(ctx, name, IfMissing::Create);
     return group->GetDirectSubnode(ctx, name, IfMissing::Create);
+  }
+
+  // Text comes from requests, too: it must not reach other groups than its own.
+  static bool IsPathBelow(std::string_view name) {
+    return name.find('.') != name.npos && name.front() != '.' && name.back() != '.' && name.find("..") == name.npos &&
+           name.find("*.") == name.npos;
   }
 
   // The part behind a name: " = value", " = { ..." or " ;".

@@ -28,6 +28,7 @@ enum class CfgKind {
   AnyName,   // its top name does not matter
   TakeName,  // the node takes the name that the text gives it
   Edit,      // every value that is set marks its node modified
+  Option,    // it comes from outside: "inherit" is an ordinary name, and reads no other node
 };
 
 // Reads the text into the node. Nodes that exist are kept: their values are replaced, new subnodes are added.

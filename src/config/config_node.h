@@ -97,7 +97,7 @@ class alignas(64) ConfigNode {
   void SetType(RunContext& ctx, NodeType newType);
   const char* GetStringValue(RunContext& ctx) { return GetValueAsString(ctx); }
   const char* GetValueAsString(RunContext& ctx);
-  // The same with its length, which costs no search for the end. Empty for a node reference that is "NULL" as text.
+  // The same with its length, which costs no search for the end.
   std::string_view GetText(RunContext& ctx);
   bool GetBoolValue(RunContext& ctx);
   int32_t GetIntValue(RunContext& ctx);

@@ -25,6 +25,9 @@ ConfigNode* ConfigNode::GetSubnodeByPath(RunContext& ctx, std::string_view path,
   }
   if ((this == state.root || this == state.currentLanguage) && path.starts_with("lang_"))
     return LookUpText(ctx, path, ifMissing);
+  // Full names lead to the language modules themselves, everything else is asked of the language in use.
+  if (this == state.language && !FindSubnode(ctx, path.substr(0, path.find('.'))))
+    return LookUpText(ctx, path, ifMissing);
   if (this == state.docs) {
     for (ConfigNode* docs : {state.currentDocs, state.fallbackDocs}) {
       ConfigNode* hit = docs ? docs->LookUp(ctx, path, IfMissing::ReturnNull) : nullptr;
@@ -70,16 +73,8 @@ ConfigNode* ConfigNode::LookUpInDescendants(RunContext& ctx, std::string_view pa
 
 ConfigNode* ConfigNode::GetDirectSubnode(RunContext& ctx, std::string_view subnodeName, IfMissing ifMissing) {
   if (ConfigNode* hit = FindSubnode(ctx, subnodeName)) return hit;
-  ProcessState& state = ctx.processState;
-  if (file == NodeFile::Directory || this == state.root) {
+  if (file == NodeFile::Directory || this == ctx.processState.root) {
     if (ConfigNode* hit = LoadSubnode(ctx, subnodeName)) return hit;
-  }
-  if (this == state.language) {
-    // Full names lead to the modules themselves; everything else is asked of the language in use.
-    for (ConfigNode* language : {state.currentLanguage, state.fallbackLanguage}) {
-      ConfigNode* hit = language ? language->GetDirectSubnode(ctx, subnodeName, IfMissing::ReturnNull) : nullptr;
-      if (hit) return hit;
-    }
   }
   if (ifMissing == IfMissing::Create) return AddSubnode(ctx, this, subnodeName);
   if (ifMissing == IfMissing::ReturnNull) return nullptr;

@@ -41,7 +41,7 @@ ConfigNode* FindTarget(RunContext& ctx, const std::string& name) {
 void SetGroup(RunContext& ctx, ConfigNode* target, std::string text) {
   text = ReplaceAll(text, "%20", " ");
   text = ReplaceAll(text, "\\", "\\\\");
-  ParseConfigText(ctx, target, text, "group pair node");
+  ParseConfigText(ctx, target, text, "group pair node", CfgKind::Option);
 }
 
 void ChooseProfile(RunContext& ctx, ConfigNode* option) {

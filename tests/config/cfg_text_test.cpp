@@ -112,6 +112,15 @@ TEST_F(CfgTextTest, MergesIntoWhatExists) {
   EXPECT_FALSE(base->HasSubnode(ctx, "group.group.group"));
 }
 
+TEST_F(CfgTextTest, StaysBelowItsNode) {
+  SetNodeString(ctx, state.volatileNode, "secret", "kept");
+  ConfigNode* node = Read("a = { .secret = 1  b = { ..secret = 1 }  *.secret = 1 }");
+  EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "secret"), "kept");
+  EXPECT_EQ(node->GetSubnodeCount(ctx), 3u);
+  ParseConfigText(ctx, node, "a = { inherit = volatile }", "option", CfgKind::Option);
+  EXPECT_EQ(node->GetSubnodeCount(ctx), 4u);
+}
+
 TEST_F(CfgTextTest, ErrorsSayWhatIsWrongAndWhere) {
   struct Case {
     const char* text;
@@ -125,6 +134,7 @@ TEST_F(CfgTextTest, ErrorsSayWhatIsWrongAndWhere) {
       {"a =", "ERROR_UNEXPECTED_END_OF_CONFIG", nullptr, nullptr},
       {"a = { b", "ERROR_UNEXPECTED_END_OF_CONFIG", nullptr, nullptr},
       {"a = { b = { c d } }", "ERROR_UNEXPECTED_EQUAL", "param1", "volatile.a.b.c"},
+      {"a = { b = 1 } } c = 2", "ERROR_TEXT_AFTER_END_OF_CONFIG", "param1", "}"},
       {"a = { value 5 }", "ERROR_SYNTAX_ERROR_AFTER_NODE_NAME", "token", "5"},
   };
   for (const Case& c : cases) {

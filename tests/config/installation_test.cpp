@@ -146,6 +146,7 @@ TEST_F(InstallationTest, AnswersInTheChosenLanguageWithEnglishForTheRest) {
   EXPECT_EQ(Get("lang_stats.hits"), "Treffer");
   EXPECT_EQ(Get("lang_stats.visits"), "Visits");
   EXPECT_EQ(Get("language.lang_stats.hits"), "Treffer");
+  EXPECT_EQ(Get("language.lang_stats.visits"), "Visits");
   EXPECT_EQ(Get("language.english.lang_stats.hits"), "Hits");
   EXPECT_EQ(Get("volatile.language"), "german");
   EXPECT_EQ(Get("volatile.current_language"), "english");  // of the documentation
