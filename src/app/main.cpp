@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 
 #include "app/main_core.h"
 #include "app/process_setup.h"
@@ -25,9 +26,17 @@ static void VerifyDefaultDataExistence(RunContext& ctx) {
   ExpandTemplate(ctx, "{=include('lib.verify_default_data_existence'); verify_default_data_existence();=}");
 }
 
+// "korvane debug ...": what would reach the console only with KORVANE_DEBUG goes to a file.
+static void OpenDebugFile(RunContext& ctx) {
+  auto file = std::make_unique<std::ofstream>((GetLogAnalysisInfoDirectory() + "LogAnalysisDebug.txt").c_str());
+  *file << "Log Analysis debugging output:" << std::endl;
+  ctx.debugStream = std::move(file);
+}
+
 static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   if (!arguments.logAnalysisInfoDirectory.empty()) SetLogAnalysisInfoDirectory(arguments.logAnalysisInfoDirectory);
   LocateLogAnalysisInfo(ctx);
+  if (arguments.debugFile) OpenDebugFile(ctx);
   ReadCgiEnvironment(ctx, arguments.noncgi);
   hooks.verifyDefaultData = VerifyDefaultDataExistence;
   ctx.processState.SetUpRoot(ctx);

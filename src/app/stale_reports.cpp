@@ -2,6 +2,7 @@
 
 #include "config/config_node.h"
 #include "config/process_state.h"
+#include "fields/database_info.h"
 #include "foundation/directories.h"
 #include "foundation/file_trees.h"
 #include "foundation/installation.h"
@@ -15,4 +16,8 @@ void DeleteStaleReports(RunContext& ctx, DatabaseChange change) {
 
   DeleteDirectoryTree(ctx, base + "ProfileCache/" + profile);
   DeleteDirectoryTree(ctx, base + "profiles_cache/" + profile);
+  // Report tables that were kept for later
+  for (const DirectoryEntry& table : ListDirectoryEntries(ctx, GetDatabaseMainDirectory(ctx) + "Tables")) {
+    if (table.name.StartsWith("rep_")) DeleteDirectoryTree(ctx, table.path);
+  }
 }

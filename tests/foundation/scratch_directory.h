@@ -20,7 +20,10 @@ class ScratchDirectory {
   std::string operator+(const std::string& name) const { return path + name; }
   const std::string& Path() const { return path; }
 
-  void Write(const std::string& name, const std::string& text) const { std::ofstream(path + name) << text; }
+  void Write(const std::string& name, const std::string& text) const {
+    std::filesystem::create_directories(std::filesystem::path(path + name).parent_path());
+    std::ofstream(path + name) << text;
+  }
   std::string Read(const std::string& name) const {
     std::ifstream file(path + name);
     return {std::istreambuf_iterator<char>(file), {}};
