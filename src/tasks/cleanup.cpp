@@ -201,7 +201,7 @@ void DeleteOldFilesRecursively(RunContext& ctx, const char* directory, int64_t m
 
 void CleanTemporaryFiles(RunContext& ctx, const char* directory) {
   DebugLine(ctx, 'c', "Cleaning up temporary files from directory ", directory);
-  const int64_t lifespan = GetOptionInt64(ctx, "miscellaneous.temporary_files_lifespan", 7200);
+  const int64_t lifespan = GetOptionInt(ctx, "miscellaneous.temporary_files_lifespan", 7200);
   const OpenDirectory opened(directory);
   for (const auto& entry : opened.List()) {
     if (entry.age <= lifespan || IsActiveTaskDirectory(ctx, entry.name) || GetAgeOfTree(opened, entry) <= lifespan) {

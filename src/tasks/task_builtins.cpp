@@ -11,6 +11,7 @@
 #include "foundation/processes.h"
 #include "foundation/system_facts.h"
 #include "script/interp/builtin.h"
+#include "tasks/safe_points.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_list.h"
 #include "tasks/task_progress.h"
@@ -49,7 +50,7 @@ Value RunTask(Call& call) {
   return results;
 }
 
-// --- The progress meter of the task that runs the script
+// --- The progress meter of the task that runs the script. A script that reports where it is can be cancelled there.
 
 Value SetProgressInfo(Call& call) {
   ConfigNode* info = call.Node(0);
@@ -71,6 +72,7 @@ Value SetMaximum(Call& call) {
 
 Value SetPosition(Call& call) {
   const double position = call.Float(0);
+  StopIfCancelled(call.ctx);
   if (TaskProgress* progress = FindTaskProgress(call.ctx)) progress->SetPosition(position);
   return {};
 }
@@ -87,6 +89,7 @@ Value FinishStep(Call& call) {
 
 Value Sleep(Call& call) {
   const int32_t milliseconds = call.Int(0);
+  StopIfCancelled(call.ctx);
   if (milliseconds > 0) SleepMilliseconds(milliseconds);
   return {};
 }

@@ -100,8 +100,8 @@ void TaskProgress::SetStepDetails(RunContext& ctx, ConfigNode* info) {
       steps.push_back({.name = GetNodeString(ctx, node, "operation"),
                        .label = GetNodeString(ctx, node, "label"),
                        .description = description ? description->GetValueAsString(ctx) : "",
-                       .value = static_cast<double>((value ? value : node)->GetInt64Value(ctx)),
-                       .maximum = static_cast<double>(GetNodeInt64(ctx, node, "max_value"))});
+                       .value = (value ? value : node)->GetFloatValue(ctx),
+                       .maximum = GetNodeFloat(ctx, node, "max_value")});
     }
   }
   ConfigNode* label = info->FindSubnode(ctx, "label");

@@ -7,6 +7,7 @@
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "foundation/ipc_files.h"
+#include "foundation/threads.h"
 #include "support/shipped_data.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
@@ -41,6 +42,20 @@ TEST_F(TaskBuiltins, AFailedTaskShowsItsErrorInPlaceOfThePage) {
   EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); 'on'"), noErrorExit);
   EXPECT_EQ(shown, "templates.alert: \\{=exit=}");
   taskHooks = {};
+}
+
+TEST_F(TaskBuiltins, ScriptsDriveTheProgressMeter) {
+  EnableThreads();
+  Run("start_progress_meter_step('a'); set_progress_meter_position(1)");
+  EXPECT_EQ(FindTaskProgress(ctx), nullptr);
+  Run("volatile.i.label = 'Work'; volatile.i.step.0.operation = 'a'; volatile.i.step.0.label = 'A';"
+      "volatile.i.step.0.value = 0; volatile.i.step.0.max_value = 40; set_progress_info('volatile.i');"
+      "start_progress_meter_step('a'); set_progress_meter_position('10.0'); set_progress_meter_description('b')");
+  ctx.State<TaskState>().progress = nullptr;  // as when the run ends with an error
+  Run("get_progress_info(current_task_id(), 'volatile.p')");
+  EXPECT_EQ(Run("volatile.p.label . volatile.p.progress_meter_position . volatile.p.step.0.suboperation_description"),
+            "Work25.00b");
+  processSwitches.singleThreaded = true;
 }
 
 TEST_F(TaskBuiltins, ScriptsRunProgramsWithExactArguments) {

@@ -1,0 +1,80 @@
+// Tasks that run on their own: scheduled, watched, cancelled and killed.
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <functional>
+
+#include "program/program_test.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class TasksTest : public ProgramTest {
+ protected:
+  // Everything in an entry of the schedule but its actions, for one that is always due.
+  const std::string always = " disabled = false month = * day = * hour = * minute = * ";
+
+  bool WaitFor(const std::function<bool()>& condition) {
+    for (int i = 0; i < 3000 && !condition(); i++) usleep(10'000);
+    return condition();
+  }
+  size_t Count(const std::string& path, const std::string& text) {
+    const std::string contents = Exists(path) ? ReadFile(path) : "";
+    size_t count = 0;
+    for (size_t at = contents.find(text); at != contents.npos; at = contents.find(text, at + 1)) count++;
+    return count;
+  }
+};
+
+TEST_F(TasksTest, DueEntriesRunAndHidePasswords) {
+  for (const char* name : {"web_one", "web_two", "mail"}) AddProfile(name);
+  AddAction("note", "write_file('" + logAnalysisInfo + "note_' . internal.profile_name, 'x')");
+  WriteFile("schedule.cfg", "schedule = { broken = { } first = {" + always +
+                                "actions = { 0 = { type = note profile = pattern:web* "
+                                "options = { preferences.email.smtp_password = x1secretx1 } }"
+                                " 1 = { type = run_command command = \"echo --password x1secretx1 >> " +
+                                logAnalysisInfo + "Output\" } } } }");
+  const RunResult result = Run({"-scheduler"}, {"KORVANE_MESSAGE_LOGGING=1"});
+  EXPECT_EQ(result.status, 0) << result.errors;
+  EXPECT_THAT(result.output, HasSubstr("broken"));
+  ASSERT_TRUE(WaitFor([&] { return Count("TaskLog", "END_TASK\trun_scheduler_task") == 1; }));
+  EXPECT_TRUE(Exists("note_web_one") && Exists("note_web_two") && !Exists("note_mail"));
+  EXPECT_EQ(ReadFile("Output"), "--password x1secretx1\n");
+  for (const std::string& file : Files()) {
+    if (file == "schedule.cfg" || file == "Output") continue;
+    EXPECT_THAT(ReadFile(file), Not(HasSubstr("x1secretx1"))) << file;
+  }
+}
+
+TEST_F(TasksTest, ARunningTaskIsSeenAndCancelledAndMissedWhenItIsKilled) {
+  AddProfile("site");
+  AddAction("work", "int i; for (i = 0; i < 30000; i++) (set_progress_meter_position(i); sleep_milliseconds(1))");
+  WriteFile("schedule.cfg", "schedule = { job = {" + always + "actions = { 0 = { type = work profile = site } } } }");
+  const auto start = [&] {
+    const size_t before = Count("TaskLog", "BEGIN_TASK\twork");
+    Run({"-scheduler"});
+    EXPECT_TRUE(WaitFor([&] { return Count("TaskLog", "BEGIN_TASK\twork") > before; }));
+  };
+  // The id of the task that works for the profile, if there is one.
+  const std::string findTask =
+      "get_task_info('volatile.tasks'); node t; string id; foreach t 'volatile.tasks' "
+      "(if (@t{'active'} and ?(t . '.profile') and @t{'profile'} eq 'site') then id = node_name(t)); id";
+  start();
+  const std::string cancelled = Evaluate(findTask);
+  ASSERT_NE(cancelled, "");
+  EXPECT_EQ(Evaluate("get_progress_info(" + cancelled + ", 'volatile.p'); volatile.p.task_id"), cancelled);
+  Evaluate("cancel_task(" + cancelled + ")");
+  EXPECT_EQ(Evaluate(findTask), "");
+
+  start();
+  const std::string killed = Evaluate(findTask);
+  ASSERT_NE(killed, "");
+  kill(std::stoi(killed), SIGKILL);
+  EXPECT_EQ(Evaluate(findTask), "");
+  EXPECT_EQ(Count("TaskLog", "END_TASK\twork"), 0u);
+}
+
+}  // namespace
