@@ -48,6 +48,12 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory.view());
 }
 
+// Where in which script the error arose, and how it got there. The place in the program is for the logs alone.
+static void PrintScriptPosition(const RunContext& ctx) {
+  int64_t start = ctx.errorTraceback.find("    Error occurred in Tivlex");
+  if (start >= 0) fprintf(stderr, "%s\n", ctx.errorTraceback.c_str() + start);
+}
+
 int main(int argc, char** argv) {
   ProcessArguments arguments = TakeEarlyOptions(argc, argv);
   SetUpProcess(arguments);
@@ -60,7 +66,11 @@ int main(int argc, char** argv) {
       DoPeriodicTasks(ctx, false);
       if (!getenv("KORVANE_NOCLEANUP")) Cleanup(ctx);
     } catch (const sstring& error) {
-      if (!error.StartsWith(noErrorExit)) throw;
+      if (!error.StartsWith(noErrorExit)) {
+        fprintf(stderr, "#### %s\n", error.c_str());
+        PrintScriptPosition(ctx);
+        return 255;
+      }
     }
     return 0;
   } catch (const sstring& error) {

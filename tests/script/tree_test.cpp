@@ -35,6 +35,13 @@ TEST_F(ScriptTest, BareNamesAreFieldsWhereTheyAreWanted) {
       {FieldNames::Database, "page within '/a' or host within 'b' or session contains '/c'",
        "or(or(within(database_field_value(page), /a), within(database_field_value(host), b)), session_contains(/c))"},
   };
+  for (const char* text : {"page = 'x'", "write_file('x', 'y')", "while (true) (page)", "include 'lib'"}) {
+    EXPECT_EQ(ValueOrError([&] {
+                return Shape(ctx, *ParseInfixStatements(ctx, text, nullptr, FieldNames::Database)->root);
+              }).substr(0, 39),
+              "Syntax error: A filter can only compare")
+        << text;
+  }
   for (auto& c : cases) {
     EXPECT_EQ(ValueOrError([&] { return Shape(ctx, *ParseInfixStatements(ctx, c.text, nullptr, c.fieldNames)->root); }),
               c.shape);

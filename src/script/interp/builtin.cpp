@@ -46,6 +46,7 @@ const Value& Call::EvaluateOnce(size_t i) {
   if (i >= maxArguments || !Has(i)) {
     RaiseText(ctx, std::string(Name()) + "() needs at least " + std::to_string(i + 1) + " arguments");
   }
+  Restore isArgument(Interpreter(ctx).joinsTemplateText, false);
   Value* value = new (Slot(i)) Value(Evaluate(i));
   evaluated |= 1u << i;
   return *value;

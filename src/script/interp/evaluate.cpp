@@ -31,7 +31,10 @@ std::shared_ptr<const ParseTree> GetParsedText(RunContext& ctx, ConfigNode* node
 
 Value Run(RunContext& ctx, const ParseTree& tree, ConfigNode* codeParent) {
   SeparateFlow flow(ctx);
-  Restore parent(Interpreter(ctx).codeParent, codeParent);
+  InterpreterState& state = Interpreter(ctx);
+  Restore parent(state.codeParent, codeParent);
+  Restore harmless(state.harmlessOnly, false);
+  Restore joining(state.joinsTemplateText, false);
   Value value = Evaluate(ctx, *tree.root);
   value.Own();
   return value;

@@ -5,6 +5,7 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/web_text.h"
 #include "foundation/errors.h"
 #include "foundation/hooks.h"
 #include "script/interp/evaluate.h"
@@ -172,32 +173,33 @@ std::pair<std::shared_ptr<const ParseTree>, size_t> Parse(RunContext& ctx, std::
 
 size_t Expansion::RunStatements(std::string_view text, size_t start, ConfigNode* source) {
   constexpr size_t openingLength = 2;
+  InterpreterState& state = Interpreter(ctx);
+  Restore harmless(state.harmlessOnly, origin != Origin::Author || state.harmlessOnly);
   auto [tree, length] = Parse(ctx, text, start + openingLength, source);
   std::string value;
-  try {
-    bool& harmlessOnly = Interpreter(ctx).harmlessOnly;
-    Restore harmless(harmlessOnly, origin != Origin::Author || harmlessOnly);
+  {
+    Restore toBeExpanded(state.joinsTemplateText, true);
     AppendValue(ctx, *tree->root, value);
-    InsertValue(value, Origin::Value);
-  } catch (const RefusedCall&) {
-    output += text.substr(start, openingLength + length);
   }
+  InsertValue(value, Origin::Value);
   return start + openingLength + length;
 }
 
+// Statements that may not act, or that came with a value and mean nothing, are shown as they stand.
 size_t Expansion::InsertStatements(std::string_view text, size_t start, ConfigNode* source) {
-  if (origin != Origin::Value) return RunStatements(text, start, source);
   size_t outputLength = output.size();
   try {
-    Restore unreported(ctx.handlingError, true);
+    Restore unreported(ctx.handlingError, ctx.handlingError || origin == Origin::Value);
     return RunStatements(text, start, source);
+  } catch (const RefusedCall&) {
   } catch (const sstring&) {
-    output.resize(outputLength);
-    size_t end = text.find("=}", start);
-    end = end == text.npos ? text.size() : end + 2;
-    output += text.substr(start, end - start);
-    return end;
+    if (origin != Origin::Value) throw;
   }
+  output.resize(outputLength);
+  size_t end = text.find("=}", start);
+  end = end == text.npos ? text.size() : end + 2;
+  output += text.substr(start, end - start);
+  return end;
 }
 
 // The debug lines of evaluation stay off while the texts of such lines are made.
@@ -214,7 +216,8 @@ class WithoutTrace {
 
 std::string ExpandApart(RunContext& ctx, std::string_view text, Origin origin, ConfigNode* source = nullptr) {
   std::string output;
-  if (FindSpecial(text, 0) == text.size()) return output = text;
+  // Without a tree, at the very start and end of the program, there is nothing to refer to.
+  if (FindSpecial(text, 0) == text.size() || !ctx.processState.root) return output = text;
   SeparateFlow flow(ctx);
   WithoutTrace silence(ctx);
   Expansion(ctx, output, origin).Expand(text, source);
@@ -228,7 +231,9 @@ Value ExpandArgument(Call& call) {
   std::string output;
   Origin origin = call.Constant(0) ? Origin::Author : Origin::Value;
   Expansion(call.ctx, output, origin).Expand(message.Text(call.ctx), nullptr);
-  return output;
+  if (!Interpreter(call.ctx).joinsTemplateText) return output;
+  // The text around it will be expanded; what was expanded once must come out of that as it is.
+  return EscapeDollars(call.ctx, output.c_str());
 }
 
 const BuiltinFamily family{{"expand", ExpandArgument}};

@@ -52,7 +52,10 @@ static Value CallSubroutine(Call& call) {
   // All arguments belong to the frame of the caller, also when one of them calls this subroutine.
   std::vector<Value> arguments;
   arguments.reserve(call.Count());
-  for (size_t i = 0; i < call.Count(); ++i) arguments.push_back(call.Evaluate(i));
+  {
+    Restore areArguments(Interpreter(ctx).joinsTemplateText, false);
+    for (size_t i = 0; i < call.Count(); ++i) arguments.push_back(call.Evaluate(i));
+  }
   // The body may define the subroutine anew.
   std::shared_ptr<const ParseTree> tree = subroutine.tree;
   const ParseNode* body = subroutine.body;

@@ -199,9 +199,13 @@ ParseNode* ScriptReader::ReadNamed() {
     if (ParseNode* statement = ReadKeyword(name)) return statement;
     const NodeKind* kind = FindNodeKind(name);
     if (kind && (isCall ? kind->form <= CallForm::Operand : kind->form == CallForm::Operand)) {
+      if (kind->actsOutside) RequireStatements();
       return ReadBuiltinCall(*kind, line);
     }
-    if (Subroutine* subroutine = FindSubroutine(ctx, name)) return ReadSubroutineCall(*subroutine, line);
+    if (Subroutine* subroutine = FindSubroutine(ctx, name)) {
+      RequireStatements();
+      return ReadSubroutineCall(*subroutine, line);
+    }
   }
   if (ParseNode* field = FindField(name, line)) return field;
   CheckVariable(name);
@@ -298,6 +302,7 @@ ParseNode* ScriptReader::ReadStep(ParseNode* left) {
 
 // "=", ".=", "+=" and "-="
 ParseNode* ScriptReader::ReadAssignment(ParseNode* left) {
+  RequireStatements();
   char c = *cursor;
   cursor.Advance(c == '=' ? 1 : 2);
   ParseNode* right = ReadExpression(assigning + 1);
@@ -309,6 +314,7 @@ ParseNode* ScriptReader::ReadAssignment(ParseNode* left) {
 }
 
 ParseNode* ScriptReader::Assign(ParseNode* target, ParseNode* value) {
+  RequireStatements();
   if (target->KindName() == "get_log_field") return New("set_log_field", {target->arguments[0], value});
   if (target->KindName() == "node_value") return New("set_node_value", {target->arguments[0], value});
   if (target->KindName() == "variable_value") target = target->arguments[0];
@@ -322,15 +328,16 @@ ParseNode* ScriptReader::ReadFieldOperator(ParseNode* left) {
   }
   cursor.Take("within");
   ParseNode* result = New("within", {left, ReadExpression(ordering + 1)});
-  while (cursor.StartsWith("or")) {
-    size_t beforeOr = cursor.position;
-    cursor.Take("or");
-    ParseNode* alternative = ReadExpression(ordering + 1);
-    if (!alternative->IsConstant() || !(AtExpressionEnd() || cursor.StartsWith("or") || cursor.StartsWith("and"))) {
-      cursor.position = beforeOr;  // another condition, not another value
-      break;
+  for (;;) {
+    TextCursor beforeOr = cursor;
+    if (!cursor.Take("or")) return result;
+    cursor.SkipWhitespace();
+    bool isValue = IsDigit(*cursor) || *cursor == '"' || *cursor == '\'' || *cursor == '`';
+    ParseNode* value = isValue ? ReadOperand() : nullptr;
+    if (!value || !(AtExpressionEnd() || cursor.StartsWith("or") || cursor.StartsWith("and"))) {
+      cursor = beforeOr;  // another condition, not another value
+      return result;
     }
-    result = New("or", {result, New("within", {left, alternative})});
+    result = New("or", {result, New("within", {left, value})});
   }
-  return result;
 }

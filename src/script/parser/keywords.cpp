@@ -7,6 +7,7 @@
 #include "config/process_state.h"
 #include "foundation/errors.h"
 #include "script/interp/evaluate.h"
+#include "script/interp/interpreter.h"
 #include "script/interp/subroutines.h"
 #include "script/interp/variables.h"
 #include "script/parser/script_reader.h"
@@ -99,7 +100,14 @@ ParseNode* ScriptReader::ReadKeyword(std::string_view word) {
       {"subroutine", &ScriptReader::ReadSubroutine},
   };
   auto reader = readers.find(word);
-  return reader == readers.end() ? nullptr : (this->*reader->second)(word);
+  bool isFilter = fieldNames == FieldNames::Database;
+  if (reader == readers.end() || (word == "session" && !isFilter)) return nullptr;
+  if (word != "session") RequireStatements();
+  return (this->*reader->second)(word);
+}
+
+void ScriptReader::RequireStatements() {
+  if (fieldNames == FieldNames::Database) RaiseSyntaxError("A filter can only compare");
 }
 
 ParseNode* ScriptReader::ReadPlain(std::string_view word) {
@@ -200,6 +208,7 @@ ParseNode* ScriptReader::ReadInclude(std::string_view) {
 
 // "subroutine(name(string a, node b), (statements))"
 ParseNode* ScriptReader::ReadSubroutine(std::string_view) {
+  if (Interpreter(ctx).harmlessOnly) throw RefusedCall{};  // the declaration alone changes how other code is read
   Expect('(');
   std::string_view name = ReadIdentifier();
   int line = cursor.Line();

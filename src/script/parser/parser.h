@@ -5,7 +5,8 @@
 
 #include "script/parser/parse_tree.h"
 
-// What a bare name in statements may also stand for.
+// What a bare name in statements may also stand for. With database fields the text is a report filter:
+// a condition, without statements.
 enum class FieldNames : uint8_t { None, Log, Database };
 
 // Reads script statements separated by ";". `source` is the node whose text they are, or null: errors

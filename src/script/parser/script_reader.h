@@ -61,6 +61,8 @@ class ScriptReader {
   ParseNode* ReadAssignment(ParseNode* left);
   ParseNode* ReadFieldOperator(ParseNode* left);
   ParseNode* Assign(ParseNode* target, ParseNode* value);
+  // Report filters come from URLs, too: they compare, and neither change nor do anything.
+  void RequireStatements();
   // A name that is read or assigned must exist by now, or be declared. Paths are looked up when the script runs.
   void CheckVariable(std::string_view name);
 
