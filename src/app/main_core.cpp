@@ -1,8 +1,8 @@
 #include "app/main_core.h"
 
 #include <algorithm>
-#include <iostream>
 
+#include "app/help.h"
 #include "app/start_running.h"
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
@@ -41,7 +41,7 @@ void PublishVersion(RunContext& ctx) {
 void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   const bool hasOneArgument = arguments.words.size() == 2;
   if (hasOneArgument && IsHelpWord(arguments.words[1])) {
-    std::cout << EvaluateToTempString(ctx, "$lang_messages.COMMAND_LINE_HELP");
+    PrintHelp(ctx);
     return;
   }
 

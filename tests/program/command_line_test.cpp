@@ -75,11 +75,16 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
 }
 
 TEST_F(CommandLineTest, PasswordsStayHidden) {
-  RunResult result = Run({"-database.options.server.password", "x1secretx1", "-preferences.email.smtp_password",
-                          "x1secretx1", "-a", "no_such_action", "-no_such_option", "1"},
-                         {"KORVANE_MESSAGE_LOGGING=1", "KORVANE_DEBUG=1"});
-  EXPECT_EQ(result.status, 255);
-  EXPECT_THAT(result.output + result.errors, Not(HasSubstr("x1secretx1")));
+  AddProfile("site");
+  const std::vector<std::string> environment = {"KORVANE_MESSAGE_LOGGING=1", "KORVANE_DEBUG=1"};
+  const std::vector<std::string> runs[] = {
+      {"-p", "*", "-a", "list_reports"}, {"-a", "no_such_action"}, {"-no_such_option", "1"}};
+  for (std::vector<std::string> arguments : runs) {
+    arguments.insert(arguments.begin(), {"-v", "egbPcdtT", "-database.options.server.password", "x1secretx1"});
+    RunResult result = Run(arguments, environment);
+    EXPECT_THAT(result.output + result.errors, Not(HasSubstr("x1secretx1")));
+  }
+  EXPECT_THAT(ReadFile("Messages.log"), HasSubstr("*****"));
   for (const std::string& file : Files()) EXPECT_THAT(ReadFile(file), Not(HasSubstr("x1secretx1"))) << file;
 }
 
