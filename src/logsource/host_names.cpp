@@ -1,0 +1,91 @@
+#include "logsource/host_names.h"
+
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netdb.h>
+#include <unistd.h>
+
+#include "config/node_access.h"
+#include "foundation/ip_address.h"
+
+static sstring ToText(const sockaddr* address) {
+  char text[INET_ADDRSTRLEN];
+  const auto* v4 = reinterpret_cast<const sockaddr_in*>(address);
+  return inet_ntop(AF_INET, &v4->sin_addr, text, sizeof text);
+}
+
+// Empty when no interface but the machine's own loop has an address.
+static sstring GetInterfaceIPAddress() {
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces) != 0) return "";
+  sstring address;
+  for (const ifaddrs* i = interfaces; i && address.empty(); i = i->ifa_next) {
+    bool usable = i->ifa_addr && i->ifa_addr->sa_family == AF_INET && !(i->ifa_flags & IFF_LOOPBACK);
+    if (usable) address = ToText(i->ifa_addr);
+  }
+  freeifaddrs(interfaces);
+  return address;
+}
+
+sstring GetLocalIPAddress() {
+  sstring address = GetInterfaceIPAddress();
+  if (address.empty()) address = ResolveHostToIPAddress(GetLocalHostName());
+  return IsNumericIPAddress(address.view()) ? address : "127.0.0.1";
+}
+
+sstring GetLocalHostName() {
+  char name[256] = "";
+  return gethostname(name, sizeof name - 1) == 0 ? name : "(unresolvable)";
+}
+
+sstring GetLocalDomainName() {
+  char name[256] = "";
+  bool known = getdomainname(name, sizeof name - 1) == 0 && std::string_view(name) != "(none)";
+  return known ? name : "";
+}
+
+sstring ResolveHostToIPAddress(const sstring& host) {
+  if (IsNumericIPAddress(host.view())) return host;
+  addrinfo wanted{};
+  wanted.ai_family = AF_INET;
+  addrinfo* addresses = nullptr;
+  if (getaddrinfo(host.c_str(), nullptr, &wanted, &addresses) != 0) return host;
+  sstring address = ToText(addresses->ai_addr);
+  freeaddrinfo(addresses);
+  return address;
+}
+
+sstring ResolveHostIfUnqualified(const sstring& host) {
+  bool qualified = host.Contains('.') && !host.Contains('/') && !host.Contains(':');
+  return qualified ? host : ResolveHostToIPAddress(host);
+}
+
+sstring QualifyHostName(const sstring& host) {
+  if (IsNumericIPAddress(host.view())) return host;
+  sstring name = host;
+  if (!name.Contains('.')) {
+    sstring domain = GetLocalDomainName();
+    if (!domain.empty()) name += domain.StartsWith('.') ? domain : "." + domain;
+    if (!name.Contains('.')) return ResolveHostToIPAddress(name);
+  }
+  for (const char* ending : {".com.", ".org.", ".net.", ".edu.", ".mil.", ".gov."}) {
+    if (name.EndsWith(ending)) return name.substr(0, name.length() - 1);
+  }
+  return name;
+}
+
+sstring GetShortHostName(const sstring& host) {
+  return host.Contains('.') ? host.substr(0, host.find('.')) : host;
+}
+
+sstring ReverseLookUpWithResolver(RunContext& ctx, const sstring& address) {
+  if (GetOptionBool(ctx, "never_look_up_ip_numbers", false)) return address;
+  sockaddr_in wanted{};
+  wanted.sin_family = AF_INET;
+  char name[NI_MAXHOST];
+  bool found =
+      inet_pton(AF_INET, address.c_str(), &wanted.sin_addr) == 1 &&
+      getnameinfo(reinterpret_cast<sockaddr*>(&wanted), sizeof wanted, name, sizeof name, nullptr, 0, NI_NAMEREQD) == 0;
+  return found ? sstring(name).ToLowerASCII() : address;
+}

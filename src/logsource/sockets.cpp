@@ -1,0 +1,233 @@
+#include "logsource/sockets.h"
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/system_facts.h"
+
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t bufferSize = 16 << 10;
+constexpr size_t longestLine = 16 << 20;  // a peer that never ends a line must not fill the memory
+constexpr std::chrono::seconds connectTimeout{60};
+
+// Also says yes when the connection broke: the operation that follows finds out.
+static bool WaitForEvents(int descriptor, short events, Clock::time_point deadline) {
+  for (;;) {
+    auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+    pollfd waiting{descriptor, events, 0};
+    int ready = poll(&waiting, 1, static_cast<int>(std::clamp<int64_t>(left, 0, INT_MAX)));
+    if (ready > 0) return true;
+    if (ready == 0 && left <= 0) return false;
+    if (ready < 0 && errno != EINTR) return true;
+  }
+}
+
+PISocket::PISocket(int descriptor, SSL_CTX* tlsContext) : descriptor(descriptor) {
+  if (descriptor < 0) return;
+  fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) | O_NONBLOCK);
+  fcntl(descriptor, F_SETFD, FD_CLOEXEC);
+  if (!tlsContext) return;
+  tls = SSL_new(tlsContext);
+  if (tls && SSL_set_fd(tls, descriptor) == 1) {
+    SSL_set_accept_state(tls);
+    SSL_set_mode(tls, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+  } else {
+    failed = true;
+    Close();  // never in the clear instead
+  }
+}
+
+PISocket::~PISocket() {
+  Close();
+}
+
+void PISocket::Close() {
+  if (tls) {
+    if (!tlsFailed && !remoteClose) SSL_shutdown(tls);  // tells the peer that nothing was cut off
+    SSL_free(tls);
+    ERR_clear_error();
+    tls = nullptr;
+  }
+  if (descriptor >= 0) close(descriptor);
+  descriptor = -1;
+}
+
+bool PISocket::WaitFor(short events, Deadline deadline) {
+  timedOut = !WaitForEvents(descriptor, events, deadline);
+  return !timedOut;
+}
+
+ssize_t PISocket::CheckTLSResult(int result, short& events) {
+  if (result > 0) return result;
+  int error = SSL_get_error(tls, result);
+  ERR_clear_error();
+  if (error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE) {
+    events = error == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT;
+    return -1;
+  }
+  tlsFailed = error != SSL_ERROR_ZERO_RETURN;
+  return 0;
+}
+
+static ssize_t CheckResult(ssize_t result) {
+  bool again = result < 0 && (errno == EAGAIN || errno == EINTR);
+  return again ? -1 : std::max<ssize_t>(result, 0);
+}
+
+ssize_t PISocket::TryToReceive(char* buffer, size_t size, short& events) {
+  events = POLLIN;
+  if (tls) return CheckTLSResult(SSL_read(tls, buffer, static_cast<int>(std::min<size_t>(size, INT_MAX))), events);
+  return CheckResult(recv(descriptor, buffer, size, 0));
+}
+
+ssize_t PISocket::TryToSend(std::string_view bytes, short& events) {
+  events = POLLOUT;
+  int size = static_cast<int>(std::min<size_t>(bytes.size(), INT_MAX));
+  if (tls) return CheckTLSResult(SSL_write(tls, bytes.data(), size), events);
+  return CheckResult(send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL));
+}
+
+size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
+  timedOut = false;
+  if (!IsOpen() || size == 0) return 0;
+  for (Deadline deadline = GetDeadline();;) {
+    short events;
+    ssize_t n = TryToReceive(buffer, size, events);
+    if (n > 0) {
+      DebugLine(ctx, 'T', "Read ", n, " bytes from socket ", descriptor);
+      return static_cast<size_t>(n);
+    }
+    if (n == 0) {
+      DebugLine(ctx, 'T', "The peer of socket ", descriptor, " has closed the connection");
+      remoteClose = true;
+      Close();
+      return 0;
+    }
+    if (!WaitFor(events, deadline)) return 0;
+  }
+}
+
+size_t PISocket::Read(RunContext& ctx, char* buffer, size_t size) {
+  if (receivedStart == received.size()) return Receive(ctx, buffer, size);
+  size_t n = received.copy(buffer, size, receivedStart);
+  receivedStart += n;
+  return n;
+}
+
+size_t PISocket::ReadBytes(RunContext& ctx, char* buffer, size_t size) {
+  size_t done = 0;
+  while (done < size) {
+    size_t n = Read(ctx, buffer + done, size - done);
+    if (n == 0) break;
+    done += n;
+  }
+  return done;
+}
+
+std::string PISocket::ReadLine(RunContext& ctx) {
+  std::string line;
+  while (line.size() < longestLine) {
+    if (receivedStart == received.size()) {
+      received.resize(bufferSize);
+      received.resize(Receive(ctx, received.data(), bufferSize));
+      receivedStart = 0;
+      if (received.empty()) return line;
+    }
+    size_t end = received.find('\n', receivedStart);
+    line.append(received, receivedStart, end - receivedStart);
+    receivedStart = std::min(end, received.size() - 1) + 1;
+    if (end == std::string::npos) continue;
+    if (line.ends_with('\r')) line.pop_back();
+    DebugLine(ctx, 't', "Read line from socket ", descriptor, ": \"", line, '"');
+    break;
+  }
+  return line;
+}
+
+bool PISocket::HasData() {
+  if (receivedStart < received.size()) return true;
+  if (!IsOpen()) return false;
+  return (tls && SSL_pending(tls) > 0) || WaitForEvents(descriptor, POLLIN, Clock::now());
+}
+
+bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
+  timedOut = false;
+  size_t size = bytes.size();
+  for (Deadline deadline = GetDeadline(); IsOpen() && !bytes.empty();) {
+    short events;
+    ssize_t n = TryToSend(bytes, events);
+    if (n == 0) {
+      remoteClose = true;
+      Close();
+    } else if (n > 0) {
+      bytes.remove_prefix(static_cast<size_t>(n));
+      deadline = GetDeadline();
+    } else if (!WaitFor(events, deadline)) {
+      break;
+    }
+  }
+  DebugLine(ctx, 't', "Wrote ", size - bytes.size(), " of ", size, " bytes to socket ", descriptor);
+  return bytes.empty();
+}
+
+bool PISocket::WriteString(RunContext& ctx, std::string_view text) {
+  if (IsDebugOn(ctx, 'T')) DebugLine(ctx, 'T', "Writing to socket ", descriptor, ": [", text, "]");
+  return WriteBytes(ctx, text);
+}
+
+// 0 when the connection stands.
+static int Connect(int descriptor, const addrinfo& address, Clock::time_point deadline) {
+  if (connect(descriptor, address.ai_addr, address.ai_addrlen) == 0) return 0;
+  if (errno != EINPROGRESS && errno != EINTR) return errno;
+  if (!WaitForEvents(descriptor, POLLOUT, deadline)) return ETIMEDOUT;
+  int error = 0;
+  socklen_t size = sizeof error;
+  return getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+}
+
+int ConnectDescriptor(const sstring& host, uint16_t port, bool datagrams, sstring& reason) {
+  addrinfo wanted{};
+  wanted.ai_socktype = datagrams ? SOCK_DGRAM : SOCK_STREAM;
+  wanted.ai_flags = AI_NUMERICSERV;
+  addrinfo* addresses = nullptr;
+  if (int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &addresses)) {
+    reason = error == EAI_SYSTEM ? SystemErrorText(errno) : sstring(gai_strerror(error));
+    return -1;
+  }
+  auto deadline = Clock::now() + connectTimeout;
+  int descriptor = -1;
+  for (const addrinfo* address = addresses; address && descriptor < 0; address = address->ai_next) {
+    descriptor = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    int error = descriptor < 0 ? errno : Connect(descriptor, *address, deadline);
+    if (error == 0) break;
+    reason = SystemErrorText(error);
+    if (descriptor >= 0) close(descriptor);
+    descriptor = -1;
+  }
+  freeaddrinfo(addresses);
+  return descriptor;
+}
+
+std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const sstring& host, uint16_t port, bool raiseOnFailure) {
+  sstring reason;
+  int descriptor = ConnectDescriptor(host, port, false, reason);
+  if (descriptor < 0 && raiseOnFailure) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_CREATE_SOCKET", {std::to_string(port), host, reason});
+  }
+  DebugLine(ctx, 'T', descriptor < 0 ? "Cannot connect to " : "Connected to ", host, ":", port, " ", reason);
+  auto socket = std::make_unique<PISocket>(descriptor);
+  socket->failed = descriptor < 0;
+  return socket;
+}

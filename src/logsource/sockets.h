@@ -1,0 +1,72 @@
+#pragma once
+
+#include <openssl/types.h>
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// A TCP connection, with TLS when it was accepted that way. Nothing waits longer than `timeoutSeconds` for the peer,
+// and nothing raises: the flags tell why an operation did less than it was asked for. One thread uses it at a time.
+class PISocket {
+ public:
+  // Takes over the descriptor of an accepted connection; -1 makes a closed socket. With a TLS context the handshake
+  // takes place when the connection is first used, so that a slow client holds up nobody else.
+  explicit PISocket(int descriptor = -1, SSL_CTX* tlsContext = nullptr);
+  ~PISocket();  // closes
+  PISocket(const PISocket&) = delete;
+  PISocket& operator=(const PISocket&) = delete;
+
+  // What has arrived, at most `size` bytes; waits while there is nothing. 0 after a time-out or at the end.
+  size_t Read(RunContext& ctx, char* buffer, size_t size);
+  // All `size` bytes, unless the connection ends or falls silent.
+  size_t ReadBytes(RunContext& ctx, char* buffer, size_t size);
+  // The next line without its line end (LF or CR LF). What came of a line that does not end is returned as it is.
+  std::string ReadLine(RunContext& ctx);
+  // Whether a read would return at once: there is data, or the peer has closed.
+  bool HasData();
+
+  // False when not all of it could be written.
+  bool WriteBytes(RunContext& ctx, std::string_view bytes);
+  // The same, and debug output shows the text: not for passwords.
+  bool WriteString(RunContext& ctx, std::string_view text);
+
+  void Close();
+  bool IsOpen() const { return descriptor >= 0; }
+
+  unsigned timeoutSeconds = 60;
+  bool failed = false;       // the connection could not be made
+  bool timedOut = false;     // the last operation gave up waiting
+  bool remoteClose = false;  // the peer has closed the connection, or it broke
+
+ private:
+  using Deadline = std::chrono::steady_clock::time_point;
+  Deadline GetDeadline() const { return std::chrono::steady_clock::now() + std::chrono::seconds(timeoutSeconds); }
+
+  size_t Receive(RunContext& ctx, char* buffer, size_t size);
+  // One attempt, which does not wait: the number of bytes, 0 at the end of the connection, or -1 and the events of
+  // poll to wait for.
+  ssize_t TryToReceive(char* buffer, size_t size, short& events);
+  ssize_t TryToSend(std::string_view bytes, short& events);
+  ssize_t CheckTLSResult(int result, short& events);
+  bool WaitFor(short events, Deadline deadline);
+
+  int descriptor;
+  SSL* tls = nullptr;
+  bool tlsFailed = false;
+  std::string received;  // read from the connection, but not asked for yet
+  size_t receivedStart = 0;
+};
+
+// Connects to a host name or address. Without `raiseOnFailure` the socket that comes back is marked as failed.
+std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const sstring& host, uint16_t port,
+                                            bool raiseOnFailure = true);
+
+// The same below PISocket, also for datagrams: a non-blocking descriptor, or -1 and the reason.
+int ConnectDescriptor(const sstring& host, uint16_t port, bool datagrams, sstring& reason);
