@@ -129,13 +129,6 @@ const char* EscapeDollars(RunContext& ctx, const char* text) {
   });
 }
 
-const char* EscapeBracesAndDollar(RunContext& ctx, const char* text) {
-  if (!strpbrk(text, "{$")) return text;
-  return ReplaceCharacters(ctx, text, [](const char* c) -> const char* {
-    return *c == '{' ? "\\{" : *c == '}' ? "\\}" : *c == '$' ? "\\$" : nullptr;
-  });
-}
-
 const char* UnescapeBackslashes(RunContext& ctx, const char* text) {
   if (!strchr(text, '\\')) return text;
   std::string result;

@@ -28,8 +28,7 @@ sstring UrlEncodeSpecialCharsAndQuotes(RunContext& ctx, const sstring& text);
 sstring UrlEncodeReservedChars(RunContext& ctx, const char* text);
 
 // --- Script text: the result can be expanded, and gives the text as it was.
-const char* EscapeDollars(RunContext& ctx, const char* text);          // "$" and "{="
-const char* EscapeBracesAndDollar(RunContext& ctx, const char* text);  // "$", "{" and "}"
+const char* EscapeDollars(RunContext& ctx, const char* text);  // "$" and "{="
 // \n, \r and \t become control characters; any other character after a backslash stands for itself.
 const char* UnescapeBackslashes(RunContext& ctx, const char* text);
 ConfigNode* UnescapeNodeValue(RunContext& ctx, ConfigNode* node);  // a new string node

@@ -20,8 +20,6 @@ TEST_F(WebTextTest, Substitutions) {
       {UrlEncodeSpecialCharsAndQuotes(ctx, "it's +"), "it%27s%20%2B"},
       {UrlEncodeReservedChars(ctx, "\\ +<>'"), "XXX%20%2B%3C%3E'"},
       {EscapeDollars(ctx, "$a {b} {=c=}"), "\\$a {b} \\{=c=}"},
-      {EscapeBracesAndDollar(ctx, "a}"), "a}"},
-      {EscapeBracesAndDollar(ctx, "{a}$"), "\\{a\\}\\$"},
       {UnescapeBackslashes(ctx, "a\\n\\\\\\\"\\"), "a\n\\\"\\"},
       {CollapseDoubleBackslashes(ctx, "\\\\\\"), "\\\\"},
       {MakeLowercaseIdentifier(ctx, "Ab-1"), "ab_1"},

@@ -60,7 +60,7 @@ TEST_F(ScriptTest, OutsideTextIsShownAsItStands) {
   EXPECT_EQ(Expand("$volatile.rows.a.label {= volatile.rows.a.label =}"), evil + " " + evil);
   // Escaped once is enough, whether the page prints the text, joins it or inserts it.
   Set("volatile.value", alsoReads);
-  EXPECT_EQ(Expand("{= print(escape(volatile.value)) =}"), Run("print(escape(volatile.value))"));
+  EXPECT_EQ(Expand("{= print(escape(volatile.value)); escape(volatile.value) =}"), alsoReads + alsoReads);
   EXPECT_EQ(Expand("{= length(print('\\$')) . print('\\$') =}"), "1$");
 
   // Nor does it prepare something that acts later, with the rights of other code.

@@ -39,7 +39,7 @@ static Value CharToAscii(Call& call) {
 }
 
 static Value Escape(Call& call) {
-  return EscapeBracesAndDollar(call.ctx, std::string(call.Text(0)).c_str());
+  return EscapeDollars(call.ctx, std::string(call.Text(0)).c_str());
 }
 
 static Value HexEscape(Call& call) {
