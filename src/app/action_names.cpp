@@ -27,6 +27,11 @@ constexpr OldName oldNames[] = {
 void ExpandActionName(RunContext& ctx) {
   ConfigNode* commandLine = ctx.processState.commandLine;
   sstring name = GetNodeString(ctx, commandLine, "action");
+  if (name == "web_server") {  // another way to write "-ws true"
+    SetNodeBool(ctx, commandLine, "web_server", true);
+    SetNodeString(ctx, commandLine, "action", "");
+    return;
+  }
   if (name.empty()) return;
   for (const OldName& old : oldNames) {
     if (name.view() == old.given) name = old.name;

@@ -1,13 +1,12 @@
 #include "app/process_setup.h"
 
-#include <unistd.h>
-
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 
 #include "foundation/installation.h"
 #include "foundation/processes.h"
+#include "foundation/system_facts.h"
 
 namespace {
 
@@ -28,11 +27,16 @@ void ReadSwitches() {
 }
 
 // The data lies beside the program, whatever directory the user is in.
-void EnterProgramDirectory(const sstring& program) {
-  int64_t slash = program.RFind('/');
-  if (slash < 0 || getenv("KORVANE_KEEP_WD")) return;
-  const sstring directory = program.substr(0, slash + 1);
-  if (chdir(directory.c_str()) != 0) return;  // the program was found there, so this is no place to complain
+void EnterProgramDirectory(const std::filesystem::path& program) {
+  if (getenv("KORVANE_KEEP_WD")) return;
+  std::error_code ignored;
+  if (program.has_parent_path()) std::filesystem::current_path(program.parent_path(), ignored);
+  // Started by its plain name, or through a link
+  const std::filesystem::path directory = std::filesystem::path(GetExecutablePathname().c_str()).parent_path();
+  if (!std::filesystem::exists("LogAnalysisInfo", ignored) &&
+      std::filesystem::exists(directory / "LogAnalysisInfo", ignored)) {
+    std::filesystem::current_path(directory, ignored);
+  }
 }
 
 }  // namespace
@@ -50,7 +54,7 @@ void SetUpProcess(ProcessArguments& arguments) {
       arguments.logAnalysisInfoDirectory = std::filesystem::absolute(given, ignored).string();
     }
   }
-  EnterProgramDirectory(arguments.words[0]);
+  EnterProgramDirectory(arguments.words[0].c_str());
 
   // Every process that this one starts inherits the mark.
   arguments.startedByUser = !getenv("KORVANE_CHILD");

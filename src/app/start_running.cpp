@@ -52,6 +52,19 @@ void PrintBanner(RunContext& ctx) {
   }
 }
 
+// Raises when there is nothing to do, or nothing that this version can do.
+void CheckRequestedWork(RunContext& ctx, const ProcessArguments& arguments, const sstring& action) {
+  ConfigNode* options = ctx.processState.commandLine;
+  if (*GetNodeString(ctx, options, "generate_report")) {
+    RaiseText(ctx, "GenerateReport() is deprecated; use -a generate_report_files");
+  }
+  const bool wantsServer = arguments.words.size() == 1 || GetNodeBool(ctx, options, "web_server");
+  if (wantsServer || *GetNodeString(ctx, options, "display_page")) {
+    RaiseText(ctx, "This version has no web server yet. 'korvane --help' shows what it can do.");
+  }
+  if (action.empty()) RaiseText(ctx, "No action specified (use -a)");
+}
+
 void RunAction(RunContext& ctx, const sstring& name) {
   if (const BuiltinAction* action = FindBuiltinAction(name.view())) {
     if (action->change != DatabaseChange::None) RequireProfile(ctx);
@@ -74,10 +87,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
 
   const sstring action = GetNodeString(ctx, state.commandLine, "action");
   if (!arguments.subordinate) PrintBanner(ctx);
-  if (GetNodeBool(ctx, state.commandLine, "web_server") || arguments.words.size() == 1) {
-    RaiseText(ctx, "This version has no web server yet. 'korvane --help' shows what it can do.");
-  }
-  if (action.empty()) RaiseText(ctx, "No action specified (use -a)");
+  CheckRequestedWork(ctx, arguments, action);
 
   EnableThreads();
   if (!state.volatileNode->HasSubnode(ctx, "task_originator")) {

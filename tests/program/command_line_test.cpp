@@ -45,6 +45,7 @@ TEST_F(CommandLineTest, WordsArriveAsTheyWereGiven) {
   };
   AddAction("show", "command_line.filters");
   for (const Case& c : cases) EXPECT_EQ(Output({"-v", "0", "-a", "show", "-f", c.word}), c.value) << c.word;
+  EXPECT_EQ(Run({"-v", "0", "-a", "show"}, {"KORVANE_EXTRA_OPTIONS=-f 'a b'"}).output, "a b");
   // Nothing is evaluated in a process that Korvane itself started.
   EXPECT_EQ(Run({"-v", "0", "-a", "show", "-f", "{=1 + 2=}"}, {"KORVANE_CHILD=1"}).output, "{=1 + 2=}");
 }
@@ -65,6 +66,8 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-a"}, "no value"},
       {{"-v", "x", "-a", "list_profiles"}, "'x'"},
       {{"-f", "x"}, "-a"},
+      {{"-a", "web_server"}, "web server"},
+      {{"-gr", "x"}, "generate_report_files"},
   };
   for (const Case& c : cases) {
     RunResult result = Run(c.arguments);
