@@ -471,7 +471,7 @@ Time ReadAnyTime(Text text) {
 Time ReadPackedTime(Text text) {
   if (text.size() > 6) return noTime;
   char padded[] = "000000";
-  memcpy(padded + 6 - text.size(), text.text.data(), text.size());
+  text.text.copy(padded + 6 - text.size(), text.size());
   Text all{padded};
   return {all.Number(0, 2), all.Number(2, 2), all.Number(4, 2)};
 }

@@ -1,7 +1,9 @@
+#include <cstdio>
 #include <string>
 
 #include "config/process_state.h"
 #include "foundation/debug_output.h"
+#include "foundation/errors.h"
 #include "logparse/collected_entries.h"
 #include "logparse/log_filters.h"
 #include "logparse/log_options.h"
@@ -39,11 +41,18 @@ bool PassesFilters(RunContext& ctx, LogEntry* entry) {
   return false;
 }
 
+[[noreturn]] void ExitAtLine(RunContext& ctx, LogRunState& run) {
+  run.sink->ReachSafePoint(ctx);
+  std::printf("############## EXITING AT LINE %llu\n", static_cast<unsigned long long>(run.counts.lines));
+  RaiseText(ctx, noErrorExit);
+}
+
 void HandleLine(RunContext& ctx, std::string_view line) {
   LogRunState& run = ctx.State<LogRunState>();
   LogParseState& parsing = ctx.State<LogParseState>();
   ResetTempStringPools(ctx);
   run.counts.lines++;
+  if (run.exitLine != 0 && run.counts.lines > run.exitLine) ExitAtLine(ctx, run);
   run.fileLines++;
   parsing.lineCount++;
   int32_t lifespan = GetLogFormatOptions(ctx).collectedEntryLifespan;

@@ -8,6 +8,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "fields/database_fields.h"
+#include "fields/database_info.h"
 #include "fields/log_fields.h"
 #include "foundation/errors.h"
 #include "logparse/log_entry.h"
@@ -118,6 +119,10 @@ void SetUpLogProcessing(RunContext& ctx, EntrySink& sink) {
   run.isCsv = sstring(GetOption(ctx, "log.miscellaneous.log_data_type", "")).ToLowerASCII() == "csv";
   run.globalDate = CompileOption(ctx, "log.format.global_date_regular_expression");
   run.globalDateFilename = CompileOption(ctx, "log.format.global_date_filename_regular_expression");
+  ConfigNode* exitLine = ctx.processState.volatileNode->FindSubnode(ctx, "exit_at_line_number");
+  run.exitLine = exitLine ? exitLine->GetUint64Value(ctx) : 0;
+  // For the scripts of the profile.
+  SetNodeString(ctx, ctx.processState.volatileNode, "database_directory", GetDatabaseDirectory(ctx).view());
   SetNodeString(ctx, ctx.processState.volatileNode, "log_line_insertions", "");
   RunProfileScript(ctx, "log.filter_initialization");
   RunProfileScript(ctx, "log.filter_initialization_syslog");

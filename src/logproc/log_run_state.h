@@ -21,6 +21,7 @@ struct LogRunState : FolderState {
   Regexp globalDateFilename;
   RegexpMatch match;
 
+  uint64_t exitLine = 0;   // the run ends behind this line, for the search for faults; 0: it reads all
   bool isCsv = false;      // the first line of each file names the columns
   uint64_t fileLines = 0;  // lines read from the current file
   std::string lastHeader;  // the header line that the log fields were last derived from
