@@ -1,6 +1,7 @@
 #include "script/interp/subroutines.h"
 
 #include "config/process_state.h"
+#include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
@@ -38,6 +39,9 @@ static void Bind(RunContext& ctx, const Parameter& parameter, const Value& argum
   } else {
     argument.AssignTo(ctx, variable);
   }
+  if (IsDebugOn(ctx, 'f')) {
+    DebugLine(ctx, 'f', "Set subroutine parameter '", parameter.name, "' to '", variable->GetText(ctx), "'");
+  }
 }
 
 static Value CallSubroutine(Call& call) {
@@ -60,9 +64,11 @@ static Value CallSubroutine(Call& call) {
   std::shared_ptr<const ParseTree> tree = subroutine.tree;
   const ParseNode* body = subroutine.body;
 
+  DebugLine(ctx, 'f', "Calling subroutine '", subroutine.name, "'");
   FrameScope frame(ctx, &subroutine.name, &call.node);
   for (size_t i = 0; i < arguments.size(); ++i) Bind(ctx, subroutine.bodyParameters[i], arguments[i]);
   Value result = Evaluate(ctx, *body);
+  DebugLine(ctx, 'f', "Done calling subroutine '", subroutine.name, "'");
   ctx.returnFlag = false;
   result.Own();
   return result;

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
+#include "foundation/installation.h"
 #include "script/interp/evaluate.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/subroutines.h"
@@ -244,6 +246,11 @@ std::shared_ptr<ParseTree> ScriptReader::ReadAll() {
   tree->root = ReadStatements();
   if (!cursor.AtEnd()) Expect(';');
   session.beingRead.pop_back();
+  if (processSwitches.parsingDebug) {
+    ScopedNode parsed(ctx, tree->ToConfigNode(ctx));
+    *ctx.debugStream << "[KORVANE_PARSING_DEBUG]: " << tree->SourcePath() << '\n'
+                     << ToConfigText(ctx, parsed.get()) << '\n';
+  }
   return tree;
 }
 
