@@ -13,45 +13,83 @@
 // Built on the constructor that cannot fail, so that the destructor cleans up after an error.
 MappedFile::MappedFile(RunContext& ctx, const sstring& path, Access access, uint64_t sizeWhenMissing)
     : MappedFile(path, access) {
-  descriptor = open(path.c_str(), access == ReadOnly ? O_RDONLY | O_CLOEXEC : O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+  Open(ctx);
+  if (size == 0 && access == ReadWrite && sizeWhenMissing > 0) {
+    Resize(ctx, sizeWhenMissing);
+  } else if (int error = Map(size)) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
+  }
+}
+
+MappedFile::~MappedFile() {
+  Unmap();
+  if (descriptor >= 0) close(descriptor);
+}
+
+void MappedFile::Open(RunContext& ctx) {
+  if (path.empty()) {
+    descriptor = memfd_create("korvane", MFD_CLOEXEC);
+  } else {
+    descriptor = open(path.c_str(), access == ReadOnly ? O_RDONLY | O_CLOEXEC : O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+  }
   struct stat info;
   if (descriptor < 0 || fstat(descriptor, &info) != 0)
     RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
   size = info.st_size;
-  if (size == 0 && access == ReadWrite && sizeWhenMissing > 0) TakeSpace(ctx, sizeWhenMissing);
-  Map(ctx);
 }
 
-MappedFile::~MappedFile() {
-  Unmap(size);
-  if (descriptor >= 0) close(descriptor);
-}
-
-void MappedFile::Map(RunContext& ctx) {
-  if (size == 0) return;
+int MappedFile::Map(uint64_t length) {
+  if (length == 0 || (!mappings.empty() && mappings.back().length >= length)) return 0;
   void* mapped =
-      mmap(nullptr, size, access == ReadOnly ? PROT_READ : PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
-  if (mapped == MAP_FAILED)
-    RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(errno)});
+      mmap(nullptr, length, access == ReadOnly ? PROT_READ : PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+  if (mapped == MAP_FAILED) return errno;
   data = static_cast<char*>(mapped);
+  mappings.push_back({data, length});
+  return 0;
 }
 
-void MappedFile::Unmap(uint64_t mappedSize) {
-  if (data) munmap(data, mappedSize);
+void MappedFile::Unmap() {
+  for (const Mapping& mapping : mappings) munmap(mapping.start, mapping.length);
+  mappings.clear();
   data = nullptr;
 }
 
-void MappedFile::TakeSpace(RunContext& ctx, uint64_t newSize) {
-  int error = newSize > size ? posix_fallocate(descriptor, size, newSize - size)
-                             : (ftruncate(descriptor, newSize) == 0 ? 0 : errno);
-  if (error != 0) RaiseMessage(ctx, "$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(error)});
-  size = newSize;
+int MappedFile::TakeSpace(uint64_t newSize) {
+  if (newSize < size) return ftruncate(descriptor, newSize) == 0 ? 0 : errno;
+  return posix_fallocate(descriptor, size, newSize - size);
 }
 
 void MappedFile::Resize(RunContext& ctx, uint64_t newSize) {
   if (newSize == size) return;
-  uint64_t oldSize = size;
-  TakeSpace(ctx, newSize);
-  Unmap(oldSize);
-  Map(ctx);
+  int error = TakeSpace(newSize);
+  // Room for as much again, so that a file that grows in small steps is seldom mapped anew.
+  if (error == 0 && newSize > size && (mappings.empty() || mappings.back().length < newSize)) error = Map(newSize * 2);
+  if (error != 0) RaiseWriteError(ctx, error);
+  size = newSize;
+}
+
+void MappedFile::Append(RunContext& ctx, std::string_view bytes) {
+  if (int error = TryAppend(bytes)) RaiseWriteError(ctx, error);
+}
+
+int MappedFile::TryAppend(std::string_view bytes) {
+  while (!bytes.empty()) {
+    ssize_t written = pwrite(descriptor, bytes.data(), bytes.size(), size);
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return errno;
+    bytes.remove_prefix(written);
+    size += written;
+  }
+  return mappings.empty() || mappings.back().length < size ? Map(size * 2) : 0;
+}
+
+void MappedFile::FollowGrowth(RunContext& ctx) {
+  struct stat info;
+  int error = fstat(descriptor, &info) == 0 ? Map(info.st_size) : errno;
+  if (error != 0) RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
+  size = info.st_size;
+}
+
+void MappedFile::RaiseWriteError(RunContext& ctx, int error) {
+  RaiseMessage(ctx, "$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(error)});
 }

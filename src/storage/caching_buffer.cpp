@@ -1,0 +1,85 @@
+#include "storage/caching_buffer.h"
+
+#include <algorithm>
+
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/system_facts.h"
+
+namespace {
+
+constexpr size_t largestTail = 1 << 20;
+
+sstring CreatedIfMissing(RunContext& ctx, const sstring& path, bool readOnly) {
+  if (readOnly && !FileExists(ctx, path)) ScopedFile(ctx, path, "ab").Close();
+  return path;
+}
+
+}  // namespace
+
+CachingBuffer::CachingBuffer(RunContext& ctx, const sstring& path, bool readOnly)
+    : pathname(path),
+      readOnly(readOnly),
+      file(ctx, CreatedIfMissing(ctx, path, readOnly), readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite) {}
+
+CachingBuffer::~CachingBuffer() {
+  file.TryAppend({tail.data(), tailBytes});
+}
+
+void CachingBuffer::Flush(RunContext& ctx) {
+  if (tailBytes == 0) return;
+  file.Append(ctx, {tail.data(), tailBytes});
+  std::fill_n(tail.begin(), tailBytes, 0);
+  tailBytes = 0;
+}
+
+const char* CachingBuffer::GetLastBytes(RunContext& ctx, uint64_t position, size_t length) {
+  if (position + length > GetFileSize()) NeedBytes(ctx, position, length);
+  if (position >= file.Size()) return tail.data() + (position - file.Size());
+  Flush(ctx);  // what lies on both sides of the end is one piece in the file
+  return file.Data() + position;
+}
+
+char* CachingBuffer::Extend(RunContext& ctx, uint64_t position, size_t length) {
+  uint64_t end = position + length;
+  if (position < file.Size()) {
+    Flush(ctx);
+    if (end > file.Size()) file.Resize(ctx, end);
+    return file.Data() + position;
+  }
+  if (end - file.Size() > largestTail) {
+    Flush(ctx);
+    if (position > file.Size()) file.Resize(ctx, position);
+  }
+  size_t start = position - file.Size();
+  if (start + length > tail.size())
+    tail.resize(std::max(start + length, std::min(tail.size() * 2 + 1024, largestTail)));
+  tailBytes = std::max(tailBytes, start + length);
+  return tail.data() + start;
+}
+
+void CachingBuffer::RaiseReadOnly(RunContext& ctx) {
+  RaiseText(ctx, "Internal: attempted to write to " + pathname + ", which is read-only");
+}
+
+void SingleWindowCachingBuffer::NeedBytes(RunContext& ctx, uint64_t position, size_t length) {
+  uint64_t available = GetFileSize() > position ? GetFileSize() - position : 0;
+  RaiseText(ctx, "Short read in SingleWindowCachingBuffer file " + pathname + "; tried to read " +
+                     std::to_string(length) + " bytes from position " + std::to_string(position) + ", but only got " +
+                     std::to_string(available) + " bytes");
+}
+
+void PagingCachingBuffer::NeedBytes(RunContext& ctx, uint64_t position, size_t length) {
+  uint64_t end = position + length;
+  int waited = 0;
+  for (int wait = 1; readOnly && file.Size() < end && waited < 10'000; wait++) {
+    DebugLine(ctx, 'Q', "Retrying file size in PagingCachingBuffer for ", pathname, " (waited ", waited, " so far)");
+    SleepMilliseconds(wait);
+    waited += wait;
+    file.FollowGrowth(ctx);
+  }
+  if (GetFileSize() < end)
+    RaiseText(ctx, "Attempt to read beyond end of " + pathname + " (fileSize=" + std::to_string(GetFileSize()) +
+                       "); attempted to read from " + std::to_string(position) + " to " + std::to_string(end));
+}
