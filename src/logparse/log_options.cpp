@@ -66,6 +66,7 @@ struct LogOptionsState : FolderState {
 };
 
 void LogOptionsState::Load(RunContext& ctx) {
+  loaded = false;  // stays so when an option cannot be read
   profile = ctx.processState.profile;
   profileStamp = profile ? profile->GetModificationStamp() : 0;
 

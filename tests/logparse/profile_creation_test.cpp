@@ -1,14 +1,18 @@
 #include "logparse/profile_creation.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
+#include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "foundation/errors.h"
 #include "logparse/log_entry.h"
+#include "script/interp/evaluate.h"
 #include "support/installed_context.h"
 #include "support/shipped_data.h"
+#include "tasks/task_progress.h"
 
 namespace {
 
@@ -120,6 +124,28 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
     entry.StartLine(ctx, line);
     EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
   }
+}
+
+// As the pages for a new profile do it: first look at the log, then make the profile from the user's choice.
+TEST_F(ProfileCreation, DetectionAndCreationFromScripts) {
+  auto detect = [&](const std::string& log) {
+    ConfigNode* answers = Answers(log);
+    SetNodeString(ctx, answers, "autodetecting_id", "4711");
+    GetCompiledCode(ctx, "autodetect_log_format('volatile.new_profile.log_source', 'volatile.formats', '4711')");
+    EndTaskProgress(ctx);
+    return std::string(GetNodeString(ctx, state.root, "volatile.invalid_log_source")) + " " +
+           ToConfigText(ctx, state.volatileNode->FindSubnode(ctx, "formats"));
+  };
+  EXPECT_THAT(detect("/no/such/log"), testing::StartsWith("true formats = \"\""));
+  EXPECT_THAT(detect(KORVANE_SOURCE "/samples/postfix.log"), testing::MatchesRegex("false .*1 = \"postfix\"[^2]*"));
+
+  // The sample of the detection is enough.
+  SetNodeString(ctx, state.volatileNode, "new_profile.log_source.0.pathname", "/no/longer/there.log");
+  SetNodeString(ctx, state.volatileNode, "new_profile.log_format", "postfix");
+  GetCompiledCode(ctx, "create_profile('mail')");
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.pathname"), "/no/longer/there.log");
+  EXPECT_THROW(GetCompiledCode(ctx, "autodetect_log_format('volatile.new_profile.log_source', 'volatile.x', '../x')"),
+               sstring);
 }
 
 }  // namespace

@@ -1,0 +1,28 @@
+#include "logparse/log_options.h"
+
+#include <gtest/gtest.h>
+
+#include <ctime>
+
+#include "support/test_context.h"
+#include "support/test_profile.h"
+
+TEST(LogOptions, FollowTheProfile) {
+  TestContext test;
+  RunContext& ctx = test.ctx;
+  SetUpTestProfile(ctx, {{"log.processing.default_log_date_year", "thisyear"}, {"network.dns_timeout", "5"}});
+  // Missing options have their defaults.
+  EXPECT_TRUE(GetLogFormatOptions(ctx).treatApostrophesAsQuotes);
+  EXPECT_TRUE(GetLogFormatOptions(ctx).discardExpiredEntries);
+  EXPECT_FALSE(GetLogFormatOptions(ctx).treatBracketsAsQuotes);
+  time_t now = time(nullptr);
+  EXPECT_EQ(GetLogProcessingOptions(ctx).defaultLogDateYear, std::to_string(localtime(&now)->tm_year + 1900));
+
+  SetNodeString(ctx, test.state.profile, "network.dns_timeout", "7");
+  SetNodeString(ctx, test.state.profile, "log.format.treat_apostrophes_as_quotes", "false");
+  EXPECT_EQ(GetNetworkOptions(ctx).dnsTimeout, 7);
+  EXPECT_FALSE(GetLogFormatOptions(ctx).treatApostrophesAsQuotes);
+
+  SetNodeString(ctx, test.state.profile, "log.format.date_format", "no such format");
+  EXPECT_THROW(LoadLogProcessingOptions(ctx), sstring);
+}
