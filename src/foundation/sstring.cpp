@@ -1,5 +1,7 @@
 #include "foundation/sstring.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -121,4 +123,8 @@ void UrlDecodeInPlace(char* buffer) {
 
 int HexPairValue(const char* p) {
   return HexDigitValue(p[0]) * 16 + HexDigitValue(p[1]);
+}
+
+bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }

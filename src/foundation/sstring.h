@@ -83,6 +83,9 @@ class sstring {
   std::string text;
 };
 
+// Small and capital letters of ASCII are the same.
+bool EqualsIgnoreCase(std::string_view a, std::string_view b);
+
 // Decodes %XX escapes where they stand; a % without two hexadecimal digits stays.
 void UrlDecodeInPlace(char* buffer);
 // The value of the two hexadecimal digits at p.

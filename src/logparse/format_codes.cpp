@@ -1,7 +1,5 @@
 #include "logparse/format_codes.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cctype>
 #include <string>
@@ -145,10 +143,6 @@ constexpr TimeForm timeForms[] = {
 const Code* FindCode(const auto& codes, char letter) {
   auto found = std::find_if(std::begin(codes), std::end(codes), [&](const Code& c) { return c.letter == letter; });
   return found == std::end(codes) ? nullptr : found;
-}
-
-bool EqualsIgnoreCase(string_view a, const char* b) {
-  return a.size() == string_view(b).size() && strncasecmp(a.data(), b, a.size()) == 0;
 }
 
 class Conversion {

@@ -1,7 +1,5 @@
 #include "logparse/format_lines.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <string>
 #include <string_view>
@@ -94,10 +92,6 @@ constexpr RequestColumn requestColumns[] = {
     {"%Req->reqpb.proxy-request%", {"operation", "page", "protocol"}, dateLayout},
     {"x-request-line", {"cs_method", "cs_uri", "cs_version"}, pageLayout},
 };
-
-bool EqualsIgnoreCase(string_view a, string_view b) {
-  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
 
 bool IsNamed(string_view names, string_view name) {
   while (!names.empty()) {

@@ -29,10 +29,6 @@ bool ReadRequestLine(WebState& request, std::string_view line) {
   return true;
 }
 
-bool EqualIgnoringCase(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
-
 void ReadHeader(RunContext& ctx, std::string_view name, const sstring& value) {
   WebState& request = ctx.State<WebState>();
   struct TextHeader {
@@ -47,21 +43,21 @@ void ReadHeader(RunContext& ctx, std::string_view name, const sstring& value) {
       {"Stats-Server-IP", &WebState::serverHostAddress},
   };
   for (const TextHeader& header : textHeaders) {
-    if (EqualIgnoringCase(name, header.name)) {
+    if (EqualsIgnoreCase(name, header.name)) {
       request.*header.field = value;
       return;
     }
   }
   // The server that hands the request on adds these; it removes them from what a client sent.
-  if (EqualIgnoringCase(name, "Master-PID")) {
+  if (EqualsIgnoreCase(name, "Master-PID")) {
     request.masterProcessId = std::strtol(value.c_str(), nullptr, 10);
-  } else if (EqualIgnoringCase(name, "Stats-Server-Port")) {
+  } else if (EqualsIgnoreCase(name, "Stats-Server-Port")) {
     request.webServerPort = static_cast<uint16_t>(std::strtoul(value.c_str(), nullptr, 10));
-  } else if (EqualIgnoringCase(name, "LogAnalysisInfoDir")) {
+  } else if (EqualsIgnoreCase(name, "LogAnalysisInfoDir")) {
     SetLogAnalysisInfoDirectory(value);
-  } else if (EqualIgnoringCase(name, "Korvane-CGI-Mode")) {
+  } else if (EqualsIgnoreCase(name, "Korvane-CGI-Mode")) {
     processSwitches.cgiMode = true;
-  } else if (EqualIgnoringCase(name, "Cookie")) {
+  } else if (EqualsIgnoreCase(name, "Cookie")) {
     ParseRequestCookies(ctx, value.view());
   }
 }
