@@ -46,6 +46,13 @@ sstring HiddenSiblingPath(const sstring& path) {
   return path.substr(0, nameStart) + "." + name + "." + std::to_string(getpid()) + "-" + std::to_string(serial++);
 }
 
+int PutInPlaceWithoutFlush(const sstring& newPath, const sstring& path) {
+  // ext4 writes a file to the disk when it is renamed to the name of another one, but not when the two change names.
+  if (renameat2(AT_FDCWD, newPath.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0)
+    return unlink(newPath.c_str());
+  return rename(newPath.c_str(), path.c_str());
+}
+
 FileReplacement::FileReplacement(RunContext& ctx, const sstring& path, unsigned mode)
     : ctx(ctx), path(BehindLinks(path)) {
   struct stat old;
@@ -89,7 +96,8 @@ void FileReplacement::Finish() {
   bool isFile = !newPath.empty();
   if (fflush(stream) != 0 || (isFile && flushToDisk && fsync(fileno(stream)) != 0)) RaiseWriteError(errno);
   int closed = fclose(std::exchange(stream, nullptr));
-  if (closed == 0 && isFile) closed = rename(newPath.c_str(), path.c_str());
+  if (closed == 0 && isFile)
+    closed = flushToDisk ? rename(newPath.c_str(), path.c_str()) : PutInPlaceWithoutFlush(newPath, path);
   if (closed != 0) {
     int error = errno;
     if (isFile) unlink(newPath.c_str());

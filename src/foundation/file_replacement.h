@@ -37,6 +37,10 @@ class FileReplacement {
   bool flushToDisk = true;
 };
 
+// Gives a finished file the name of the one that it replaces, if there is one. The disk is not waited for, which takes
+// milliseconds. Like rename, returns -1 and sets errno when it fails.
+int PutInPlaceWithoutFlush(const sstring& newPath, const sstring& path);
+
 // A path beside this one for something that is about to take its place. The name begins with a dot, which keeps
 // readers of the directory away, and is new in this process.
 sstring HiddenSiblingPath(const sstring& path);

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
@@ -25,7 +26,7 @@
 
 namespace {
 
-long masterProcessId = 0;
+std::atomic<long> masterProcessId = 0;  // read by the threads that watch it
 const time_t processStart = time(nullptr);
 
 // Looks again after a small part of the time that has passed: what takes milliseconds is not held up by
@@ -63,13 +64,16 @@ void Replace(RunContext& ctx, const sstring& name, std::string_view text, std::s
   DebugLine(ctx, 'c', "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
 }
 
-// An earlier process may have had the same id; what it left must not act on this one.
+// An earlier process may have had the same id; what it left must not act on this one. The names are all known, which
+// saves a look at thousands of files each time a page is made.
 void RemoveFilesOfEarlierTask(RunContext& ctx, long taskId) {
-  sstring prefix = "Task-" + std::to_string(taskId);
-  for (const sstring& name : ListDirectory(ctx, GetIpcFilePath(""))) {
-    if (!name.StartsWith(prefix + "-") && !name.StartsWith(prefix + ".")) continue;
-    if (!name.EndsWith("-Lock") && GetFileAgeSeconds(ctx, GetIpcFilePath(name)) > time(nullptr) - processStart + 1)
-      DeleteIpcFile(ctx, name);
+  static constexpr const char* endings[] = {
+      ".cancel",       ".cancelled",         "-StartTime",     "-PID",       "-Username",        "-Config",
+      "-Status",       "-Progress.cfg",      "-Complete",      "-WritingDB", "-AutodetectingID", "-ReportID",
+      "-ErrorMessage", "-ChildErrorMessage", "-ErrorTraceback"};
+  for (const char* ending : endings) {
+    sstring name = "Task-" + std::to_string(taskId) + ending;
+    if (GetFileAgeSeconds(ctx, GetIpcFilePath(name)) > time(nullptr) - processStart + 1) DeleteIpcFile(ctx, name);
   }
 }
 

@@ -9,6 +9,7 @@
 
 #include "foundation/debug_output.h"
 #include "foundation/file_lock.h"
+#include "foundation/file_replacement.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 
@@ -22,7 +23,7 @@ void ReplaceProgressFile(const sstring& path, std::string_view text) {
   const int file = open(newPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
   if (file < 0) return;
   const bool isComplete = write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
-  if (close(file) != 0 || !isComplete || rename(newPath.c_str(), path.c_str()) != 0) unlink(newPath.c_str());
+  if (close(file) != 0 || !isComplete || PutInPlaceWithoutFlush(newPath, path) != 0) unlink(newPath.c_str());
 }
 
 int GetTerminalWidth() {

@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -136,8 +138,13 @@ TEST_F(Processes, IpcFilesAppearWhole) {
 
 TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
   hooks.currentProfileName = [](RunContext&) { return sstring("site"); };
-  RegisterTask(ctx);
   sstring prefix = GetTaskFilePrefix(GetProcessId());
+  // Left by an earlier process with the same id.
+  WriteIpcFile(ctx, prefix + "ErrorMessage", "old");
+  const timespec old[2] = {{1, 0}, {1, 0}};
+  utimensat(AT_FDCWD, GetIpcFilePath(prefix + "ErrorMessage").c_str(), old, 0);
+  RegisterTask(ctx);
+  EXPECT_FALSE(IpcFileExists(ctx, prefix + "ErrorMessage"));
   EXPECT_EQ(ReadIpcFile(ctx, prefix + "Config"), "site\n");
   EXPECT_TRUE(CheckIpcFileLock(ctx, prefix + "Lock"));
   DeleteIpcFile(ctx, prefix + "PID");

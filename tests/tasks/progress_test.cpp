@@ -198,7 +198,8 @@ TEST_F(Reporting, ATaskThatLosesItsMasterFinishesWhatItWrites) {
     NoForcedEnd writing;
     SetMasterProcessId(master);
     while (!IsCancelRequested()) SleepMilliseconds(1);
-    return 7;
+    _exit(7);
+    return 0;
   });
   EXPECT_EQ(WEXITSTATUS(WaitForProcess(task)), 7);
 }
