@@ -18,6 +18,8 @@
 #include "script/interp/evaluate.h"
 #include "tasks/cleanup.h"
 #include "tasks/periodic_tasks.h"
+#include "tasks/task_progress.h"
+#include "tasks/task_state.h"
 #include "web/cgi.h"
 #include "web/request.h"
 #include "web/web_state.h"
@@ -67,6 +69,7 @@ int main(int argc, char** argv) {
       if (!getenv("KORVANE_NOCLEANUP")) Cleanup(ctx);
     } catch (const sstring& error) {
       if (!error.StartsWith(noErrorExit)) {
+        ctx.State<TaskState>().progress.reset();  // its last line comes before the message
         fprintf(stderr, "#### %s\n", error.c_str());
         PrintScriptPosition(ctx);
         return 255;
