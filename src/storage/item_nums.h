@@ -1,11 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
-#include <ostream>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "fields/database_fields.h"
 #include "foundation/mapped_file.h"
@@ -25,13 +24,12 @@ sstring GetItemDirectory(RunContext& ctx, int databaseField);
 // empty text, the root of hierarchies; new items count up.
 //
 // One table is used by one thread. While one process adds items, others may read the same files: they see every item
-// that is complete. A writer that is killed leaves a good table, with all items that it had returned a number for.
+// that is complete. A writer that is killed leaves a good table, with all items whose numbers it had handed out.
 class ItemNums {
  public:
   // Without a directory the table lives in memory only. A table that does not exist is made, or is empty when it is
   // opened for reading.
   ItemNums(RunContext& ctx, const sstring& directory, const ItemRules& rules, bool readOnly);
-  ~ItemNums();
 
   // The number of an item. One that is not there gets a new number if `add` says so and the table can be written;
   // otherwise it has 0.
@@ -43,15 +41,61 @@ class ItemNums {
   // The highest number.
   uint32_t GetNumItems() const;
 
-  // Stores a text under a number of the caller's choice.
+  // Stores a text under a number of the caller's choice, in place of what had it.
   void AddItemWithNum(RunContext& ctx, uint32_t itemnum, std::string_view item);
   void CopyItemsTo(RunContext& ctx, ItemNums& other);
 
   // Leaves the files so that the next process finds texts in them at once, without reading them all. Call it when much
   // was added, and at the end.
   void Save(RunContext& ctx);
+  // Saves, and goes on as a table that can or cannot be written.
+  void SetReadOnly(RunContext& ctx, bool newReadOnly);
 
  private:
-  struct Impl;
-  std::unique_ptr<Impl> impl;
+  struct IndexEntry {
+    uint32_t hash = 0;
+    uint32_t itemnum = 0;  // 0 in a free entry
+    uint32_t offset = 0;   // of the text in the pool
+  };
+
+  void Open(RunContext& ctx);
+  void RepairAfterCrash(RunContext& ctx);
+
+  std::string_view StoredForm(std::string_view item);
+  const char* FindStoredForm(RunContext& ctx, uint32_t itemnum);
+  bool IgnoresCase(std::string_view form) const;
+  bool Equals(const char* stored, std::string_view form) const;
+
+  uint32_t FindNum(RunContext& ctx, std::string_view form);
+  std::optional<size_t> FindSlot(RunContext& ctx, std::string_view form);
+  uint32_t HashForIndex(std::string_view form) const;
+  IndexEntry& FindIndexEntry(std::string_view form, uint32_t hash);
+  void BuildIndex(RunContext& ctx);
+  void AddToIndex(uint32_t itemnum, const char* stored);
+  void DoubleIndex();
+
+  void Store(RunContext& ctx, uint32_t itemnum, std::string_view form);
+  bool TakeSlot(RunContext& ctx, uint32_t itemnum, std::string_view form);
+  uint32_t AppendToPool(RunContext& ctx, std::string_view form);
+  void GrowOffsets(RunContext& ctx, uint32_t itemnum);
+  void WriteSlots(RunContext& ctx);
+
+  sstring directory;  // with a "/" at its end; empty for a table in memory
+  ItemRules rules;
+  bool readOnly;
+
+  std::optional<MappedFile> header;
+  std::optional<MappedFile> offsets;
+  std::optional<MappedFile> pool;
+
+  // Texts are found through the slots of the file as long as that is complete and quick; then through an index in
+  // memory, which is made when it is needed.
+  std::optional<MappedFile> slots;
+  uint64_t slotsVisited = 0;
+  std::vector<IndexEntry> index;  // a power of two, at least half of it free
+  size_t indexedItems = 0;
+
+  std::string formBuffer;
+  std::string lastItem;  // logs repeat themselves
+  uint32_t lastItemnum = 0;
 };

@@ -1,0 +1,417 @@
+#include "storage/item_nums.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+#include <random>
+
+#include "fields/database_info.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/temp_strings.h"
+#include "storage/item_hash.h"
+#include "storage/packed_ip_address.h"
+
+// Four files, all of little-endian 32-bit words but for the texts:
+//
+//   header          12, the highest item number, the number of used slots in nums_by_item (0 while that is incomplete)
+//   pool            its used size, then the texts, each with a NUL at its end
+//   offsets_by_num  for each item number the place of its text in the pool; 0 or FFFFFFFF when it has none
+//   nums_by_item    a hash table of item numbers: the text of an item has a hash (item_hash.h), and its number stands
+//                   in the slot of that number (modulo the size), or in the next free one behind it; 0 is a free slot
+//
+// Where IP addresses are packed, each text has a byte 2 in front. An address such as 10.0.2.1 consists of a byte 1,
+// plus 10, 20, 40 or 80 (hexadecimal) for a first, second, third or fourth part of 0, and the four parts, with 2A for
+// 0.
+//
+// A new item is written in this order: its text, the pool's size, its offset, the highest number, its slot. So whoever
+// reads the number finds the rest, also when the writer was killed in between.
+static_assert(std::endian::native == std::endian::little);
+
+namespace {
+
+constexpr size_t firstSlots = 1000;
+constexpr size_t firstOffsets = 1000;
+constexpr size_t firstPoolSize = 10'000;
+constexpr uint64_t largestPoolSize = 0xFFFFFFFE;
+constexpr uint64_t largestPoolGrowth = 256 << 20;
+constexpr char textTag = 2;
+constexpr uint32_t noOffset = 0xFFFFFFFF;
+enum HeaderWord { HighestNum = 1, UsedSlots, HeaderWords };
+
+std::atomic_ref<uint32_t> Word(const std::optional<MappedFile>& file, size_t n) {
+  return std::atomic_ref(file->Elements<uint32_t>()[n]);
+}
+
+uint64_t Load8(const char* p) {
+  uint64_t word;
+  memcpy(&word, p, 8);
+  return word;
+}
+
+// The last bytes of a text of less than 8, in any order that is always the same.
+uint64_t LoadUpTo8(const char* p, size_t n) {
+  if (n >= 4) {
+    uint32_t first, last;
+    memcpy(&first, p, 4);
+    memcpy(&last, p + n - 4, 4);
+    return uint64_t{first} << 32 | last;
+  }
+  if (n == 0) return 0;
+  return static_cast<uint64_t>(static_cast<uint8_t>(p[0])) << 16 |
+         static_cast<uint64_t>(static_cast<uint8_t>(p[n / 2])) << 8 | static_cast<uint8_t>(p[n - 1]);
+}
+
+// Eight bytes at once, with ASCII letters in upper case.
+uint64_t UpperCase8(uint64_t word) {
+  constexpr uint64_t ones = 0x0101010101010101;
+  uint64_t low = word & (0x7F * ones);
+  uint64_t fromA = low + (0x80 - 'a') * ones;
+  uint64_t behindZ = low + (0x7F - 'z') * ones;
+  uint64_t isLower = (fromA ^ behindZ) & ~word & (0x80 * ones);
+  return word ^ (isLower >> 2);
+}
+
+uint64_t Mix(uint64_t a, uint64_t b) {
+  __extension__ using Product = unsigned __int128;
+  Product product = static_cast<Product>(a) * b;
+  return static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
+}
+
+// Secret, so that nobody can write log lines whose texts all have the same hash.
+const uint64_t hashSeed = uint64_t{std::random_device()()} << 32 | std::random_device()();
+
+template <bool ignoreCase>
+uint32_t HashWords(std::string_view text) {
+  constexpr uint64_t factor = 0x9E3779B97F4A7C15;
+  const char* p = text.data();
+  size_t n = text.size();
+  uint64_t hash = hashSeed + n;
+  auto add = [&](uint64_t word) { hash = Mix(hash ^ (ignoreCase ? UpperCase8(word) : word), factor); };
+  for (; n >= 8; n -= 8, p += 8) add(Load8(p));
+  add(LoadUpTo8(p, n));
+  return static_cast<uint32_t>(hash);
+}
+
+}  // namespace
+
+ItemRules GetItemRules(RunContext& ctx, int databaseField) {
+  const DatabaseFieldSet& fields = GetDatabaseFieldSet(ctx);
+  const DatabaseFieldDef& field = fields.GetField(databaseField);
+  return {.caseSensitive = field.IsCaseSensitive(),
+          .packsIpAddresses = databaseField == fields.Numbers().host,
+          .hashFunction = field.GetItemnumsHashFunction(),
+          .longestItem = static_cast<size_t>(std::max(field.GetFieldLength(), 0))};
+}
+
+sstring GetItemDirectory(RunContext& ctx, int databaseField) {
+  return GetDatabaseMainDirectory(ctx) + "items/" + GetDatabaseFieldDef(ctx, databaseField)->GetName() + "/";
+}
+
+ItemNums::ItemNums(RunContext& ctx, const sstring& directory, const ItemRules& rules, bool readOnly)
+    : directory(directory), rules(rules), readOnly(readOnly) {
+  if (!directory.empty() && !directory.EndsWith('/')) this->directory += "/";
+  Open(ctx);
+}
+
+void ItemNums::Open(RunContext& ctx) {
+  bool isInMemory = directory.empty() || (readOnly && !FileExists(ctx, directory + "header"));
+  MappedFile::Access access = readOnly && !isInMemory ? MappedFile::ReadOnly : MappedFile::ReadWrite;
+  auto path = [&](const char* name) { return isInMemory ? sstring() : directory + name; };
+  if (!readOnly && !isInMemory) CreateParentDirectories(ctx, path("header"));
+
+  pool.emplace(ctx, path("pool"), access, firstPoolSize);
+  offsets.emplace(ctx, path("offsets_by_num"), access, firstOffsets * sizeof(uint32_t));
+  // Whoever reads a new table finds it when it is complete.
+  constexpr std::string_view emptyHeader("\x0C\0\0\0\0\0\0\0\0\0\0\0", HeaderWords * sizeof(uint32_t));
+  if (!readOnly && !isInMemory && !FileExists(ctx, path("header")))
+    WriteTemporaryFile(ctx, emptyHeader, path("header"));
+  header.emplace(ctx, path("header"), access, emptyHeader.size());
+  if (header->Size() < emptyHeader.size() || pool->Size() < sizeof(uint32_t) || pool->Data()[pool->Size() - 1] != 0)
+    RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
+  // Only now: the writer puts a complete file there before it says so in the header.
+  if (Word(header, UsedSlots) != 0) slots.emplace(ctx, path("nums_by_item"), access);
+  if (access == MappedFile::ReadOnly) return;
+
+  RepairAfterCrash(ctx);
+  if (GetNumItems() == 0 && !readOnly) Store(ctx, 1, StoredForm(""));
+}
+
+// A process that was killed leaves at most an item without its slot. When the whole machine stopped, any page of the
+// files may be an older one.
+void ItemNums::RepairAfterCrash(RunContext& ctx) {
+  std::span<uint32_t> places = offsets->Elements<uint32_t>();
+  uint32_t highest = GetNumItems();
+  if (highest == 0) {
+    for (uint32_t n = 1; n < places.size(); n++) {
+      if (places[n] != 0 && places[n] != noOffset) highest = n;
+    }
+    Word(header, HighestNum) = highest;
+  }
+
+  uint32_t lastOffset = highest > 0 && highest < places.size() && places[highest] != noOffset ? places[highest] : 3;
+  if (Word(pool, 0) <= lastOffset) {
+    uint64_t end = pool->Size();
+    while (end > lastOffset && pool->Data()[end - 1] == 0) end--;
+    Word(pool, 0) = static_cast<uint32_t>(end + 1);
+  }
+
+  const char* newest = slots ? FindStoredForm(ctx, highest) : nullptr;
+  if (newest && FindNum(ctx, newest) == 0) {
+    slots.reset();
+    Word(header, UsedSlots) = 0;
+  }
+}
+
+uint32_t ItemNums::GetNumItems() const {
+  return Word(header, HighestNum);
+}
+
+uint32_t ItemNums::GetNumFromItem(RunContext& ctx, std::string_view item, bool add) {
+  if (lastItemnum != 0 && item == lastItem) return lastItemnum;
+  std::string_view form = StoredForm(item);
+  uint32_t itemnum = FindNum(ctx, form);
+  if (itemnum == 0) {
+    // No text of the table has a NUL in it, so that such an item always comes here.
+    if (size_t nul = item.find('\0'); nul != item.npos) return GetNumFromItem(ctx, item.substr(0, nul), add);
+    if (!add || readOnly) return 0;
+    itemnum = GetNumItems() + 1;
+    Store(ctx, itemnum, form);
+  }
+  lastItem = item;
+  lastItemnum = itemnum;
+  return itemnum;
+}
+
+const char* ItemNums::GetItemFromNum(RunContext& ctx, uint32_t itemnum) {
+  if (itemnum == 0 || itemnum == noOffset)
+    RaiseText(ctx,
+              "Internal Error: GetItemFromNum() called with itemnum=" + std::to_string(itemnum) + " for " + directory);
+  const char* form = FindStoredForm(ctx, itemnum);
+  if (!form || !rules.packsIpAddresses) return form;
+  if (*form == textTag) return form + 1;
+  char* address = TempString(ctx, longestIpAddress);
+  UnpackIpAddress(form, address);
+  return address;
+}
+
+void ItemNums::AddItemWithNum(RunContext& ctx, uint32_t itemnum, std::string_view item) {
+  if (readOnly)
+    RaiseText(ctx, "Internal Error: attempt to add itemnum=" + std::to_string(itemnum) + "; item=" + sstring(item) +
+                       " to read-only itemnum table at " + directory);
+  if (itemnum == 0 || itemnum == noOffset) RaiseInternalError(ctx);
+  std::string_view form = StoredForm(item.substr(0, item.find('\0')));
+  const char* old = FindStoredForm(ctx, itemnum);
+  if (old && old == form) return;
+  if (old) index.clear();  // it would still find the old text
+  Store(ctx, itemnum, form);
+  lastItemnum = 0;
+}
+
+void ItemNums::CopyItemsTo(RunContext& ctx, ItemNums& other) {
+  bool wasReadOnly = other.readOnly;
+  other.SetReadOnly(ctx, false);
+  for (uint32_t n = 1; n <= GetNumItems(); n++) {
+    if (const char* item = GetItemFromNum(ctx, n)) other.AddItemWithNum(ctx, n, item);
+  }
+  other.SetReadOnly(ctx, wasReadOnly);
+}
+
+void ItemNums::SetReadOnly(RunContext& ctx, bool newReadOnly) {
+  if (newReadOnly == readOnly) return;
+  Save(ctx);
+  readOnly = newReadOnly;
+  if (directory.empty()) return;
+  slots.reset();
+  index.clear();
+  lastItemnum = 0;
+  Open(ctx);
+}
+
+// What the pool holds for an item. Good until the next call.
+std::string_view ItemNums::StoredForm(std::string_view item) {
+  if (rules.longestItem != 0) item = item.substr(0, rules.longestItem);
+  if (!rules.packsIpAddresses) return item;
+  formBuffer.resize(packedIpAddressSize);
+  if (PackIpAddress(item, formBuffer.data())) return formBuffer;
+  formBuffer = textTag;
+  return formBuffer += item;
+}
+
+// The text of an item in the pool, or null. The pool always ends with a NUL, so that no text goes beyond it.
+const char* ItemNums::FindStoredForm(RunContext& ctx, uint32_t itemnum) {
+  if (itemnum > GetNumItems()) return nullptr;
+  if (itemnum >= offsets->Elements<uint32_t>().size()) {
+    offsets->FollowGrowth(ctx);
+    if (itemnum >= offsets->Elements<uint32_t>().size()) return nullptr;
+  }
+  uint32_t offset = Word(offsets, itemnum);
+  if (offset == 0 || offset == noOffset) return nullptr;
+  // Another process may have written on, also across what was the end of the pool.
+  if (offset >= pool->Size() || pool->Data()[pool->Size() - 1] != 0) pool->FollowGrowth(ctx);
+  return offset < pool->Size() ? pool->Data() + offset : nullptr;
+}
+
+// Packed addresses have no letters, though some of their bytes look so.
+bool ItemNums::IgnoresCase(std::string_view form) const {
+  return !rules.caseSensitive && !(rules.packsIpAddresses && form[0] != textTag);
+}
+
+bool ItemNums::Equals(const char* stored, std::string_view form) const {
+  if (pool->Data() + pool->Size() - stored <= static_cast<ptrdiff_t>(form.size())) return false;
+  if (stored[form.size()] != '\0') return false;
+  if (memcmp(stored, form.data(), form.size()) == 0) return true;
+  return IgnoresCase(form) &&
+         std::equal(form.begin(), form.end(), stored, [](char a, char b) { return UpperCase(a) == UpperCase(b); });
+}
+
+uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {
+  if (slots) {
+    if (std::optional<size_t> slot = FindSlot(ctx, form)) return Word(slots, *slot);
+    slots.reset();
+  }
+  if (index.empty()) BuildIndex(ctx);
+  return FindIndexEntry(form, HashForIndex(form)).itemnum;
+}
+
+// The slot that holds the item, or the free one that it belongs into. Nothing when the visits to the slots have taken
+// as long as making an index: the hash functions of the file are poor, and some logs fill it with long runs.
+std::optional<size_t> ItemNums::FindSlot(RunContext& ctx, std::string_view form) {
+  size_t numSlots = slots->Elements<uint32_t>().size();
+  if (numSlots == 0) return {};
+  size_t slot = HashItem(rules.hashFunction, form, IgnoresCase(form)) % numSlots;
+  while (slotsVisited++ < uint64_t{GetNumItems()} + firstSlots) {
+    uint32_t itemnum = Word(slots, slot);
+    if (itemnum == 0) return slot;
+    const char* stored = FindStoredForm(ctx, itemnum);
+    if (stored && Equals(stored, form)) return slot;
+    if (++slot == numSlots) slot = 0;
+  }
+  return {};
+}
+
+uint32_t ItemNums::HashForIndex(std::string_view form) const {
+  return IgnoresCase(form) ? HashWords<true>(form) : HashWords<false>(form);
+}
+
+// The entry of the item, or the free one that it belongs into.
+ItemNums::IndexEntry& ItemNums::FindIndexEntry(std::string_view form, uint32_t hash) {
+  for (size_t i = hash & (index.size() - 1);; i = (i + 1) & (index.size() - 1)) {
+    IndexEntry& entry = index[i];
+    if (entry.itemnum == 0) return entry;
+    if (entry.hash == hash && Equals(pool->Data() + entry.offset, form)) return entry;
+  }
+}
+
+void ItemNums::BuildIndex(RunContext& ctx) {
+  uint32_t highest = GetNumItems();
+  index.assign(std::bit_ceil(std::max<size_t>(size_t{highest} * 2, 1024)), {});
+  indexedItems = 0;
+  for (uint32_t n = 1; n <= highest; n++) {
+    if (const char* stored = FindStoredForm(ctx, n)) AddToIndex(n, stored);
+  }
+}
+
+// `stored` is the text in the pool.
+void ItemNums::AddToIndex(uint32_t itemnum, const char* stored) {
+  if (index.size() < (indexedItems + 1) * 2) DoubleIndex();
+  uint32_t hash = HashForIndex(stored);
+  IndexEntry& entry = FindIndexEntry(stored, hash);
+  if (entry.itemnum == 0) indexedItems++;
+  entry = {hash, itemnum, static_cast<uint32_t>(stored - pool->Data())};
+}
+
+void ItemNums::DoubleIndex() {
+  std::vector<IndexEntry> old(index.size() * 2);
+  old.swap(index);
+  for (const IndexEntry& entry : old) {
+    if (entry.itemnum == 0) continue;
+    size_t i = entry.hash & (index.size() - 1);
+    while (index[i].itemnum != 0) i = (i + 1) & (index.size() - 1);
+    index[i] = entry;
+  }
+}
+
+void ItemNums::Store(RunContext& ctx, uint32_t itemnum, std::string_view form) {
+  uint32_t offset = AppendToPool(ctx, form);
+  GrowOffsets(ctx, itemnum);
+  if (!slots) Word(header, UsedSlots) = 0;
+  Word(offsets, itemnum) = offset;
+  if (itemnum > GetNumItems()) Word(header, HighestNum) = itemnum;
+  if (slots && !TakeSlot(ctx, itemnum, form)) {
+    slots.reset();
+    Word(header, UsedSlots) = 0;
+  }
+  if (!slots && !index.empty()) AddToIndex(itemnum, pool->Data() + offset);
+}
+
+uint32_t ItemNums::AppendToPool(RunContext& ctx, std::string_view form) {
+  uint32_t start = Word(pool, 0);
+  uint64_t end = start + form.size() + 1;
+  if (end > largestPoolSize) RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_FULL", {directory});
+  if (end >= pool->Size()) pool->Resize(ctx, end + std::min(end, largestPoolGrowth));
+  memcpy(pool->Data() + start, form.data(), form.size());
+  pool->Data()[end - 1] = '\0';
+  Word(pool, 0) = static_cast<uint32_t>(end);
+  return start;
+}
+
+void ItemNums::GrowOffsets(RunContext& ctx, uint32_t itemnum) {
+  size_t oldSize = offsets->Elements<uint32_t>().size();
+  if (itemnum + size_t{1} < oldSize) return;
+  offsets->Resize(ctx, (itemnum + size_t{1}) * 2 * sizeof(uint32_t));
+  std::ranges::fill(offsets->Elements<uint32_t>().subspan(oldSize), noOffset);
+}
+
+// False when the file must be laid out anew: a third of the slots may be used.
+bool ItemNums::TakeSlot(RunContext& ctx, uint32_t itemnum, std::string_view form) {
+  std::optional<size_t> slot = FindSlot(ctx, form);
+  if (!slot) return false;
+  bool isFree = Word(slots, *slot) == 0;
+  if (isFree && Word(header, UsedSlots) >= slots->Elements<uint32_t>().size() / 3) return false;
+  Word(slots, *slot) = itemnum;
+  if (isFree) Word(header, UsedSlots)++;
+  return true;
+}
+
+void ItemNums::Save(RunContext& ctx) {
+  if (!readOnly && !directory.empty() && Word(header, UsedSlots) == 0) WriteSlots(ctx);
+}
+
+// Lays out nums_by_item as if the items had been put there one by one. Taking them in the order of their home slots
+// makes that a single pass, however many share one.
+void ItemNums::WriteSlots(RunContext& ctx) {
+  struct Place {
+    uint32_t home;
+    uint32_t itemnum;
+  };
+  std::vector<Place> places;
+  for (uint32_t n = 1; n <= GetNumItems(); n++) {
+    if (const char* form = FindStoredForm(ctx, n))
+      places.push_back({HashItem(rules.hashFunction, form, IgnoresCase(form)), n});
+  }
+  size_t numSlots = firstSlots;
+  while (places.size() > numSlots / 3) numSlots *= 2;
+  for (Place& place : places) place.home %= numSlots;
+  // Of items with the same text the newest is found.
+  std::ranges::sort(places,
+                    [](Place a, Place b) { return a.home != b.home ? a.home < b.home : a.itemnum > b.itemnum; });
+
+  std::vector<uint32_t> newSlots(numSlots);
+  size_t next = 0;
+  size_t nextAtStart = 0;
+  for (const Place& place : places) {
+    next = std::max<size_t>(next, place.home);
+    if (next < numSlots) {
+      newSlots[next++] = place.itemnum;
+    } else {
+      while (newSlots[nextAtStart] != 0) nextAtStart++;
+      newSlots[nextAtStart] = place.itemnum;
+    }
+  }
+  WriteTemporaryFile(ctx, {reinterpret_cast<const char*>(newSlots.data()), numSlots * sizeof(uint32_t)},
+                     directory + "nums_by_item");
+  Word(header, UsedSlots) = static_cast<uint32_t>(places.size());
+}

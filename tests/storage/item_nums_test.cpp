@@ -1,0 +1,222 @@
+#include "storage/item_nums.h"
+
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "foundation/scratch_directory.h"
+#include "foundation/test_context.h"
+#include "storage/item_hash.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+struct ItemNumsTest : testing::Test {
+  TestContext ctx;
+  ScratchDirectory scratch;
+  sstring directory = scratch + "items/page";
+
+  std::vector<uint32_t> Words(const std::string& name) {
+    std::string bytes = scratch.Read("items/page/" + name);
+    std::vector<uint32_t> words(bytes.size() / 4);
+    memcpy(words.data(), bytes.data(), words.size() * 4);
+    return words;
+  }
+  std::string PoolText() {
+    uint32_t used = Words("pool")[0];
+    return scratch.Read("items/page/pool").substr(4, used - 4);
+  }
+};
+
+constexpr bool readOnly = true;
+constexpr bool writable = false;
+
+TEST_F(ItemNumsTest, WritesItsFilesAsTheyAreDescribed) {
+  ItemNums items(ctx, directory, {}, writable);
+  EXPECT_EQ(items.GetNumItems(), 1u);
+  EXPECT_EQ(items.GetNumFromItem(ctx, "", false), 1u);
+  for (const char* method : {"GET", "POST", "HEAD", "200", "404"}) items.GetNumFromItem(ctx, method, true);
+  items.Save(ctx);
+
+  EXPECT_EQ(Words("header"), (std::vector<uint32_t>{12, 6, 6}));
+  std::vector<uint32_t> slots = Words("nums_by_item");
+  ASSERT_EQ(slots.size(), 1000u);
+  std::vector<uint32_t> used = {slots[1], slots[879], slots[912], slots[616], slots[155], slots[735]};
+  EXPECT_EQ(used, (std::vector<uint32_t>{1, 2, 3, 4, 5, 6}));
+  EXPECT_EQ(PoolText(), std::string("\0GET\0POST\0HEAD\000200\000404\0", 23));
+  EXPECT_EQ(Words("offsets_by_num")[3], 9u);
+}
+
+TEST_F(ItemNumsTest, KeepsNumbersWhileFilesGrowAndChange) {
+  // Some values spread well under the hash of the file, and some hardly at all: a run of zeros at their end.
+  auto text = [](uint32_t n) {
+    return n % 2 ? "/page" + std::to_string(n) : "/img/" + std::to_string(n) + "/00000000.gif";
+  };
+  uint32_t count = 1;
+  for (uint32_t end : {2u, 300u, 500u, 20'000u, 20'001u}) {  // the slots are written in place, or the whole file anew
+    ItemNums items(ctx, directory, {}, writable);
+    ASSERT_EQ(items.GetNumItems(), count);
+    for (uint32_t n = 2; n <= end; n++) ASSERT_EQ(items.GetNumFromItem(ctx, text(n), true), n);
+    count = end;
+    items.Save(ctx);
+    ItemNums reader(ctx, directory, {}, readOnly);
+    for (uint32_t n = 2; n <= end; n++) {
+      ASSERT_EQ(reader.GetNumFromItem(ctx, text(n), false), n);
+      ASSERT_EQ(reader.GetItemFromNum(ctx, n), text(n));
+    }
+    EXPECT_EQ(reader.GetNumFromItem(ctx, "/new", true), 0u);
+    EXPECT_EQ(reader.GetItemFromNum(ctx, end + 1), nullptr);
+  }
+  EXPECT_EQ(Words("header")[2], count);
+  EXPECT_EQ(Words("nums_by_item").size(), 64'000u);
+}
+
+TEST_F(ItemNumsTest, TellsItemsApartByTheRulesOfTheField) {
+  struct Case {
+    ItemRules rules;
+    std::string first, second;
+    bool same;
+  } cases[] = {
+      {{.caseSensitive = true}, "ABC", "abc", false},
+      {{.caseSensitive = false}, "/A-long/Path[", "/a-LONG/paTH[", true},
+      {{.caseSensitive = false}, "a[", "a{", false},
+      {{.caseSensitive = false}, "\xC3\xA9", "\xC3\x89", false},
+      {{.longestItem = 3}, "abcd", "abce", true},
+      {{.caseSensitive = false, .packsIpAddresses = true}, "10.0.2.97", "10.0.2.65", false},
+      {{.caseSensitive = false, .packsIpAddresses = true}, "Host", "hoST", true},
+      {{.packsIpAddresses = true}, "010.0.2.1", "10.0.2.1", false},
+      {{}, std::string("a\0b", 3), "a", true},
+  };
+  for (ItemHashFunction function :
+       {ItemHashFunction::MultSumCI, ItemHashFunction::MultSumCI8, ItemHashFunction::ShiftSum,
+        ItemHashFunction::RandSum, ItemHashFunction::RandSumShift}) {
+    for (Case& c : cases) {
+      SCOPED_TRACE(c.first);
+      c.rules.hashFunction = function;
+      std::filesystem::remove_all(scratch + "items");
+      uint32_t first;
+      {
+        ItemNums items(ctx, directory, c.rules, writable);
+        first = items.GetNumFromItem(ctx, c.first, true);
+        items.Save(ctx);
+      }
+      ItemNums items(ctx, directory, c.rules, writable);
+      EXPECT_EQ(items.GetNumFromItem(ctx, c.first, false), first);
+      EXPECT_EQ(items.GetNumFromItem(ctx, c.second, true) == first, c.same);
+    }
+  }
+}
+
+TEST_F(ItemNumsTest, PacksIpAddresses) {
+  ItemNums items(ctx, directory, {.packsIpAddresses = true}, writable);
+  std::vector<std::string> texts = {"10.0.2.1",  "0.0.0.0",   "255.42.1.0", "010.0.2.1", "1.2.3",
+                                    "1.2.3.256", "1.2.3.4.5", "1.2.3.",     "1..2.3",    "host.example.com"};
+  for (const std::string& text : texts) items.GetNumFromItem(ctx, text, true);
+  for (size_t i = 0; i < texts.size(); i++) EXPECT_EQ(items.GetItemFromNum(ctx, i + 2), texts[i]);
+  EXPECT_THAT(PoolText(), testing::StartsWith(std::string("\2\0\x21\x0A\x2A\2\1\0\xF1****\0\x81\xFF*\1*\0\2"
+                                                          "010.0.2.1\0",
+                                                          31)));
+}
+
+TEST_F(ItemNumsTest, StoresTextsUnderGivenNumbers) {
+  ItemNums items(ctx, directory, {}, writable);
+  items.AddItemWithNum(ctx, 5000, "far");
+  items.AddItemWithNum(ctx, 7, "old");
+  items.AddItemWithNum(ctx, 7, "new");
+  EXPECT_EQ(items.GetNumFromItem(ctx, "next", true), 5001u);
+  EXPECT_EQ(items.GetNumFromItem(ctx, "new", false), 7u);
+  EXPECT_EQ(items.GetNumFromItem(ctx, "old", false), 0u);
+  EXPECT_EQ(items.GetItemFromNum(ctx, 6), nullptr);
+
+  ItemNums copy(ctx, "", {}, readOnly);
+  items.CopyItemsTo(ctx, copy);
+  EXPECT_EQ(copy.GetNumItems(), 5001u);
+  EXPECT_STREQ(copy.GetItemFromNum(ctx, 7), "new");
+  EXPECT_THROW(copy.AddItemWithNum(ctx, 8, "x"), sstring);
+}
+
+std::string TextOfNum(uint32_t n) {
+  return std::to_string(n) + "/" + std::string(n % 50, '0');
+}
+
+// For a child process: adds items and writes down which numbers it got.
+[[noreturn]] void AddItemsForever(const sstring& directory, int output) try {
+  TestContext ctx;
+  ItemNums items(ctx, directory, {}, writable);
+  for (uint32_t n = items.GetNumItems() + 1;; n++) {
+    uint32_t itemnum = items.GetNumFromItem(ctx, TextOfNum(n), true);
+    if (n % 50 == 0 || itemnum != n) (void)!write(output, &itemnum, sizeof itemnum);
+    if (n % 1000 == 0) items.Save(ctx);
+  }
+} catch (const sstring& message) {
+  std::cerr << message << std::endl;
+  _exit(1);
+}
+
+// A child adds items as fast as it can and says which numbers it got; it is killed at a random moment, while a reader
+// looks on.
+TEST_F(ItemNumsTest, SurvivesAKilledWriter) {
+  uint32_t known = 1;
+  srandom(1);
+  for (int round = 0; round < 200; round++) {
+    int pipeEnds[2];
+    ASSERT_EQ(pipe(pipeEnds), 0);
+    pid_t writer = fork();
+    if (writer == 0) AddItemsForever(directory, pipeEnds[1]);
+    close(pipeEnds[1]);
+    usleep(random() % 2000);
+    if (round % 4 == 0) {
+      ItemNums reader(ctx, directory, {}, readOnly);
+      uint32_t count = reader.GetNumItems();
+      for (uint32_t n = std::max(2u, count - std::min(count, 100u)); n <= count; n++) {
+        ASSERT_EQ(reader.GetItemFromNum(ctx, n), TextOfNum(n));
+        ASSERT_EQ(reader.GetNumFromItem(ctx, TextOfNum(n), false), n);
+      }
+    }
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    for (uint32_t itemnum; read(pipeEnds[0], &itemnum, sizeof itemnum) > 0;) known = itemnum;
+    close(pipeEnds[0]);
+
+    ItemNums items(ctx, directory, {}, round % 2 ? readOnly : writable);
+    ASSERT_GE(items.GetNumItems(), known);
+    for (uint32_t n = 2; n <= items.GetNumItems(); n += n % 97 + 1) {
+      ASSERT_EQ(items.GetItemFromNum(ctx, n), TextOfNum(n));
+      ASSERT_EQ(items.GetNumFromItem(ctx, TextOfNum(n), false), n);
+    }
+  }
+  EXPECT_GT(known, 1000u);
+}
+
+TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
+  {
+    ItemNums items(ctx, directory, {}, writable);
+    items.GetNumFromItem(ctx, "first", true);
+    items.GetNumFromItem(ctx, "second", true);
+    items.Save(ctx);
+  }
+  std::string path = scratch + "items/page/";
+  // The size of the pool and the header are older than the texts.
+  std::string pool = scratch.Read("items/page/pool");
+  scratch.Write("items/page/pool", std::string("\4\0\0\0", 4) + pool.substr(4));
+  scratch.Write("items/page/header", std::string(12, '\0'));
+  {
+    ItemNums items(ctx, directory, {}, writable);
+    EXPECT_EQ(items.GetNumFromItem(ctx, "third", true), 4u);
+    EXPECT_STREQ(items.GetItemFromNum(ctx, 2), "first");
+    EXPECT_EQ(items.GetNumFromItem(ctx, "second", true), 3u);
+  }
+  scratch.Write("items/page/pool", "abc");
+  EXPECT_THROW(ItemNums(ctx, directory, {}, writable), sstring);
+}
+
+// Stored tables depend on the random words.
+TEST(RandomWords, NeverChange) {
+  uint32_t sum = 0;
+  for (uint32_t i = 0; i < 65536; i++) sum = sum * 31 + RandomWord(i);
+  EXPECT_EQ(RandomWord(0), 0xE220A838u);
+  EXPECT_EQ(sum, 2636057319u);
+}
+
+}  // namespace
