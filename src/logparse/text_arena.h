@@ -25,14 +25,12 @@ class TextArena {
   }
 
   void Clear() {
-    if (blocks.size() > 1) {
-      // One block of the size that this line needed serves the next ones; a giant is not kept.
-      blocks.erase(blocks.begin(), blocks.end() - 1);
-      if (size > maxKept) {
-        blocks.clear();
-        current = nullptr;
-        size = 0;
-      }
+    if (size > maxKept) {
+      blocks.clear();
+      current = nullptr;
+      size = 0;
+    } else if (blocks.size() > 1) {
+      blocks.erase(blocks.begin(), blocks.end() - 1);  // the largest one serves the next lines
     }
     used = 0;
   }
