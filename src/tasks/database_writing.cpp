@@ -92,6 +92,7 @@ void CheckDatabaseWriteLock(RunContext& ctx, const char* messageKey) {
 
 void MarkDatabaseBeingWritten(RunContext& ctx, const sstring& databaseDirectory) {
   if (GetSubprocessNumber(ctx) != 0) return;
+  RegisterTask(ctx);
   const sstring path = databaseDirectory + "writing_task_id";
   CreateParentDirectories(ctx, path);
   WriteStringToFile(ctx, std::to_string(ctx.taskId), path);

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <ctime>
@@ -31,7 +32,7 @@ void ExitIfMasterProcessGone() {
 }
 
 void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
-  static time_t lastCleanup = 0;
+  static std::atomic<time_t> lastCleanup = 0;
   const time_t now = time(nullptr);
   if (now - lastCleanup > 3600) {
     CleanTemporaryDirectories(ctx);

@@ -54,7 +54,7 @@ void TaskProgress::ProgressThreadMain() {
     if (isLast) return;
     const auto nextWrite = steady_clock::now() + interval;
     const auto pause = std::clamp(interval / 10, std::chrono::milliseconds(10), std::chrono::milliseconds(500));
-    const auto isWanted = [this] { return stopping || error == Error::Posted; };
+    const auto isWanted = [this] { return stopping || writesDone != writesWanted; };
     while (!wake.wait_for(lock, pause, isWanted) && steady_clock::now() < nextWrite) {
       const sstring reportLock = reportLockPath;
       lock.unlock();
@@ -86,7 +86,7 @@ ProgressSnapshot TaskProgress::TakeSnapshot() {
 
 void TaskProgress::WriteProgressFile(std::unique_lock<std::mutex>& lock) {
   const ProgressSnapshot snapshot = TakeSnapshot();
-  const bool isForError = error == Error::Posted;
+  const unsigned shownWrites = writesWanted;
   const bool isLast = stopping;
   lock.unlock();
   LogToMessagesFile("Generating progress display");
@@ -94,8 +94,6 @@ void TaskProgress::WriteProgressFile(std::unique_lock<std::mutex>& lock) {
   if (printsLine && snapshot.steps.IsDefined()) PrintProgressLine(snapshot, subprocessNumber, printsTime, isLast);
   LogToMessagesFile("Generated progress display");
   lock.lock();
-  if (isForError && error == Error::Posted) {
-    error = Error::Written;
-    posted.notify_all();
-  }
+  writesDone = shownWrites;
+  written.notify_all();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "config/config_node.h"
 #include "config/node_access.h"
@@ -95,8 +96,8 @@ void TaskProgress::SetStepDetails(RunContext& ctx, ConfigNode* info) {
   if (ConfigNode* list = info->FindSubnode(ctx, "step")) {
     for (ConfigNode* node : list->Subnodes(ctx)) {
       ConfigNode* description = node->FindSubnode(ctx, "suboperation_description");
-      ConfigNode* value =
-          node->FindSubnode(ctx, "value");  // missing when the list was read from text: see progress_file
+      // In .cfg text, "value" without quotes is the value of the group itself.
+      ConfigNode* value = node->FindSubnode(ctx, "value");
       steps.push_back({.name = GetNodeString(ctx, node, "operation"),
                        .label = GetNodeString(ctx, node, "label"),
                        .description = description ? description->GetValueAsString(ctx) : "",
@@ -127,15 +128,18 @@ void TaskProgress::PostMessageAndWait(const sstring& message, const sstring& tra
   shown.errorMessage = message;
   shown.errorTraceback = traceback;
   if (!thread.joinable()) return;
-  error = Error::Posted;
-  wake.notify_one();
-  posted.wait_for(lock, std::chrono::seconds(5), [this] { return error != Error::Posted; });
+  WriteAtOnce();
+  written.wait_for(lock, std::chrono::seconds(5), [this] { return writesDone == writesWanted; });
 }
 
 void TaskProgress::ClearPendingFlag() {
   std::lock_guard guard(mutex);
-  shown.hasError = false;
-  error = Error::None;
+  if (std::exchange(shown.hasError, false)) WriteAtOnce();
+}
+
+void TaskProgress::WriteAtOnce() {
+  writesWanted++;
+  wake.notify_one();
 }
 
 TaskProgress* FindTaskProgress(RunContext& ctx) {

@@ -53,7 +53,7 @@ class TaskProgress {
 
   // Puts an error into the progress file and returns when it stands there, after five seconds at the latest.
   void PostMessageAndWait(const sstring& message, const sstring& traceback);
-  // The posted error was handled: it leaves the file with the next write.
+  // The posted error was handled: it leaves the file.
   void ClearPendingFlag();
 
  private:
@@ -70,6 +70,7 @@ class TaskProgress {
   void WriteProgressFile(std::unique_lock<std::mutex>& lock);
   ProgressSnapshot TakeSnapshot();
   void Stop();
+  void WriteAtOnce();  // with the mutex held
 
   std::atomic<double> position = 0;
   std::atomic<uint64_t> logLines = 0;
@@ -84,12 +85,13 @@ class TaskProgress {
   bool printsTime = false;             // the lines of the run begin with the time
   long subprocessNumber = 0;           // 0 in the main run
 
-  std::mutex mutex;                // guards what follows
-  std::condition_variable wake;    // the reporting thread has something to do before the interval is over
-  std::condition_variable posted;  // the error stands in the file
-  ProgressSnapshot shown;          // all that does not change by itself
-  sstring reportLockPath;          // "" unless reports are watched for
-  enum class Error { None, Posted, Written } error = Error::None;
+  std::mutex mutex;                 // guards what follows
+  std::condition_variable wake;     // the reporting thread has something to do before the interval is over
+  std::condition_variable written;  // the file is up to date
+  ProgressSnapshot shown;           // all that does not change by itself
+  sstring reportLockPath;           // "" unless reports are watched for
+  unsigned writesWanted = 0;        // how often somebody could not wait for the interval
+  unsigned writesDone = 0;          // the last of these that the file shows
   bool stopping = false;
 
   // The state at the last write, for the rates. Of the reporting thread only.

@@ -49,6 +49,18 @@ TEST_F(TasksTest, DueEntriesRunAndHidePasswords) {
   }
 }
 
+TEST_F(TasksTest, AFailedChildTellsItsParentWhy) {
+  WriteFile(
+      "schedule.cfg",
+      "schedule = { job = { actions = { a = { type = build_database profile = nosuch } b = { type = list_profiles "
+      "} } } }");
+  AddAction("run",
+            "node r = run_task('schedule.job'); @r{'a'}{'nosuch'}{'error_message'} . @r{'b'}{'noprofile'}{'retval'}");
+  const RunResult result = Run({"-a", "run"});
+  EXPECT_EQ(result.status, 0);
+  EXPECT_THAT(result.output, testing::ContainsRegex("unknown profile 'nosuch'.*0"));
+}
+
 TEST_F(TasksTest, ARunningTaskIsSeenAndCancelledAndMissedWhenItIsKilled) {
   AddProfile("site");
   AddAction("work", "int i; for (i = 0; i < 30000; i++) (set_progress_meter_position(i); sleep_milliseconds(1))");
