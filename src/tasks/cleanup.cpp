@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
-#include <limits>
 #include <map>
 #include <string>
 #include <vector>
@@ -50,6 +49,7 @@ class OpenDirectory {
   std::vector<Entry> List() const {
     std::vector<Entry> entries;
     const time_t now = time(nullptr);
+    if (stream) rewinddir(stream);
     while (dirent* entry = stream ? readdir(stream) : nullptr) {
       const std::string name = entry->d_name;
       struct stat info;
@@ -82,31 +82,28 @@ class OpenDirectory {
   DIR* stream;
 };
 
-void DeleteOldFiles(const OpenDirectory& directory, int64_t maximumAge) {
-  for (const auto& [name, isDirectory, age] : directory.List()) {
-    if (isDirectory) {
-      DeleteOldFiles(OpenDirectory(directory, name.c_str()), maximumAge);
-      // One that is empty but new was just made by somebody who is about to write into it.
-      if (age > maximumAge) directory.DeleteDirectory(name);
-    } else if (age > maximumAge) {
-      directory.DeleteFile(name);
-    }
+// What carries the id of a running task in its name is that task's: "Task17", "SessionCalc/17", "tempindex_17_2".
+bool BelongsToRunningTask(RunContext& ctx, const std::string& name) {
+  constexpr const char* digits = "0123456789";
+  for (size_t at = name.find_first_of(digits); at != name.npos; at = name.find_first_of(digits, at)) {
+    const size_t end = std::min(name.find_first_not_of(digits, at), name.size());
+    if (IsTaskRunning(ctx, atol(name.c_str() + at))) return true;
+    at = end;
   }
+  return false;
 }
 
-// The age of whatever changed last in the tree.
-int64_t GetAgeOfTree(const OpenDirectory& directory, const OpenDirectory::Entry& entry) {
-  int64_t age = entry.age;
-  if (!entry.isDirectory) return age;
-  const OpenDirectory subdirectory(directory, entry.name.c_str());
-  for (const auto& child : subdirectory.List()) age = std::min(age, GetAgeOfTree(subdirectory, child));
-  return age;
-}
-
-// "Task17" is where task 17 keeps its temporary files.
-bool IsActiveTaskDirectory(RunContext& ctx, const std::string& name) {
-  const bool isTaskDirectory = name.starts_with("Task") && name.find_first_not_of("0123456789", 4) == name.npos;
-  return isTaskDirectory && IsTaskRunning(ctx, atol(name.c_str() + 4));
+void DeleteOldFiles(RunContext& ctx, const OpenDirectory& directory, int64_t maximumAge) {
+  for (const auto& [name, isDirectory, age] : directory.List()) {
+    if ((!isDirectory && age <= maximumAge) || BelongsToRunningTask(ctx, name)) continue;
+    if (!isDirectory) {
+      directory.DeleteFile(name);
+      continue;
+    }
+    DeleteOldFiles(ctx, OpenDirectory(directory, name.c_str()), maximumAge);
+    // One that is empty but new was just made by somebody who is about to write into it.
+    if (age > maximumAge) directory.DeleteDirectory(name);
+  }
 }
 
 // True for one process of the installation each minute.
@@ -196,25 +193,11 @@ void CleanIpcFiles(RunContext& ctx) {
 
 void DeleteOldFilesRecursively(RunContext& ctx, const char* directory, int64_t maximumAgeSeconds) {
   DebugLine(ctx, 'c', "Cleaning up old files from directory ", directory);
-  DeleteOldFiles(OpenDirectory(directory), maximumAgeSeconds);
+  DeleteOldFiles(ctx, OpenDirectory(directory), maximumAgeSeconds);
 }
 
 void CleanTemporaryFiles(RunContext& ctx, const char* directory) {
-  DebugLine(ctx, 'c', "Cleaning up temporary files from directory ", directory);
-  const int64_t lifespan = GetOptionInt(ctx, "miscellaneous.temporary_files_lifespan", 7200);
-  const OpenDirectory opened(directory);
-  for (const auto& entry : opened.List()) {
-    if (entry.age <= lifespan || IsActiveTaskDirectory(ctx, entry.name) || GetAgeOfTree(opened, entry) <= lifespan) {
-      continue;
-    }
-    DebugLine(ctx, 'c', "Deleting recursively: ", entry.name);
-    if (entry.isDirectory) {
-      DeleteOldFiles(OpenDirectory(opened, entry.name.c_str()), lifespan);
-      opened.DeleteDirectory(entry.name);
-    } else {
-      opened.DeleteFile(entry.name);
-    }
-  }
+  DeleteOldFilesRecursively(ctx, directory, GetOptionInt(ctx, "miscellaneous.temporary_files_lifespan", 7200));
 }
 
 void CleanIPCDirectory(RunContext& ctx) {

@@ -15,8 +15,8 @@ void CleanTemporaryDirectories(RunContext& ctx);
 // The IPC directory alone, at most once a minute.
 void CleanIPCDirectory(RunContext& ctx);
 
-// The entries of a temporary directory in which nothing has changed for as long as the preferences keep them. The
-// directory "Task<id>" of a running task stays.
-void CleanTemporaryFiles(RunContext& ctx, const char* directory);
-// The files below a directory that are older than this, and the subdirectories that they leave empty.
+// The files below a directory that nobody has changed for so long, and the subdirectories that they leave empty. What
+// has the id of a running task in its name, such as "Task<id>", stays with all that is in it.
 void DeleteOldFilesRecursively(RunContext& ctx, const char* directory, int64_t maximumAgeSeconds);
+// The same with the time for which the preferences keep temporary files.
+void CleanTemporaryFiles(RunContext& ctx, const char* directory);

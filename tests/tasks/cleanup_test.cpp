@@ -33,8 +33,8 @@ TEST_F(CleanUp, OldFilesGoAndTheRestStays) {
       {"TemporaryFiles/old", 3 * hour, false},
       {"TemporaryFiles/young", hour, true},
       {"TemporaryFiles/tree/old/file", 3 * hour, false},
-      {"TemporaryFiles/busy/old", 3 * hour, true},  // its neighbour is still being written
-      {"TemporaryFiles/busy/young", 1, true},
+      {"TemporaryFiles/samples/old", 3 * hour, false},
+      {"TemporaryFiles/samples/young", hour, true},
       {"TemporaryFiles/Task999999999/file", 3 * hour, false},
       {"TempLogs/access.log", 3 * hour, false},
       {"WebServerRoot/csv_export/site/report.csv", 25 * hour, false},
@@ -63,7 +63,7 @@ TEST_F(CleanUp, OldFilesGoAndTheRestStays) {
       {"IPC/Version", 31 * day, false},
   };
   for (const auto& file : files) installation.WriteOldFile(file.name, file.age);
-  for (const char* directory : {"TemporaryFiles/tree/old", "TemporaryFiles/tree", "TemporaryFiles/busy",
+  for (const char* directory : {"TemporaryFiles/tree/old", "TemporaryFiles/tree", "TemporaryFiles/samples",
                                 "TemporaryFiles/Task999999999", "WebServerRoot/csv_export/site"}) {
     installation.SetAge(directory, 2 * day);
   }
@@ -103,7 +103,7 @@ int LiveThroughCleaning(TestInstallation& installation, int milliseconds) {
   RegisterTask(ctx);
   const std::string id = std::to_string(ctx.taskId);
   const std::string files[] = {"IPC/Task-" + id + "-Lock", "IPC/Task-" + id + "-StartTime", "IPC/Task-" + id + "-PID",
-                               "TemporaryFiles/Task" + id + "/file"};
+                               "TemporaryFiles/index_2_" + id + "_1", "TemporaryFiles/Task" + id + "/file"};
   for (const std::string& file : files) {
     if (file != files[0]) installation.WriteOldFile(file, 40 * day);
     installation.SetAge(file, 40 * day);
