@@ -1,0 +1,78 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "tables/table.h"
+
+// A table in a directory of its own. While one process changes it, others may read it: they see the rows that were
+// complete when they opened it. A writer that is killed leaves a good table, without the last rows.
+class LocalFileTable final : public Table {
+ public:
+  // Writes what is left, but cannot tell whether that worked: call Close on the normal road.
+  ~LocalFileTable() override;
+  void Close(RunContext& ctx) override;
+  // The table ends with this object.
+  void SetDropOnClose(bool drop) { dropOnClose = drop; }
+  const sstring& GetDirectory() const { return directory; }
+
+  bool IsLocal() const override { return true; }
+
+  int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) override;
+  double GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) override;
+  uint32_t GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) override;
+  IntegerLists& GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) override;
+  ItemNums& GetColumnItemNums(RunContext& ctx, colnum_t col) override;
+
+  void SetIntCell(RunContext& ctx, rownum_t row, colnum_t col, int64_t value) override;
+  void SetFloatCell(RunContext& ctx, rownum_t row, colnum_t col, double value) override;
+  void AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value) override;
+  void MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, Table& other, rownum_t otherRow,
+                    colnum_t otherCol) override;
+
+  // For inner loops, with the functions of table_cells.h. All rows lie one after the other; the pointer is good until a
+  // row is added.
+  const char* GetRows(RunContext& ctx);
+  size_t GetRowSize() const { return rowSize; }
+  // A new row, all 0, good until the next one.
+  char* AddRow(RunContext& ctx);
+
+  // These put a new version in the place of all rows at once.
+  void Clear(RunContext& ctx) override;
+  void Sort(RunContext& ctx, const std::vector<SortKey>& keys) override;
+  void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
+
+  void Verify(RunContext& ctx) override;
+
+  // Indices have names. They follow the rows: what was added since is indexed when the index is next used.
+  void AddIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName);
+  void AddUniqueIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName);
+  void DropIndex(RunContext& ctx, const sstring& indexName);
+  // Brings the index that AddIndex made on a column up to date, if there is one.
+  void UpdateIndex(RunContext& ctx, std::string_view columnName);
+  // The rows that have one of the values in a column, in their order. Nothing when there is no index from AddIndex on
+  // the column, or when reading all rows is faster.
+  std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, std::string_view columnName,
+                                                const std::vector<int64_t>& values);
+  std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, std::string_view columnName) override;
+
+ private:
+  sstring directory;  // without a "/" at its end
+  size_t rowSize = 0;
+  bool dropOnClose = false;
+};
+
+// Makes a new table of the current database, with the columns that the header describes; an older one of that name is
+// gone. Each column is a node named after it:
+//
+//   bytes = {
+//     table_field_type = "int64"      int, int8, int16, int32, int64, float, database_itemnum, custom_itemnum, set
+//     table_field_name = "bytes"      the name, if the node has another
+//     database_field_name = "bytes"   the field whose items the column holds, by default "field_name"
+//     auto_increment = true
+//   }
+std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* header, const sstring& name);
+// Opens a table that exists.
+std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, const sstring& name, bool readOnly);
