@@ -2,12 +2,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <ostream>
+#include <span>
 #include <string_view>
+#include <vector>
 
-#include "foundation/sstring.h"
-
-class RunContext;
+#include "storage/list_files.h"
 
 // Many sets of numbers: list 0, 1, 2 ... Each holds its values, 0 to 0x7ffffffd, in ascending order and once. Any list
 // number may be used; lists that nobody has written are empty. Appending in ascending order is fastest.
@@ -21,39 +22,84 @@ class IntegerLists {
   // Without a directory the lists live in memory only. A directory that does not exist is made, or is an error when it
   // is to be read.
   explicit IntegerLists(RunContext& ctx, const sstring& directory = "", bool readOnly = false);
-  // Forgets what was not saved.
-  ~IntegerLists();
 
   void Append(RunContext& ctx, uint32_t listnum, int32_t value);
-  // A list number that was not handed out before.
+  // Counts up from 0.
   uint32_t AllocateListNum(RunContext& ctx);
 
-  // Reads a list: the next value, or endOfList. Meanwhile all other lists may be read and changed.
+  // Reads a list. All other lists may be read and changed meanwhile.
   struct Cursor {
     uint32_t listnum = 0;
     uint32_t position = 0;  // of the next element
-    int32_t nextOfRange = 1;
-    int32_t rangeEnd = 0;
+    int32_t next = 0;       // up to `last`: values that were read and not yet given out
+    int32_t last = -1;
   };
+  // The next value, or endOfList.
   int32_t GetFirst(RunContext& ctx, uint32_t listnum, Cursor& cursor);
-  int32_t GetNext(RunContext& ctx, Cursor& cursor);
+  int32_t GetNext(RunContext& ctx, Cursor& cursor) {
+    return cursor.next <= cursor.last || ReadRun(ctx, cursor) ? cursor.next++ : endOfList;
+  }
 
   uint64_t CountValues(RunContext& ctx, uint32_t listnum);
   int32_t GetMaxValue(RunContext& ctx, uint32_t listnum);  // 0 for an empty list
   bool ListIsEmpty(RunContext& ctx, uint32_t listnum);
+  uint32_t CountNonEmptyLists(RunContext& ctx);
 
   void ClearList(RunContext& ctx, uint32_t listnum);
-  // Adds the values of a list of another object, or of this one.
-  void MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum);
+  // Adds the values of a list of another object, or of this one. With a map, the values are map[v].
+  void MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
+                     const int32_t* map = nullptr);
 
   // The text form in which sets travel between servers: {1;-3;5} holds 1, 3, 4 and 5.
   void SetListFromString(RunContext& ctx, uint32_t listnum, std::string_view text);
   void PrintValue(RunContext& ctx, uint32_t listnum, std::ostream& out);  // without the braces
 
-  // Brings all changes to the files. Lists in memory have none.
+  // Brings all changes to the files. What was not saved is forgotten at the end, except what had to make room before.
   void Save(RunContext& ctx);
+  // Gives lists that live in memory a new directory, and saves them there.
+  void SaveToDirectory(RunContext& ctx, const sstring& directory);
+
+  uint64_t GetDiskSize() const { return files ? files->GetDiskSize() : 0; }
+  uint64_t GetMemorySize() const { return memoryUsed; }
+  struct Statistics {
+    uint64_t allocated = 0;
+    uint64_t used = 0;
+  };
+  Statistics GetListsStatistics(RunContext& ctx);
+  void Dump(RunContext& ctx, std::ostream& out);
 
  private:
-  struct Impl;
-  std::unique_ptr<Impl> impl;
+  // A list that was changed since it was read from the files. Its elements are the first ones there, then the added.
+  struct List {
+    bool isLoaded = false;
+    uint32_t kept = 0;
+    std::vector<int32_t> added;
+    std::unique_ptr<std::vector<int32_t>> late;  // values that came out of order and are not yet among the elements
+  };
+  struct Elements {
+    std::span<const int32_t> kept, added;
+
+    size_t size() const { return kept.size() + added.size(); }
+    int32_t operator[](size_t i) const { return i < kept.size() ? kept[i] : added[i - kept.size()]; }
+  };
+  static constexpr uint32_t pageSize = 64;
+
+  List* FindLoaded(uint32_t listnum) const;
+  List& Load(RunContext& ctx, uint32_t listnum);
+  List& LoadForChange(RunContext& ctx, uint32_t listnum);
+  Elements GetElements(RunContext& ctx, uint32_t listnum);
+  uint32_t GetNumLists() const;
+  bool ReadRun(RunContext& ctx, Cursor& cursor);
+
+  void AppendRange(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);
+  void AppendLate(RunContext& ctx, uint32_t listnum, List& list, int32_t value);
+  void SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& list);
+
+  bool readOnly;
+  std::optional<ListFiles> files;
+  std::vector<std::unique_ptr<List[]>> pages;  // of the loaded lists, pageSize lists each; null where none is loaded
+  uint32_t nextListNum = 0;
+  uint64_t memoryUsed = 0;
+  uint64_t memoryLimit;
+  bool isChanged = false;
 };

@@ -141,8 +141,7 @@ std::string TextOfNum(uint32_t n) {
 }
 
 // For a child process: adds items and writes down which numbers it got.
-[[noreturn]] void AddItemsForever(const sstring& directory, int output) try {
-  TestContext ctx;
+[[noreturn]] void AddItemsForever(RunContext& ctx, const sstring& directory, int output) try {
   ItemNums items(ctx, directory, {}, writable);
   for (uint32_t n = items.GetNumItems() + 1;; n++) {
     uint32_t itemnum = items.GetNumFromItem(ctx, TextOfNum(n), true);
@@ -163,7 +162,7 @@ TEST_F(ItemNumsTest, SurvivesAKilledWriter) {
     int pipeEnds[2];
     ASSERT_EQ(pipe(pipeEnds), 0);
     pid_t writer = fork();
-    if (writer == 0) AddItemsForever(directory, pipeEnds[1]);
+    if (writer == 0) AddItemsForever(ctx, directory, pipeEnds[1]);
     close(pipeEnds[1]);
     usleep(random() % 2000);
     if (round % 4 == 0) {

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "foundation/file_lock.h"
+#include "foundation/mapped_file.h"
+
+// The files of a directory of integer lists, locked as long as the object lives: by one writer or by any number of
+// readers. What is written counts from Commit on, all of it or, when the process is killed before, nothing.
+class ListFiles {
+ public:
+  static constexpr uint64_t noOffset = -1;
+  struct Entry {
+    uint32_t length = 0;         // in elements
+    uint64_t offset = noOffset;  // of the area that holds them
+    uint32_t max = 0;            // elements that the area has room for
+  };
+
+  // Waits for the lock. A writer makes what does not exist.
+  ListFiles(RunContext& ctx, const sstring& directory, bool readOnly);
+
+  const sstring& GetDirectory() const { return directory; }
+  uint32_t GetNumLists() const { return numLists; }
+  // The empty entry for a list that the files do not have.
+  Entry GetEntry(uint32_t listnum) const;
+  // Good as long as the object lives, but for the last two elements: they may change with the next Commit.
+  std::span<const int32_t> GetElements(RunContext& ctx, const Entry& entry) const;
+
+  uint32_t nextListNum = 0;  // for AllocateListNum
+
+  // The list gets the first `kept` elements that it has in the files, and the added ones behind them.
+  void Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added);
+  void Commit(RunContext& ctx);
+
+  uint64_t GetDiskSize() const { return header->Size() + lists->Size(); }
+  uint64_t GetPoolSize() const { return poolSize; }
+
+ private:
+  // A few bytes that replace others in one of the files.
+  struct Change {
+    uint32_t isInLists;
+    uint32_t size;
+    uint64_t position;
+    char bytes[16];
+  };
+
+  void Open(RunContext& ctx);
+  void Create(RunContext& ctx);
+  void ReadHeader(RunContext& ctx);
+  std::vector<char> HeaderBytes() const;
+  void Replace(MappedFile& file, uint64_t position, std::span<const char> bytes);
+  void ApplyChanges(RunContext& ctx);
+  void RecoverChanges(RunContext& ctx);
+
+  size_t HeaderSize() const { return oldFormat ? 36 : 60; }
+  size_t EntrySize() const { return oldFormat ? 12 : 16; }
+  size_t EncodeEntry(RunContext& ctx, const Entry& entry, char* bytes) const;
+  void GrowNumLists(RunContext& ctx, uint32_t listnum);
+  uint64_t TakeArea(RunContext& ctx, uint32_t max);
+  int32_t* Area(uint64_t offset) const;
+
+  sstring directory;  // with a "/" at its end
+  bool readOnly;
+  std::optional<FileLock> lock;
+  std::optional<MappedFile> header;
+  std::optional<MappedFile> lists;
+  std::vector<Change> changes;  // to what the last Commit wrote
+
+  bool oldFormat = false;
+  uint32_t numLists = 0;
+  uint64_t poolPos = 0;  // where the next area begins
+  uint64_t poolSize = 1000;
+};
