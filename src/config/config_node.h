@@ -183,7 +183,7 @@ class alignas(64) ConfigNode {
 
  public:
   std::unique_ptr<FieldSetDef> definition;  // what is prepared from this node; see FieldSetDef
-  bool borrowed = false;  // listed under its parent but owned elsewhere
+  bool borrowed = false;                    // listed under its parent but owned elsewhere
 
  private:
   NodeType type = NodeType::String;
@@ -191,13 +191,13 @@ class alignas(64) ConfigNode {
   bool loaded : 1 = true;
   bool modified : 1 = false;
   bool watched : 1 = false;  // a WeakNode points here
+  uint32_t life = 0;         // which node this record is by now, for WeakNode
+  uint32_t targetLife = 0;   // of the node referred to
 
   // The second cache line.
-  uint32_t life = 0;  // which node this record is by now, for WeakNode
-  uint32_t targetLife = 0;
   size_t textLength = 0;
   size_t textCapacity = 0;  // of a buffer of its own; 0 when the text lies in inlineText
-  char inlineText[40];      // a short text, or a number as text
+  char inlineText[48];      // a short text, or a number as text
 };
 static_assert(sizeof(ConfigNode) == 128);
 

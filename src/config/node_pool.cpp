@@ -13,14 +13,17 @@ constexpr size_t recordsInBlock = 10'000;
 constexpr size_t listCapacityToKeep = 64;
 constexpr size_t nodesWithoutIndex = 16;
 
-// Under the address sanitizer the first cache line of a released record must not be touched, but for
-// the name: it is null in a released record.
+// The links and the value of a record, which nobody may read after its release: the address sanitizer sees to it.
+// The name before them is null then, and WeakNode reads what follows.
+constexpr size_t privateStart = 8;
+constexpr size_t privateBytes = 40;
+
 void Forbid(const ConfigNode* record) {
-  ASAN_POISON_MEMORY_REGION(reinterpret_cast<const char*>(record) + 8, 56);
+  ASAN_POISON_MEMORY_REGION(reinterpret_cast<const char*>(record) + privateStart, privateBytes);
   (void)record;
 }
 void Allow(const ConfigNode* record) {
-  ASAN_UNPOISON_MEMORY_REGION(reinterpret_cast<const char*>(record) + 8, 56);
+  ASAN_UNPOISON_MEMORY_REGION(reinterpret_cast<const char*>(record) + privateStart, privateBytes);
   (void)record;
 }
 
