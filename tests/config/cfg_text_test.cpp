@@ -105,6 +105,9 @@ TEST_F(CfgTextTest, MergesIntoWhatExists) {
 )");
   ParseConfigText(ctx, site, "site = { group.c = 4 }", "overlay");
   EXPECT_STREQ(GetNodeString(ctx, site, "group.c"), "4");
+  EXPECT_FALSE(site->IsModified());
+  ParseConfigText(ctx, site, "site = { group.c = 4 }", "edit", CfgKind::Edit);
+  EXPECT_TRUE(site->IsModified());
   EXPECT_STREQ(GetNodeString(ctx, site, "group.a"), "3");
   // Into a part of itself.
   MergeNode(ctx, base->FindSubnode(ctx, "group"), base);
