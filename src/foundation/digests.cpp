@@ -4,6 +4,8 @@
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
+#include <memory>
+
 #include "foundation/errors.h"
 #include "foundation/hexadecimal.h"
 
@@ -40,6 +42,24 @@ sstring ComputeMD5HexOfString(std::string_view bytes) {
   unsigned length = 0;
   EVP_Digest(bytes.data(), bytes.size(), digest, &length, EVP_md5(), nullptr);
   return ToHexadecimal({reinterpret_cast<const char*>(digest), length});
+}
+
+std::vector<sstring> ComputeMD5HexOfBeginnings(std::string_view bytes, const std::vector<size_t>& lengths) {
+  using Digest = std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)>;
+  Digest running(EVP_MD_CTX_new(), EVP_MD_CTX_free), ended(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  EVP_DigestInit_ex(running.get(), EVP_md5(), nullptr);
+  std::vector<sstring> digests;
+  size_t done = 0;
+  for (size_t length : lengths) {
+    EVP_DigestUpdate(running.get(), bytes.data() + done, length - done);
+    done = length;
+    EVP_MD_CTX_copy_ex(ended.get(), running.get());
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned size = 0;
+    EVP_DigestFinal_ex(ended.get(), digest, &size);
+    digests.push_back(ToHexadecimal({reinterpret_cast<const char*>(digest), size}));
+  }
+  return digests;
 }
 
 sstring MakeRandomId(RunContext& ctx) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "foundation/sstring.h"
 
@@ -8,6 +9,8 @@ class RunContext;
 
 // The MD5 digest of the bytes as 32 lower-case hexadecimal digits: tells texts and files apart, protects nothing.
 sstring ComputeMD5HexOfString(std::string_view bytes);
+// The same for several beginnings of the bytes, in one pass. The lengths must ascend.
+std::vector<sstring> ComputeMD5HexOfBeginnings(std::string_view bytes, const std::vector<size_t>& lengths);
 
 // A name that nobody can guess, such as the id of a login session: 128 random bits as hexadecimal digits.
 sstring MakeRandomId(RunContext& ctx);

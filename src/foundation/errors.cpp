@@ -2,10 +2,12 @@
 
 #include <sys/utsname.h>
 
+#include <cstdio>
 #include <cstring>
 #include <new>
 #include <utility>
 
+#include "foundation/debug_output.h"
 #include "foundation/hooks.h"
 #include "foundation/run_context.h"
 
@@ -29,18 +31,21 @@ void SetTraceback(RunContext& ctx, const char* sourceFile, unsigned long line) {
   if (hooks.describeScriptPosition) ctx.errorTraceback += hooks.describeScriptPosition(ctx);
 }
 
-void SetParameters(RunContext& ctx, std::initializer_list<sstring> parameters) {
-  if (parameters.size() == 0) return;
-  if (!hooks.setMessageParameter) {  // early start-up: the message is its key and its parameters
+// Returns what the message lacks in early start-up, when it is its key and its parameters.
+sstring SetParameters(RunContext& ctx, std::initializer_list<sstring> parameters) {
+  sstring list;
+  if (parameters.size() == 0) return list;
+  if (!hooks.setMessageParameter) {
     const char* divider = ": ";
-    for (const sstring& value : parameters) *ctx.errorStream << std::exchange(divider, ", ") << value;
-    return;
+    for (const sstring& value : parameters) list += std::exchange(divider, ", ") + value;
+    return list;
   }
   // A parameter that this message does without must not show what an earlier one left there.
   static constexpr const char* names[] = {"param1", "param2", "param3", "param4", "param5"};
   auto value = parameters.begin();
   for (const char* name : names)
     hooks.setMessageParameter(ctx, name, value == parameters.end() ? std::string_view() : (value++)->view());
+  return list;
 }
 
 }  // namespace
@@ -48,9 +53,26 @@ void SetParameters(RunContext& ctx, std::initializer_list<sstring> parameters) {
 void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters,
                   std::source_location where) {
   BeginMessage(ctx);
-  *ctx.errorStream << message;
-  SetParameters(ctx, parameters);
+  *ctx.errorStream << message << SetParameters(ctx, parameters);
   RaiseError(ctx, where.file_name(), where.line());
+}
+
+sstring GetMessageText(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters) {
+  sstring text = message + SetParameters(ctx, parameters);
+  // A message that the language lacks is shown by its key.
+  bool wasHandlingError = std::exchange(ctx.handlingError, true);
+  try {
+    if (hooks.expandText) text = hooks.expandText(ctx, text.c_str());
+  } catch (const sstring&) {
+  }
+  ctx.handlingError = wasHandlingError;
+  return text;
+}
+
+void ReportWarning(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters) {
+  sstring text = GetMessageText(ctx, message, parameters);
+  std::fprintf(stderr, "%s\n", text.c_str());
+  LogToMessagesFile(text.view());
 }
 
 void RaiseText(RunContext& ctx, const sstring& text, std::source_location where) {

@@ -21,6 +21,11 @@ class RunContext;
 [[noreturn]] void RaiseText(RunContext& ctx, const sstring& text,
                             std::source_location where = std::source_location::current());
 
+// The text of a message that is not an error, with its parameters.
+sstring GetMessageText(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters = {});
+// Tells the user of something that the work goes on in spite of: on the standard error stream and in the message log.
+void ReportWarning(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters = {});
+
 // For what cannot happen unless the program is wrong.
 [[noreturn]] void RaiseInternalError(RunContext& ctx, std::source_location where = std::source_location::current());
 

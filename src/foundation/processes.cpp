@@ -1,5 +1,6 @@
 #include "foundation/processes.h"
 
+#include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -80,8 +81,8 @@ sstring DescribeCommandLine(const sstring& program, const std::vector<sstring>& 
   return program + DescribeArguments(words);
 }
 
-// Returns the error number, 0 when the program runs.
-int Spawn(const sstring& program, const std::vector<sstring>& arguments, pid_t& pid) {
+// Returns the error number, 0 when the program runs. Its standard output is the one of this process, or `output`.
+int Spawn(const sstring& program, const std::vector<sstring>& arguments, pid_t& pid, int output = STDOUT_FILENO) {
   std::vector<char*> argv = {const_cast<char*>(program.c_str())};
   for (const sstring& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
   argv.push_back(nullptr);
@@ -96,7 +97,11 @@ int Spawn(const sstring& program, const std::vector<sstring>& arguments, pid_t& 
   posix_spawnattr_setsigmask(&attributes, &none);
   posix_spawnattr_setsigdefault(&attributes, &changed);
   posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-  int error = posix_spawnp(&pid, program.c_str(), nullptr, &attributes, argv.data(), environ);
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  if (output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+  int error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environ);
+  posix_spawn_file_actions_destroy(&files);
   posix_spawnattr_destroy(&attributes);
   return error;
 }
@@ -126,6 +131,21 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
   while (waitpid(pid, &status, 0) < 0)
     if (errno != EINTR) return -1;
   return status;
+}
+
+long StartShellCommand(RunContext& ctx, const sstring& command, int& output) {
+  DebugLine(ctx, 'c', "Running shell command: ", command);
+  int ends[2];
+  pid_t pid;
+  bool started = pipe2(ends, O_CLOEXEC) == 0;
+  if (started) {
+    started = Spawn("/bin/sh", {"-c", command}, pid, ends[1]) == 0;
+    close(ends[1]);
+    if (!started) close(ends[0]);
+  }
+  if (!started) RaiseMessage(ctx, "$lang_messages.ERROR_EXECUTE_COMMAND", {command});
+  output = ends[0];
+  return pid;
 }
 
 void InstallProcessSignalHandlers() {

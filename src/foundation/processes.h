@@ -18,6 +18,10 @@ long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started.
 int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments);
 
+// Starts a command of the shell, whose standard output can be read from the descriptor `output`. Returns its process
+// id, for which the caller must wait.
+long StartShellCommand(RunContext& ctx, const sstring& command, int& output);
+
 // Called once by main: a peer that closes its connection ends no process, and finished background processes are
 // collected. Children that somebody waits for keep their status.
 void InstallProcessSignalHandlers();

@@ -4,7 +4,7 @@
 
 #include "foundation/errors.h"
 #include "foundation/installation.h"
-#include "logsource/log_source.h"
+#include "logsource/log_data_reader.h"
 
 namespace {
 
@@ -25,20 +25,22 @@ std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
 }  // namespace
 
 LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) {
-  auto source = CreateLogSourcesFromNode(ctx, sources, false);
-  source->Open(ctx);
+  auto source = CreateLogSourcesFromNode(ctx, sources, ReadMode::Sample);
+  LogDataReader reader(ctx, *source);
   LogSample sample;
   size_t lineEnds = 0;
-  while (lineEnds < lineCount && sample.data.size() < mostData) {
-    size_t known = sample.data.size();
-    sample.data.resize(known + blockSize);
-    size_t n = source->Read(ctx, sample.data.data() + known, blockSize);
-    sample.data.resize(known + n);
-    if (n == 0) break;
-    if (known == 0) sample.pathname = source->GetTypeName();
-    lineEnds += std::count(sample.data.begin() + known, sample.data.end(), '\n');
+  while (lineEnds < lineCount && sample.data.size() < mostData && reader.NextFile()) {
+    if (sample.data.empty()) sample.pathname = source->GetTypeName();
+    if (!sample.data.empty() && sample.data.back() != '\n') sample.data += '\n';  // the last line of the file before
+    size_t n = 1;
+    while (n > 0 && lineEnds < lineCount && sample.data.size() < mostData) {
+      size_t known = sample.data.size();
+      sample.data.resize(known + blockSize);
+      n = reader.Read(sample.data.data() + known, blockSize);
+      sample.data.resize(known + n);
+      lineEnds += std::count(sample.data.begin() + known, sample.data.end(), '\n');
+    }
   }
-  source->Close(ctx);
   if (sample.data.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE");
   sample.lines = SplitLines(sample.data, lineCount);
   return sample;

@@ -1,6 +1,7 @@
 #include "logproc/log_run.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "fields/database_info.h"
 #include "fields/log_fields.h"
 #include "foundation/errors.h"
+#include "logparse/line_layout.h"
 #include "logparse/log_entry.h"
 #include "logparse/log_options.h"
 #include "logparse/log_parse_state.h"
@@ -18,7 +20,7 @@
 #include "logproc/line_cutter.h"
 #include "logproc/log_headers.h"
 #include "logproc/log_run_state.h"
-#include "logsource/log_source.h"
+#include "logsource/log_data_reader.h"
 #include "script/interp/evaluate.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
@@ -52,38 +54,39 @@ void RunProfileScript(RunContext& ctx, const char* path) {
   GetCompiledCode(ctx, script, FieldNames::Log);
 }
 
-// The raw data of a log source, cut into lines. What a block begins and does not end waits for the next one.
+// The text of the log files, cut into lines. What a block begins and does not end waits for the next one.
 class LineReader {
  public:
-  LineReader(RunContext& ctx, LogSource& source) : ctx(ctx), source(source), cutter(ctx) {
+  LineReader(RunContext& ctx, LogDataReader& data) : ctx(ctx), data(data) {
     int64_t size = GetLogProcessingOptions(ctx).readBlockSize;
-    blockSize = static_cast<size_t>(size > 0 ? std::min(size, largestBlock) : usualBlock);
+    blockSize = static_cast<size_t>(size > 0 ? std::clamp(size, smallestBlock, largestBlock) : usualBlock);
   }
 
-  // Reads the next block and hands its lines on. False at the end of the data.
-  bool ReadBlock() {
-    buffer.resize(std::max(buffer.size(), waiting + blockSize));
-    size_t n = source.Read(ctx, buffer.data() + waiting, blockSize);
-    bool newFile = n > 0 && source.IsAtFileStart();
-    if (n == 0 || newFile) {
-      // The last line of a file may lack its end.
-      std::string newData(buffer.data() + waiting, n);
+  // Between two blocks, `atSafePoint` is called.
+  template <class Function>
+  void ReadFile(Function atSafePoint) {
+    cutter.emplace(ctx);
+    waiting = 0;
+    for (;;) {
+      buffer.resize(std::max(buffer.size(), waiting + blockSize));
+      size_t n = data.Read(buffer.data() + waiting, blockSize);
+      if (n == 0) break;
+      bytes += n;
+      ProcessLines(waiting + n, false);
+      data.MarkProcessed(waiting);
+      atSafePoint();
+    }
+    // The last line of a file may lack its end.
+    if (waiting > 0 && !data.LeavesLastLine()) {
       ProcessLines(waiting, true);
-      newData.copy(buffer.data(), n);
-      waiting = 0;
+      data.MarkProcessed(0);
     }
-    if (newFile) {
-      cutter = LineCutter(ctx);
-      BeginLogFile(ctx, source.GetTypeName().view());
-    }
-    ProcessLines(waiting + n, false);
-    bytes += n;
-    return n > 0;
   }
 
   uint64_t GetBytes() const { return bytes; }
 
  private:
+  static constexpr int64_t smallestBlock = 4 << 10;
   static constexpr int64_t usualBlock = 256 << 10;
   static constexpr int64_t largestBlock = 1 << 20;
 
@@ -91,19 +94,32 @@ class LineReader {
     char* at = buffer.data();
     char* end = at + size;
     std::string_view line;
-    while (cutter.Next(at, end, last, line)) ProcessLogLine(ctx, line);
+    while (cutter->Next(at, end, last, line)) ProcessLogLine(ctx, line);
     waiting = static_cast<size_t>(end - at);
     std::copy(at, end, buffer.data());
   }
 
   RunContext& ctx;
-  LogSource& source;
-  LineCutter cutter;
+  LogDataReader& data;
+  std::optional<LineCutter> cutter;
   size_t blockSize;
   std::vector<char> buffer;
   size_t waiting = 0;  // bytes at the front of the buffer that are no whole line yet
   uint64_t bytes = 0;
 };
+
+// The lines of a file that an earlier run has read may say what the columns of the others are.
+void ReadSkippedHeaders(RunContext& ctx, std::string_view beginning) {
+  if (GetLineLayout(ctx).preprocessor) return;  // no line is a header then
+  LineCutter cutter(ctx);
+  std::string text(beginning);
+  char* at = text.data();
+  std::string_view line;
+  while (cutter.Next(at, text.data() + text.size(), false, line)) {
+    ctx.State<LogRunState>().fileLines++;
+    HandleHeaderLine(ctx, line);
+  }
+}
 
 }  // namespace
 
@@ -147,26 +163,26 @@ LineCounts FinishLogProcessing(RunContext& ctx) {
 LineCounts ReadAllLogSources(RunContext& ctx, EntrySink& sink, ReadMode mode) {
   SetUpLogProcessing(ctx, sink);
   ConfigNode* sources = ctx.processState.profile->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
-  auto source = CreateLogSourcesFromNode(ctx, sources, mode == ReadMode::New);
-  source->Open(ctx);
-  StartProgressStep(ctx, "reading_log_data", source->GetTotalSize(ctx));
+  auto source = CreateLogSourcesFromNode(ctx, sources, mode);
   TaskProgress* progress = FindTaskProgress(ctx);
-
-  LineReader reader(ctx, *source);
-  while (reader.ReadBlock()) {
+  auto reachSafePoint = [&] {
     ctx.State<LogRunState>().lookups.Service(ctx);
     sink.ReachSafePoint(ctx);
-    if (!progress) continue;
-    progress->SetPosition(static_cast<double>(reader.GetBytes()));
-    progress->AddLogBytes(reader.GetBytes() - progress->GetLogBytes());
-    progress->AddLogLines(ctx.State<LogRunState>().counts.lines - progress->GetLogLines());
+    if (progress) progress->AddLogLines(ctx.State<LogRunState>().counts.lines - progress->GetLogLines());
+  };
+  source->whenIdle = reachSafePoint;
+
+  LogDataReader data(ctx, *source);
+  LineReader reader(ctx, data);
+  while (data.NextFile()) {
+    BeginLogFile(ctx, source->GetTypeName().view());
+    ReadSkippedHeaders(ctx, data.GetSkippedBeginning());
+    reader.ReadFile(reachSafePoint);
   }
-  source->Close(ctx);
   bool mayBeEmpty = mode == ReadMode::New || GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
   if (reader.GetBytes() == 0 && !mayBeEmpty) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE");
 
   LineCounts counts = FinishLogProcessing(ctx);
-  FinishProgressStep(ctx, "reading_log_data");
   ctx.State<TaskState>().logEntriesAccepted = counts.accepted;
   ctx.State<TaskState>().logSourceDescription = source->GetReadingMessage(ctx);
   return counts;

@@ -3,8 +3,9 @@
 #include <cstdint>
 #include <string_view>
 
+#include "logsource/log_source.h"
+
 class LogEntry;
-class LogSource;
 class RunContext;
 
 // A log-processing run: raw log data in, accepted entries out.
@@ -28,11 +29,6 @@ struct LineCounts {
   uint64_t rejectedByFormat = 0;
   uint64_t rejectedByDate = 0;  // without a usable date and time
   uint64_t rejectedByFilter = 0;
-};
-
-enum class ReadMode : uint8_t {
-  All,
-  New,  // only data that the database does not have yet
 };
 
 // Reads all log sources of the current profile and gives every accepted entry to the sink.

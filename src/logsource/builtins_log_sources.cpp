@@ -9,10 +9,10 @@ static Value GetFilesMatchingLogSource(Call& call) {
   ConfigNode* source = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   result->SetStringValue(ctx, "");
-  auto sources = CreateLogSourcesFromNode(ctx, source, false);
-  if (!sources) return {};
+  auto sources = CreateLogSourcesFromNode(ctx, source, ReadMode::All);
+  sources->ScanForMatches(ctx);
   unsigned number = 0;
-  for (const sstring& path : sources->ListFiles(ctx)) {
+  for (const sstring& path : sources->GetFileList()) {
     result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create)->SetStringValue(ctx, path.view());
   }
   return {};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <ctime>
 #include <vector>
 
 #include "foundation/sstring.h"
@@ -7,7 +8,22 @@
 class ConfigNode;
 class RunContext;
 
-// The paths of the files that an entry of type "local" in "log.source" names, in the order in which they are read.
-// Its pathname is a file, a directory, or a directory with a pattern for the names in it: a wildcard pattern, or a
-// regular expression when the entry says so. With "process_subdirectories" the files further down come first.
-std::vector<sstring> FindLocalLogFiles(RunContext& ctx, ConfigNode* entry);
+// Which files of this machine an entry of type "local" in "log.source" names: one file, all files of a directory, or
+// those whose names match a pattern, with "process_subdirectories" also further down.
+struct LocalFilePattern {
+  LocalFilePattern(RunContext& ctx, ConfigNode* entry);
+  bool IsOneFile() const;
+
+  sstring directory;  // with a "/" at its end
+  sstring name;       // a wildcard pattern or a regular expression
+  bool isRegularExpression;
+  bool inSubdirectories;
+};
+
+struct LocalFile {
+  sstring path;
+  uint64_t size;
+  time_t modified;
+};
+// In the order of their names, or the newest ones first; files in subdirectories come before those above them.
+std::vector<LocalFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern, bool newestFirst);

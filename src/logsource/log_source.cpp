@@ -1,82 +1,49 @@
 #include "logsource/log_source.h"
 
-#include <cstdio>
-#include <vector>
+#include <map>
 
-#include "config/config_node.h"
 #include "config/node_access.h"
 #include "foundation/errors.h"
-#include "foundation/files.h"
-#include "logsource/local_files.h"
+#include "logsource/log_source_type.h"
+#include "logsource/multi_part_source.h"
 
-namespace {
+static std::map<std::string_view, LogSourceType::Create>& Types() {
+  static std::map<std::string_view, LogSourceType::Create> types;
+  return types;
+}
 
-// Plain files of this machine.
-class LocalFiles : public LogSource {
- public:
-  explicit LocalFiles(std::vector<ConfigNode*> entries) : entries(std::move(entries)) {}
+LogSourceType::LogSourceType(const char* name, Create create) {
+  Types()[name] = create;
+}
 
-  void Open(RunContext& ctx) override {
-    paths = ListFiles(ctx);
-    current = 0;
-    if (paths.empty() && !entries.empty() && !GetOptionBool(ctx, "log.processing.allow_empty_log_source", false)) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST", {GetNodeString(ctx, entries[0], "pathname")});
-    }
+std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode) {
+  sstring name = GetNodeString(ctx, entry, "type");
+  auto type = Types().find(name.view());
+  if (type != Types().end()) return type->second(ctx, entry, mode);
+  for (const char* planned : {"odbc", "ftp", "sftp", "http"}) {
+    if (name == planned) RaiseText(ctx, "Log sources of the type '" + name + "' cannot be read yet.");
   }
+  RaiseText(ctx, "Unknown log source type '" + name + "'");
+}
 
-  std::vector<sstring> ListFiles(RunContext& ctx) override {
-    std::vector<sstring> files;
-    for (ConfigNode* entry : entries) {
-      for (sstring& path : FindLocalLogFiles(ctx, entry)) files.push_back(std::move(path));
-    }
-    return files;
-  }
-
-  size_t Read(RunContext& ctx, char* buffer, size_t size) override {
-    atFileStart = false;
-    while (current < paths.size()) {
-      if (!file) {
-        file = OpenFile(ctx, paths[current], "r");
-        atFileStart = true;
-      }
-      size_t n = std::fread(buffer, 1, size, file);
-      if (n > 0) return n;
-      CloseFile(ctx, file);
-      current++;
-    }
-    return 0;
-  }
-
-  bool IsAtFileStart() const override { return atFileStart; }
-  void Close(RunContext& ctx) override {
-    if (file) CloseFile(ctx, file);
-  }
-  sstring GetReadingMessage(RunContext&) override { return "Reading log files"; }
-  sstring GetTypeName() const override { return current < paths.size() ? paths[current] : sstring(); }
-  double GetTotalSize(RunContext& ctx) override {
-    double size = 0;
-    for (const sstring& path : paths) size += static_cast<double>(GetFileSize(ctx, path));
-    return size;
-  }
-
- private:
-  std::vector<ConfigNode*> entries;  // of "log.source"
-  std::vector<sstring> paths;
-  size_t current = 0;
-  FILE* file = nullptr;
-  bool atFileStart = false;
-};
-
-}  // namespace
-
-std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode* node, bool) {
+static std::vector<ConfigNode*> GetEnabledEntries(RunContext& ctx, ConfigNode* node) {
   std::vector<ConfigNode*> entries;
   for (ConfigNode* entry : node->Subnodes(ctx)) {
     ConfigNode* disabled = entry->FindSubnode(ctx, "disabled");
-    if (disabled && disabled->GetBoolValue(ctx)) continue;
-    sstring type = GetNodeString(ctx, entry, "type");
-    if (!(type == "local")) RaiseText(ctx, "Unknown log source type '" + type + "'");
-    entries.push_back(entry);
+    if (!disabled || !disabled->GetBoolValue(ctx)) entries.push_back(entry);
   }
-  return std::make_unique<LocalFiles>(std::move(entries));
+  return entries;
+}
+
+std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode* node, ReadMode mode) {
+  std::vector<std::unique_ptr<LogSource>> parts;
+  for (ConfigNode* entry : GetEnabledEntries(ctx, node)) parts.push_back(CreateLogSource(ctx, entry, mode));
+  return std::make_unique<MultiPartLogSourceFile>(std::move(parts), mode);
+}
+
+std::vector<sstring> GetReadingSteps(RunContext& ctx, ConfigNode* node) {
+  size_t count = GetEnabledEntries(ctx, node).size();
+  std::vector<sstring> steps;
+  for (size_t part = 0; part < count; part++) steps.push_back(MultiPartLogSourceFile::GetStepName(part, count));
+  return steps;
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -9,29 +11,56 @@
 class ConfigNode;
 class RunContext;
 
-// Where raw log data comes from: files, a command, a download, or several of these one after another.
-class LogSource {
- public:
-  virtual ~LogSource() = default;
-
-  virtual void Open(RunContext& ctx) = 0;
-  // At most `size` bytes; 0 at the end of the data. A block never holds data of two files, but lines may be split
-  // between blocks.
-  virtual size_t Read(RunContext& ctx, char* buffer, size_t size) = 0;
-  // Whether the block that Read returned last is the first one of its file.
-  virtual bool IsAtFileStart() const = 0;
-  virtual void Close(RunContext& ctx) = 0;
-
-  // The paths of the files that it would read now; none when its data does not lie in files.
-  virtual std::vector<sstring> ListFiles(RunContext&) { return {}; }
-
-  // The text that is shown while the source is read.
-  virtual sstring GetReadingMessage(RunContext& ctx) = 0;
-  // What is being read: the path of the file, "command", "stdin".
-  virtual sstring GetTypeName() const = 0;
-  // In bytes; -1 when nobody knows.
-  virtual double GetTotalSize(RunContext& ctx) = 0;
+enum class ReadMode : uint8_t {
+  All,
+  New,     // only data that the database does not have yet
+  Sample,  // to see what the log is like: the newest files first; leaves no trace
 };
 
-// All enabled sources of a "log.source" node, as one. With `update` data that the database has already is left out.
-std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode* node, bool update);
+// Where raw log data comes from: a sequence of files. What has no files, such as the output of a command, is one file.
+// LogDataReader makes text of the data and leaves out what was read before.
+// Whatever a source has open is closed with it.
+class LogSource {
+ public:
+  explicit LogSource(ReadMode mode) : mode(mode) {}
+  virtual ~LogSource() = default;
+
+  // Finds the files that there are now.
+  virtual void ScanForMatches(RunContext&) {}
+  const std::vector<sstring>& GetFileList() const { return matchedPathnames; }
+
+  // The same before reading them: raises when one that must exist is missing.
+  virtual void Open(RunContext& ctx) { ScanForMatches(ctx); }
+  // Goes on to the next file that can be read. False after the last one.
+  virtual bool OpenNextFile(RunContext& ctx) = 0;
+  // At most `size` bytes of the file; 0 at its end.
+  virtual size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) = 0;
+  // Leaves out the next bytes of the file; false where only reading leads on.
+  virtual bool SkipRaw(uint64_t) { return false; }
+
+  // What is being read: the path of the file, "command", "stdin".
+  virtual sstring GetTypeName() const = 0;
+  // Whether more may be written to the file at any moment.
+  virtual bool IsBeingWritten() const { return false; }
+
+  // --- For the user
+  virtual sstring GetReadingMessage(RunContext& ctx) = 0;  // about the whole source
+  virtual sstring GetProgressLabel(RunContext& ctx) = 0;   // about the file that is being read
+  // How much there is to read and how much has been read, in bytes on the disk; -1 when nobody knows.
+  virtual double GetTotalSize() const { return -1; }
+  virtual double GetPosition() const { return -1; }
+
+  const ReadMode mode;
+  // Called several times a second while the source waits for data.
+  std::function<void()> whenIdle;
+
+ protected:
+  std::vector<sstring> matchedPathnames;  // in the order in which they are read
+};
+
+// All enabled sources of a "log.source" group, as one.
+std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode* node, ReadMode mode);
+// The names of the steps that reading them takes, for DefineProgressSteps.
+std::vector<sstring> GetReadingSteps(RunContext& ctx, ConfigNode* node);
+// The source that one entry of such a group describes.
+std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode);

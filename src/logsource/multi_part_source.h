@@ -1,0 +1,31 @@
+#pragma once
+
+#include "logsource/log_source.h"
+
+// All sources of a profile, one after another. Each is a step of the run's progress. What concerns the current file may
+// be asked only while there is one.
+class MultiPartLogSourceFile : public LogSource {
+ public:
+  MultiPartLogSourceFile(std::vector<std::unique_ptr<LogSource>> parts, ReadMode mode);
+
+  // "reading_log_data", with the number of the part when there are several.
+  static sstring GetStepName(size_t part, size_t partCount);
+
+  void ScanForMatches(RunContext& ctx) override;
+  void Open(RunContext& ctx) override;
+  bool OpenNextFile(RunContext& ctx) override;
+  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
+  bool SkipRaw(uint64_t bytes) override { return parts[current]->SkipRaw(bytes); }
+
+  sstring GetTypeName() const override { return parts[current]->GetTypeName(); }
+  bool IsBeingWritten() const override { return parts[current]->IsBeingWritten(); }
+  sstring GetReadingMessage(RunContext& ctx) override;
+  sstring GetProgressLabel(RunContext& ctx) override { return parts[current]->GetProgressLabel(ctx); }
+  double GetTotalSize() const override;
+  double GetPosition() const override { return parts[current]->GetPosition(); }
+
+ private:
+  std::vector<std::unique_ptr<LogSource>> parts;
+  size_t current = 0;
+  bool started = false;  // the current part
+};

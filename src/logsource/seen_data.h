@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/regexp.h"
+#include "foundation/sstring.h"
+#include "logsource/log_source.h"
+
+// What the database has already of the log data. A file is known by the digest of its beginning, so it may get another
+// name, be compressed, or grow. Counted in bytes of text, as LogDataReader returns them.
+struct SeenDataRecord {
+  sstring checksum;
+  uint64_t bytesChecksummed = 0;       // the length of the beginning; less than usual when the file ended there
+  uint64_t bytesAlreadyProcessed = 0;  // equal to bytesChecksummed when that is less than usual
+  sstring logFilename;                 // for people: nothing compares it
+};
+
+// Keeps the records during a run. A run that reads all data begins without any; one that reads new data adds to those
+// of the database.
+class SeenData {
+ public:
+  // The usual length of a beginning. Much shorter ones may be headers that many files have in common.
+  static constexpr size_t beginningSize = 16384;
+
+  void StartRun(RunContext& ctx, ReadMode mode);
+  void StartFile(const sstring& pathname);
+  // How much of the file was processed in earlier runs. Its beginning must be known.
+  uint64_t Recognise(RunContext& ctx);
+  // Brings the records up to date with the current file.
+  void UpdateSeenDataRecord();
+  void Save(RunContext& ctx);
+
+  // The file that is being read, as far as the run has come.
+  std::string beginning;   // at most beginningSize bytes
+  uint64_t processed = 0;  // bytes from the start of the file that need not be read again
+
+  std::set<sstring> pathnames;  // of all files that the run has opened
+
+ private:
+  void Load(RunContext& ctx);
+  const SeenDataRecord* FindRecord() const;
+  sstring ComputeChecksum(std::string_view text) const;
+  std::vector<sstring> ComputeChecksums(std::string_view text, const std::vector<size_t>& lengths) const;
+
+  ReadMode mode = ReadMode::All;
+  Regexp ignored;  // finds what may differ between two copies of the same data, such as the time in a header line
+  std::map<uint64_t, std::map<sstring, SeenDataRecord>> records;  // by bytesChecksummed and checksum
+  sstring pathname;                                               // of the current file
+  SeenDataRecord current;                                         // that of the current file; empty when it has none
+};
+
+// Notes in the database's info what has been read, and writes it. Whoever stores the entries calls this together with
+// them, at the end of a run or between two blocks, when all entries of the lines so far are stored: then a run that is
+// killed loses nothing and nothing is read twice.
+void SaveSeenDataRecords(RunContext& ctx);
+
+// Whether a file of this name was read, now or in an earlier run.
+bool IsFileAlreadyProcessed(RunContext& ctx, const sstring& pathname);

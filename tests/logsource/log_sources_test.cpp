@@ -1,0 +1,154 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "logsource/compressed_files.h"
+#include "logsource/log_source_fixture.h"
+#include "support/shipped_data.h"
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+static std::string MakeLog(size_t lines) {
+  std::string log;
+  for (size_t i = 0; i < lines; i++) log += "line " + std::to_string(i * i) + (i % 3 ? "\r\n" : "\n");
+  return log + "without an end";
+}
+
+static std::string ToUTF16(const std::string& text) {
+  std::string wide = "\xFF\xFE";
+  for (char c : text) wide += {c, '\0'};
+  return wide;
+}
+
+TEST_F(LogSourceTest, EverySourceGivesTheSameText) {
+  const std::string log = MakeLog(20'000);
+  const std::string start = log.substr(0, 1001), rest = log.substr(1001);
+  directory.Write("plain.log", log);
+  directory.Write("mark.log", "\xEF\xBB\xBF" + log);
+  directory.Write("wide.log", ToUTF16(log));
+  directory.Write("not_really.gz", log);
+  WriteGzip(directory + "a.GZ", {start, "", rest});
+  std::ofstream(directory + "a.GZ", std::ios::app) << std::string(512, '\0');  // padding
+  WriteBzip2(directory + "b.bz2", {start, "", rest});
+  WriteZip(directory + "c.zip", {{"old/", ""}, {"old/log", log}});
+  Set("log.source.0.command", "cat " + directory.Path() + "plain.log");
+
+  for (const char* name : {"plain.log", "mark.log", "wide.log", "not_really.gz", "a.GZ", "b.bz2", "c.zip", "command"}) {
+    Set("log.source.0.type", std::string_view(name) == "command" ? "command" : "local");
+    SetPath(name);
+    for (size_t blockSize : {1024, 4099, 1 << 20}) {
+      auto files = Read(ReadMode::All, blockSize);
+      EXPECT_TRUE(files.size() == 1 && files[0] == log) << name << " in blocks of " << blockSize;
+    }
+  }
+}
+
+TEST_F(LogSourceTest, ReadsTheStandardInput) {
+  directory.Write("input", "from outside\n");
+  int saved = dup(STDIN_FILENO);
+  int input = open((directory + "input").c_str(), O_RDONLY);
+  dup2(input, STDIN_FILENO);
+  Set("log.source.0.type", "stdin");
+  EXPECT_THAT(Read(), ElementsAre("from outside\n"));
+  dup2(saved, STDIN_FILENO);
+  close(input);
+  close(saved);
+}
+
+TEST_F(LogSourceTest, ReadsOneSourceAfterTheOther) {
+  directory.Write("a.log", "a");
+  WriteZip(directory + "b.zip", {{"1", "b1"}, {"2", "b2"}});
+  directory.Write("c.log", "\xEF\xBB\xBF");
+  SetPath("*");
+  Set("log.source.1.type", "command");
+  Set("log.source.1.command", "echo d");
+  Set("log.source.2.type", "unknown");
+  Set("log.source.2.disabled", "true");
+  EXPECT_THAT(Read(), ElementsAre("a", "b1", "b2", "", "d\n"));
+  Set("log.source.2.disabled", "false");
+  EXPECT_THAT(Read(), ElementsAre("Unknown log source type 'unknown'"));
+}
+
+TEST_F(LogSourceTest, DamageCostsOnlyTheLinesBehindIt) {
+  const std::string log = MakeLog(200'000);
+  WriteGzip(directory + "a.gz", {log});
+  WriteBzip2(directory + "b.bz2", {log});
+  WriteZip(directory + "c.zip", {{"1", log}, {"2", "second"}});
+  directory.Write("d.zip", "no archive");
+  directory.Write("e.log", "the last file");
+  std::filesystem::resize_file(directory + "a.gz", std::filesystem::file_size(directory + "a.gz") / 2);
+  for (const char* name : {"b.bz2", "c.zip"}) {
+    std::fstream file(directory + name);
+    file.seekp(std::filesystem::file_size(directory + name) / 2);
+    file << "damage";
+  }
+  SetPath("*");
+  AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
+  testing::internal::CaptureStderr();
+  auto files = Read();
+  std::string warnings = testing::internal::GetCapturedStderr();
+  ASSERT_EQ(files.size(), 6U);
+  for (int i : {0, 1, 2}) {
+    EXPECT_TRUE(files[i].substr(0, log.size() / 10) == log.substr(0, log.size() / 10)) << i;
+  }
+  EXPECT_EQ(files[3], "second");
+  EXPECT_EQ(files[5], "the last file");
+  for (const char* name : {"a.gz", "b.bz2", "c.zip", "d.zip"}) EXPECT_THAT(warnings, HasSubstr(directory + name));
+}
+
+TEST_F(LogSourceTest, SaysWhatCannotBeRead) {
+  SetPath("missing.log");
+  EXPECT_THAT(Read(), ElementsAre(AllOf(HasSubstr("ERROR_LOG_FILE_DOES_NOT_EXIST"))));
+  Set("log.processing.allow_empty_log_source", "true");
+  EXPECT_THAT(Read(), ElementsAre());
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "/no/such/program 2>&-");
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_EXECUTE_COMMAND")));
+}
+
+// Nobody waits for a command whose output is no longer wanted.
+TEST_F(LogSourceTest, EndsACommandThatGoesOn) {
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "echo first; exec sleep 1000");
+  auto source = CreateLogSourcesFromNode(ctx, state.profile->GetSubnodeByPath(ctx, "log.source"), ReadMode::Sample);
+  LogDataReader reader(ctx, *source);
+  ASSERT_TRUE(reader.NextFile());
+  char block[1024];
+  EXPECT_EQ(reader.Read(block, sizeof block), 6U);
+}
+
+TEST_F(LogSourceTest, ConvertsCharacterSets) {
+  Set("log.processing.convert_log_data_charset", "true");
+  Set("log.processing.convert_log_data_from_charset", "UTF-8");
+  Set("log.processing.convert_log_data_to_charset", "ISO-8859-1");
+  std::string utf8 = "x", latin1 = "x";  // characters of two bytes at odd places: blocks cut them
+  for (int i = 0; i < 100'000; i++) {
+    utf8 += "é";
+    latin1 += '\xE9';
+  }
+  directory.Write("a.log", utf8 + "\xFF\xE2\x82z€\xE2\x82");
+  SetPath("a.log");
+  EXPECT_TRUE(Read(ReadMode::All, 1024) == std::vector{latin1 + "z"});
+
+  Set("log.processing.convert_log_data_to_charset", "UTF-8");
+  Set("log.processing.convert_log_data_from_charset", "TIS-620");
+  directory.Write("a.log", std::string(100'000, '\xA1'));
+  std::string thai;
+  for (int i = 0; i < 100'000; i++) thai += "ก";
+  EXPECT_TRUE(Read(ReadMode::All, 1024) == std::vector{thai}) << "each byte becomes three";
+}
+
+TEST_F(LogSourceTest, TakesPiecesFromAnotherProcess) {
+  Set("log.source.0.type", "subprocess");
+  Set("log.source.0.directory", directory.Path());
+  directory.Write("logdata.log", "one li");
+  std::string produce = "cd " + directory.Path() +
+                        "; while [ -e logdata.log ]; do sleep 0.01; done; printf 'ne\\n' >new; mv new logdata.log; "
+                        "touch no_more_log_data";
+  FILE* producer = popen(produce.c_str(), "r");
+  EXPECT_THAT(Read(), ElementsAre("one line\n"));
+  pclose(producer);
+}

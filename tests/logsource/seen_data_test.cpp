@@ -1,0 +1,134 @@
+#include "logsource/seen_data.h"
+
+#include <filesystem>
+
+#include "fields/database_info.h"
+#include "logsource/compressed_files.h"
+#include "logsource/log_source_fixture.h"
+
+using testing::ElementsAre;
+
+class SeenDataTest : public LogSourceTest {
+ protected:
+  SeenDataTest() { SetPath("*.log*"); }
+
+  // What a run finds that builds or updates the database, without the files that have nothing new.
+  std::vector<std::string> Run(ReadMode mode) {
+    GetDatabaseInfo(ctx) = DatabaseInfo();  // another process: only what was saved counts
+    auto files = Read(mode);
+    std::erase(files, "");
+    return files;
+  }
+  std::vector<std::string> Build() {
+    auto files = Run(ReadMode::All);
+    SaveSeenDataRecords(ctx);
+    return files;
+  }
+  std::vector<std::string> Update() {
+    auto files = Run(ReadMode::New);
+    SaveSeenDataRecords(ctx);
+    return files;
+  }
+
+  void Append(const std::string& name, const std::string& text) {
+    std::ofstream(directory + name, std::ios::app) << text;
+  }
+  // As if nobody had written to the file for a while.
+  void Rest(const std::string& name) {
+    std::filesystem::last_write_time(directory + name,
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  }
+  static std::string MakeLines(const std::string& name, size_t count) {
+    std::string lines;
+    for (size_t i = 0; i < count; i++) lines += name + " " + std::to_string(i) + "\n";
+    return lines;
+  }
+};
+
+TEST_F(SeenDataTest, UpdatesReadOnlyWhatIsNew) {
+  const std::string big = MakeLines("big", 10'000), small = MakeLines("small", 3);
+  directory.Write("big.log", big);
+  directory.Write("small.log", small);
+  EXPECT_THAT(Build(), ElementsAre(big, small));
+  EXPECT_THAT(Update(), ElementsAre());
+
+  Append("big.log", "more\n");
+  Append("small.log", "more of small\n");
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("more\n", "more of small\n")) << "and is killed before it can save";
+  EXPECT_THAT(Update(), ElementsAre("more\n", "more of small\n"));
+  EXPECT_THAT(Update(), ElementsAre());
+
+  // Rotated and compressed, it is still the same log.
+  WriteGzip(directory + "big.log.1.gz", {big + "more\nlast\n"});
+  directory.Write("big.log", "a new beginning\n");
+  EXPECT_THAT(Update(), ElementsAre("a new beginning\n", "last\n"));
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "zcat " + directory.Path() + "big.log.1.gz; echo '!'");
+  EXPECT_THAT(Update(), ElementsAre("!\n"));
+  Set("log.source.0.type", "local");
+
+  directory.Write("big.log.1", big.substr(0, big.size() / 2));
+  EXPECT_THAT(Update(), ElementsAre()) << "a part of what is known";
+  EXPECT_THAT(Build(), testing::SizeIs(4)) << "a new database has nothing";
+}
+
+// A header alone must not stand for all files that begin with it.
+TEST_F(SeenDataTest, FilesWithTheSameHeaderDiffer) {
+  const std::string header = "#Fields: a b\n", first = MakeLines("first", 10'000), second = MakeLines("second", 10'000);
+  directory.Write("1.log", header);
+  EXPECT_THAT(Build(), ElementsAre(header));
+  Append("1.log", first);
+  EXPECT_THAT(Update(), ElementsAre(first));
+  directory.Write("2.log", header + second);
+  EXPECT_THAT(Update(), ElementsAre(header + second));
+}
+
+TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
+  directory.Write("a.log", "first\nsec");
+  EXPECT_THAT(Build(), ElementsAre("first\nsec"));
+  Append("a.log", "ond\nthi");
+  EXPECT_THAT(Update(), ElementsAre()) << "\"ond\" means nothing, \"thi\" may go on";
+  Append("a.log", "rd\r");
+  EXPECT_THAT(Update(), ElementsAre());
+  Append("a.log", "\nlast");
+  EXPECT_THAT(Update(), ElementsAre("third\r\n"));
+  Rest("a.log");
+  EXPECT_THAT(Update(), ElementsAre("last"));
+  Append("a.log", "\nafter\n");
+  EXPECT_THAT(Update(), ElementsAre("after\n"));
+}
+
+TEST_F(SeenDataTest, CanBeSavedInTheMiddleOfAFile) {
+  const std::string log = MakeLines("line", 10'000);
+  directory.Write("a.log", log);
+  for (size_t blocks : {1, 7}) {
+    auto source = CreateLogSourcesFromNode(ctx, state.profile->GetSubnodeByPath(ctx, "log.source"), ReadMode::All);
+    LogDataReader reader(ctx, *source);
+    ASSERT_TRUE(reader.NextFile());
+    std::string text(10'000, '\0');
+    for (size_t i = 0; i < blocks; i++) ASSERT_EQ(reader.Read(text.data(), text.size()), text.size());
+    size_t unfinished = text.size() - (text.rfind('\n') + 1);
+    reader.MarkProcessed(unfinished);
+    SaveSeenDataRecords(ctx);
+    EXPECT_THAT(Run(ReadMode::New), ElementsAre(log.substr(blocks * text.size() - unfinished)));
+  }
+}
+
+TEST_F(SeenDataTest, FollowsTheOptions) {
+  Set("log.processing.ignore_regexp_for_skip_checksum", "^#Date: [0-9]+");
+  directory.Write("a.log", "#Date: 17\n" + MakeLines("a", 5000));
+  Build();
+  directory.Write("a.log", "#Date: 18\n" + MakeLines("a", 5001));
+  EXPECT_THAT(Update(), ElementsAre("a 5000\n"));
+
+  Set("log.processing.skip_processed_filenames_on_update", "true");
+  directory.Write("a.log", "something else\n");
+  directory.Write("A.log", "another file\n");
+  EXPECT_THAT(Update(), ElementsAre("another file\n"));
+  EXPECT_THAT(Update(), ElementsAre());
+
+  Set("log.processing.skip_processed_filenames_on_update", "false");
+  Set("log.processing.skip_most_recent_file", "true");
+  Rest("a.log");
+  EXPECT_THAT(Update(), ElementsAre("something else\n"));
+}
