@@ -5,18 +5,19 @@
 #include <optional>
 #include <vector>
 
+#include "storage/caching_buffer.h"
+#include "tables/file_watch.h"
 #include "tables/table.h"
 
 // A table in a directory of its own. While one process changes it, others may read it: they see the rows that were
 // complete when they opened it. A writer that is killed leaves a good table, without the last rows.
 class LocalFileTable final : public Table {
  public:
-  // Writes what is left, but cannot tell whether that worked: call Close on the normal road.
+  // Closes the table, but cannot tell whether that worked: call Close on the normal road.
   ~LocalFileTable() override;
   void Close(RunContext& ctx) override;
   // The table ends with this object.
   void SetDropOnClose(bool drop) { dropOnClose = drop; }
-  const sstring& GetDirectory() const { return directory; }
 
   bool IsLocal() const override { return true; }
 
@@ -37,7 +38,7 @@ class LocalFileTable final : public Table {
   const char* GetRows(RunContext& ctx);
   size_t GetRowSize() const { return rowSize; }
   // A new row, all 0, good until the next one.
-  char* AddRow(RunContext& ctx);
+  char* AddRow(RunContext& ctx) { return GetRowForWriting(ctx, numRows); }
 
   // These put a new version in the place of all rows at once.
   void Clear(RunContext& ctx) override;
@@ -59,9 +60,64 @@ class LocalFileTable final : public Table {
   std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, std::string_view columnName) override;
 
  private:
-  sstring directory;  // without a "/" at its end
-  size_t rowSize = 0;
+  friend std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* header, const sstring& name);
+  friend std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, const sstring& name, bool readOnly);
+
+  // What belongs to a column beside its cells.
+  struct ColumnFiles {
+    std::unique_ptr<ItemNums> itemNums;  // both are opened when they are needed
+    std::unique_ptr<IntegerLists> lists;
+    bool listsAreWritable = false;
+    uint32_t nextListNum = 0;  // up to listNumsEnd: free lists
+    uint32_t listNumsEnd = 0;
+    int64_t nextNumber = 0;  // for auto-increment; 0 until it is needed
+  };
+
+  LocalFileTable(RunContext& ctx, const sstring& name, ConfigNode* header, bool readOnly);
+  void OpenData(RunContext& ctx);
+  void Flush(RunContext& ctx);
+
+  const char* GetRow(RunContext& ctx, rownum_t row);
+  char* GetRowForWriting(RunContext& ctx, rownum_t row);
+  void AddRowsUpTo(RunContext& ctx, rownum_t row);
+
+  sstring GetListsDirectory(colnum_t col);
+  IntegerLists& GetListsForWriting(RunContext& ctx, colnum_t col);
+  uint32_t GetListForWriting(RunContext& ctx, rownum_t row, colnum_t col);
+  uint32_t GetFreeListNum(RunContext& ctx, ColumnFiles& files);
+
+  int64_t GetNextNumber(RunContext& ctx, colnum_t col);
+  int64_t FindNextNumber(RunContext& ctx, colnum_t col);
+  void SaveNextNumbers(RunContext& ctx);
+
+  void RequireWritable(RunContext& ctx);
+  // Puts a file of rows in the place of data.tbl.
+  void ReplaceRows(RunContext& ctx, const sstring& newDataPath);
+
+  struct LockedIndex;
+  colnum_t GetIntegerColumn(RunContext& ctx, std::string_view columnName);
+  sstring FindIndex(RunContext& ctx, std::string_view columnName, const char* type);
+  void RegisterIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName, const char* type);
+  bool IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col);
+  void NoteIndexedRows(RunContext& ctx, LockedIndex& index);
+  void ForgetIndices(RunContext& ctx);
+  std::unique_ptr<UniqueIndex> MakeUniqueIndex(RunContext& ctx, colnum_t col);
+  std::unique_ptr<UniqueIndex> GetStoredUniqueIndex(RunContext& ctx, const sstring& indexName, colnum_t col);
+
+  RunContext& ctx;  // for the destructor
+  bool readOnly;
   bool dropOnClose = false;
+  bool isClosed = false;
+  sstring directory;  // without a "/" at its end
+  sstring dataPath;
+  size_t rowSize = 0;
+  bool hasSets = false;
+  std::vector<ColumnFiles> columnFiles;
+
+  std::optional<FileWatch> dataWatch;
+  std::optional<SingleWindowCachingBuffer> data;
+  rownum_t savedRows = 0;    // with sets: these rows are in the file, and their sets too
+  rownum_t indexedRows = 0;  // an index may know what the cells of these rows hold
 };
 
 // Makes a new table of the current database, with the columns that the header describes; an older one of that name is

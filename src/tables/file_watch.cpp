@@ -1,0 +1,25 @@
+#include "tables/file_watch.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "foundation/errors.h"
+#include "foundation/system_facts.h"
+
+FileWatch::FileWatch(RunContext& ctx, const sstring& path)
+    : path(path), descriptor(open(path.c_str(), O_PATH | O_CLOEXEC)) {
+  if (descriptor < 0) RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
+}
+
+FileWatch::~FileWatch() {
+  close(descriptor);
+}
+
+bool FileWatch::IsReplaced() const {
+  struct stat own, current;
+  if (fstat(descriptor, &own) != 0 || stat(path.c_str(), &current) != 0) return true;
+  return own.st_ino != current.st_ino || own.st_dev != current.st_dev;
+}

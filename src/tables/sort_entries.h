@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+// A row and the number that decides about its place.
+struct SortEntry {
+  uint64_t value;
+  uint32_t row;
+};
+
+// Orders the entries by their values. Equal ones keep their order.
+void SortByValue(std::vector<SortEntry>& entries);

@@ -1,0 +1,122 @@
+#include "tables/sort_values.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <span>
+
+#include "fields/database_fields.h"
+#include "foundation/dates.h"
+#include "storage/integer_lists.h"
+#include "storage/item_nums.h"
+#include "tables/database_items.h"
+
+namespace {
+
+// The fields of the time of day and week have numbers as their items.
+bool HasNumericItems(RunContext& ctx, int field) {
+  const DatabaseFieldNumbers& numbers = GetDatabaseFieldSet(ctx).Numbers();
+  return field == numbers.dayOfWeek || field == numbers.hourOfDay || field == numbers.weekOfYear;
+}
+
+SortType NaturalOrder(RunContext& ctx, int field) {
+  if (field == -1) return SortType::ItemText;
+  bool isTime = field == GetDatabaseFieldSet(ctx).Numbers().dateTime || HasNumericItems(ctx, field);
+  return isTime ? SortType::Chronological : SortType::ItemText;
+}
+
+// Numbers items in the order of their texts, by eight bytes at a time: so a text is seldom compared as a whole, and
+// none is copied.
+class TextOrder {
+ public:
+  struct Item {
+    int32_t itemnum;
+    uint64_t bytes = 0;
+  };
+  using GetText = std::function<const char*(int32_t itemnum)>;
+
+  TextOrder(GetText getText, MultiIntegerHashMap& order) : getText(std::move(getText)), order(order) {}
+
+  // Items whose texts are the same up to the position.
+  void Add(std::span<Item> items, size_t position = 0) {
+    for (Item& item : items) item.bytes = GetBytes(getText(item.itemnum) + position);
+    std::ranges::sort(items, {}, &Item::bytes);
+    for (auto first = items.begin(); first != items.end();) {
+      uint64_t bytes = first->bytes;
+      auto last = std::find_if(first, items.end(), [&](const Item& item) { return item.bytes != bytes; });
+      bool isEndOfText = (bytes & 0xFF) == 0;
+      if (last - first > 1 && !isEndOfText) {
+        Add({first, last}, position + sizeof bytes);
+      } else {
+        for (auto item = first; item != last; ++item) order.GetValue(&item->itemnum) = next;
+        next++;
+      }
+      first = last;
+    }
+  }
+
+ private:
+  // Filled up with 0 behind the end of the text.
+  static uint64_t GetBytes(const char* text) {
+    uint64_t bytes = 0;
+    for (int shift = 56; shift >= 0 && *text; shift -= 8, text++) {
+      uint64_t c = static_cast<uint8_t>(*text);
+      bytes |= (c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c) << shift;
+    }
+    return bytes;
+  }
+
+  GetText getText;
+  MultiIntegerHashMap& order;
+  uint64_t next = 0;
+};
+
+}  // namespace
+
+SortValues::SortValues(RunContext& ctx, LocalFileTable& table, const SortKey& key)
+    : column(table.GetColumn(key.column)), ascending(key.ascending) {
+  bool holdsItems = column.type == tct_database_itemnum || column.type == tct_custom_itemnum;
+  if (column.type == tct_set || (holdsItems && key.type != SortType::Integer && key.type != SortType::Float))
+    FindValues(ctx, table, key.column, key.type);
+}
+
+uint64_t SortValues::Ascending(double value) {
+  uint64_t bits = std::bit_cast<uint64_t>(value + 0.0);  // there are two zeros
+  return bits >> 63 ? ~bits : bits | uint64_t{1} << 63;
+}
+
+void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col, SortType type) {
+  valueOfCell = std::make_unique<MultiIntegerHashMap>(1);
+  std::vector<TextOrder::Item> items;
+  const char* row = table.GetRows(ctx);
+  for (rownum_t i = 0; i < table.GetNumRows(); i++, row += table.GetRowSize()) {
+    int32_t cell = static_cast<int32_t>(ReadIntCell(row, column));
+    if (cell == nullInt) continue;
+    valueOfCell->GetValue(&cell);
+    if (valueOfCell->GetNumKeys() > items.size()) items.push_back({cell});
+  }
+
+  if (column.type == tct_set) {
+    IntegerLists& lists = table.GetSetColumnIntegerLists(ctx, col);
+    for (auto& list : items)
+      valueOfCell->GetValue(&list.itemnum) = list.itemnum == 0 ? 0 : lists.CountValues(ctx, list.itemnum);
+    return;
+  }
+
+  int field = column.type == tct_database_itemnum ? GetFieldOfItems(ctx, column.dbfieldnum) : -1;
+  auto getText = [&](int32_t itemnum) {
+    const char* text = nullptr;
+    if (itemnum > 0 && field == -1 && column.type == tct_custom_itemnum)
+      text = table.GetColumnItemNums(ctx, col).GetItemFromNum(ctx, itemnum);
+    if (itemnum > 0 && field != -1) text = databaseItems.getItemFromNum(ctx, field, itemnum);
+    return text ? text : "";
+  };
+  if (type == SortType::Natural) type = NaturalOrder(ctx, field);
+  if (type == SortType::ItemText) return TextOrder(getText, *valueOfCell).Add(items);
+
+  bool isNumeric = field != -1 && HasNumericItems(ctx, field);
+  for (const TextOrder::Item& item : items) {
+    const char* text = getText(item.itemnum);
+    valueOfCell->GetValue(&item.itemnum) = Ascending(isNumeric ? atol(text) : ParseDateTimeToEpoch(text));
+  }
+}

@@ -1,0 +1,225 @@
+#include <algorithm>
+
+#include "config/node_access.h"
+#include "fields/node_options.h"
+#include "foundation/debug_output.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_trees.h"
+#include "foundation/files.h"
+#include "storage/integer_lists.h"
+#include "tables/local_file_table.h"
+#include "tables/sort_entries.h"
+#include "tables/table_cells.h"
+#include "tables/table_info.h"
+#include "tables/unique_index.h"
+
+// An index has a directory, indices/<name>/, and an entry in info.cfg.
+//
+// From AddIndex: IntegerLists, in which list v holds row number + 1 of each row whose cell is v. There are no lists for
+// nulls and negative values, nor for large ones in columns of plain integers: their lists would lie far apart.
+//
+// From AddUniqueIndex: a table with one column "row_number" (int). Row v holds row number + 1 of the row whose cell is
+// v, or 0.
+//
+// Who builds or reads an index holds the lock indices/index.lock. An index belongs to the rows of one data.tbl: when
+// another one takes its place, all indices begin anew.
+
+namespace {
+
+constexpr const char* uniqueIndexHeader =
+    "header = {\n"
+    "  row_number = {\n"
+    "    field_name = \"row_number\"\n"
+    "    table_field_type = \"int\"\n"
+    "    table_field_integer_bytes = \"4\"\n"
+    "    table_field_integer_is_big_endian = \"false\"\n"
+    "  } # row_number\n"
+    "} # header\n";
+
+constexpr int64_t firstUnindexedInteger = 1 << 20;
+constexpr rownum_t largestIndexedTable = IntegerLists::endOfList - 1;
+constexpr rownum_t rowsAtOnce = 4 << 20;
+
+constexpr rownum_t fewRows = 10'000;  // reading them is faster than opening an index
+
+bool IsIndexed(const TableColumn& column, int64_t value) {
+  return value >= 0 && value < (column.type == tct_int ? firstUnindexedInteger : nullInt);
+}
+
+}  // namespace
+
+// An index that nobody else uses meanwhile.
+struct LocalFileTable::LockedIndex {
+  LockedIndex(RunContext& ctx, const sstring& tableDirectory, const sstring& name)
+      : name(name), directory(tableDirectory + "/indices/" + name), lock(tableDirectory + "/indices/index.lock") {
+    CheckTableFileName(ctx, name.view());
+    CreateParentDirectories(ctx, directory);
+    lock.Acquire(ctx);
+    TableInfo info(ctx, tableDirectory, TableInfo::Look);
+    ConfigNode* entry = info.GetOrAdd(ctx, name.view(), info.GetOrAdd(ctx, "indices"));
+    if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
+  }
+
+  sstring name;
+  sstring directory;
+  FileLock lock;
+  rownum_t rowsIndexed = 0;
+};
+
+colnum_t LocalFileTable::GetIntegerColumn(RunContext& ctx, std::string_view columnName) {
+  colnum_t col = GetColumnNumber(ctx, columnName);
+  if (col == noColumn || !GetColumn(col).IsInteger())
+    RaiseMessage(ctx, "$lang_messages.ERROR_CANNOT_INDEX_COLUMN", {columnName, name});
+  return col;
+}
+
+sstring LocalFileTable::FindIndex(RunContext& ctx, std::string_view columnName, const char* type) {
+  TableInfo info(ctx, directory, TableInfo::Look);
+  ConfigNode* index = info.FindIndex(ctx, columnName, type);
+  return index ? index->GetName() : "";
+}
+
+void LocalFileTable::RegisterIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName,
+                                   const char* type) {
+  CheckTableFileName(ctx, indexName.view());
+  TableInfo info(ctx, directory, TableInfo::Change);
+  ConfigNode* index = info.GetOrAdd(ctx, indexName.view(), info.GetOrAdd(ctx, "indices"));
+  index->DeleteAllSubnodes(ctx);
+  SetNodeString(ctx, index, "field", columnName);
+  SetNodeString(ctx, index, "type", type);
+  info.Write(ctx);
+}
+
+void LocalFileTable::DropIndex(RunContext& ctx, const sstring& indexName) {
+  LockedIndex index(ctx, directory, indexName);
+  TableInfo info(ctx, directory, TableInfo::Change);
+  ConfigNode* indices = info.GetOrAdd(ctx, "indices");
+  ConfigNode* entry = indices->FindSubnode(ctx, indexName.view());
+  if (!entry && !FileExists(ctx, index.directory))
+    RaiseText(ctx, "Attempt to drop index " + indexName + " on table " + name + ", but it does not exist [" +
+                       index.directory + "]");
+  if (entry) indices->DeleteSubnode(ctx, entry);
+  info.Write(ctx);
+  DeleteDirectoryTree(ctx, index.directory);
+}
+
+void LocalFileTable::ForgetIndices(RunContext& ctx) {
+  indexedRows = 0;
+  TableInfo info(ctx, directory, TableInfo::Change);
+  if (info.ForgetIndexedRows(ctx)) info.Write(ctx);
+}
+
+// Does nothing when another version has replaced the rows.
+void LocalFileTable::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
+  TableInfo info(ctx, directory, TableInfo::Change);
+  if (dataWatch->IsReplaced()) return;
+  ConfigNode* entry = info.GetOrAdd(ctx, index.name.view(), info.GetOrAdd(ctx, "indices"));
+  SetNodeInt(ctx, entry, "rows_indexed", static_cast<int64_t>(numRows));
+  info.Write(ctx);
+  indexedRows = numRows;
+}
+
+void LocalFileTable::AddIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName) {
+  GetIntegerColumn(ctx, columnName);
+  RegisterIndex(ctx, indexName, columnName, "nonunique");
+  UpdateIndex(ctx, columnName);
+}
+
+void LocalFileTable::UpdateIndex(RunContext& ctx, std::string_view columnName) {
+  sstring indexName = FindIndex(ctx, columnName, "nonunique");
+  if (indexName.empty()) return;
+  LockedIndex index(ctx, directory, indexName);
+  IndexNewRows(ctx, index, GetIntegerColumn(ctx, columnName));
+}
+
+// False when the index is not for these rows.
+bool LocalFileTable::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col) {
+  if (dataWatch->IsReplaced() || numRows > largestIndexedTable) return false;
+  if (index.rowsIndexed >= numRows) return true;
+  DebugLine(ctx, 'Q', "Updating non-unique index '", index.name, "' on ", GetColumnName(col), ", starting from row ",
+            index.rowsIndexed);
+  Flush(ctx);  // rows that are lost when this process is killed must not be in the index
+  if (index.rowsIndexed == 0) DeleteDirectoryTree(ctx, index.directory);
+  IntegerLists lists(ctx, index.directory);
+  const TableColumn& column = GetColumn(col);
+  const char* rows = GetRows(ctx);
+  // List after list, which touches each of them once.
+  for (rownum_t first = index.rowsIndexed; first < numRows; first += rowsAtOnce) {
+    std::vector<SortEntry> entries;
+    for (rownum_t row = first; row < std::min(first + rowsAtOnce, numRows); row++) {
+      int64_t value = ReadIntCell(rows + row * rowSize, column);
+      if (IsIndexed(column, value)) entries.push_back({static_cast<uint64_t>(value), static_cast<uint32_t>(row)});
+    }
+    SortByValue(entries);
+    for (const SortEntry& entry : entries)
+      lists.Append(ctx, static_cast<uint32_t>(entry.value), static_cast<int32_t>(entry.row + 1));
+  }
+  lists.Save(ctx);
+  NoteIndexedRows(ctx, index);
+  return true;
+}
+
+std::optional<std::vector<rownum_t>> LocalFileTable::FindRows(RunContext& ctx, std::string_view columnName,
+                                                              const std::vector<int64_t>& values) {
+  colnum_t col = GetColumnNumber(ctx, columnName);
+  if (numRows < fewRows || col == noColumn) return {};
+  if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(GetColumn(col), value); })) return {};
+  sstring indexName = FindIndex(ctx, columnName, "nonunique");
+  if (indexName.empty()) return {};
+
+  LockedIndex index(ctx, directory, indexName);
+  if (!IndexNewRows(ctx, index, col)) return {};
+  IntegerLists lists(ctx, index.directory, true);
+
+  uint64_t count = 0;
+  for (int64_t value : values) count += lists.CountValues(ctx, static_cast<uint32_t>(value));
+  if (count > numRows / 8) return {};
+  std::vector<rownum_t> rows;
+  for (int64_t value : values) {
+    IntegerLists::Cursor cursor;
+    int32_t entry = lists.GetFirst(ctx, static_cast<uint32_t>(value), cursor);
+    for (; entry != IntegerLists::endOfList; entry = lists.GetNext(ctx, cursor)) {
+      // The index may know rows that were added after this table was opened.
+      if (static_cast<rownum_t>(entry) <= numRows) rows.push_back(entry - 1);
+    }
+  }
+  std::ranges::sort(rows);
+  rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+  return rows;
+}
+
+void LocalFileTable::AddUniqueIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName) {
+  colnum_t col = GetIntegerColumn(ctx, columnName);
+  RegisterIndex(ctx, indexName, columnName, "unique");
+  GetStoredUniqueIndex(ctx, indexName, col);
+}
+
+std::unique_ptr<UniqueIndex> LocalFileTable::GetUniqueIndex(RunContext& ctx, std::string_view columnName) {
+  colnum_t col = GetIntegerColumn(ctx, columnName);
+  sstring indexName = numRows < fewRows ? "" : FindIndex(ctx, columnName, "unique");
+  return indexName.empty() ? MakeUniqueIndex(ctx, col) : GetStoredUniqueIndex(ctx, indexName, col);
+}
+
+std::unique_ptr<UniqueIndex> LocalFileTable::MakeUniqueIndex(RunContext& ctx, colnum_t col) {
+  return std::make_unique<UniqueIndex>(GetRows(ctx), numRows, rowSize, GetColumn(col));
+}
+
+std::unique_ptr<UniqueIndex> LocalFileTable::GetStoredUniqueIndex(RunContext& ctx, const sstring& indexName,
+                                                                  colnum_t col) {
+  LockedIndex index(ctx, directory, indexName);
+  sstring path = index.directory + "/data.tbl";
+  if (dataWatch->IsReplaced()) return MakeUniqueIndex(ctx, col);
+  if (index.rowsIndexed >= numRows && FileExists(ctx, path))
+    return std::make_unique<UniqueIndex>(std::make_unique<MappedFile>(ctx, path, MappedFile::ReadOnly), numRows);
+
+  Flush(ctx);
+  std::unique_ptr<UniqueIndex> made = MakeUniqueIndex(ctx, col);
+  std::span<const int32_t> rowOfValue = made->GetRowOfValue();
+  CreateParentDirectories(ctx, path);
+  WriteTemporaryFile(ctx, uniqueIndexHeader, index.directory + "/header.cfg");
+  WriteTemporaryFile(ctx, {reinterpret_cast<const char*>(rowOfValue.data()), rowOfValue.size_bytes()}, path);
+  // Values that lie too far apart are not kept: each user makes the index anew.
+  if (!rowOfValue.empty()) NoteIndexedRows(ctx, index);
+  return made;
+}

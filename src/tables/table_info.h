@@ -1,0 +1,50 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "config/config_node.h"
+#include "foundation/file_lock.h"
+
+// What a table notes about itself, in its file info.cfg:
+//
+//   info = {
+//     autoincrement_counters = {
+//       loadorder = 5001        # the next number of this column
+//     }
+//     rows_counted = 5000       # the counters are right for so many rows
+//     indices = {
+//       by_page = {
+//         field = "page"        # the name of the column
+//         type = "nonunique"    # or "unique"
+//         rows_indexed = 5000   # without it the index must be made anew
+//       }
+//     }
+//   }
+//
+// A table without the file has nothing to note.
+class TableInfo {
+ public:
+  enum Purpose { Look, Change };
+
+  // A change keeps all others waiting as long as the object lives.
+  TableInfo(RunContext& ctx, const sstring& tableDirectory, Purpose purpose);
+  void Write(RunContext& ctx);
+
+  ConfigNode* operator->() const { return node.get(); }
+  // A group or a value of exactly this name below the node, or below a group of it. Made when it is missing.
+  ConfigNode* GetOrAdd(RunContext& ctx, std::string_view name, ConfigNode* parent = nullptr);
+
+  // The first index of a type on a column, or null.
+  ConfigNode* FindIndex(RunContext& ctx, std::string_view columnName, std::string_view type);
+  // Makes all indices begin anew. False when there is none.
+  bool ForgetIndexedRows(RunContext& ctx);
+
+ private:
+  std::optional<FileLock> lock;
+  sstring path;
+  ScopedNode node;
+};
+
+// Deletes the subnode of exactly this name, if there is one.
+void RemoveSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name);

@@ -1,0 +1,103 @@
+#include <algorithm>
+#include <queue>
+
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/file_trees.h"
+#include "tables/local_file_table.h"
+#include "tables/sort_entries.h"
+#include "tables/sort_values.h"
+
+// Large tables are sorted in runs, which bounds the memory. The runs lie one after the other in a file of their own and
+// are merged into the new data.tbl.
+
+namespace {
+
+constexpr rownum_t rowsPerRun = 4 << 20;
+
+struct RowSorter {
+  RunContext& ctx;
+  size_t rowSize;
+  std::vector<SortValues> keys;
+
+  // Appends the rows to the file in their order.
+  void WriteSorted(const char* rows, uint32_t count, CachingBuffer& target) {
+    std::vector<SortEntry> entries(count);
+    for (uint32_t i = 0; i < count; i++) entries[i].row = i;
+    // The key that decides comes last: the others are the order that it leaves as it is.
+    for (auto key = keys.rbegin(); key != keys.rend(); ++key) {
+      for (SortEntry& entry : entries) entry.value = key->Get(rows + entry.row * rowSize);
+      SortByValue(entries);
+    }
+    uint64_t position = target.GetFileSize();
+    constexpr uint32_t ahead = 16;  // rows to fetch from memory before they are needed
+    for (uint32_t i = 0; i < count; i++, position += rowSize) {
+      __builtin_prefetch(rows + entries[std::min(i + ahead, count - 1)].row * rowSize);
+      target.Write(ctx, position, rows + entries[i].row * rowSize, rowSize);
+    }
+  }
+
+  void MergeRuns(const char* runs, rownum_t numRows, CachingBuffer& target) {
+    struct Head {
+      uint64_t value;  // of the first key
+      const char* row;
+      const char* end;
+    };
+    auto comesLater = [&](const Head& a, const Head& b) {
+      if (a.value != b.value) return a.value > b.value;
+      for (size_t i = 1; i < keys.size(); i++) {
+        uint64_t valueOfA = keys[i].Get(a.row), valueOfB = keys[i].Get(b.row);
+        if (valueOfA != valueOfB) return valueOfA > valueOfB;
+      }
+      return a.row > b.row;
+    };
+    std::priority_queue<Head, std::vector<Head>, decltype(comesLater)> heads(comesLater);
+    auto push = [&](const char* row, const char* end) {
+      if (row != end) heads.push({keys[0].Get(row), row, end});
+    };
+    for (rownum_t first = 0; first < numRows; first += rowsPerRun)
+      push(runs + first * rowSize, runs + std::min(first + rowsPerRun, numRows) * rowSize);
+
+    for (uint64_t position = 0; !heads.empty(); position += rowSize) {
+      Head head = heads.top();
+      heads.pop();
+      target.Write(ctx, position, head.row, rowSize);
+      push(head.row + rowSize, head.end);
+    }
+  }
+};
+
+}  // namespace
+
+void LocalFileTable::Sort(RunContext& ctx, const std::vector<SortKey>& keys) {
+  RequireWritable(ctx);
+  RowSorter sorter{ctx, rowSize, {}};
+  for (const SortKey& key : keys) {
+    if (key.column >= GetNumColumns())
+      RaiseText(ctx, "Internal: Attempt to get node number " + std::to_string(key.column) + " from node " +
+                         GetHeader()->GetName() + ", which has only " + std::to_string(GetNumColumns()));
+    sorter.keys.emplace_back(ctx, *this, key);
+  }
+  if (numRows < 2 || keys.empty()) return;
+  Flush(ctx);
+  const char* rows = GetRows(ctx);
+
+  sstring newDataPath = dataPath + ".new";
+  sstring runsPath = dataPath + ".runs";
+  bool isOneRun = numRows <= rowsPerRun;
+  DeleteFileRetry(ctx, newDataPath);
+  DeleteFileRetry(ctx, runsPath);
+  {
+    SingleWindowCachingBuffer runs(ctx, isOneRun ? newDataPath : runsPath, false);
+    for (rownum_t first = 0; first < numRows; first += rowsPerRun)
+      sorter.WriteSorted(rows + first * rowSize, static_cast<uint32_t>(std::min(numRows - first, rowsPerRun)), runs);
+    runs.Flush(ctx);
+    if (!isOneRun) {
+      SingleWindowCachingBuffer target(ctx, newDataPath, false);
+      sorter.MergeRuns(runs.GetBytes(ctx, 0, numRows * rowSize), numRows, target);
+      target.Close(ctx);
+    }
+  }
+  DeleteFileRetry(ctx, runsPath);
+  ReplaceRows(ctx, newDataPath);
+}

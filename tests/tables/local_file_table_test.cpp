@@ -1,0 +1,212 @@
+#include "tables/local_file_table.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "storage/integer_lists.h"
+#include "tables/table_fixture.h"
+#include "tables/unique_index.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+using LocalFileTableTest = TableFixture;
+
+TEST_F(LocalFileTableTest, LaysOutRowsAsTheFormatSays) {
+  auto table = NewTable({{"a", "int8"}, {"b", "int64"}, {"c", "float"}, {"d", "set"}, {"e", "int16"}});
+  table->SetIntCell(ctx, 1, 0, 300);
+  table->SetIntCell(ctx, 1, 1, -2);
+  table->SetFloatCell(ctx, 1, 2, 1.5);
+  table->SetIntCell(ctx, 1, 4, 258);
+  table->Close(ctx);
+  EXPECT_EQ(installation.Read("Databases/test/main/Tables/t/data.tbl"),
+            std::string(23, '\0') +  // nobody set the first row
+                std::string("\x2c"
+                            "\xfe\xff\xff\xff\xff\xff\xff\xff"
+                            "\0\0\0\0\0\0\xf8\x3f"
+                            "\0\0\0\0"
+                            "\x02\x01",
+                            23));
+}
+
+TEST_F(LocalFileTableTest, KeepsWhatCellsHold) {
+  struct Case {
+    const char* type;
+    int64_t stored, read;
+    const char* text;
+  } cases[] = {
+      {"int8", -1, -1, "-1"},
+      {"int8", nullInt, 0, "0"},
+      {"int16", -32768, -32768, "-32768"},
+      {"int", nullInt, nullInt, "NULL"},
+      {"int", -5, -5, "-5"},
+      {"int32", int64_t{1} << 32, 0, "0"},
+      {"int64", nullInt, nullInt, "NULL"},
+      {"int64", int64_t{5} << 40, int64_t{5} << 40, "5497558138880"},
+      {"database_itemnum", 17, 17, "17"},
+      {"custom_itemnum", nullInt, nullInt, "NULL"},
+  };
+  Columns columns;
+  for (const Case& c : cases) columns.push_back({"c" + std::to_string(columns.size()), c.type});
+  columns.push_back({"f", "float"});
+  auto table = NewTable(columns);
+  for (colnum_t col = 0; col < std::size(cases); col++) table->SetIntCell(ctx, 0, col, cases[col].stored);
+  table->SetFloatCell(ctx, 0, std::size(cases), 0.1);
+  table->SetFloatCell(ctx, 1, std::size(cases), nullFloat);
+  table->Close(ctx);
+
+  table = Open();
+  for (colnum_t col = 0; col < std::size(cases); col++) {
+    EXPECT_EQ(table->GetIntCell(ctx, 0, col), cases[col].read) << cases[col].type;
+    EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, col), cases[col].text) << cases[col].type;
+  }
+  EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, std::size(cases)), "0.1");
+  EXPECT_STREQ(table->GetCellValueAsString(ctx, 1, std::size(cases)), "NULL");
+}
+
+TEST_F(LocalFileTableTest, ShowsItemsAsTextsOnRequest) {
+  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
+  auto table = NewTable({{"page", "database_itemnum"}, {"own", "custom_itemnum"}, {"other", "custom_itemnum"}});
+  table->SetCellValueAsString(ctx, 0, 0, "/index.html");
+  table->SetCellValueAsString(ctx, 0, 1, "blue");
+  table->SetCellValueAsString(ctx, 0, 2, "green");
+  table->SetIntCell(ctx, 1, 0, nullInt);
+  table->Close(ctx);
+  table = Open();
+  EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, 0), "/index.html");
+  EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, 1), "blue");
+  EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, 2), "green");
+  EXPECT_STREQ(table->GetCellValueAsString(ctx, 1, 0), "NULL");
+  EXPECT_STREQ(table->GetCellValueAsString(ctx, 1, 1), "");
+}
+
+TEST_F(LocalFileTableTest, KeepsSets) {
+  auto table = NewTable({{"visitors", "set"}, {"t:visitors", "set"}});
+  for (int value : {5, 3, 5}) table->AddSetValue(ctx, 0, 0, value);
+  table->Close(ctx);
+
+  table = Open(false);
+  table->AddSetValue(ctx, 0, 0, 4);
+  table->MergeSetCell(ctx, 1, 0, *table, 0, 0);
+  table->MergeSetCell(ctx, 1, 1, *table, 0, 1);  // from an empty set
+  table->AddSetValue(ctx, 1, 0, 9);
+  table->Close(ctx);
+
+  table = Open();
+  EXPECT_THAT(Column(*table, 0), ElementsAre(3, 4));
+  EXPECT_THAT(Column(*table, 1), ElementsAre(0, 0));
+  std::ostringstream values;
+  table->GetSetColumnIntegerLists(ctx, 0).PrintValue(ctx, table->GetSetCellListNum(ctx, 1, 0), values);
+  EXPECT_EQ(values.str(), "-3;5;9");
+}
+
+TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
+  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  SetNodeString(ctx, header.get(), "id.table_field_type", "int");
+  SetNodeBool(ctx, header.get(), "id.auto_increment", true);
+  auto table = NewLocalFileTable(ctx, header.get(), "t");
+  for (int round = 0; round < 2; round++) {
+    for (int i = 0; i < 2; i++) table->SetIntCell(ctx, table->GetNumRows(), 0, nullInt);
+    table->Close(ctx);
+    table = Open(false);
+  }
+  EXPECT_THAT(Column(*table, 0), ElementsAre(1, 2, 3, 4));
+  table->KeepRows(ctx, [](rownum_t row) { return row == 0; });
+  table->SetIntCell(ctx, 1, 0, nullInt);
+  EXPECT_EQ(table->GetIntCell(ctx, 1, 0), 5);
+}
+
+TEST_F(LocalFileTableTest, WorksBehindFourGigabytes) {
+  auto table = NewTable({{"a", "int"}, {"b", "int64"}});
+  table->Close(ctx);
+  rownum_t rows = (uint64_t{5} << 30) / 12;
+  std::filesystem::resize_file(TableFile("data.tbl"), rows * 12);  // takes no space
+  table = Open(false);
+  ASSERT_EQ(table->GetNumRows(), rows);
+  for (rownum_t row : {rows - 1, rows, rows + 1}) table->SetIntCell(ctx, row, 1, row);
+  table->Close(ctx);
+  table = Open();
+  EXPECT_EQ(table->GetIntCell(ctx, rows - 2, 1), 0);
+  for (rownum_t row : {rows - 1, rows, rows + 1}) EXPECT_EQ(table->GetIntCell(ctx, row, 1), row);
+}
+
+TEST_F(LocalFileTableTest, LeavesReadersTheirRows) {
+  auto table = NewTable({{"a", "int"}});
+  for (int i = 0; i < 5; i++) table->SetIntCell(ctx, i, 0, i);
+  table->Close(ctx);
+  std::vector<std::unique_ptr<LocalFileTable>> readers;
+  auto open = [&] { readers.push_back(Open()); };
+
+  open();
+  table = Open(false);
+  table->KeepRows(ctx, [](rownum_t row) { return row % 2 == 0; });
+  open();
+  table->Sort(ctx, {{.column = 0, .ascending = false}});
+  open();
+  table->Clear(ctx);
+  table->SetIntCell(ctx, 0, 0, 7);
+  table->Close(ctx);
+  open();
+  Table::DropTable(ctx, "T", true);
+
+  EXPECT_THAT(Column(*readers[0], 0), ElementsAre(0, 1, 2, 3, 4));
+  EXPECT_THAT(Column(*readers[1], 0), ElementsAre(0, 2, 4));
+  EXPECT_THAT(Column(*readers[2], 0), ElementsAre(4, 2, 0));
+  EXPECT_THAT(Column(*readers[3], 0), ElementsAre(7));
+  EXPECT_FALSE(Table::TableExists(ctx, "t"));
+}
+
+TEST_F(LocalFileTableTest, FindsColumnsByAllTheirNames) {
+  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  for (const char* name : {"first", "t:second", "third"})
+    SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", "int");
+  SetNodeString(ctx, header.get(), "third.field_name", "bytes");
+  SetNodeString(ctx, header.get(), "third.table_field_name", "sum(bytes)");
+  NewLocalFileTable(ctx, header.get(), "t")->Close(ctx);
+  auto table = Open();
+  EXPECT_EQ(table->GetColumnNumber(ctx, "first"), 0);
+  EXPECT_EQ(table->GetColumnNumber(ctx, "second"), 1);
+  for (const char* name : {"third", "bytes", "sum(bytes)"}) EXPECT_EQ(table->GetColumnNumber(ctx, name), 2);
+  EXPECT_EQ(table->GetColumnNumber(ctx, "First"), noColumn);
+}
+
+TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
+  auto table = NewTable({{"a", "int"}, {"s", "set"}});
+  table->SetIntCell(ctx, 0, 0, 1);
+  table->Close(ctx);
+  for (const char* name : {"", ".", "..", "../../../../profiles", "a/b"})
+    EXPECT_THAT(MessageOf([&] { Table::DropTable(ctx, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
+  EXPECT_TRUE(std::filesystem::exists(installation + "profiles"));
+
+  table = Open();
+  struct Case {
+    std::function<void()> work;
+    const char* message;
+  } cases[] = {
+      {[&] { OpenLocalFileTable(ctx, "missing", true); }, "ERROR_TABLE_DOES_NOT_EXIST"},
+      {[&] { Table::DropTable(ctx, "missing", true); }, "Trying to drop table missing, but it doesn't exist"},
+      {[&] { NewTable({{"x", "text"}}, "u"); }, "Unknown table_field_type: 'text' in u"},
+      {[&] { table->GetIntCell(ctx, 1, 0); }, "attempt to read row 1 of table t, which has only 1 rows"},
+      {[&] { table->GetIntCell(ctx, -1, 0); }, "attempt to read row"},
+      {[&] { table->SetIntCell(ctx, 0, 0, 5); }, "read-only"},
+      {[&] { table->Sort(ctx, {{0}}); }, "opened for reading"},
+      {[&] { table->SetCellValueAsString(ctx, 0, 0, "x"); }, "'x', but it is an integer column"},
+      {[&] { table->GetUniqueIndex(ctx, "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
+  };
+  for (const Case& c : cases) EXPECT_THAT(MessageOf(c.work), HasSubstr(c.message));
+  EXPECT_EQ(table->GetIntCell(ctx, 0, 0), 1);
+}
+
+TEST_F(LocalFileTableTest, EndsWithItsObjectWhenAsked) {
+  auto table = NewTable({{"a", "int"}, {"s", "set"}});
+  table->SetDropOnClose(true);
+  table->AddSetValue(ctx, 0, 1, 1);
+  EXPECT_TRUE(std::filesystem::exists(TableFile("")));
+  table.reset();
+  EXPECT_FALSE(std::filesystem::exists(TableFile("")));
+}
+
+}  // namespace
