@@ -14,6 +14,8 @@
 #include "foundation/installation.h"
 #include "foundation/split_string.h"
 
+constexpr const char* crossReferenceGroups = "database.cross_reference_groups";
+
 DatabaseInfo& GetDatabaseInfo(RunContext& ctx) {
   return ctx.State<FieldsState>().databaseInfo;
 }
@@ -61,14 +63,18 @@ void DatabaseInfo::Read(RunContext& ctx) {
   }
 }
 
+static void WriteDatabaseFile(RunContext& ctx, const sstring& path, std::string_view text) {
+  FileReplacement file(ctx, path, PermissionsOption(ctx, "security.database_file_permissions", 0644));
+  file.Write(text);
+  file.Finish();
+}
+
 void DatabaseInfo::Write(RunContext& ctx) {
   std::string text = ToConfigText(ctx, GetNode(ctx)) + "\n";
   sstring path = GetDatabaseMainDirectory(ctx) + "info.cfg";
   CreateParentDirectories(ctx, path);
   FileLock lock(ctx, path + ".lock");
-  FileReplacement file(ctx, path, PermissionsOption(ctx, "security.database_file_permissions", 0644));
-  file.Write(text);
-  file.Finish();
+  WriteDatabaseFile(ctx, path, text);
 }
 
 void DatabaseInfo::DeleteCachedDateRange(RunContext& ctx) {
@@ -76,4 +82,32 @@ void DatabaseInfo::DeleteCachedDateRange(RunContext& ctx) {
   if (!range) return;
   node->DeleteSubnode(ctx, range);
   Write(ctx);
+}
+
+void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
+  ScopedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
+  for (const char* group : {"log.fields", "database.fields", crossReferenceGroups}) {
+    MergeNode(ctx, snapshot->GetSubnodeByPath(ctx, group, IfMissing::Create),
+              ctx.processState.profile->GetSubnodeByPath(ctx, group, IfMissing::Create));
+  }
+  sstring path = GetDatabaseMainDirectory(ctx) + "config";
+  CreateParentDirectories(ctx, path);
+  WriteDatabaseFile(ctx, path, ToConfigText(ctx, snapshot.get()));
+}
+
+void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
+  sstring path = GetDatabaseMainDirectory(ctx) + "config";
+  if (!FileExists(ctx, path)) return;
+  ConfigNode* current = ctx.processState.profile;
+  bool hadChanges = current->IsModified();
+  // The tables of the groups are told apart by the groups' order.
+  current->GetSubnodeByPath(ctx, crossReferenceGroups, IfMissing::Create)->DeleteAllSubnodes(ctx);
+  ReadConfigFile(ctx, current, path, CfgKind::AnyName);
+  current->MarkModified(ctx, true, true);
+  if (!hadChanges) current->ClearModified(ctx, true);
+}
+
+void SaveDatabaseInfo(RunContext& ctx) {
+  GetDatabaseInfo(ctx).WriteConfigSnapshot(ctx);
+  GetDatabaseInfo(ctx).Write(ctx);
 }

@@ -19,6 +19,11 @@ class DatabaseInfo {
   // After a change of the data the earliest and latest date must be found again.
   void DeleteCachedDateRange(RunContext& ctx);
 
+  // The file main/config keeps the fields and cross-reference groups that the data was stored with.
+  void WriteConfigSnapshot(RunContext& ctx);
+  // Gives them to the current profile, whose own may have changed since. This is no change that would be saved.
+  void LoadConfigSnapshot(RunContext& ctx);
+
  private:
   void Read(RunContext& ctx);
 
@@ -26,3 +31,5 @@ class DatabaseInfo {
   ConfigNode* profile = nullptr;  // whose database the node describes
 };
 DatabaseInfo& GetDatabaseInfo(RunContext& ctx);
+// Writes both files of the database.
+void SaveDatabaseInfo(RunContext& ctx);

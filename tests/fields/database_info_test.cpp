@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "config/node_access.h"
+#include "config/node_saving.h"
 #include "support/test_context.h"
 
 using testing::HasSubstr;
@@ -36,4 +37,27 @@ TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {
   installation.Write("Databases/site/main/info.cfg", "database_info = { processed_filenames = \"/a.log|!|/B|!|\" }");
   EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2fa2elog"));
   EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2fb"));
+}
+
+TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
+  auto set = [this](const char* path, const char* value) { SetNodeString(ctx, state.profile, path, value); };
+  set("log.fields.page.type", "page");
+  set("database.fields.page.label", "Page");
+  set("database.cross_reference_groups.by_page.fields.page", "");
+  info.WriteConfigSnapshot(ctx);
+  SaveModifiedNodes(ctx);
+  std::string saved = installation.Read("profiles/site.cfg");
+
+  state.profile->DeleteNodeByPath(ctx, "database.fields.page");
+  state.profile->DeleteNodeByPath(ctx, "database.cross_reference_groups.by_page");
+  set("database.cross_reference_groups.by_hour.fields.hour", "");
+  state.root->ClearModified(ctx, true);
+  uint64_t stamp = state.profile->GetModificationStamp();
+  info.LoadConfigSnapshot(ctx);
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "database.fields.page.label"), "Page");
+  EXPECT_TRUE(state.profile->HasSubnode(ctx, "database.cross_reference_groups.by_page.fields.page"));
+  EXPECT_FALSE(state.profile->HasSubnode(ctx, "database.cross_reference_groups.by_hour"));
+  EXPECT_GT(state.profile->GetModificationStamp(), stamp) << "field definitions would not be read again";
+  SaveModifiedNodes(ctx);
+  EXPECT_EQ(installation.Read("profiles/site.cfg"), saved);
 }

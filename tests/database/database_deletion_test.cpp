@@ -1,0 +1,23 @@
+#include "database/database_deletion.h"
+
+#include "config/node_access.h"
+#include "fields/database_info.h"
+#include "support/test_context.h"
+#include "support/test_profile.h"
+
+class DatabaseDeletionTest : public testing::Test, protected TestContext {};
+
+TEST_F(DatabaseDeletionTest, DeletesTheDatabaseAndNothingBesideIt) {
+  installation.Write("data/main/Tables/main_table/data", "rows");
+  installation.Write("data/letters/mother.txt", "Dear mother");
+  SetUpTestProfile(ctx, {{"database.options.server.database_directory", installation.Path() + "data"}});
+  SetNodeBool(ctx, GetDatabaseInfo(ctx).GetNode(ctx), "initial_build_done", true);
+  SaveDatabaseInfo(ctx);
+
+  DeleteProfileDatabase(ctx);
+  EXPECT_FALSE(std::filesystem::exists(installation + "data/main"));
+  EXPECT_EQ(installation.Read("data/letters/mother.txt"), "Dear mother");
+  // What was known of the old database must not make the next one look complete.
+  EXPECT_FALSE(GetDatabaseInfo(ctx).GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
+  DeleteProfileDatabase(ctx);
+}
