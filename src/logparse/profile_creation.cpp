@@ -71,7 +71,9 @@ class NewProfile {
   ~NewProfile() {
     if (kept) return;
     SetCurrent(previous, previousName.c_str());
-    ctx.processState.profiles->DeleteSubnode(ctx, node);
+    // Only the node: files of this name belong to the profile that was to be made again.
+    ctx.processState.profiles->DetachSubnode(ctx, node);
+    DeleteNode(ctx, node);
   }
   NewProfile(const NewProfile&) = delete;
   NewProfile& operator=(const NewProfile&) = delete;

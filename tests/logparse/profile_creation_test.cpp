@@ -107,10 +107,19 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
 
   std::string file = installation.Path() + "profiles/site.cfg";
   std::string before = ReadTestFile(file);
+  std::string database = installation.Path() + "Databases/site";
+  std::filesystem::create_directories(database);
+  const auto expectFailureKeepsAll = [&] {
+    EXPECT_THROW(RecreateProfileAction(ctx), sstring);
+    ResetErrorStream(ctx);
+    EXPECT_EQ(ReadTestFile(file), before);
+    EXPECT_TRUE(std::filesystem::exists(database));
+    EXPECT_STREQ(state.profile->GetName(), "site");
+  };
+  SetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format", "gone");
+  expectFailureKeepsAll();
   std::filesystem::remove(installation.Path() + "site.log");
-  EXPECT_THROW(RecreateProfileAction(ctx), sstring);
-  EXPECT_EQ(ReadTestFile(file), before);
-  EXPECT_STREQ(state.profile->GetName(), "site");
+  expectFailureKeepsAll();
 }
 
 TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
