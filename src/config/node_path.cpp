@@ -82,7 +82,9 @@ ConfigNode* ConfigNode::GetDirectSubnode(RunContext& ctx, std::string_view subno
 }
 
 void ConfigNode::RaiseMissing(RunContext& ctx, std::string_view subnodeName) {
-  if (this == ctx.processState.profiles) RaiseText(ctx, "unknown profile '" + std::string(subnodeName) + "'");
+  if (this == ctx.processState.profiles) {
+    RaiseText(ctx, "unknown profile '" + std::string(subnodeName) + "' ('korvane -a list_profiles' lists them)");
+  }
   RaiseText(ctx, "Couldn't find node " + std::string(subnodeName) + " in " + GetFullName(ctx));
 }
 

@@ -26,6 +26,42 @@ void AddOptionShortcuts(RunContext& ctx, ConfigNode* group, const std::string& p
   }
 }
 
+[[noreturn]] void RaiseUnknownOption(RunContext& ctx, const std::string& name) {
+  RaiseText(ctx, "Unknown command line options: '" + name + "' ('korvane --help' shows the options)");
+}
+
+// Whether a group that describes options has one of this path. Where the group is a list, every name is good: the list
+// is empty there, or its entries have numbers.
+bool Describes(RunContext& ctx, std::string_view groupPath, std::string_view path) {
+  ConfigNode* group = ctx.processState.root->GetSubnodeByPath(ctx, groupPath);
+  while (group && !path.empty() && !group->Subnodes(ctx).empty()) {
+    const std::string_view name = path.substr(0, path.find('.'));
+    if (name.find_first_not_of("0123456789") == name.npos) return true;
+    group = group->FindSubnode(ctx, name);
+    path.remove_prefix(std::min(path.size(), name.size() + 1));
+  }
+  return group != nullptr;
+}
+
+// Makes an option that nobody has set before. All options of profiles and preferences are described in the data that
+// ships: what is not is a typing error, and would have no effect.
+ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
+  ProcessState& state = ctx.processState;
+  const std::string group = path.substr(0, path.find('.'));
+  if (group == "preferences" && !Describes(ctx, "default", path) && !Describes(ctx, "option_info", path)) {
+    RaiseUnknownOption(ctx, path);
+  }
+  const ConfigNode* ofRun = state.root->FindSubnode(ctx, group);
+  const bool isInProfile = (!ofRun || ofRun == state.databaseNode) && Describes(ctx, "default.default_profile", group);
+  if (!isInProfile) return state.root->GetSubnodeByPath(ctx, path, IfMissing::Create);
+
+  if (!Describes(ctx, "default.default_profile", path) && !Describes(ctx, "option_info.profile", path)) {
+    RaiseUnknownOption(ctx, path);
+  }
+  if (!state.profile) RaiseText(ctx, "'" + path + "' is an option of profiles: name the profile with -p");
+  return state.profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
+}
+
 ConfigNode* FindTarget(RunContext& ctx, const std::string& name) {
   ProcessState& state = ctx.processState;
   std::string path = GetOptionPathFromShortcut(ctx, name);
@@ -34,14 +70,24 @@ ConfigNode* FindTarget(RunContext& ctx, const std::string& name) {
     ConfigNode* option = group ? group->GetSubnodeByPath(ctx, name) : nullptr;
     if (option) return option;
   }
-  if (name.find('.') != name.npos) return state.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
-  RaiseText(ctx, "Unknown command line options: '" + name + "' ('korvane --help' shows the options)");
+  if (name.find('.') == name.npos) RaiseUnknownOption(ctx, name);
+  return MakeOption(ctx, name);
 }
 
 void SetGroup(RunContext& ctx, ConfigNode* target, std::string text) {
   text = ReplaceAll(text, "%20", " ");
   text = ReplaceAll(text, "\\", "\\\\");
   ParseConfigText(ctx, target, text, "group pair node", CfgKind::Option);
+}
+
+bool IsNameOfProfileOption(std::string_view name) {
+  return name == "profile" || name == "read_from_config_file";
+}
+
+bool ChoosesProfile(RunContext& ctx, const std::string& name) {
+  const std::string path = GetOptionPathFromShortcut(ctx, name);
+  const std::string_view target = path.empty() ? name : path;
+  return IsNameOfProfileOption(target.substr(target.rfind('.') + 1));
 }
 
 void ChooseProfile(RunContext& ctx, ConfigNode* option) {
@@ -133,7 +179,7 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
   target->MarkModified(ctx);
 
   std::string_view targetName = target->GetName();
-  if (targetName == "profile" || targetName == "read_from_config_file") ChooseProfile(ctx, target);
+  if (IsNameOfProfileOption(targetName)) ChooseProfile(ctx, target);
   if (targetName == "action") ChooseAction(ctx);
   ctx.verboseMaskComputed = false;
 }
@@ -141,9 +187,13 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
 void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words) {
   if (words.size() == 1 && words[0].find('=') != std::string::npos) words = SplitUrlParameters(ctx, words[0]);
   ErrorNote note(ctx, [&] { return DescribeWords(ctx, words); });
-  for (size_t i = 0; i < words.size(); i += 2) {
-    if (i + 1 == words.size()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
-    SetOption(ctx, words[i].substr(words[i].starts_with('-') ? 1 : 0), words[i + 1]);
+  if (words.size() % 2 != 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
+  // The profile first: the other words may be options of it.
+  for (bool profile : {true, false}) {
+    for (size_t i = 0; i < words.size(); i += 2) {
+      const std::string name = words[i].substr(words[i].starts_with('-') ? 1 : 0);
+      if (ChoosesProfile(ctx, name) == profile) SetOption(ctx, name, words[i + 1]);
+    }
   }
 }
 

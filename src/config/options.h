@@ -11,8 +11,8 @@ class RunContext;
 // Options that reach the program from outside: each has a name, which is a short one ("p") or a path
 // ("log.processing.date_offset"), and a value. Short names stand in the group option_info and in configured actions.
 
-// Sets options from words in pairs: "-p", "site", "-a", "build_database". A single word may hold them as a URL does:
-// "p=site&a=build_database".
+// Sets options from words in pairs: "-p", "site", "-a", "build_database"; the profile first, wherever it stands. A
+// single word may hold them as a URL does: "p=site&a=build_database".
 void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words);
 // The same from a text, in which words may be quoted.
 void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const sstring& sourceName);

@@ -183,7 +183,8 @@ TEST_F(ConfigNodeTest, FollowsPaths) {
   EXPECT_EQ(Error([&] { GetNodeString(ctx, b, "d"); }), "Couldn't find node d in volatile.a.b");
   EXPECT_EQ(Error([&] { GetNodeString(ctx, state.volatileNode, "*.nowhere"); }),
             "Couldn't find node nowhere in volatile");
-  EXPECT_EQ(Error([&] { GetNodeString(ctx, state.profiles, "mine"); }), "unknown profile 'mine'");
+  EXPECT_THAT(Error([&] { GetNodeString(ctx, state.profiles, "mine"); }),
+              testing::StartsWith("unknown profile 'mine'"));
   EXPECT_EQ(Error([&] { GetNodeString(ctx, nullptr, "a.b"); }), "Attempt to access NULL configuration node \"a.b\"");
 }
 

@@ -58,6 +58,26 @@ TEST_F(OptionsTest, FindsWhatEachNameStandsFor) {
   EXPECT_FALSE(state.root->HasSubnode(ctx, "foo.y"));
 }
 
+// A profile need not have all of its options, and need not stand first. A typing error is none of them.
+TEST_F(OptionsTest, KnowsTheOptionsOfProfilesAndPreferences) {
+  installation.Write(
+      "default/default_profile.cfg",
+      "default_profile = { log = { format = { date_format = auto } fields = { } source.default = { } } }");
+  installation.Write("default/preferences.cfg", "preferences = { server = { port = 1 } }");
+  ConfigNodeParseCommandLine(ctx, {"-log.format.date_format", "mmdd", "-log.fields.page.type", "page",
+                                   "-log.source.1.pathname", "x", "-preferences.server.port", "2", "-p", "my_site"});
+  EXPECT_EQ(Get("profiles.my_site.log.format.date_format"), "mmdd");
+  EXPECT_EQ(Get("profiles.my_site.log.fields.page.type"), "page");
+  EXPECT_EQ(Get("profiles.my_site.log.source.1.pathname"), "x");
+  EXPECT_EQ(Get("preferences.server.port"), "2");
+
+  for (const char* name : {"log.format.dateformat", "log.formats.date_format", "preferences.server.prot"}) {
+    EXPECT_THAT(Error({"-p", "my_site", name, "1"}), StartsWith("Unknown command line options: '" + std::string(name)));
+  }
+  state.profile = nullptr;
+  EXPECT_THAT(Error({"-log.format.date_format", "1"}), testing::HasSubstr("name the profile with -p"));
+}
+
 TEST_F(OptionsTest, AnActionBringsItsParameters) {
   ConfigNodeParseCommandLine(ctx, {"-a", "np", "-l", "/var/log/x"});
   EXPECT_EQ(Get("action_parameters.log"), "/var/log/x");
