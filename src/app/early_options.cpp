@@ -21,7 +21,6 @@ static void TakeOptionsWithValue(ProcessArguments& arguments) {
     } else if (words[i] == "-mpi") {
       arguments.masterProcessId = std::strtol(value.c_str(), nullptr, 10);
     } else {
-      if (words[i] == "-v") arguments.verboseLetters = value;
       i++;
       continue;
     }
@@ -29,9 +28,9 @@ static void TakeOptionsWithValue(ProcessArguments& arguments) {
   }
 }
 
-ProcessArguments TakeEarlyOptions(int argc, const char* const* argv) {
+ProcessArguments TakeEarlyOptions(std::vector<sstring> words) {
   ProcessArguments arguments;
-  arguments.words.assign(argv, argv + argc);
+  arguments.words = std::move(words);
   if (arguments.words.empty()) arguments.words.push_back("korvane");
 
   TakeLeadingWord(arguments.words, "subordinate", arguments.subordinate);

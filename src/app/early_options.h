@@ -23,7 +23,7 @@ struct ProcessArguments {
   sstring requestFile;  // the web request to answer
   sstring logAnalysisInfoDirectory;
   long masterProcessId = 0;
-  sstring verboseLetters;  // stays among the words, too
 };
 
-ProcessArguments TakeEarlyOptions(int argc, const char* const* argv);
+// Takes them off the words that the process got; the first is the program's path.
+ProcessArguments TakeEarlyOptions(std::vector<sstring> words);

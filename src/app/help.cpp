@@ -1,6 +1,5 @@
 #include "app/help.h"
 
-#include <iomanip>
 #include <iostream>
 
 #include "app/actions.h"
@@ -9,23 +8,67 @@
 #include "config/process_state.h"
 #include "script/interp/evaluate.h"
 
-// The short name of an action, or "" when the program has no such action.
-static std::string GetShortName(RunContext& ctx, std::string_view name) {
+namespace {
+
+bool HasAction(RunContext& ctx, std::string_view name) {
+  return FindBuiltinAction(name) || FindConfiguredAction(ctx, name);
+}
+
+std::string GetShortName(RunContext& ctx, std::string_view name) {
   if (const BuiltinAction* action = FindBuiltinAction(name)) {
     return std::string(action->otherNames.substr(0, action->otherNames.find(' ')));
   }
-  ConfigNode* action = FindConfiguredAction(ctx, name);
-  return action ? GetNodeString(ctx, action, "shortcut") : "";
+  return GetNodeString(ctx, FindConfiguredAction(ctx, name), "shortcut");
 }
 
-void PrintHelp(RunContext& ctx) {
-  std::cout << EvaluateToTempString(ctx, "$lang_messages.COMMAND_LINE_HELP");
-  ConfigNode* descriptions = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.actions", IfMissing::Raise);
-  for (ConfigNode* description : descriptions->Subnodes(ctx)) {
-    const std::string name = description->GetName();
-    const std::string shortName = GetShortName(ctx, name);
-    if (shortName.empty()) continue;
-    std::cout << "  " << std::left << std::setw(34) << name + " (" + shortName + ")" << description->GetStringValue(ctx)
-              << "\n";
+const std::vector<ConfigNode*>& GetTexts(RunContext& ctx, const char* group) {
+  return ctx.processState.root->GetSubnodeByPath(ctx, group, IfMissing::Raise)->Subnodes(ctx);
+}
+
+std::string MakeLine(std::string name, size_t width, const char* text) {
+  name.resize(std::max(width, name.size() + 1), ' ');
+  return "  " + name + text + "\n";
+}
+
+// The first three things that the program can do for a new user
+std::string ListFirstSteps(RunContext& ctx) {
+  std::string list;
+  int steps = 0;
+  for (ConfigNode* step : GetTexts(ctx, "lang_admin.help.first_steps")) {
+    if (steps == 3 || !HasAction(ctx, step->GetName())) continue;
+    list.append("  ").append(GetNodeString(ctx, step, "command"));
+    list.append("\n      ").append(GetNodeString(ctx, step, "text")).append("\n");
+    steps++;
   }
+  return list;
+}
+
+std::string ListOptions(RunContext& ctx) {
+  std::string list;
+  for (ConfigNode* option : GetTexts(ctx, "lang_admin.help.options")) {
+    ConfigNode* action = option->FindSubnode(ctx, "action");
+    if (action && !HasAction(ctx, action->GetText(ctx))) continue;
+    const std::string name = std::string("-") + option->GetName() + " " + GetNodeString(ctx, option, "argument");
+    list += MakeLine(name, 15, GetNodeString(ctx, option, "text"));
+  }
+  return list;
+}
+
+std::string ListActions(RunContext& ctx) {
+  std::string list;
+  for (ConfigNode* action : GetTexts(ctx, "lang_admin.actions")) {
+    const std::string name = action->GetName();
+    if (!HasAction(ctx, name)) continue;
+    list += MakeLine(name + " (" + GetShortName(ctx, name) + ")", 34, action->GetStringValue(ctx));
+  }
+  return list;
+}
+
+}  // namespace
+
+void PrintHelp(RunContext& ctx) {
+  SetMessageParameter(ctx, "param1", ListFirstSteps(ctx));
+  SetMessageParameter(ctx, "param2", ListOptions(ctx));
+  SetMessageParameter(ctx, "param3", ListActions(ctx));
+  std::cout << EvaluateToTempString(ctx, "$lang_messages.COMMAND_LINE_HELP");
 }

@@ -1,9 +1,10 @@
 #include <sys/stat.h>
 
-#include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
+#include "app/failed_run.h"
 #include "app/main_core.h"
 #include "app/process_setup.h"
 #include "config/language.h"
@@ -13,19 +14,30 @@
 #include "foundation/debug_output.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
+#include "foundation/files.h"
 #include "foundation/hooks.h"
 #include "foundation/installation.h"
+#include "foundation/processes.h"
+#include "foundation/standard_output.h"
 #include "script/interp/evaluate.h"
 #include "tasks/cleanup.h"
 #include "tasks/periodic_tasks.h"
-#include "tasks/task_progress.h"
-#include "tasks/task_state.h"
 #include "web/cgi.h"
 #include "web/request.h"
 #include "web/web_state.h"
 
 static void VerifyDefaultDataExistence(RunContext& ctx) {
   ExpandTemplate(ctx, "{=include('lib.verify_default_data_existence'); verify_default_data_existence();=}");
+}
+
+static void FindData(RunContext& ctx, const sstring& given) {
+  if (!given.empty() && !FileExists(ctx, given + "/command_line.cfg")) {
+    RaiseText(ctx, "'" + given + "' is not a LogAnalysisInfo directory: there is no file command_line.cfg in it.");
+  }
+  SetLogAnalysisInfoDirectory(given);
+  LocateLogAnalysisInfo(ctx);
+  // Messages name its files to people who stand somewhere else.
+  SetLogAnalysisInfoDirectory(std::filesystem::absolute(GetLogAnalysisInfoDirectory().c_str()).string());
 }
 
 // "korvane debug ...": what would reach the console only with KORVANE_DEBUG goes to a file.
@@ -36,8 +48,7 @@ static void OpenDebugFile(RunContext& ctx) {
 }
 
 static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
-  if (!arguments.logAnalysisInfoDirectory.empty()) SetLogAnalysisInfoDirectory(arguments.logAnalysisInfoDirectory);
-  LocateLogAnalysisInfo(ctx);
+  FindData(ctx, arguments.logAnalysisInfoDirectory);
   if (arguments.debugFile) OpenDebugFile(ctx);
   ReadCgiEnvironment(ctx, arguments.noncgi);
   hooks.verifyDefaultData = VerifyDefaultDataExistence;
@@ -50,34 +61,33 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory.view());
 }
 
-// Where in which script the error arose, and how it got there. The place in the program is for the logs alone.
-static void PrintScriptPosition(const RunContext& ctx) {
-  int64_t start = ctx.errorTraceback.find("    Error occurred in Tivlex");
-  if (start >= 0) fprintf(stderr, "%s\n", ctx.errorTraceback.c_str() + start);
+static void Run(RunContext& ctx, const ProcessArguments& arguments) {
+  mainCore(ctx, arguments);
+  FlushStandardOutput(ctx);
+  LogToMessagesFile("mainCore() completed");
+  DoPeriodicTasks(ctx, false);
+  LogToMessagesFile("DoPeriodicTasks() completed");
+  if (!getenv("KORVANE_NOCLEANUP")) Cleanup(ctx);
+  LogToMessagesFile("Cleanup() completed");
 }
 
 int main(int argc, char** argv) {
-  ProcessArguments arguments = TakeEarlyOptions(argc, argv);
+  ProcessArguments arguments = TakeEarlyOptions(TakeArguments(argc, argv));
   SetUpProcess(arguments);
   try {
     ProcessState state;
     RunContext ctx(state);
     SetUpContext(ctx, arguments);
     try {
-      TranslateExceptions(ctx, [&] { mainCore(ctx, arguments); });
-      DoPeriodicTasks(ctx, false);
-      if (!getenv("KORVANE_NOCLEANUP")) Cleanup(ctx);
+      TranslateExceptions(ctx, [&] { Run(ctx, arguments); });
     } catch (const sstring& error) {
-      if (!error.StartsWith(noErrorExit)) {
-        ctx.State<TaskState>().progress.reset();  // its last line comes before the message
-        fprintf(stderr, "#### %s\n", error.c_str());
-        PrintScriptPosition(ctx);
-        return 255;
-      }
+      if (error.StartsWith(noErrorExit)) return 0;
+      ReportFailedRun(ctx, error);
+      return 255;
     }
     return 0;
   } catch (const sstring& error) {
-    fprintf(stderr, "#### %s\n", error.c_str());
+    PrintError(error.view());
     return 255;
   }
 }

@@ -25,7 +25,12 @@ bool IsHelpWord(const sstring& word) {
 // When the disk is full, this file is deleted, so that the error can still be written down.
 void KeepEmergencySpace(RunContext& ctx) {
   const sstring path = GetLogAnalysisInfoDirectory() + "EmergencySpace";
-  if (!FileExists(ctx, path)) WriteStringToFile(ctx, std::string(10'000, '#'), path);
+  if (FileExists(ctx, path)) return;
+  try {
+    WriteStringToFile(ctx, std::string(10'000, '#'), path);
+  } catch (const sstring&) {
+    ResetErrorStream(ctx);  // the disk is still full, and much can be done all the same
+  }
 }
 
 // Other processes and updates read there which version is installed.
@@ -42,10 +47,11 @@ void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   const bool hasOneArgument = arguments.words.size() == 2;
   if (hasOneArgument && IsHelpWord(arguments.words[1])) {
     PrintHelp(ctx);
-    return;
+    RaiseText(ctx, noErrorExit);
   }
 
-  if (IsMasterProcessAlive(ctx, arguments.masterProcessId)) SetMasterProcessId(arguments.masterProcessId);
+  const long master = arguments.masterProcessId;
+  if (master != 0 && IsMasterProcessAlive(ctx, master)) SetMasterProcessId(master);
   LogToMessagesFile("Process started; masterpid=" + std::to_string(GetMasterProcessId()));
   LogToMessagesFile("CL options:" + std::string(DescribeArguments(arguments.words).view()));
   KeepEmergencySpace(ctx);

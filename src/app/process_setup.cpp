@@ -56,7 +56,8 @@ void SetUpProcess(ProcessArguments& arguments) {
   }
   EnterProgramDirectory(arguments.words[0].c_str());
 
-  // Every process that this one starts inherits the mark.
+  // Every process that this one starts inherits the marks.
   arguments.startedByUser = !getenv("KORVANE_CHILD");
   setenv("KORVANE_CHILD", "1", 1);
+  if (arguments.noncgi) setenv("KORVANE_NONCGI", "1", 1);
 }

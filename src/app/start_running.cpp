@@ -52,17 +52,19 @@ void PrintBanner(RunContext& ctx) {
   }
 }
 
-// Raises when there is nothing to do, or nothing that this version can do.
-void CheckRequestedWork(RunContext& ctx, const ProcessArguments& arguments, const sstring& action) {
+// The name of the action that the options ask for; a run without any options is the web server.
+sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
   ConfigNode* options = ctx.processState.commandLine;
   if (*GetNodeString(ctx, options, "generate_report")) {
     RaiseText(ctx, "GenerateReport() is deprecated; use -a generate_report_files");
   }
-  const bool wantsServer = arguments.words.size() == 1 || GetNodeBool(ctx, options, "web_server");
-  if (wantsServer || *GetNodeString(ctx, options, "display_page")) {
+  const bool isServer = arguments.words.size() == 1 || GetNodeBool(ctx, options, "web_server");
+  if ((isServer && !FindBuiltinAction("web_server")) || *GetNodeString(ctx, options, "display_page")) {
     RaiseText(ctx, "This version has no web server yet. 'korvane --help' shows what it can do.");
   }
+  const sstring action = isServer ? "web_server" : GetNodeString(ctx, options, "action");
   if (action.empty()) RaiseText(ctx, "No action specified (use -a)");
+  return action;
 }
 
 void RunAction(RunContext& ctx, const sstring& name) {
@@ -85,9 +87,8 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 
-  const sstring action = GetNodeString(ctx, state.commandLine, "action");
   if (!arguments.subordinate) PrintBanner(ctx);
-  CheckRequestedWork(ctx, arguments, action);
+  const sstring action = GetRequestedAction(ctx, arguments);
 
   EnableThreads();
   if (!state.volatileNode->HasSubnode(ctx, "task_originator")) {

@@ -9,6 +9,8 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 
 #include "foundation/debug_output.h"
@@ -81,11 +83,35 @@ sstring DescribeCommandLine(const sstring& program, const std::vector<sstring>& 
   return program + DescribeArguments(words);
 }
 
+// Everybody can read the command line of a process, but only its owner the environment. There a copy of this program
+// finds its secrets: KORVANE_ARGUMENT_3 holds what its third argument hides.
+sstring SecretVariable(size_t position) {
+  return "KORVANE_ARGUMENT_" + std::to_string(position);
+}
+
+std::vector<sstring> MoveSecretsToEnvironment(std::vector<sstring>& arguments) {
+  std::vector<sstring> shown = HideSecrets(arguments);
+  std::vector<sstring> variables;
+  for (size_t i = 0; i < arguments.size(); i++) {
+    if (!(shown[i] == arguments[i])) variables.push_back(SecretVariable(i + 1) + "=" + arguments[i]);
+  }
+  arguments = std::move(shown);
+  return variables;
+}
+
+void AddPointers(std::vector<char*>& pointers, const std::vector<sstring>& texts) {
+  for (const sstring& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
+  pointers.push_back(nullptr);
+}
+
 // Returns the error number, 0 when the program runs. Its standard output is the one of this process, or `output`.
-int Spawn(const sstring& program, const std::vector<sstring>& arguments, pid_t& pid, int output = STDOUT_FILENO) {
-  std::vector<char*> argv = {const_cast<char*>(program.c_str())};
-  for (const sstring& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
-  argv.push_back(nullptr);
+int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, int output = STDOUT_FILENO) {
+  std::vector<sstring> secrets;
+  if (IsThisProgram(program)) secrets = MoveSecretsToEnvironment(arguments);
+  std::vector<char*> argv = {const_cast<char*>(program.c_str())}, environment;
+  AddPointers(argv, arguments);
+  for (char** variable = environ; *variable; variable++) environment.push_back(*variable);
+  AddPointers(environment, secrets);
 
   // The program starts with the ordinary behaviour of signals, whatever this process has set.
   posix_spawnattr_t attributes;
@@ -100,7 +126,7 @@ int Spawn(const sstring& program, const std::vector<sstring>& arguments, pid_t& 
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   if (output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
-  int error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environ);
+  int error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environment.data());
   posix_spawn_file_actions_destroy(&files);
   posix_spawnattr_destroy(&attributes);
   return error;
@@ -146,6 +172,22 @@ long StartShellCommand(RunContext& ctx, const sstring& command, int& output) {
   if (!started) RaiseMessage(ctx, "$lang_messages.ERROR_EXECUTE_COMMAND", {command});
   output = ends[0];
   return pid;
+}
+
+std::vector<sstring> TakeArguments(int argc, char** argv) {
+  std::vector<sstring> arguments(argv, argv + argc);
+  for (int i = 1; i < argc; i++) {
+    const sstring variable = SecretVariable(i);
+    const char* secret = getenv(variable.c_str());
+    if (!secret) continue;
+    arguments[i] = secret;
+    unsetenv(variable.c_str());
+  }
+  const std::vector<sstring> shown = HideSecrets(arguments);
+  for (int i = 1; i < argc; i++) {
+    if (!(shown[i] == arguments[i])) strncpy(argv[i], shown[i].c_str(), strlen(argv[i]));
+  }
+  return arguments;
 }
 
 void InstallProcessSignalHandlers() {

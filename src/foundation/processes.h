@@ -9,7 +9,8 @@ class RunContext;
 // Starting other programs, most often this one again. The program gets exactly these arguments: no shell reads them.
 // A copy of this program also learns where the installation lies, which debug categories are on and who its master
 // is, and its arguments get their backslashes doubled, since its option reader takes one level away.
-// Values that follow an option named like a password are left out of the message log.
+// Values that follow an option named like a password are left out of the message log, and a copy of this program gets
+// them where the list of processes does not show them.
 
 // Starts a program and returns its process id without waiting. An error when it cannot be started. An independent
 // process does not end with the master process.
@@ -21,6 +22,10 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
 // Starts a command of the shell, whose standard output can be read from the descriptor `output`. Returns its process
 // id, for which the caller must wait.
 long StartShellCommand(RunContext& ctx, const sstring& command, int& output);
+
+// Called once by main, before anything else: the arguments of this process with their secrets, which the list of
+// processes no longer shows.
+std::vector<sstring> TakeArguments(int argc, char** argv);
 
 // Called once by main: a peer that closes its connection ends no process, and finished background processes are
 // collected. Children that somebody waits for keep their status.

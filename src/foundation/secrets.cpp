@@ -53,13 +53,18 @@ static std::string DescribeWord(std::string_view word) {
   }
 }
 
-sstring DescribeArguments(std::span<const sstring> words) {
-  std::string text;
+std::vector<sstring> HideSecrets(std::span<const sstring> words) {
+  std::vector<sstring> shown;
   bool isSecret = false;  // the word before names a secret
   for (const sstring& word : words) {
-    text += ' ';
-    text += isSecret ? hidden : DescribeWord(word.view());
+    shown.emplace_back(isSecret ? std::string(hidden) : DescribeWord(word.view()));
     isSecret = IsSecretName(word.view()) && !word.Contains('=');
   }
+  return shown;
+}
+
+sstring DescribeArguments(std::span<const sstring> words) {
+  std::string text;
+  for (const sstring& word : HideSecrets(words)) text.append(" ").append(word.view());
   return text;
 }

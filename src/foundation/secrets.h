@@ -2,6 +2,7 @@
 
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "foundation/sstring.h"
 
@@ -10,5 +11,7 @@
 // Whether an option or parameter of this name holds a secret.
 bool IsSecretName(std::string_view name);
 
-// Command-line words as one text for a log or a message, each after a blank; secrets are shown as "*****".
+// Command-line words as others may see them: secrets are shown as "*****".
+std::vector<sstring> HideSecrets(std::span<const sstring> words);
+// The same as one text for a log or a message, with a blank before each word.
 sstring DescribeArguments(std::span<const sstring> words);

@@ -1,13 +1,11 @@
 #include "logproc/entry_printer.h"
 
-#include <cerrno>
 #include <cstdio>
 #include <ctime>
 
 #include "config/node_access.h"
 #include "fields/database_fields.h"
-#include "foundation/errors.h"
-#include "foundation/system_facts.h"
+#include "foundation/standard_output.h"
 #include "logparse/log_entry.h"
 #include "logparse/log_options.h"
 
@@ -82,7 +80,7 @@ void EntryPrinter::ReachSafePoint(RunContext& ctx) {
 }
 
 void EntryPrinter::Flush(RunContext& ctx) {
-  bool written = std::fwrite(text.data(), 1, text.size(), stdout) == text.size() && std::fflush(stdout) == 0;
-  if (!written) RaiseText(ctx, "Can't write to the standard output: " + SystemErrorText(errno));
+  std::fwrite(text.data(), 1, text.size(), stdout);
+  FlushStandardOutput(ctx);
   text.clear();
 }

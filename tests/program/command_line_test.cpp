@@ -7,7 +7,7 @@ class CommandLineTest : public ProgramTest {};
 
 TEST_F(CommandLineTest, HelpIsAPageForPeople) {
   const std::string help = Output({"--help"});
-  EXPECT_THAT(help, HasSubstr("-a build_database"));
+  EXPECT_THAT(help, HasSubstr("korvane -a new_profile"));
   EXPECT_THAT(help, Not(HasSubstr("$")));
 }
 
@@ -68,12 +68,24 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-f", "x"}, "-a"},
       {{"-a", "web_server"}, "web server"},
       {{"-gr", "x"}, "generate_report_files"},
+      {{"-log.format.nosuch", "1", "-a", "list_profiles"}, "log.format.nosuch"},
+      {{"-laid", "/nowhere", "-a", "list_profiles"}, "/nowhere"},
+      {{"-a", "new_profile", "-name", std::string(300, 'x'), "-log", KORVANE_SOURCE "/samples/squid.log"}, "too long"},
+      {{"-a", "new_profile", "-name", "x", "-log", "/no/such.log"}, "/no/such.log"},
   };
   for (const Case& c : cases) {
     RunResult result = Run(c.arguments);
     EXPECT_EQ(result.status, 255) << c.named;
     EXPECT_THAT(result.errors, HasSubstr(c.named));
     EXPECT_EQ(std::count(result.errors.begin(), result.errors.end(), '\n'), 1) << result.errors;
+  }
+}
+
+// Whoever wrote a script is told where it is wrong.
+TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
+  for (const char* script : {"nosuch.node", "node_value('nosuch')", "if (1"}) {
+    AddAction("wrong", script);
+    EXPECT_THAT(Run({"-a", "wrong"}).errors, HasSubstr("actions.wrong.expression")) << script;
   }
 }
 
@@ -89,6 +101,15 @@ TEST_F(CommandLineTest, PasswordsStayHidden) {
   }
   EXPECT_THAT(ReadFile("Messages.log"), HasSubstr("*****"));
   for (const std::string& file : Files()) EXPECT_THAT(ReadFile(file), Not(HasSubstr("x1secretx1"))) << file;
+
+  // Others can read the command line of a process, of ours as of those that we start.
+  AddAction("look", "read_file('/proc/self/cmdline') . '|' . preferences.email.smtp_password . '\n'");
+  for (const char* profile : {"site", "*"}) {
+    const std::string seen =
+        Run({"-v", "0", "-p", profile, "-preferences.email.smtp_password", "x1secretx1", "-a", "look"}).output;
+    EXPECT_THAT(seen, testing::EndsWith("|x1secretx1\n"));
+    EXPECT_EQ(seen.find("x1secretx1"), seen.rfind("x1secretx1")) << seen;
+  }
 }
 
 TEST_F(CommandLineTest, PatternsRunEveryMatchingProfile) {

@@ -37,12 +37,14 @@ TEST_F(ShortageTest, OfDiskSpaceKeepsTheSettings) {
   Evaluate("1");  // the first run makes the preferences
   std::string before = ReadFile("preferences.cfg");
   auto previous = signal(SIGXFSZ, SIG_IGN);  // a limit on the size of files then fails like a full disk
-  RunResult result = RunWithLimit(
-      RLIMIT_FSIZE, 20'000,
-      "string text = 'ten bytes!'; for (int i = 0; i < 15; i++) ( text .= text; ); preferences.note = text; "
-      "save_node('preferences');");
+  const std::string longText = "string text = 'ten bytes!'; for (int i = 0; i < 15; i++) ( text .= text; ); ";
+  RunResult saving =
+      RunWithLimit(RLIMIT_FSIZE, 20'000, longText + "preferences.note = text; save_node('preferences');");
+  RunResult printing = RunWithLimit(RLIMIT_FSIZE, 20'000, longText + "text");
   signal(SIGXFSZ, previous);
-  EXPECT_EQ(result.status, 255);
-  EXPECT_THAT(result.errors, HasSubstr("preferences.cfg"));
+  EXPECT_EQ(saving.status, 255);
+  EXPECT_THAT(saving.errors, HasSubstr("preferences.cfg"));
   EXPECT_EQ(ReadFile("preferences.cfg"), before);
+  EXPECT_EQ(printing.status, 255);
+  EXPECT_THAT(printing.errors, HasSubstr("standard output"));
 }

@@ -1,0 +1,15 @@
+#include "foundation/standard_output.h"
+
+#include <cerrno>
+#include <cstdio>
+
+#include "foundation/errors.h"
+#include "foundation/system_facts.h"
+
+void FlushStandardOutput(RunContext& ctx) {
+  if (fflush(stdout) == 0 && !ferror(stdout)) return;
+  const int reason = errno;
+  clearerr(stdout);  // reported once
+  if (reason == EPIPE) RaiseText(ctx, noErrorExit);
+  RaiseText(ctx, "Can't write to the standard output: " + SystemErrorText(reason));
+}
