@@ -84,10 +84,13 @@ bool IsNameOfProfileOption(std::string_view name) {
   return name == "profile" || name == "read_from_config_file";
 }
 
-bool ChoosesProfile(RunContext& ctx, const std::string& name) {
-  const std::string path = GetOptionPathFromShortcut(ctx, name);
-  const std::string_view target = path.empty() ? name : path;
-  return IsNameOfProfileOption(target.substr(target.rfind('.') + 1));
+// The order in which options are set: what the run knows of itself, such as whom to tell about an error, then the
+// profile, then the others, which may be options of the profile.
+int GetTurn(RunContext& ctx, std::string_view name) {
+  if (name.starts_with("volatile.")) return 0;
+  const std::string path = GetOptionPathFromShortcut(ctx, std::string(name));
+  if (!path.empty()) name = path;
+  return IsNameOfProfileOption(name.substr(name.rfind('.') + 1)) ? 1 : 2;
 }
 
 void ChooseProfile(RunContext& ctx, ConfigNode* option) {
@@ -188,11 +191,10 @@ void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words)
   if (words.size() == 1 && words[0].find('=') != std::string::npos) words = SplitUrlParameters(ctx, words[0]);
   ErrorNote note(ctx, [&] { return DescribeWords(ctx, words); });
   if (words.size() % 2 != 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
-  // The profile first: the other words may be options of it.
-  for (bool profile : {true, false}) {
+  for (int turn : {0, 1, 2}) {
     for (size_t i = 0; i < words.size(); i += 2) {
       const std::string name = words[i].substr(words[i].starts_with('-') ? 1 : 0);
-      if (ChoosesProfile(ctx, name) == profile) SetOption(ctx, name, words[i + 1]);
+      if (GetTurn(ctx, name) == turn) SetOption(ctx, name, words[i + 1]);
     }
   }
 }

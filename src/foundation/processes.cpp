@@ -160,7 +160,8 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
 }
 
 long StartShellCommand(RunContext& ctx, const sstring& command, int& output) {
-  DebugLine(ctx, 'c', "Running shell command: ", command);
+  const sstring words[] = {command};
+  DebugLine(ctx, 'c', "Running shell command:", DescribeArguments(words));
   int ends[2];
   pid_t pid;
   bool started = pipe2(ends, O_CLOEXEC) == 0;
