@@ -1,5 +1,8 @@
 #include "app/process_setup.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -26,6 +29,13 @@ void ReadSwitches() {
   processSwitches.configParsingDebug = getenv("KORVANE_CONFIG_PARSING_DEBUG") != nullptr;
 }
 
+// A file that took the place of a closed standard stream would get what is printed.
+void OpenStandardStreams() {
+  for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
+  }
+}
+
 // The data lies beside the program, whatever directory the user is in.
 void EnterProgramDirectory(const std::filesystem::path& program) {
   if (getenv("KORVANE_KEEP_WD")) return;
@@ -42,6 +52,7 @@ void EnterProgramDirectory(const std::filesystem::path& program) {
 }  // namespace
 
 void SetUpProcess(ProcessArguments& arguments) {
+  OpenStandardStreams();
   InstallProcessSignalHandlers();
   ReadSwitches();
   processSwitches.background = arguments.background;

@@ -66,6 +66,9 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
   set("default_product_name", ctx.productName);
   set("PRODUCT_EXECUTABLE", "korvane");
   set("PRODUCT_EXECUTABLE_DOCS", "korvane");
+  // What users have called the program file
+  const sstring& program = GetExecutablePathname();
+  for (const char* name : {"_PRODUCTEXE", "PRODUCTEXE"}) set(name, program.substr(program.RFind('/') + 1));
   set("LOGANALYSISINFO_DIRECTORY", GetLogAnalysisInfoDirectory());
   set("directory_divider", "/");
   set("CGI_MODE", processSwitches.cgiMode ? "true" : "false");

@@ -70,7 +70,7 @@ ConfigNode* FindTarget(RunContext& ctx, const std::string& name) {
     ConfigNode* option = group ? group->GetSubnodeByPath(ctx, name) : nullptr;
     if (option) return option;
   }
-  if (name.find('.') == name.npos) RaiseUnknownOption(ctx, name);
+  if (name.find('.') == name.npos || name.starts_with('.') || name.ends_with('.')) RaiseUnknownOption(ctx, name);
   return MakeOption(ctx, name);
 }
 

@@ -58,7 +58,7 @@ void Replace(RunContext& ctx, const sstring& name, std::string_view text, std::s
   } catch (const sstring&) {
     // The reserve that the server keeps for a full disk.
     if (remove((GetLogAnalysisInfoDirectory() + "EmergencySpace").c_str()) != 0) throw;
-    ResetErrorStream(ctx);
+    if (!ctx.handlingError) ResetErrorStream(ctx);
     write();
   }
   DebugLine(ctx, 'c', "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));

@@ -11,6 +11,7 @@
 #include "fields/log_fields.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
+#include "foundation/file_lock.h"
 #include "foundation/files.h"
 #include "foundation/installation.h"
 #include "foundation/log_dates.h"
@@ -247,6 +248,17 @@ void RemoveSetupOptions(RunContext& ctx, ConfigNode* profile) {
   }
 }
 
+// Of several processes that make a profile of the same name, one does.
+void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
+  const sstring locks = GetLogAnalysisInfoDirectory() + "Locks";
+  CreateDirectoryPath(ctx, locks);
+  FileLock lock(ctx, locks + "/new_profile.lock");
+  if (!isMadeAgain && FileExists(ctx, profile->GetFilePath(ctx))) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
+  }
+  SaveModifiedNodes(ctx);
+}
+
 // An installation that reports its use keeps a record of the set-up. The profile is good without it.
 void RecordSetup(RunContext& ctx, const sstring& name, ConfigNode* answers) {
   if (!GetOptionBool(ctx, "miscellaneous.talkback", false)) return;
@@ -268,7 +280,7 @@ void RecordSetup(RunContext& ctx, const sstring& name, ConfigNode* answers) {
 
 }  // namespace
 
-void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers) {
+void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, bool isMadeAgain) {
   sstring name = MakeProfileName(ctx, givenName);
   LogSample sample = ReadSample(ctx, answers);
   SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
@@ -287,7 +299,7 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers) 
   RunFinalSteps(ctx, profile);
   RemoveSetupOptions(ctx, profile);
   profile->MarkModified(ctx, true, true);
-  SaveModifiedNodes(ctx);
+  SaveNewProfile(ctx, profile, isMadeAgain);
   created.Keep();
   RecordSetup(ctx, name, answers);
 }

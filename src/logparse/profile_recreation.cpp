@@ -29,7 +29,7 @@ void RecreateProfileAction(RunContext& ctx) {
   state.profiles->DetachSubnode(ctx, profile);
   state.profile = nullptr;
   try {
-    CreateProfile(ctx, profile->GetName(), answers.get());
+    CreateProfile(ctx, profile->GetName(), answers.get(), true);
   } catch (...) {
     state.profiles->InsertSubnode(ctx, profile, nullptr, nullptr, false);
     state.profile = profile;
