@@ -2,9 +2,11 @@
 
 #include <strings.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <cstdlib>
 
 #include "config/config_node.h"
@@ -182,7 +184,11 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
   std::vector<sstring> forProfile = arguments;
   for (const sstring& profile : FindProfiles(ctx, GetProfilePattern(arguments[position]).view())) {
     forProfile[position] = profile;
-    RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
+    const int status = RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
+    // Any other failure the run itself has told.
+    if (WIFSIGNALED(status)) {
+      fprintf(stderr, "#### The run for the profile '%s' was ended by signal %d.\n", profile.c_str(), WTERMSIG(status));
+    }
   }
   RaiseText(ctx, noErrorExit);
 }
