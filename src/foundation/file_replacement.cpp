@@ -46,6 +46,14 @@ sstring HiddenSiblingPath(const sstring& path) {
   return path.substr(0, nameStart) + "." + name + "." + std::to_string(getpid()) + "-" + std::to_string(serial++);
 }
 
+bool IsHiddenSiblingName(std::string_view name) {
+  constexpr const char* digits = "0123456789";
+  size_t dash = name.find_last_not_of(digits);
+  if (!name.starts_with('.') || dash == name.npos || name[dash] != '-') return false;
+  size_t dot = name.find_last_not_of(digits, dash - 1);
+  return dot != name.npos && dot > 0 && name[dot] == '.';
+}
+
 int PutInPlaceWithoutFlush(const sstring& newPath, const sstring& path) {
   // ext4 writes a file to the disk when it is renamed to the name of another one, but not when the two change names.
   if (renameat2(AT_FDCWD, newPath.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0)

@@ -44,3 +44,5 @@ int PutInPlaceWithoutFlush(const sstring& newPath, const sstring& path);
 // A path beside this one for something that is about to take its place. The name begins with a dot, which keeps
 // readers of the directory away, and is new in this process.
 sstring HiddenSiblingPath(const sstring& path);
+// Whether a file name is one of these. A process that is killed leaves such a file behind.
+bool IsHiddenSiblingName(std::string_view name);

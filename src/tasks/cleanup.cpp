@@ -16,6 +16,7 @@
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/file_lock.h"
+#include "foundation/file_replacement.h"
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
 #include "tasks/database_writing.h"
@@ -189,6 +190,14 @@ void CleanIpcFiles(RunContext& ctx) {
   }
 }
 
+// What a process that was killed was about to put in the place of a settings file.
+void DeleteAbandonedReplacements(const char* path) {
+  const OpenDirectory directory(path);
+  for (const auto& [name, isDirectory, age] : directory.List()) {
+    if (!isDirectory && age > 10 * minute && IsHiddenSiblingName(name)) directory.DeleteFile(name);
+  }
+}
+
 }  // namespace
 
 void DeleteOldFilesRecursively(RunContext& ctx, const char* directory, int64_t maximumAgeSeconds) {
@@ -219,6 +228,7 @@ void CleanTemporaryDirectories(RunContext& ctx) {
       DeleteOldFilesRecursively(ctx, directory, day);
     }
     DeleteOldFilesRecursively(ctx, "TemporaryFiles/DeleteMe", minute);
+    for (const char* directory : {"", "profiles"}) DeleteAbandonedReplacements(directory);
   });
   CleanIPCDirectory(ctx);
 }

@@ -43,6 +43,9 @@ TEST_F(CleanUp, OldFilesGoAndTheRestStays) {
       {"sessions_cache/1", 2 * day, false},
       {"TemporaryFiles/DeleteMe/database/table", 61, false},
       {"profiles/site.cfg", 900 * day, true},
+      {"profiles/.site.cfg.4711-0", 11 * minute, false},
+      {"profiles/.site.cfg.4711-1", 9 * minute, true},
+      {"profiles/.note-2", 900 * day, true},
       // Task 7 crashed an hour ago, task 8 long ago, and task 9 a moment ago.
       {"IPC/Task-7-Lock", hour, false},
       {"IPC/Task-7-StartTime", hour, false},
