@@ -76,4 +76,5 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   if (hooks.verifyDefaultData) hooks.verifyDefaultData(ctx);
   preferences = find("preferences");
   SelectCurrentLanguage(ctx);
+  ctx.verboseMaskComputed = false;
 }

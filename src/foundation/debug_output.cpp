@@ -35,8 +35,7 @@ void ComputeVerboseMask(RunContext& ctx) {
       unknown = letter;
     }
   }
-  // Before the options are read nothing is known for good.
-  ctx.verboseMaskComputed = !letters.empty();
+  ctx.verboseMaskComputed = true;
   if (unknown) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_VERBOSE_OPTION", {sstring(unknown)});
 }
 

@@ -61,7 +61,7 @@ class RunContext {
   sstring productName = "Korvane";
   uint32_t contextNumber;  // serial number within the process
   long taskId = 0;         // of the task that this process is, once RegisterTask made it one
-  int threadNumber = -1;  // of the web worker that owns the context; -1 for the main thread
+  int threadNumber = -1;   // of the web worker that owns the context; -1 for the main thread
 
   // The interpreter. While one of the three flags is set, evaluations return an empty text.
   bool nextFlag = false;
@@ -73,7 +73,7 @@ class RunContext {
   std::unique_ptr<std::ostringstream> errorStream;
   bool handlingError = false;
   bool errorRegistered = false;
-  bool errorTextIsFinal = false;  // nothing in the error stream is evaluated
+  bool errorTextIsFinal = false;                     // nothing in the error stream is evaluated
   std::vector<std::function<sstring()>> errorNotes;  // see ErrorNote
   sstring errorMessage;
   sstring errorTraceback;
@@ -84,8 +84,8 @@ class RunContext {
   std::unique_ptr<std::ostream> outputStream;
   std::unique_ptr<std::ostream> debugStream;
   bool printToConsole = true;
-  uint32_t verboseMask = 0;  // debug categories, computed from the verbose option on first use
-  bool verboseMaskComputed = false;
+  uint32_t verboseMask = 0;          // debug categories, computed from the verbose option on first use
+  bool verboseMaskComputed = false;  // to be cleared when the option may have changed
 
   // Pools and buffers.
   TempStringPool tempStrings;
