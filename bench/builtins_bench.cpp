@@ -1,19 +1,17 @@
 #include <benchmark/benchmark.h>
 
 #include "config/config_node.h"
-#include "config/process_state.h"
+#include "context.h"
 #include "script/interp/evaluate.h"
 
 namespace {
 
 // A script that is parsed once and runs with every pass.
 void RunScript(benchmark::State& run, const std::string& before, const std::string& script) {
-  ProcessState state;
-  RunContext ctx(state);
-  state.SetUpRoot(ctx);
-  GetCompiledCode(ctx, before);
-  ConfigNode* code = AddSubnode(ctx, state.volatileNode, "code", script);
-  for (auto _ : run) benchmark::DoNotOptimize(GetCompiledCode(ctx, code).Text(ctx).size());
+  BenchContext test;
+  GetCompiledCode(test.ctx, before);
+  ConfigNode* code = AddSubnode(test.ctx, test.state.volatileNode, "code", script);
+  for (auto _ : run) benchmark::DoNotOptimize(GetCompiledCode(test.ctx, code).Text(test.ctx).size());
 }
 
 void SortByText(benchmark::State& run) {

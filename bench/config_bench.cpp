@@ -4,15 +4,9 @@
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
-#include "config/process_state.h"
+#include "context.h"
 
 namespace {
-
-struct Context {
-  Context() : ctx(state) { state.SetUpRoot(ctx); }
-  ProcessState state;
-  RunContext ctx;
-};
 
 // A profile-like text of about 5 MB.
 std::string MakeText() {
@@ -30,7 +24,7 @@ std::string MakeText() {
 }
 
 void ReadCfg(benchmark::State& run) {
-  Context c;
+  BenchContext c;
   std::string text = MakeText();
   for (auto _ : run) {
     ScopedNode node(c.ctx, NewNode(c.ctx, nullptr, "site"));
@@ -44,7 +38,7 @@ void ReadCfgFirstTime(benchmark::State& run) {
   std::string text = MakeText();
   for (auto _ : run) {
     run.PauseTiming();
-    auto c = std::make_unique<Context>();
+    auto c = std::make_unique<BenchContext>();
     ConfigNode* node = NewNode(c->ctx, nullptr, "site");
     run.ResumeTiming();
     ParseConfigText(c->ctx, node, text, "bench");
@@ -57,7 +51,7 @@ void ReadCfgFirstTime(benchmark::State& run) {
 BENCHMARK(ReadCfgFirstTime)->Unit(benchmark::kMillisecond);
 
 void WriteCfg(benchmark::State& run) {
-  Context c;
+  BenchContext c;
   std::string text = MakeText();
   ScopedNode node(c.ctx, NewNode(c.ctx, nullptr, "site"));
   ParseConfigText(c.ctx, node.get(), text, "bench");
@@ -67,7 +61,7 @@ void WriteCfg(benchmark::State& run) {
 BENCHMARK(WriteCfg)->Unit(benchmark::kMillisecond);
 
 void GetOptionByPath(benchmark::State& run) {
-  Context c;
+  BenchContext c;
   for (const char* group : {"server", "database", "log"}) {
     for (int i = 0; i < 20; ++i)
       SetNodeInt(c.ctx, c.state.preferences, group + std::string(".option_number_") + std::to_string(i), i);
@@ -77,7 +71,7 @@ void GetOptionByPath(benchmark::State& run) {
 BENCHMARK(GetOptionByPath);
 
 void FindAmongSiblings(benchmark::State& run) {
-  Context c;
+  BenchContext c;
   std::vector<std::string> names;
   for (int i = 0; i < run.range(0); ++i) {
     names.push_back("item" + std::to_string(i));
@@ -92,7 +86,7 @@ void FindAmongSiblings(benchmark::State& run) {
 BENCHMARK(FindAmongSiblings)->Arg(10)->Arg(10'000);
 
 void MakeAndDropNumber(benchmark::State& run) {
-  Context c;
+  BenchContext c;
   for (auto _ : run) {
     ConfigNode* node = NewIntNode(c.ctx, 12345);
     benchmark::DoNotOptimize(node->GetIntValue(c.ctx));
@@ -102,7 +96,7 @@ void MakeAndDropNumber(benchmark::State& run) {
 BENCHMARK(MakeAndDropNumber);
 
 void MakeAndDropText(benchmark::State& run) {
-  Context c;
+  BenchContext c;
   for (auto _ : run) {
     ConfigNode* node = NewStringNode(c.ctx, "GET /index.html");
     benchmark::DoNotOptimize(node->GetStringValue(c.ctx));
@@ -113,7 +107,7 @@ BENCHMARK(MakeAndDropText);
 
 // A small parse tree: the shape that scripts make most.
 void MakeAndDropTree(benchmark::State& run) {
-  Context c;
+  BenchContext c;
   for (auto _ : run) {
     ConfigNode* node = NewNode(c.ctx, nullptr, "call");
     AddSubnode(c.ctx, node, "type", "set");

@@ -1,5 +1,6 @@
 #include <benchmark/benchmark.h>
 
+#include "context.h"
 #include "foundation/dates.h"
 #include "foundation/debug_output.h"
 #include "foundation/fstring.h"
@@ -7,12 +8,6 @@
 #include "foundation/temp_strings.h"
 
 namespace {
-
-// Nothing in foundation/ looks into the process state.
-char noTree[64];
-struct Context : RunContext {
-  Context() : RunContext(reinterpret_cast<ProcessState&>(noTree)) {}
-};
 
 // A text of this many bytes is built piece by piece; the time is that of one piece.
 constexpr int textSize = 100'000;
@@ -36,8 +31,8 @@ void SstringAppendText(benchmark::State& state) {
 BENCHMARK(SstringAppendText);
 
 void FstringAppendChar(benchmark::State& state) {
-  Context ctx;
-  ScopedFstring text(ctx);
+  BenchContext test;
+  ScopedFstring text(test.ctx);
   for (auto _ : state) {
     text->Append('x');
     if (text->size() == textSize) text->Clear();
@@ -46,8 +41,8 @@ void FstringAppendChar(benchmark::State& state) {
 BENCHMARK(FstringAppendChar);
 
 void FstringAppendText(benchmark::State& state) {
-  Context ctx;
-  ScopedFstring text(ctx);
+  BenchContext test;
+  ScopedFstring text(test.ctx);
   for (auto _ : state) {
     text->Append("ten bytes!");
     if (text->size() >= textSize) text->Clear();
@@ -56,27 +51,27 @@ void FstringAppendText(benchmark::State& state) {
 BENCHMARK(FstringAppendText);
 
 void PooledFstring(benchmark::State& state) {
-  Context ctx;
+  BenchContext test;
   for (auto _ : state) {
-    ScopedFstring text(ctx, "a short text");
+    ScopedFstring text(test.ctx, "a short text");
     benchmark::DoNotOptimize(text->size());
   }
 }
 BENCHMARK(PooledFstring);
 
 void TempStringCopy(benchmark::State& state) {
-  Context ctx;
+  BenchContext test;
   int count = 0;
   for (auto _ : state) {
-    benchmark::DoNotOptimize(CopyToTempString(ctx, "10/Oct/2000 13:55:36"));
-    if (++count % 10'000 == 0) ResetTempStringPools(ctx);
+    benchmark::DoNotOptimize(CopyToTempString(test.ctx, "10/Oct/2000 13:55:36"));
+    if (++count % 10'000 == 0) ResetTempStringPools(test.ctx);
   }
 }
 BENCHMARK(TempStringCopy);
 
 void DebugLineOff(benchmark::State& state) {
-  Context ctx;
-  for (auto _ : state) DebugLine(ctx, 'q', "never written");
+  BenchContext test;
+  for (auto _ : state) DebugLine(test.ctx, 'q', "never written");
 }
 BENCHMARK(DebugLineOff);
 

@@ -2,8 +2,7 @@
 
 #include <string>
 
-#include "config/process_state.h"
-#include "foundation/run_context.h"
+#include "context.h"
 #include "logparse/search_engines.h"
 #include "logparse/spiders.h"
 #include "logparse/user_agent.h"
@@ -13,33 +12,27 @@ namespace {
 const std::string browser =
     "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36";
 
-struct Context {
-  Context() : ctx(state) { state.SetUpRoot(ctx); }
-  ProcessState state;
-  RunContext ctx;
-};
-
 void KnownUserAgent(benchmark::State& run) {
-  Context test;
+  BenchContext test;
   for (auto _ : run) benchmark::DoNotOptimize(&ParseUserAgent(test.ctx, browser));
 }
 BENCHMARK(KnownUserAgent);
 
 void NewUserAgent(benchmark::State& run) {
-  Context test;
+  BenchContext test;
   int number = 0;
   for (auto _ : run) benchmark::DoNotOptimize(&ParseUserAgent(test.ctx, browser + std::to_string(number++)));
 }
 BENCHMARK(NewUserAgent);
 
 void WormInPage(benchmark::State& run) {
-  Context test;
+  BenchContext test;
   for (auto _ : run) benchmark::DoNotOptimize(DetectWorm(test.ctx, "/products/chairs/4711.html?sort=price&page=2"));
 }
 BENCHMARK(WormInPage);
 
 void SearchInReferrer(benchmark::State& run) {
-  Context test;
+  BenchContext test;
   for (auto _ : run) {
     Search search = ExtractSearchPhrase(test.ctx, "https://www.google.com/search?hl=en&q=garden+chairs&oq=garden");
     benchmark::DoNotOptimize(NormalizeSearchPhrase(test.ctx, search.phrase));

@@ -1,27 +1,21 @@
 #include <benchmark/benchmark.h>
 
 #include "config/node_access.h"
-#include "config/process_state.h"
+#include "context.h"
 #include "foundation/temp_strings.h"
 #include "script/interp/evaluate.h"
 
 namespace {
 
-struct TestContext {
-  TestContext() : ctx(state) { state.SetUpRoot(ctx); }
-  ProcessState state;
-  RunContext ctx;
-};
-
 void MillionAdditions(benchmark::State& bench) {
-  TestContext test;
+  BenchContext test;
   for (auto _ : bench) GetCompiledCode(test.ctx, "int i = 0; int sum = 0; while (i < 1000000) (sum = sum + i; i++)");
 }
 BENCHMARK(MillionAdditions)->Unit(benchmark::kMillisecond);
 
 // A report table of 1,000 rows with ten cells each, from the values in the node tree to the page.
 void TableTemplate(benchmark::State& bench) {
-  TestContext test;
+  BenchContext test;
   for (int row = 0; row < 1000; ++row) {
     for (int cell = 0; cell < 10; ++cell) {
       std::string path = "rows." + std::to_string(row) + "." + std::to_string(cell);
@@ -39,7 +33,7 @@ void TableTemplate(benchmark::State& bench) {
 BENCHMARK(TableTemplate)->Unit(benchmark::kMillisecond);
 
 void MessageWithTwoParameters(benchmark::State& bench) {
-  TestContext test;
+  BenchContext test;
   SetNodeString(test.ctx, test.state.root, "lang_messages.ERROR_X", "Can't copy '$param1' to '$param2': no room");
   for (auto _ : bench) {
     SetMessageParameter(test.ctx, "param1", "/var/log/a.log");
@@ -52,7 +46,7 @@ BENCHMARK(MessageWithTwoParameters);
 
 // What a log filter costs for each line, the log fields apart.
 void PreparedExpression(benchmark::State& bench) {
-  TestContext test;
+  BenchContext test;
   SetNodeString(test.ctx, test.state.volatileNode, "page", "/images/logo-of-the-site.png");
   SetNodeString(test.ctx, test.state.volatileNode, "filter",
                 "if (starts_with(volatile.page, '/images/') and ends_with(volatile.page, '.gif')) then 'reject'");
@@ -62,14 +56,14 @@ void PreparedExpression(benchmark::State& bench) {
 BENCHMARK(PreparedExpression);
 
 void SubroutineCalls(benchmark::State& bench) {
-  TestContext test;
+  BenchContext test;
   GetCompiledCode(test.ctx, "subroutine(fib(int n), (if n < 2 then n else fib(n - 1) + fib(n - 2)))");
   for (auto _ : bench) GetCompiledCode(test.ctx, "fib(20)");  // 21,891 calls
 }
 BENCHMARK(SubroutineCalls)->Unit(benchmark::kMillisecond);
 
 void ParseStatements(benchmark::State& bench) {
-  TestContext test;
+  BenchContext test;
   std::string text;
   for (int i = 0; i < 1000; ++i) {
     text +=

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "config/process_state.h"
+#include "foundation/run_context.h"
+
+// A context with a tree of its own, over the installation that main makes.
+struct BenchContext {
+  BenchContext() { state.SetUpRoot(ctx); }
+  ProcessState state;
+  RunContext ctx{state};
+};
