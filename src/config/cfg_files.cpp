@@ -5,6 +5,7 @@
 #include "foundation/errors.h"
 #include "foundation/file_replacement.h"
 #include "foundation/files.h"
+#include "foundation/hooks.h"
 #include "foundation/installation.h"
 
 namespace {
@@ -30,7 +31,10 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
   if (name.empty()) return;
   sstring path = FindConfigFile(ctx, name);
   if (IsDirectory(ctx, path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
-  if (!FileExists(ctx, path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
+  if (!FileExists(ctx, path)) {
+    if (hooks.showExpiredConfiguration && path.Contains("TempConfigs")) hooks.showExpiredConfiguration(ctx, path);
+    RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
+  }
   std::string text = ReadWholeFile(ctx, path);
   ParseConfigText(ctx, node, WithoutByteOrderMark(text), path, kind);
 }

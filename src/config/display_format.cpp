@@ -110,6 +110,10 @@ sstring FormatPage(RunContext& ctx, const char* value) {
   return LabelDefaultPageUrl(ctx, value);
 }
 
+sstring FormatHostName(RunContext& ctx, const char* value) {
+  return hooks.hostNameForDisplay ? hooks.hostNameForDisplay(ctx, value) : value;
+}
+
 sstring KeepValue(RunContext&, const char* value) {
   return value;
 }
@@ -153,7 +157,7 @@ constexpr DisplayType displayTypes[] = {
     {"date_time", FormatDateTime},
     {"date/time", FormatDateTime},
     {"page", FormatPage},
-    {"hostname", KeepValue},
+    {"hostname", FormatHostName},
     {"day_of_week", FormatDayOfWeek},
     {"hour_of_day", FormatHourOfDay},
     {"encrypt", Encrypt},

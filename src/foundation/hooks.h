@@ -15,12 +15,16 @@ struct Hooks {
   sstring (*readOption)(RunContext& ctx, const char* path) = nullptr;
   // config/: the name of the current profile; "" without one.
   sstring (*currentProfileName)(RunContext& ctx) = nullptr;
+  // logsource/: the host name that was found for an address, when the profile wants names; else the text itself.
+  sstring (*hostNameForDisplay)(RunContext& ctx, const char* host) = nullptr;
   // script/: a text with its references and embedded expressions replaced.
   sstring (*expandText)(RunContext& ctx, const char* text) = nullptr;
   // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
   sstring (*describeScriptPosition)(RunContext& ctx) = nullptr;
   // script/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
+  // web/: answers the request with a page that says so, and ends the run. The path is that of the missing file.
+  void (*showExpiredConfiguration)(RunContext& ctx, const sstring& path) = nullptr;
   // tasks/: an error was registered; the message and traceback stand in the context.
   void (*errorRegistered)(RunContext& ctx) = nullptr;
   // tasks/: the error was handled, and the work goes on.

@@ -1,5 +1,7 @@
 #include "logsource/host_name_cache.h"
 
+#include "config/node_access.h"
+#include "foundation/hooks.h"
 #include "foundation/ip_address.h"
 #include "logsource/log_source_state.h"
 
@@ -17,3 +19,14 @@ void StoreCachedHostName(RunContext& ctx, std::string_view address, const sstrin
   if (names.size() >= mostAddresses) names.clear();
   names.insert_or_assign(IPStringToNumber(address), hostName);
 }
+
+sstring LookUpHostNameIfEnabled(RunContext& ctx, const char* host) {
+  if (!IsNumericIPAddress(host) || !GetOptionBool(ctx, "network.look_up_ip_numbers", false)) return host;
+  const sstring* name = LookUpCachedHostName(ctx, host);
+  return name ? *name : host;
+}
+
+static const bool hooksRegistered = [] {
+  hooks.hostNameForDisplay = LookUpHostNameIfEnabled;
+  return true;
+}();
