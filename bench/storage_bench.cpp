@@ -1,18 +1,21 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <random>
 
-#include "foundation/run_context.h"
+#include "config/process_state.h"
+#include "storage/integer_lists.h"
 #include "storage/item_nums.h"
+#include "storage/multi_integer_hash_map.h"
 
 namespace {
 
-// Nothing in storage/ looks into the process state, unless directories are missing.
-char noTree[64];
-struct Context : RunContext {
-  Context() : RunContext(reinterpret_cast<ProcessState&>(noTree)) {}
+struct Context {
+  Context() : ctx(state) { state.SetUpRoot(ctx); }
+  ProcessState state;
+  RunContext ctx;
 };
 
 // The first texts in a random order, which is also their order in memory: those of a log line are at hand.
@@ -37,12 +40,13 @@ const std::vector<std::string>& Texts() {
 
 const char* directory = "/tmp/korvane-bench-items/";
 
-void AddItems(Context& ctx, ItemNums& items) {
+void AddItems(RunContext& ctx, ItemNums& items) {
   for (const std::string& text : Texts()) items.GetNumFromItem(ctx, text, true);
 }
 
 void ItemNumsNewTexts(benchmark::State& state) {
-  Context ctx;
+  Context context;
+  RunContext& ctx = context.ctx;
   Texts();
   for (auto _ : state) {
     std::filesystem::remove_all(directory);
@@ -57,7 +61,8 @@ BENCHMARK(ItemNumsNewTexts)->Unit(benchmark::kMillisecond);
 
 // All texts in another random order, or the same few thousand again and again.
 void ItemNumsStoredTexts(benchmark::State& state) {
-  Context ctx;
+  Context context;
+  RunContext& ctx = context.ctx;
   ItemNums items(ctx, "", {.caseSensitive = false}, false);
   AddItems(ctx, items);
   std::vector<std::string> texts = Shuffled(Texts(), state.range(0));
@@ -69,5 +74,90 @@ void ItemNumsStoredTexts(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations());
 }
 BENCHMARK(ItemNumsStoredTexts)->Arg(1'000'000)->Arg(5'000);
+
+// Texts as often as logs have them: the n-th most frequent one n times as seldom as the first.
+void ItemNumsStoredTextsOfALog(benchmark::State& state) {
+  Context context;
+  RunContext& ctx = context.ctx;
+  ItemNums items(ctx, "", {.caseSensitive = false}, false);
+  AddItems(ctx, items);
+  std::vector<std::string> texts;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> exponent(0, std::log(Texts().size()));
+  for (int i = 0; i < 1'000'000; i++) texts.push_back(Texts()[static_cast<size_t>(std::exp(exponent(random))) - 1]);
+  size_t i = 0;
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(items.GetNumFromItem(ctx, texts[i], false));
+    if (++i == texts.size()) i = 0;
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(ItemNumsStoredTextsOfALog);
+
+// The index of a table with a hundred million rows: row numbers ascend, over this many lists.
+void IntegerListsIndex(benchmark::State& state) {
+  Context context;
+  RunContext& ctx = context.ctx;
+  constexpr int32_t rows = 100'000'000;
+  for (auto _ : state) {
+    std::filesystem::remove_all(directory);
+    IntegerLists lists(ctx, directory);
+    uint64_t random = 1;
+    for (int32_t row = 1; row <= rows; row++) {
+      random = random * 6364136223846793005 + 1442695040888963407;
+      lists.Append(ctx, static_cast<uint32_t>((random >> 32) * state.range(0) >> 32), row);
+    }
+    lists.Save(ctx);
+  }
+  state.SetItemsProcessed(state.iterations() * rows);
+}
+BENCHMARK(IntegerListsIndex)->Arg(1)->Arg(10)->Arg(1000)->Arg(1'000'000)->Unit(benchmark::kMillisecond)->Iterations(1);
+
+void IntegerListsRead(benchmark::State& state) {
+  Context context;
+  RunContext& ctx = context.ctx;
+  IntegerLists lists(ctx);
+  for (int32_t value = 0; value < 10'000'000; value++) lists.Append(ctx, 1, value * 3);
+  for (auto _ : state) {
+    IntegerLists::Cursor cursor;
+    int64_t sum = 0;
+    for (int32_t v = lists.GetFirst(ctx, 1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(ctx, cursor))
+      sum += v;
+    benchmark::DoNotOptimize(sum);
+  }
+  state.SetItemsProcessed(state.iterations() * 10'000'000);
+}
+BENCHMARK(IntegerListsRead)->Unit(benchmark::kMillisecond);
+
+// Distinct visitors: a set of a million that come again and again in any order.
+void IntegerListsUnordered(benchmark::State& state) {
+  Context context;
+  RunContext& ctx = context.ctx;
+  for (auto _ : state) {
+    IntegerLists lists(ctx);
+    uint64_t random = 1;
+    for (int32_t i = 0; i < 10'000'000; i++) {
+      random = random * 6364136223846793005 + 1442695040888963407;
+      lists.Append(ctx, 1, static_cast<int32_t>((random >> 32) * 1'000'000 >> 32));
+    }
+    benchmark::DoNotOptimize(lists.CountValues(ctx, 1));
+  }
+  state.SetItemsProcessed(state.iterations() * 10'000'000);
+}
+BENCHMARK(IntegerListsUnordered)->Unit(benchmark::kMillisecond);
+
+void MultiIntegerHashMapGroups(benchmark::State& state) {
+  for (auto _ : state) {
+    MultiIntegerHashMap map(3);
+    uint64_t random = 1;
+    for (int i = 0; i < 1'000'000; i++) {
+      random = random * 6364136223846793005 + 1442695040888963407;
+      int32_t key[3] = {i % 24, static_cast<int32_t>(random >> 50), 7};
+      map.GetValue(key)++;
+    }
+  }
+  state.SetItemsProcessed(state.iterations() * 1'000'000);
+}
+BENCHMARK(MultiIntegerHashMapGroups)->Unit(benchmark::kMillisecond);
 
 }  // namespace

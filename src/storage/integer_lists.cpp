@@ -80,22 +80,35 @@ IntegerLists::List& IntegerLists::Load(RunContext& ctx, uint32_t listnum) {
   return list;
 }
 
-IntegerLists::List& IntegerLists::LoadForChange(RunContext& ctx, uint32_t listnum) {
+void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
+  CheckWritable(ctx);
+  if (value < 0 || value > largestValue) RaiseInternalError(ctx);
+  if (listnum < WaitingValues::blockSize) return Add(ctx, listnum, value, value);
+  waiting.Add({listnum, value});
+  if (!waiting.AreEnough()) return;
+  if (files && memoryUsed > memoryLimit / 2) {
+    waiting.MoveToFile(ctx, files->GetDirectory());
+  } else {
+    AddWaiting(ctx);
+  }
+}
+
+void IntegerLists::CheckWritable(RunContext& ctx) {
   if (readOnly)
     RaiseText(ctx, "Internal Error: Write attempted to read-only IntegerLists object (" + files->GetDirectory() + ")");
-  if (files && memoryUsed > memoryLimit) Save(ctx);
+}
+
+// Whoever reads a list or changes it otherwise calls this before.
+void IntegerLists::AddWaiting(RunContext& ctx) {
+  if (waiting.IsEmpty()) return;
+  waiting.TakeAll([&](ListValue added) { Add(ctx, added.listnum, added.value, added.value); });
+}
+
+void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last) {
+  if (files && memoryUsed > memoryLimit) SaveLists(ctx);
   isChanged = true;
-  List* list = FindLoaded(listnum);
-  return list ? *list : Load(ctx, listnum);
-}
-
-void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
-  AppendRange(ctx, listnum, value, value);
-}
-
-void IntegerLists::AppendRange(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last) {
-  if (first < 0 || last > largestValue) RaiseInternalError(ctx);
-  List& list = LoadForChange(ctx, listnum);
+  List* loaded = FindLoaded(listnum);
+  List& list = loaded ? *loaded : Load(ctx, listnum);
   while (!list.added.empty() && first < list.added.back() && first <= last) AppendLate(ctx, listnum, list, first++);
   if (first > last) return;
   uint64_t before = BytesOf(list.added);
@@ -160,22 +173,26 @@ bool IntegerLists::ReadRun(RunContext& ctx, Cursor& cursor) {
 }
 
 int32_t IntegerLists::GetFirst(RunContext& ctx, uint32_t listnum, Cursor& cursor) {
+  AddWaiting(ctx);
   cursor = {listnum};
   return GetNext(ctx, cursor);
 }
 
 uint64_t IntegerLists::CountValues(RunContext& ctx, uint32_t listnum) {
+  AddWaiting(ctx);
   uint64_t count = 0;
   for (Cursor cursor = {listnum}; ReadRun(ctx, cursor);) count += cursor.last - cursor.next + 1;
   return count;
 }
 
 int32_t IntegerLists::GetMaxValue(RunContext& ctx, uint32_t listnum) {
+  AddWaiting(ctx);
   Elements elements = GetElements(ctx, listnum);
   return elements.size() == 0 ? 0 : elements[elements.size() - 1];
 }
 
 bool IntegerLists::ListIsEmpty(RunContext& ctx, uint32_t listnum) {
+  AddWaiting(ctx);
   return GetElements(ctx, listnum).size() == 0;
 }
 
@@ -184,6 +201,7 @@ uint32_t IntegerLists::GetNumLists() const {
 }
 
 uint32_t IntegerLists::CountNonEmptyLists(RunContext& ctx) {
+  AddWaiting(ctx);
   uint32_t count = 0;
   for (uint32_t n = 0; n < GetNumLists(); n++) count += !ListIsEmpty(ctx, n);
   return count;
@@ -195,8 +213,11 @@ uint32_t IntegerLists::AllocateListNum(RunContext&) {
 }
 
 void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
+  CheckWritable(ctx);
   if (ListIsEmpty(ctx, listnum)) return;
-  List& list = LoadForChange(ctx, listnum);
+  isChanged = true;
+  List* loaded = FindLoaded(listnum);
+  List& list = loaded ? *loaded : Load(ctx, listnum);
   memoryUsed -= BytesOf(list.added);
   list.kept = 0;
   list.added = {};
@@ -204,11 +225,14 @@ void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
 
 void IntegerLists::MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
                                  const int32_t* map) {
+  CheckWritable(ctx);
+  AddWaiting(ctx);
+  other.AddWaiting(ctx);
   for (Cursor cursor = {otherListnum}; other.ReadRun(ctx, cursor);) {
     if (!map) {
-      AppendRange(ctx, listnum, cursor.next, cursor.last);
+      Add(ctx, listnum, cursor.next, cursor.last);
     } else {
-      for (int32_t value = cursor.next; value <= cursor.last; value++) Append(ctx, listnum, map[value]);
+      for (int32_t value = cursor.next; value <= cursor.last; value++) Add(ctx, listnum, map[value], map[value]);
     }
   }
 }
@@ -237,8 +261,7 @@ void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::str
       if (rangeStart >= 0) RaiseText(ctx, invalid + "a range has no end");
       rangeStart = previous;
     } else {
-      AppendRange(ctx, listnum, static_cast<int32_t>(rangeStart >= 0 ? rangeStart : previous),
-                  static_cast<int32_t>(previous));
+      Add(ctx, listnum, static_cast<int32_t>(rangeStart >= 0 ? rangeStart : previous), static_cast<int32_t>(previous));
       rangeStart = -1;
     }
     if (charAt(i) == ";") {
@@ -251,12 +274,17 @@ void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::str
 }
 
 void IntegerLists::PrintValue(RunContext& ctx, uint32_t listnum, std::ostream& out) {
+  AddWaiting(ctx);
   Elements elements = GetElements(ctx, listnum);
   for (size_t i = 0; i < elements.size(); i++) out << (i == 0 ? "" : ";") << elements[i];
 }
 
 void IntegerLists::Save(RunContext& ctx) {
-  if (!files || !isChanged) return;
+  AddWaiting(ctx);
+  if (files && isChanged) SaveLists(ctx);
+}
+
+void IntegerLists::SaveLists(RunContext& ctx) {
   for (size_t page = 0; page < pages.size(); page++) {
     if (!pages[page]) continue;
     for (uint32_t i = 0; i < pageSize; i++) {
@@ -275,12 +303,13 @@ void IntegerLists::Save(RunContext& ctx) {
 }
 
 void IntegerLists::SaveToDirectory(RunContext& ctx, const sstring& directory) {
+  AddWaiting(ctx);
   files.emplace(ctx, directory, false);
-  isChanged = true;
-  Save(ctx);
+  SaveLists(ctx);
 }
 
 IntegerLists::Statistics IntegerLists::GetListsStatistics(RunContext& ctx) {
+  AddWaiting(ctx);
   Statistics statistics;
   for (uint32_t n = 0; n < GetNumLists(); n++) statistics.used += 16 + sizeof(int32_t) * GetElements(ctx, n).size();
   statistics.allocated = statistics.used + (files ? files->GetPoolSize() : 0);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "storage/list_files.h"
+#include "storage/waiting_values.h"
 
 // Many sets of numbers: list 0, 1, 2 ... Each holds its values, 0 to 0x7ffffffd, in ascending order and once. Any list
 // number may be used; lists that nobody has written are empty. Appending in ascending order is fastest.
@@ -91,12 +92,16 @@ class IntegerLists {
   uint32_t GetNumLists() const;
   bool ReadRun(RunContext& ctx, Cursor& cursor);
 
-  void AppendRange(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);
+  void CheckWritable(RunContext& ctx);
+  void AddWaiting(RunContext& ctx);
+  void Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);
   void AppendLate(RunContext& ctx, uint32_t listnum, List& list, int32_t value);
   void SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& list);
+  void SaveLists(RunContext& ctx);
 
   bool readOnly;
   std::optional<ListFiles> files;
+  WaitingValues waiting;                       // appended, and not yet in the lists
   std::vector<std::unique_ptr<List[]>> pages;  // of the loaded lists, pageSize lists each; null where none is loaded
   uint32_t nextListNum = 0;
   uint64_t memoryUsed = 0;

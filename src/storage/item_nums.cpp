@@ -263,8 +263,7 @@ bool ItemNums::Equals(const char* stored, std::string_view form) const {
   if (pool->Data() + pool->Size() - stored <= static_cast<ptrdiff_t>(form.size())) return false;
   if (stored[form.size()] != '\0') return false;
   if (memcmp(stored, form.data(), form.size()) == 0) return true;
-  return IgnoresCase(form) &&
-         std::equal(form.begin(), form.end(), stored, [](char a, char b) { return UpperCase(a) == UpperCase(b); });
+  return IgnoresCase(form) && EqualsIgnoreCase({stored, form.size()}, form);
 }
 
 uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {

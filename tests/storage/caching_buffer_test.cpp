@@ -6,15 +6,13 @@
 
 #include <thread>
 
-#include "foundation/scratch_directory.h"
-#include "foundation/test_context.h"
+#include "support/test_context.h"
 
 using testing::HasSubstr;
 
 namespace {
 
-struct CachingBufferTest : testing::Test {
-  TestContext ctx;
+struct CachingBufferTest : testing::Test, TestContext {
   ScratchDirectory scratch;
   std::string path = scratch + "data.tbl";
 
@@ -84,12 +82,11 @@ TEST_F(CachingBufferTest, WaitsForRowsThatAnotherProcessWrites) {
   PagingCachingBuffer reader(ctx, path, true);
   pid_t writer = fork();
   if (writer == 0) {
-    TestContext own;
-    PagingCachingBuffer buffer(own, path, false);
+    PagingCachingBuffer buffer(ctx, path, false);
     for (int i = 0; i < 20; i++) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      buffer.Write(own, buffer.GetFileSize(), std::string(1000, static_cast<char>('a' + i)).data(), 1000);
-      buffer.Flush(own);
+      buffer.Write(ctx, buffer.GetFileSize(), std::string(1000, static_cast<char>('a' + i)).data(), 1000);
+      buffer.Flush(ctx);
     }
     _exit(0);
   }

@@ -73,12 +73,12 @@ TEST_F(IntegerListsTest, HoldWhatWasPutIntoThem) {
   auto lists = std::make_unique<IntegerLists>(ctx, directory);
   int32_t highest = 0;
   for (int i = 1; i <= 300'000; i++) {
-    uint32_t listnum = random() % 4 ? random() % 5 : random() % 3000;
+    uint32_t listnum = random() % 4 ? random() % 5 : random() % 3000 * 10;
     int32_t value = random() % 3 ? ++highest : random() % (highest + 1);
     lists->Append(ctx, listnum, value);
     expected[listnum].insert(value);
     if (i % 10'000 == 0) {
-      uint32_t other = random() % 3000;
+      uint32_t other = random() % 3000 * 10;
       lists->MergeListFrom(ctx, listnum, *lists, other);
       expected[listnum].insert(expected[other].begin(), expected[other].end());
       lists->ClearList(ctx, other);
@@ -112,6 +112,28 @@ TEST_F(IntegerListsTest, ReadOneListWhileOthersChange) {
   }
   EXPECT_EQ(expected, 20'002);
   EXPECT_GT(lists.GetDiskSize(), 1'000'000u);
+}
+
+// So many values that some of them wait in a file for their lists.
+TEST_F(IntegerListsTest, TakeMillionsOfValuesForThousandsOfLists) {
+  SetUpTestProfile(ctx, {{"database.tuning.list_cache_size", "1MB"}});
+  constexpr int32_t count = 3'500'000;
+  auto listOf = [](int32_t value) { return static_cast<uint32_t>(value * uint64_t{7919} % 20'000); };
+  IntegerLists lists(ctx, directory);
+  for (int32_t value = 1; value <= count; value++) lists.Append(ctx, listOf(value), value);
+  int32_t found = 0;
+  for (uint32_t n = 0; n < 20'000; n++) {
+    int32_t previous = 0;
+    for (int32_t value : Values(lists, n)) {
+      ASSERT_EQ(listOf(value), n);
+      ASSERT_GT(value, previous);
+      previous = value;
+      found++;
+    }
+  }
+  EXPECT_EQ(found, count);
+  lists.Save(ctx);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory.c_str()), {}), 3);
 }
 
 TEST_F(IntegerListsTest, WriteTheirFilesAsTheyAreDescribed) {

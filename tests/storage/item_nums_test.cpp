@@ -4,16 +4,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "foundation/scratch_directory.h"
-#include "foundation/test_context.h"
 #include "storage/item_hash.h"
+#include "support/test_context.h"
 
 using testing::HasSubstr;
 
 namespace {
 
-struct ItemNumsTest : testing::Test {
-  TestContext ctx;
+struct ItemNumsTest : testing::Test, TestContext {
   ScratchDirectory scratch;
   sstring directory = scratch + "items/page";
 
