@@ -22,9 +22,7 @@
 //   nums_by_item    a hash table of item numbers: the text of an item has a hash (item_hash.h), and its number stands
 //                   in the slot of that number (modulo the size), or in the next free one behind it; 0 is a free slot
 //
-// Where IP addresses are packed, each text has a byte 2 in front. An address such as 10.0.2.1 consists of a byte 1,
-// plus 10, 20, 40 or 80 (hexadecimal) for a first, second, third or fourth part of 0, and the four parts, with 2A for
-// 0.
+// Where IP addresses are packed (packed_ip_address.h), each other text has a byte 2 in front.
 //
 // A new item is written in this order: its text, the pool's size, its offset, the highest number, its slot. So whoever
 // reads the number finds the rest, also when the writer was killed in between.
@@ -129,19 +127,34 @@ void ItemNums::Open(RunContext& ctx) {
   if (!readOnly && !isInMemory && !FileExists(ctx, path("header")))
     WriteTemporaryFile(ctx, emptyHeader, path("header"));
   header.emplace(ctx, path("header"), access, emptyHeader.size());
+  // The writer may have gone on across what was the end of the pool a moment ago.
+  if (pool->Size() > 0 && pool->Data()[pool->Size() - 1] != 0) pool->FollowGrowth(ctx);
   if (header->Size() < emptyHeader.size() || pool->Size() < sizeof(uint32_t) || pool->Data()[pool->Size() - 1] != 0)
     RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
   // Only now: the writer puts a complete file there before it says so in the header.
   if (Word(header, UsedSlots) != 0) slots.emplace(ctx, path("nums_by_item"), access);
-  if (access == MappedFile::ReadOnly) return;
-
-  RepairAfterCrash(ctx);
-  if (GetNumItems() == 0 && !readOnly) Store(ctx, 1, StoredForm(""));
+  if (access == MappedFile::ReadWrite) RepairSizes();
+  if (slots && !AreNewestItemsFound(ctx)) {
+    slots.reset();
+    if (!readOnly) Word(header, UsedSlots) = 0;
+  }
+  if (!readOnly && GetNumItems() == 0) Store(ctx, 1, StoredForm(""));
 }
 
-// A process that was killed leaves at most an item without its slot. When the whole machine stopped, any page of the
-// files may be an older one.
-void ItemNums::RepairAfterCrash(RunContext& ctx) {
+// False when the last writer was killed before an item had its slot, and also when the rules of the field, by which
+// items have their slots, are no longer the same.
+bool ItemNums::AreNewestItemsFound(RunContext& ctx) {
+  constexpr uint32_t enough = 8;
+  uint32_t highest = GetNumItems();
+  for (uint32_t n = highest; n > 0 && n + enough > highest; n--) {
+    const char* form = FindStoredForm(ctx, n);
+    if (form && FindNum(ctx, form) == 0) return false;
+  }
+  return true;
+}
+
+// When the whole machine stopped, any page of the files may be an older one.
+void ItemNums::RepairSizes() {
   std::span<uint32_t> places = offsets->Elements<uint32_t>();
   uint32_t highest = GetNumItems();
   if (highest == 0) {
@@ -156,12 +169,6 @@ void ItemNums::RepairAfterCrash(RunContext& ctx) {
     uint64_t end = pool->Size();
     while (end > lastOffset && pool->Data()[end - 1] == 0) end--;
     Word(pool, 0) = static_cast<uint32_t>(end + 1);
-  }
-
-  const char* newest = slots ? FindStoredForm(ctx, highest) : nullptr;
-  if (newest && FindNum(ctx, newest) == 0) {
-    slots.reset();
-    Word(header, UsedSlots) = 0;
   }
 }
 

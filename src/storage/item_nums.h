@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <ostream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,7 +10,7 @@
 #include "fields/database_fields.h"
 #include "foundation/mapped_file.h"
 
-// How a table of items compares and stores them. It never changes for the files of a table.
+// How a table of items compares and stores them. `packsIpAddresses` never changes for the files of a table.
 struct ItemRules {
   bool caseSensitive = true;
   bool packsIpAddresses = false;
@@ -51,6 +52,10 @@ class ItemNums {
   // Saves, and goes on as a table that can or cannot be written.
   void SetReadOnly(RunContext& ctx, bool newReadOnly);
 
+  void Dump(RunContext& ctx, std::ostream& out);
+  // Finds items without a text. Repairing gives each a text of its own.
+  void CheckAndRepair(RunContext& ctx, bool repair, std::ostream& out);
+
  private:
   struct IndexEntry {
     uint32_t hash = 0;
@@ -59,7 +64,8 @@ class ItemNums {
   };
 
   void Open(RunContext& ctx);
-  void RepairAfterCrash(RunContext& ctx);
+  void RepairSizes();
+  bool AreNewestItemsFound(RunContext& ctx);
 
   std::string_view StoredForm(std::string_view item);
   const char* FindStoredForm(RunContext& ctx, uint32_t itemnum);

@@ -5,7 +5,9 @@
 #include <unistd.h>
 
 #include "storage/item_hash.h"
+#include "storage/item_levels.h"
 #include "support/test_context.h"
+#include "support/test_profile.h"
 
 using testing::HasSubstr;
 
@@ -136,6 +138,75 @@ TEST_F(ItemNumsTest, StoresTextsUnderGivenNumbers) {
 
 std::string TextOfNum(uint32_t n) {
   return std::to_string(n) + "/" + std::string(n % 50, '0');
+}
+
+TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
+  ItemNums items(ctx, directory, {}, writable);
+  items.AddItemWithNum(ctx, 3, "three");
+  items.AddItemWithNum(ctx, 2, "");
+  std::ostringstream report;
+  items.CheckAndRepair(ctx, true, report);
+  EXPECT_THAT(report.str(), HasSubstr("NOW itemnum 2 is 'item#2'"));
+  EXPECT_THAT(report.str(), HasSubstr("checked items 1 through 3; found 1 errors"));
+  std::ostringstream dump;
+  items.Dump(ctx, dump);
+  EXPECT_THAT(dump.str(),
+              HasSubstr("numitems: 3\n  num 1: \n  num 2: item#2\n  num 3: three\nnums_by_item_size: 1000\n"));
+  EXPECT_THAT(dump.str(), HasSubstr("  num 3 -> offset 5\n"));
+  EXPECT_THAT(dump.str(), HasSubstr("Total slots occupied: 3\n"));
+}
+
+TEST_F(ItemNumsTest, FollowsTheFieldsOfTheProfile) {
+  SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
+                         {"log.fields.host.type", "host"},
+                         {"log.fields.host.left_to_right", "false"},
+                         {"log.fields.host.hierarchy_dividers", "."},
+                         {"log.fields.date_time.type", "date_time"},
+                         {"log.fields.agent.type", "flat"},
+                         {"database.fields.page.itemnums_hash_function", "shift_sum"},
+                         {"log.fields.page.case_sensitive", "true"},
+                         {"database.fields.host", ""},
+                         {"database.fields.date_time", ""},
+                         {"database.fields.agent", ""}});
+  EXPECT_EQ(GetItemRules(ctx, 0).hashFunction, ItemHashFunction::ShiftSum);
+  EXPECT_TRUE(GetItemRules(ctx, 0).caseSensitive);
+  EXPECT_FALSE(GetItemRules(ctx, 0).packsIpAddresses);
+  EXPECT_TRUE(GetItemRules(ctx, 1).packsIpAddresses);
+  EXPECT_THAT(GetItemDirectory(ctx, 1).c_str(), testing::EndsWith("main/items/host/"));
+
+  struct Case {
+    int field;
+    const char* item;
+    bool isBottomLevel;
+  } cases[] = {
+      {0, "/a/b.html", true},
+      {0, "/a/", false},
+      {0, "", false},
+      {1, "www.example.com", true},
+      {1, ".example.com", false},
+      {2, "05/Mar/2024 14:03:09", true},
+      {2, "__/Mar/2024 __:__:__", false},
+      {3, "Mozilla/5.0 (X11) /", true},
+      {3, "", false},
+  };
+  for (const Case& c : cases) EXPECT_EQ(IsBottomLevelItem(ctx, c.field, c.item), c.isBottomLevel) << c.item;
+}
+
+TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {
+  {
+    ItemNums items(ctx, directory, {}, writable);
+    for (const char* text : {"first", "second"}) items.GetNumFromItem(ctx, text, true);
+    items.Save(ctx);
+  }
+  for (ItemRules rules :
+       {ItemRules{.caseSensitive = false}, ItemRules{.hashFunction = ItemHashFunction::RandSum}, ItemRules{}}) {
+    for (bool access : {readOnly, writable}) {
+      ItemNums items(ctx, directory, rules, access);
+      EXPECT_EQ(items.GetNumFromItem(ctx, "first", true), 2u);
+      EXPECT_EQ(items.GetNumFromItem(ctx, "second", true), 3u);
+      items.Save(ctx);
+    }
+  }
 }
 
 // For a child process: adds items and writes down which numbers it got.
