@@ -11,6 +11,8 @@ struct DatabaseItems {
   const char* (*getItemFromNum)(RunContext& ctx, int databaseField, uint32_t itemnum) = nullptr;
   // The number of an item. One that is not there is added, or has 0 when the database can only be read.
   uint32_t (*getNumFromItem)(RunContext& ctx, int databaseField, std::string_view item) = nullptr;
+  // The number of an item, or 0 when it is not there.
+  uint32_t (*findNumFromItem)(RunContext& ctx, int databaseField, std::string_view item) = nullptr;
 };
 extern DatabaseItems databaseItems;
 

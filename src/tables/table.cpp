@@ -91,6 +91,14 @@ colnum_t Table::GetColumnNumber(RunContext& ctx, std::string_view wanted) {
   return noColumn;
 }
 
+void Table::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
+  for (rownum_t row : rows) *values++ = GetIntCell(ctx, row, col);
+}
+
+void Table::GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) {
+  for (rownum_t row : rows) *values++ = GetFloatCell(ctx, row, col);
+}
+
 const char* Table::GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col) {
   const TableColumn& column = columns[col];
   if (column.type == tct_float) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <ostream>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -88,6 +89,9 @@ class Table {
   // For a set the number of its values.
   virtual int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) = 0;
   virtual double GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) = 0;
+  // The cells of a column in many rows, which costs much less for each.
+  virtual void GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values);
+  virtual void GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values);
   // The list that holds the values of a set, and where that is. 0 for a set that is empty and has none.
   virtual uint32_t GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) = 0;
   virtual IntegerLists& GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) = 0;
