@@ -186,6 +186,32 @@ double LocalFileTable::GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col)
   return ReadCell<double>(GetRow(ctx, row), GetColumn(col));
 }
 
+template <class Cell, class Value>
+static void ReadCells(const char* cells, size_t rowSize, std::span<const rownum_t> rows, const TableColumn& column,
+                      Value* values) {
+  for (rownum_t row : rows) *values++ = ReadCell<Cell>(cells + row * rowSize, column);
+}
+
+void LocalFileTable::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
+  const TableColumn& column = GetColumn(col);
+  if (column.type == tct_set) return Table::GetIntCells(ctx, rows, col, values);
+  const char* cells = GetRows(ctx);
+  switch (column.integerBytes) {
+    case 1:
+      return ReadCells<int8_t>(cells, rowSize, rows, column, values);
+    case 2:
+      return ReadCells<int16_t>(cells, rowSize, rows, column, values);
+    case 8:
+      return ReadCells<int64_t>(cells, rowSize, rows, column, values);
+    default:
+      return ReadCells<int32_t>(cells, rowSize, rows, column, values);
+  }
+}
+
+void LocalFileTable::GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) {
+  ReadCells<double>(GetRows(ctx), rowSize, rows, GetColumn(col), values);
+}
+
 void LocalFileTable::SetIntCell(RunContext& ctx, rownum_t row, colnum_t col, int64_t value) {
   const TableColumn& column = GetColumn(col);
   if (value == nullInt && column.autoIncrement) value = GetNextNumber(ctx, col);

@@ -23,6 +23,8 @@ class LocalFileTable final : public Table {
 
   int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) override;
   double GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) override;
+  void GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) override;
+  void GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) override;
   uint32_t GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) override;
   IntegerLists& GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) override;
   ItemNums& GetColumnItemNums(RunContext& ctx, colnum_t col) override;

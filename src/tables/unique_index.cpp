@@ -25,7 +25,9 @@ UniqueIndex::UniqueIndex(const char* rows, rownum_t numRows, size_t rowSize, con
   uint64_t numValues = 0;
   forEachValue([&](uint64_t value, rownum_t) { numValues = std::max(numValues, value + 1); });
 
-  if (numRows < INT32_MAX && numValues <= 4 * numRows + 1000) {
+  // The few items of a filter are looked up for all rows of a big table.
+  constexpr uint64_t fewValues = 1 << 20;
+  if (numRows < INT32_MAX && numValues <= 4 * numRows + fewValues) {
     dense.resize(numValues);
     forEachValue([&](uint64_t value, rownum_t row) { dense[value] = static_cast<int32_t>(row + 1); });
     rowOfValue = dense;

@@ -188,7 +188,10 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
   } cases[] = {
       {[&] { OpenLocalFileTable(ctx, "missing", true); }, "ERROR_TABLE_DOES_NOT_EXIST"},
       {[&] { Table::DropTable(ctx, "missing", true); }, "Trying to drop table missing, but it doesn't exist"},
-      {[&] { NewTable({{"x", "text"}}, "u"); }, "Unknown table_field_type: 'text' in u"},
+      {[&] {
+         NewTable({{"x", "text"}}, "u");
+       },
+       "Unknown table_field_type: 'text' in u"},
       {[&] { table->GetIntCell(ctx, 1, 0); }, "attempt to read row 1 of table t, which has only 1 rows"},
       {[&] { table->GetIntCell(ctx, -1, 0); }, "attempt to read row"},
       {[&] { table->SetIntCell(ctx, 0, 0, 5); }, "read-only"},

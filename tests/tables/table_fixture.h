@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <string>
@@ -28,6 +29,11 @@ struct TableFixture : testing::Test, TestContext {
     items.clear();
     databaseItems.getItemFromNum = [](RunContext&, int field, uint32_t itemnum) {
       return itemnum <= items[field].size() ? items[field][itemnum - 1].c_str() : nullptr;
+    };
+    databaseItems.findNumFromItem = [](RunContext&, int field, std::string_view item) {
+      auto& texts = items[field];
+      auto found = std::find(texts.begin(), texts.end(), item);
+      return found == texts.end() ? 0 : static_cast<uint32_t>(found - texts.begin() + 1);
     };
     databaseItems.getNumFromItem = [](RunContext&, int field, std::string_view item) {
       items[field].emplace_back(item);

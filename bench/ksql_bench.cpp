@@ -1,0 +1,90 @@
+#include <benchmark/benchmark.h>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "tables/join_table.h"
+#include "tables/ksql/ksql_query.h"
+#include "tables/ksql/ksql_tables.h"
+#include "tables/ksql/row_filter.h"
+#include "tables/local_file_table.h"
+
+namespace {
+
+constexpr rownum_t numRows = 5'000'000;
+
+// A main table like that of a web site, and the table of a filter with every tenth page.
+struct Database {
+  Database() : ctx(state) {
+    state.SetUpRoot(ctx);
+    state.profile = AddSubnode(ctx, state.profiles, "bench");
+    SetNodeString(ctx, state.profile, "log.fields", "");
+    SetNodeString(ctx, state.profile, "database.fields", "");
+    auto hits = NewTable("main_table", {{"loadorder", "int64"},
+                                        {"page", "int"},
+                                        {"server", "int8"},
+                                        {"bytes", "int64"},
+                                        {"time_taken", "float"},
+                                        {"agent", "int"},
+                                        {"visitor", "int"},
+                                        {"hour", "int"}});
+    for (rownum_t row = 0; row < numRows; row++) {
+      hits->SetIntCell(ctx, row, 0, row + 1);
+      hits->SetIntCell(ctx, row, 1, row * 7919 % 100'003);
+      hits->SetIntCell(ctx, row, 2, row % 5);
+      hits->SetIntCell(ctx, row, 3, row * 31 % 50'000);
+      hits->SetFloatCell(ctx, row, 4, row % 1000 / 100.0);
+    }
+    hits->Close(ctx);
+    auto pages = NewTable("pages", {{"itemnum", "int"}});
+    for (int row = 0; row < 10'000; row++) pages->SetIntCell(ctx, row, 0, row * 10);
+    pages->Close(ctx);
+  }
+
+  std::unique_ptr<LocalFileTable> NewTable(const char* name, std::vector<std::pair<const char*, const char*>> columns) {
+    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    for (auto& [column, type] : columns)
+      SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", type);
+    return NewLocalFileTable(ctx, header.get(), name);
+  }
+
+  ProcessState state;
+  RunContext ctx;
+};
+
+void Scan(benchmark::State& run, const char* from) {
+  static Database database;
+  RunContext& ctx = database.ctx;
+  KSQLQuery query(ctx, std::string("select page from ") + from);
+  rownum_t matches = 0;
+  for (auto _ : run) {
+    auto table = GetJoinedTable(ctx, query);
+    RowFilter filter(ctx, query.whereCondition, *table);
+    matches = 0;
+    for (auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) matches += rows->size();
+  }
+  run.SetItemsProcessed(run.iterations() * numRows);
+  run.counters["matches"] = static_cast<double>(matches);
+}
+
+#define SCAN(name, from) BENCHMARK_CAPTURE(Scan, name, from)->Unit(benchmark::kMillisecond)
+SCAN(one_part, "main_table where bytes > 25000");
+SCAN(two_parts, "main_table where bytes > 25000 and page != 1");
+SCAN(two_parts_or, "main_table where bytes > 25000 or server = 3");
+SCAN(float_and_not, "main_table where time_taken > 2.5 and not (server = 1)");
+SCAN(filter_of_a_report,
+     "main_table x left join pages p on x.page = p.itemnum where not (p.itemnum is null) and x.bytes > 1000");
+SCAN(inner_join, "main_table x inner join pages p on x.page = p.itemnum where x.bytes > 1000");
+SCAN(join_of_all_rows, "main_table x left join main_table s on s.loadorder = x.loadorder where s.bytes > 25000");
+
+void ReadQuery(benchmark::State& run) {
+  ProcessState state;
+  RunContext ctx(state);
+  for (auto _ : run)
+    KSQLQuery(ctx,
+              "select rows_0_812x.row_itemnum as page, sum(x.hits) as hits from xref3 x left join rows_0_812x on "
+              "rows_0_812x.bottomlevel_itemnum = x.page where not (rows_0_812x.bottomlevel_itemnum IS NULL) and "
+              "x.server = 1 group by rows_0_812x.row_itemnum");
+}
+BENCHMARK(ReadQuery);
+
+}  // namespace

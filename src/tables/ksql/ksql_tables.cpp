@@ -1,0 +1,76 @@
+#include "tables/ksql/ksql_tables.h"
+
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "tables/join_table.h"
+#include "tables/ksql/row_filter.h"
+#include "tables/local_file_table.h"
+
+namespace {
+
+sstring ToText(const KSQLColumn& column) {
+  return column.tableName.empty() ? column.columnName : column.tableName + "." + column.columnName;
+}
+
+colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
+  return FindColumnNumFromTableAliasAndFieldName(table, column.tableName.view(), column.columnName.view());
+}
+
+// The rows for which the rest of the ON clause holds.
+std::vector<bool> FindAcceptedRows(RunContext& ctx, JoinTable& table, const KSQLCondition& condition) {
+  std::vector<bool> accepted(table.GetNumRows());
+  RowFilter filter(ctx, condition, table);
+  for (const auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) {
+    for (rownum_t row : *rows) accepted[row] = true;
+  }
+  return accepted;
+}
+
+std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique_ptr<Table> left,
+                            const KSQLJoin& join) {
+  DebugLine(ctx, 'Q', "Getting joined table ", join.joinTableName);
+  std::unique_ptr<Table> right = OpenKSQLTable(ctx, join.joinTableName, join.joinTableAlias);
+  // The two sides of the equality may stand either way round.
+  colnum_t leftColumn = TryFindColumn(*left, join.rightColumn);
+  colnum_t rightColumn = TryFindColumn(*right, join.leftColumn);
+  if (leftColumn == noColumn || rightColumn == noColumn) {
+    leftColumn = TryFindColumn(*left, join.leftColumn);
+    rightColumn = TryFindColumn(*right, join.rightColumn);
+  }
+  if (leftColumn == noColumn || rightColumn == noColumn)
+    RaiseText(ctx, "KSQL 2: Attempt to join " + query.selectFromTableName + " to " + join.joinTableName + " on '" +
+                       ToText(join.leftColumn) + " = " + ToText(join.rightColumn) +
+                       "', but there must be one column from each of the two tables in the ON condition, and there "
+                       "doesn't seem to be");
+
+  auto joined = std::make_unique<JoinTable>(ctx, std::move(left), leftColumn, std::move(right), rightColumn);
+  if (join.joinCondition.type != KSQLConditionType::True)
+    joined->KeepPartners(FindAcceptedRows(ctx, *joined, join.joinCondition));
+  if (join.joinType == KSQLJoinType::InnerJoin) joined->DropRowsWithoutPartner(ctx);
+  return joined;
+}
+
+}  // namespace
+
+colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column) {
+  colnum_t col = TryFindColumn(table, column);
+  if (col == noColumn)
+    RaiseText(ctx, "Can't find tableAlias=" + column.tableName + ", fieldName=" + column.columnName + " in table " +
+                       table.GetName());
+  return col;
+}
+
+std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, const sstring& name, const sstring& alias) {
+  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, name, true);
+  for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
+    table->GetColumn(col).tableName = name;
+    table->GetColumn(col).tableAlias = alias;
+  }
+  return table;
+}
+
+std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, const KSQLQuery& query) {
+  std::unique_ptr<Table> table = OpenKSQLTable(ctx, query.selectFromTableName, query.selectFromTableAlias);
+  for (const KSQLJoin& join : query.joins) table = Join(ctx, query, std::move(table), join);
+  return table;
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "tables/ksql/compiled_condition.h"
+
+// Finds the rows of a table that meet a condition, with the help of the table's indices. What the condition names is
+// looked up once; after that a row costs some nanoseconds.
+class RowFilter {
+ public:
+  // Of the rows from `first` to the one before `end`.
+  RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, rownum_t first = 0,
+            rownum_t end = static_cast<rownum_t>(-1));
+
+  // The next rows that match, in their order: up to some thousand. Empty when there are no more; good until the next
+  // call.
+  const std::vector<rownum_t>& NextRows(RunContext& ctx);
+
+  // The number of rows that NextRows looks at: no fewer than match.
+  rownum_t EstimateMatchCount() const { return candidates ? candidates->size() : end - next; }
+
+ private:
+  void TakeCandidates(RunContext& ctx);
+
+  Table& table;
+  std::unique_ptr<CompiledCondition> condition;
+  rownum_t next, end;
+  std::optional<std::vector<rownum_t>> candidates;  // no other rows can match
+  size_t nextCandidate = 0;
+  std::vector<rownum_t> rows;
+};
