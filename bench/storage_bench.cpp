@@ -5,18 +5,12 @@
 #include <filesystem>
 #include <random>
 
-#include "config/process_state.h"
+#include "context.h"
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
 #include "storage/multi_integer_hash_map.h"
 
 namespace {
-
-struct Context {
-  Context() : ctx(state) { state.SetUpRoot(ctx); }
-  ProcessState state;
-  RunContext ctx;
-};
 
 // The first texts in a random order, which is also their order in memory: those of a log line are at hand.
 std::vector<std::string> Shuffled(std::vector<std::string> texts, size_t count) {
@@ -45,7 +39,7 @@ void AddItems(RunContext& ctx, ItemNums& items) {
 }
 
 void ItemNumsNewTexts(benchmark::State& state) {
-  Context context;
+  BenchContext context;
   RunContext& ctx = context.ctx;
   Texts();
   for (auto _ : state) {
@@ -61,7 +55,7 @@ BENCHMARK(ItemNumsNewTexts)->Unit(benchmark::kMillisecond);
 
 // All texts in another random order, or the same few thousand again and again.
 void ItemNumsStoredTexts(benchmark::State& state) {
-  Context context;
+  BenchContext context;
   RunContext& ctx = context.ctx;
   ItemNums items(ctx, "", {.caseSensitive = false}, false);
   AddItems(ctx, items);
@@ -77,7 +71,7 @@ BENCHMARK(ItemNumsStoredTexts)->Arg(1'000'000)->Arg(5'000);
 
 // Texts as often as logs have them: the n-th most frequent one n times as seldom as the first.
 void ItemNumsStoredTextsOfALog(benchmark::State& state) {
-  Context context;
+  BenchContext context;
   RunContext& ctx = context.ctx;
   ItemNums items(ctx, "", {.caseSensitive = false}, false);
   AddItems(ctx, items);
@@ -96,7 +90,7 @@ BENCHMARK(ItemNumsStoredTextsOfALog);
 
 // The index of a table with a hundred million rows: row numbers ascend, over this many lists.
 void IntegerListsIndex(benchmark::State& state) {
-  Context context;
+  BenchContext context;
   RunContext& ctx = context.ctx;
   constexpr int32_t rows = 100'000'000;
   for (auto _ : state) {
@@ -114,7 +108,7 @@ void IntegerListsIndex(benchmark::State& state) {
 BENCHMARK(IntegerListsIndex)->Arg(1)->Arg(10)->Arg(1000)->Arg(1'000'000)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 void IntegerListsRead(benchmark::State& state) {
-  Context context;
+  BenchContext context;
   RunContext& ctx = context.ctx;
   IntegerLists lists(ctx);
   for (int32_t value = 0; value < 10'000'000; value++) lists.Append(ctx, 1, value * 3);
@@ -131,7 +125,7 @@ BENCHMARK(IntegerListsRead)->Unit(benchmark::kMillisecond);
 
 // Distinct visitors: a set of a million that come again and again in any order.
 void IntegerListsUnordered(benchmark::State& state) {
-  Context context;
+  BenchContext context;
   RunContext& ctx = context.ctx;
   for (auto _ : state) {
     IntegerLists lists(ctx);

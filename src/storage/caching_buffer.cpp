@@ -2,10 +2,8 @@
 
 #include <algorithm>
 
-#include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
-#include "foundation/system_facts.h"
 
 namespace {
 
@@ -35,7 +33,10 @@ void CachingBuffer::Flush(RunContext& ctx) {
 }
 
 const char* CachingBuffer::GetLastBytes(RunContext& ctx, uint64_t position, size_t length) {
-  if (position + length > GetFileSize()) NeedBytes(ctx, position, length);
+  uint64_t end = position + length;
+  if (end > GetFileSize())
+    RaiseText(ctx, "Attempt to read beyond end of " + pathname + " (fileSize=" + std::to_string(GetFileSize()) +
+                       "); attempted to read from " + std::to_string(position) + " to " + std::to_string(end));
   if (position >= file.Size()) return tail.data() + (position - file.Size());
   Flush(ctx);  // what lies on both sides of the end is one piece in the file
   return file.Data() + position;
@@ -61,25 +62,4 @@ char* CachingBuffer::Extend(RunContext& ctx, uint64_t position, size_t length) {
 
 void CachingBuffer::RaiseReadOnly(RunContext& ctx) {
   RaiseText(ctx, "Internal: attempted to write to " + pathname + ", which is read-only");
-}
-
-void SingleWindowCachingBuffer::NeedBytes(RunContext& ctx, uint64_t position, size_t length) {
-  uint64_t available = GetFileSize() > position ? GetFileSize() - position : 0;
-  RaiseText(ctx, "Short read in SingleWindowCachingBuffer file " + pathname + "; tried to read " +
-                     std::to_string(length) + " bytes from position " + std::to_string(position) + ", but only got " +
-                     std::to_string(available) + " bytes");
-}
-
-void PagingCachingBuffer::NeedBytes(RunContext& ctx, uint64_t position, size_t length) {
-  uint64_t end = position + length;
-  int waited = 0;
-  for (int wait = 1; readOnly && file.Size() < end && waited < 10'000; wait++) {
-    DebugLine(ctx, 'Q', "Retrying file size in PagingCachingBuffer for ", pathname, " (waited ", waited, " so far)");
-    SleepMilliseconds(wait);
-    waited += wait;
-    file.FollowGrowth(ctx);
-  }
-  if (GetFileSize() < end)
-    RaiseText(ctx, "Attempt to read beyond end of " + pathname + " (fileSize=" + std::to_string(GetFileSize()) +
-                       "); attempted to read from " + std::to_string(position) + " to " + std::to_string(end));
 }

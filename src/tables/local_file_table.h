@@ -117,7 +117,7 @@ class LocalFileTable final : public Table {
   std::vector<ColumnFiles> columnFiles;
 
   std::optional<FileWatch> dataWatch;
-  std::optional<SingleWindowCachingBuffer> data;
+  std::optional<CachingBuffer> data;
   rownum_t savedRows = 0;    // with sets: these rows are in the file, and their sets too
   rownum_t indexedRows = 0;  // an index may know what the cells of these rows hold
 };

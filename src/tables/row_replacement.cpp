@@ -38,11 +38,11 @@ void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t
   Flush(ctx);
   sstring newDataPath = dataPath + ".new";
   DeleteFileRetry(ctx, newDataPath);
-  SingleWindowCachingBuffer kept(ctx, newDataPath, false);
+  CachingBuffer kept(ctx, newDataPath, false);
   const char* rows = GetRows(ctx);
   for (rownum_t row = 0; row < numRows; row++) {
     if (isKept(row)) kept.Write(ctx, kept.GetFileSize(), rows + row * rowSize, rowSize);
   }
-  kept.Close(ctx);
+  kept.Flush(ctx);
   ReplaceRows(ctx, newDataPath);
 }

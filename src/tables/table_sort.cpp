@@ -88,14 +88,14 @@ void LocalFileTable::Sort(RunContext& ctx, const std::vector<SortKey>& keys) {
   DeleteFileRetry(ctx, newDataPath);
   DeleteFileRetry(ctx, runsPath);
   {
-    SingleWindowCachingBuffer runs(ctx, isOneRun ? newDataPath : runsPath, false);
+    CachingBuffer runs(ctx, isOneRun ? newDataPath : runsPath, false);
     for (rownum_t first = 0; first < numRows; first += rowsPerRun)
       sorter.WriteSorted(rows + first * rowSize, static_cast<uint32_t>(std::min(numRows - first, rowsPerRun)), runs);
     runs.Flush(ctx);
     if (!isOneRun) {
-      SingleWindowCachingBuffer target(ctx, newDataPath, false);
+      CachingBuffer target(ctx, newDataPath, false);
       sorter.MergeRuns(runs.GetBytes(ctx, 0, numRows * rowSize), numRows, target);
-      target.Close(ctx);
+      target.Flush(ctx);
     }
   }
   DeleteFileRetry(ctx, runsPath);

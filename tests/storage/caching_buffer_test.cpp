@@ -1,10 +1,6 @@
 #include "storage/caching_buffer.h"
 
 #include <gmock/gmock.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <thread>
 
 #include "support/test_context.h"
 
@@ -35,7 +31,7 @@ TEST_F(CachingBufferTest, KeepsWhatIsWrittenAnywhere) {
   std::string expected;
   srandom(1);
   for (int round = 0; round < 3; round++) {
-    SingleWindowCachingBuffer buffer(ctx, path, false);
+    CachingBuffer buffer(ctx, path, false);
     ASSERT_EQ(buffer.GetFileSize(), expected.size());
     for (int i = 0; i < 3000; i++) {
       size_t length = 1 + random() % 100;
@@ -49,7 +45,7 @@ TEST_F(CachingBufferTest, KeepsWhatIsWrittenAnywhere) {
       ASSERT_EQ(back, bytes);
     }
     ASSERT_TRUE(ReadAll(buffer) == expected);
-    if (round < 2) buffer.Close(ctx);  // the last one writes the rest as it is destroyed
+    if (round < 2) buffer.Flush(ctx);  // the last one writes the rest as it is destroyed
   }
   EXPECT_TRUE(scratch.Read("data.tbl") == expected);
 }
@@ -58,41 +54,20 @@ TEST_F(CachingBufferTest, ReadsBehindFourGigabytes) {
   uint64_t position = (uint64_t{1} << 32) + 5;
   scratch.Write("data.tbl", "start");
   std::filesystem::resize_file(path, position);  // takes no space
-  PagingCachingBuffer buffer(ctx, path, false);
+  CachingBuffer buffer(ctx, path, false);
   buffer.Write(ctx, position - 2, "abcd", 4);
   EXPECT_EQ(std::string(buffer.GetBytes(ctx, position - 3, 5), 5), std::string("\0abcd", 5));
-  buffer.Close(ctx);
+  buffer.Flush(ctx);
   EXPECT_EQ(std::filesystem::file_size(path), position + 2);
 }
 
 TEST_F(CachingBufferTest, TellsWhatIsWrong) {
   scratch.Write("data.tbl", "abc");
   char bytes[8];
-  SingleWindowCachingBuffer sequential(ctx, path, false);
-  EXPECT_THAT(MessageOf([&] { sequential.Read(ctx, 1, bytes, 8); }),
-              HasSubstr(path + "; tried to read 8 bytes from position 1, but only got 2 bytes"));
-  PagingCachingBuffer random(ctx, path, false);
-  EXPECT_THAT(MessageOf([&] { random.Read(ctx, 0, bytes, 8); }),
-              HasSubstr("Attempt to read beyond end of " + path + " (fileSize=3); attempted to read from 0 to 8"));
-  PagingCachingBuffer reader(ctx, path, true);
-  EXPECT_THAT(MessageOf([&] { reader.Write(ctx, 0, "x", 1); }), HasSubstr(path + ", which is read-only"));
-}
-
-TEST_F(CachingBufferTest, WaitsForRowsThatAnotherProcessWrites) {
-  PagingCachingBuffer reader(ctx, path, true);
-  pid_t writer = fork();
-  if (writer == 0) {
-    PagingCachingBuffer buffer(ctx, path, false);
-    for (int i = 0; i < 20; i++) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      buffer.Write(ctx, buffer.GetFileSize(), std::string(1000, static_cast<char>('a' + i)).data(), 1000);
-      buffer.Flush(ctx);
-    }
-    _exit(0);
-  }
-  for (int i = 0; i < 20; i++)
-    EXPECT_EQ(std::string(reader.GetBytes(ctx, i * 1000, 1000), 1000), std::string(1000, 'a' + i));
-  waitpid(writer, nullptr, 0);
+  CachingBuffer buffer(ctx, path, true);
+  EXPECT_THAT(MessageOf([&] { buffer.Read(ctx, 1, bytes, 8); }),
+              HasSubstr("Attempt to read beyond end of " + path + " (fileSize=3); attempted to read from 1 to 9"));
+  EXPECT_THAT(MessageOf([&] { buffer.Write(ctx, 0, "x", 1); }), HasSubstr(path + ", which is read-only"));
 }
 
 }  // namespace
