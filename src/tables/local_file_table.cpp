@@ -13,12 +13,14 @@
 #include "foundation/debug_output.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
+#include "foundation/file_replacement.h"
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
 #include "foundation/system_facts.h"
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
 #include "tables/table_cells.h"
+#include "tables/table_directory.h"
 #include "tables/table_info.h"
 
 // The directory of a table:
@@ -66,11 +68,11 @@ std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* h
     RemoveSubnode(ctx, column, "table_alias");
   }
   std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, name, ownHeader, false));
-  MoveToDeleteMe(ctx, table->directory);
-  CreateParentDirectories(ctx, table->dataPath);
-  // A table exists as soon as it has rows, even if they are none: then its header must be there.
-  WriteTemporaryFile(ctx, ToConfigText(ctx, ownHeader), table->directory + "/header.cfg");
-  ScopedFile(ctx, table->dataPath, "wb").Close();
+  sstring newDirectory = HiddenSiblingPath(table->directory);
+  CreateParentDirectories(ctx, newDirectory + "/");
+  WriteTemporaryFile(ctx, ToConfigText(ctx, ownHeader), newDirectory + "/header.cfg");
+  ScopedFile(ctx, newDirectory + "/data.tbl", "wb").Close();
+  ReplaceTableDirectory(ctx, table->directory, newDirectory);
   table->OpenData(ctx);
   return table;
 }
@@ -119,7 +121,8 @@ LocalFileTable::~LocalFileTable() {
 
 void LocalFileTable::Close(RunContext& ctx) {
   if (std::exchange(isClosed, true)) return;
-  if (!dropOnClose && !readOnly && data) {
+  // Of a table that was dropped meanwhile nothing must reach the one that has its name now.
+  if (!dropOnClose && !readOnly && data && !dataWatch->IsReplaced()) {
     for (ColumnFiles& files : columnFiles) {
       if (files.itemNums) files.itemNums->Save(ctx);
     }

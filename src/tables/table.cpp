@@ -6,14 +6,13 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "fields/database_fields.h"
-#include "fields/database_info.h"
 #include "fields/node_options.h"
 #include "foundation/errors.h"
-#include "foundation/file_trees.h"
 #include "foundation/files.h"
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
 #include "tables/database_items.h"
+#include "tables/table_directory.h"
 #include "tables/unique_index.h"
 
 namespace {
@@ -224,16 +223,6 @@ std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, std::string_
   RaiseText(ctx, "Table::GetUniqueIndex is not implemented for non-local tables");
 }
 
-void CheckTableFileName(RunContext& ctx, std::string_view name) {
-  if (name.empty() || name[0] == '.' || name.find('/') != name.npos || name.find('\0') != name.npos)
-    RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {name});
-}
-
-sstring GetTableDirectory(RunContext& ctx, const sstring& name) {
-  CheckTableFileName(ctx, name.view());
-  return GetDatabaseMainDirectory(ctx) + "Tables/" + sstring(name).ToLowerASCII();
-}
-
 bool Table::TableExists(RunContext& ctx, const sstring& name) {
   return FileExists(ctx, GetTableDirectory(ctx, name) + "/data.tbl");
 }
@@ -241,7 +230,7 @@ bool Table::TableExists(RunContext& ctx, const sstring& name) {
 void Table::DropTable(RunContext& ctx, const sstring& name, bool mustExist) {
   sstring directory = GetTableDirectory(ctx, name);
   if (FileExists(ctx, directory)) {
-    MoveToDeleteMe(ctx, directory);
+    RemoveTableDirectory(ctx, directory);
   } else if (mustExist) {
     RaiseText(ctx, "Trying to drop table " + name + ", but it doesn't exist");
   }

@@ -148,8 +148,3 @@ class Table {
   std::vector<TableColumn> columns;
   bool resolveItemnums;
 };
-
-// Names of tables, columns and indices become names of files. Raises for one that would lead elsewhere.
-void CheckTableFileName(RunContext& ctx, std::string_view name);
-// The directory of a table of the current database, without a "/" at its end.
-sstring GetTableDirectory(RunContext& ctx, const sstring& name);

@@ -11,6 +11,7 @@
 #include "tables/local_file_table.h"
 #include "tables/sort_entries.h"
 #include "tables/table_cells.h"
+#include "tables/table_directory.h"
 #include "tables/table_info.h"
 #include "tables/unique_index.h"
 
@@ -52,7 +53,7 @@ bool IsIndexed(const TableColumn& column, int64_t value) {
 // An index that nobody else uses meanwhile.
 struct LocalFileTable::LockedIndex {
   LockedIndex(RunContext& ctx, const sstring& tableDirectory, const sstring& name)
-      : name(name), directory(tableDirectory + "/indices/" + name), lock(tableDirectory + "/indices/index.lock") {
+      : name(name), directory(tableDirectory + "/indices/" + name), lock(GetIndexLockPath(tableDirectory)) {
     CheckTableFileName(ctx, name.view());
     CreateParentDirectories(ctx, directory);
     lock.Acquire(ctx);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string_view>
+
+#include "foundation/sstring.h"
+
+class RunContext;
+
+// Names of tables, columns and indices become names of files. Raises for one that would lead elsewhere.
+void CheckTableFileName(RunContext& ctx, std::string_view name);
+// The directory of a table of the current database, without a "/" at its end.
+sstring GetTableDirectory(RunContext& ctx, const sstring& name);
+// The lock that whoever uses the indices of a table holds, since he finds them by their paths.
+sstring GetIndexLockPath(const sstring& tableDirectory);
+
+void RemoveTableDirectory(RunContext& ctx, const sstring& directory);
+// Puts a new table in the place of an older one, if there is one. At each moment there is one or the other.
+void ReplaceTableDirectory(RunContext& ctx, const sstring& directory, const sstring& newDirectory);

@@ -1,0 +1,126 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "storage/integer_lists.h"
+#include "storage/item_nums.h"
+#include "tables/table_fixture.h"
+
+namespace {
+
+// A child process changes a table all the time, until it is killed.
+struct SharedTablesTest : TableFixture {
+  std::mt19937 random{static_cast<uint32_t>(getpid())};
+  pid_t writer = 0;
+
+  void CreateTable(bool withSet) {
+    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    SetNodeString(ctx, header.get(), "id.table_field_type", "int");
+    SetNodeBool(ctx, header.get(), "id.auto_increment", true);
+    SetNodeString(ctx, header.get(), "n.table_field_type", "int64");
+    SetNodeString(ctx, header.get(), "text.table_field_type", "custom_itemnum");
+    if (withSet) SetNodeString(ctx, header.get(), "s.table_field_type", "set");
+    auto table = NewLocalFileTable(ctx, header.get(), "t");
+    table->AddIndex(ctx, "n", "n");
+    table->Close(ctx);
+  }
+
+  static int64_t NumberOf(int64_t id) { return id * 7 % 1000; }
+  static std::string TextOf(int64_t id) { return "text " + std::to_string(id % 3000); }
+
+  void AddRows(LocalFileTable& table, int count) {
+    for (int i = 0; i < count; i++) {
+      rownum_t row = table.GetNumRows();
+      table.SetIntCell(ctx, row, 0, nullInt);
+      int64_t id = table.GetIntCell(ctx, row, 0);
+      table.SetIntCell(ctx, row, 1, NumberOf(id));
+      table.SetCellValueAsString(ctx, row, 2, TextOf(id));
+      if (table.GetNumColumns() < 4) continue;
+      for (int64_t value : {id % 10, id % 10 + 5, id}) table.AddSetValue(ctx, row, 3, static_cast<int32_t>(value));
+    }
+  }
+  [[noreturn]] void WriteForEver() {
+    while (true) {
+      auto table = Open(false);
+      AddRows(*table, random() % 20'000);
+      if (random() % 3 == 0) table->UpdateIndex(ctx, "n");
+      if (random() % 3 == 0) table->Sort(ctx, {{.column = 1, .ascending = random() % 2 == 0}});
+      if (random() % 3 == 0) table->KeepRows(ctx, [&](rownum_t) { return random() % 2 == 0; });
+      if (random() % 20 == 0) CreateTable(table->GetNumColumns() == 4);
+      table->Close(ctx);
+    }
+  }
+  void StartWriter() {
+    writer = fork();
+    if (writer != 0) return;
+    try {
+      WriteForEver();
+    } catch (const sstring& message) {
+      std::cerr << "The writer failed: " << message << " " << GetNodeString(ctx, state.volatileNode, "param1") << " "
+                << GetNodeString(ctx, state.volatileNode, "param2") << ctx.errorTraceback << std::endl;
+      _exit(1);
+    }
+  }
+  void KillWriter() {
+    kill(writer, SIGKILL);
+    int status;
+    waitpid(writer, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status)) << "it ended by itself";
+    writer = 0;
+  }
+  void TearDown() override {
+    if (writer != 0) KillWriter();
+  }
+
+  void ExpectRowsAreWhole(LocalFileTable& table) {
+    std::set<int64_t> ids;
+    std::vector<rownum_t> withNumber7;
+    for (rownum_t row = 0; row < table.GetNumRows(); row++) {
+      int64_t id = table.GetIntCell(ctx, row, 0);
+      ASSERT_GT(id, 0) << "row " << row << " of " << table.GetNumRows();
+      ASSERT_TRUE(ids.insert(id).second) << "number " << id << " was given twice";
+      ASSERT_EQ(table.GetIntCell(ctx, row, 1), NumberOf(id));
+      if (NumberOf(id) == 7) withNumber7.push_back(row);
+      const char* text = table.GetColumnItemNums(ctx, 2).GetItemFromNum(ctx, table.GetIntCell(ctx, row, 2));
+      ASSERT_STREQ(text, TextOf(id).c_str());
+      if (table.GetNumColumns() < 4) continue;
+      ASSERT_EQ(table.GetIntCell(ctx, row, 3), std::set({id % 10, id % 10 + 5, id}).size());
+      ASSERT_EQ(table.GetSetColumnIntegerLists(ctx, 3).GetMaxValue(ctx, table.GetSetCellListNum(ctx, row, 3)),
+                std::max(id, id % 10 + 5));
+    }
+    auto found = table.FindRows(ctx, "n", {7});
+    ASSERT_TRUE(!found || *found == withNumber7);
+  }
+};
+
+TEST_F(SharedTablesTest, OutliveTheirWriters) {
+  CreateTable(true);
+  for (int round = 0; round < 60; round++) {
+    StartWriter();
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 30'000));
+    KillWriter();
+    ASSERT_NO_FATAL_FAILURE(ExpectRowsAreWhole(*Open())) << "round " << round;
+  }
+}
+
+TEST_F(SharedTablesTest, ShowReadersWholeRows) {
+  CreateTable(false);
+  StartWriter();
+  auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+  int versions = 0;
+  while (std::chrono::steady_clock::now() < end && !HasFatalFailure()) {
+    std::unique_ptr<LocalFileTable> table = Open();
+    ExpectRowsAreWhole(*table);
+    versions += table->GetNumRows() > 0;
+  }
+  KillWriter();
+  EXPECT_GT(versions, 10);
+}
+
+}  // namespace
