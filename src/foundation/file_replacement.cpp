@@ -96,6 +96,7 @@ FileReplacement::~FileReplacement() {
 }
 
 void FileReplacement::Write(std::string_view data) {
+  if (data.empty()) return;
   written += data.size();
   if (fwrite(data.data(), 1, data.size(), stream) != data.size()) RaiseWriteError(errno);
 }

@@ -9,5 +9,5 @@ struct SortEntry {
   uint32_t row;
 };
 
-// Orders the entries by their values. Equal ones keep their order.
-void SortByValue(std::vector<SortEntry>& entries);
+// Orders the entries by their values. Equal ones keep their order. The other vector is room to work in, for use again.
+void SortByValue(std::vector<SortEntry>& entries, std::vector<SortEntry>& room);

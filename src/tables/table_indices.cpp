@@ -146,13 +146,14 @@ bool LocalFileTable::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t 
   const TableColumn& column = GetColumn(col);
   const char* rows = GetRows(ctx);
   // List after list, which touches each of them once.
+  std::vector<SortEntry> entries, room;
   for (rownum_t first = index.rowsIndexed; first < numRows; first += rowsAtOnce) {
-    std::vector<SortEntry> entries;
+    entries.clear();
     for (rownum_t row = first; row < std::min(first + rowsAtOnce, numRows); row++) {
       int64_t value = ReadIntCell(rows + row * rowSize, column);
       if (IsIndexed(column, value)) entries.push_back({static_cast<uint64_t>(value), static_cast<uint32_t>(row)});
     }
-    SortByValue(entries);
+    SortByValue(entries, room);
     for (const SortEntry& entry : entries)
       lists.Append(ctx, static_cast<uint32_t>(entry.value), static_cast<int32_t>(entry.row + 1));
   }

@@ -18,16 +18,17 @@ constexpr rownum_t rowsPerRun = 4 << 20;
 struct RowSorter {
   RunContext& ctx;
   size_t rowSize;
-  std::vector<SortValues> keys;
+  std::vector<SortValues> keys = {};
+  std::vector<SortEntry> entries = {}, room = {};
 
   // Appends the rows to the file in their order.
   void WriteSorted(const char* rows, uint32_t count, CachingBuffer& target) {
-    std::vector<SortEntry> entries(count);
+    entries.resize(count);
     for (uint32_t i = 0; i < count; i++) entries[i].row = i;
     // The key that decides comes last: the others are the order that it leaves as it is.
     for (auto key = keys.rbegin(); key != keys.rend(); ++key) {
       for (SortEntry& entry : entries) entry.value = key->Get(rows + entry.row * rowSize);
-      SortByValue(entries);
+      SortByValue(entries, room);
     }
     uint64_t position = target.GetFileSize();
     constexpr uint32_t ahead = 16;  // rows to fetch from memory before they are needed
@@ -71,7 +72,7 @@ struct RowSorter {
 
 void LocalFileTable::Sort(RunContext& ctx, const std::vector<SortKey>& keys) {
   RequireWritable(ctx);
-  RowSorter sorter{ctx, rowSize, {}};
+  RowSorter sorter{ctx, rowSize};
   for (const SortKey& key : keys) {
     if (key.column >= GetNumColumns())
       RaiseText(ctx, "Internal: Attempt to get node number " + std::to_string(key.column) + " from node " +

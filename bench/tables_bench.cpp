@@ -1,0 +1,125 @@
+#include <benchmark/benchmark.h>
+
+#include <random>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "tables/local_file_table.h"
+#include "tables/table_cells.h"
+#include "tables/unique_index.h"
+
+namespace {
+
+constexpr rownum_t numRows = 10'000'000;
+
+// A table like the main table of a small web site: 40 bytes a row.
+struct BenchTable {
+  BenchTable() : ctx(state) {
+    state.SetUpRoot(ctx);
+    state.profile = AddSubnode(ctx, state.profiles, "bench");
+    SetNodeString(ctx, state.profile, "log.fields", "");
+    SetNodeString(ctx, state.profile, "database.fields", "");
+    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    for (const char* name : {"date", "page", "host", "agent", "status", "hits", "visitor", "hour"})
+      SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", "int");
+    SetNodeString(ctx, AddSubnode(ctx, header.get(), "bytes"), "table_field_type", "float");
+    table = NewLocalFileTable(ctx, header.get(), "bench");
+    table->SetDropOnClose(true);
+  }
+  void Fill() {
+    std::mt19937 random(1);
+    const TableColumn& last = table->GetColumn(8);
+    for (rownum_t row = 0; row < numRows; row++) {
+      char* cells = table->AddRow(ctx);
+      for (colnum_t col = 0; col < 8; col++) WriteIntCell(cells, table->GetColumn(col), random() >> (8 + 2 * col));
+      WriteCell(cells, last, static_cast<double>(row));
+    }
+  }
+  uint64_t Bytes() const { return table->GetNumRows() * table->GetRowSize(); }
+
+  ProcessState state;
+  RunContext ctx;
+  std::unique_ptr<LocalFileTable> table;
+};
+
+BenchTable& FilledTable() {
+  static auto* table = [] {
+    auto* made = new BenchTable;
+    made->Fill();
+    return made;
+  }();
+  return *table;
+}
+
+void FillTable(benchmark::State& run) {
+  for (auto _ : run) {
+    BenchTable bench;
+    bench.Fill();
+    run.SetBytesProcessed(run.iterations() * bench.Bytes());
+  }
+}
+BENCHMARK(FillTable)->Unit(benchmark::kMillisecond);
+
+void ScanRows(benchmark::State& run) {
+  BenchTable& bench = FilledTable();
+  const TableColumn column = bench.table->GetColumn(4);
+  size_t rowSize = bench.table->GetRowSize();
+  for (auto _ : run) {
+    int64_t sum = 0;
+    const char* row = bench.table->GetRows(bench.ctx);
+    for (rownum_t i = 0; i < numRows; i++, row += rowSize) sum += ReadIntCell(row, column);
+    benchmark::DoNotOptimize(sum);
+  }
+  run.SetBytesProcessed(run.iterations() * bench.Bytes());
+}
+BENCHMARK(ScanRows)->Unit(benchmark::kMillisecond);
+
+void ScanCells(benchmark::State& run) {
+  BenchTable& bench = FilledTable();
+  Table& table = *bench.table;
+  for (auto _ : run) {
+    int64_t sum = 0;
+    for (rownum_t row = 0; row < numRows; row++) sum += table.GetIntCell(bench.ctx, row, 4);
+    benchmark::DoNotOptimize(sum);
+  }
+  run.SetBytesProcessed(run.iterations() * bench.Bytes());
+}
+BENCHMARK(ScanCells)->Unit(benchmark::kMillisecond);
+
+void SortByInteger(benchmark::State& run) {
+  BenchTable& bench = FilledTable();
+  colnum_t col = 0;
+  for (auto _ : run) bench.table->Sort(bench.ctx, {{.column = col++ % 4, .type = SortType::Integer}});
+}
+BENCHMARK(SortByInteger)->Unit(benchmark::kMillisecond)->Iterations(4);
+
+void IndexColumn(benchmark::State& run) {
+  BenchTable& bench = FilledTable();
+  for (auto _ : run) bench.table->AddIndex(bench.ctx, "status", "hour");
+}
+BENCHMARK(IndexColumn)->Unit(benchmark::kMillisecond);
+
+void JoinThroughUniqueIndex(benchmark::State& run) {
+  BenchTable& bench = FilledTable();
+  for (auto _ : run) benchmark::DoNotOptimize(bench.table->GetUniqueIndex(bench.ctx, "hour")->Lookup(5));
+}
+BENCHMARK(JoinThroughUniqueIndex)->Unit(benchmark::kMillisecond);
+
+void OpenTable(benchmark::State& run) {
+  BenchTable& bench = FilledTable();
+  for (auto _ : run) OpenLocalFileTable(bench.ctx, "bench", true);
+}
+BENCHMARK(OpenTable)->Unit(benchmark::kMicrosecond);
+
+void MakeAndDropTable(benchmark::State& run) {
+  BenchTable& bench = FilledTable();
+  for (auto _ : run) {
+    auto table = NewLocalFileTable(bench.ctx, bench.table->GetHeader(), "small");
+    table->SetDropOnClose(true);
+    for (int row = 0; row < 10; row++) table->SetIntCell(bench.ctx, row, 0, row);
+    table->Close(bench.ctx);
+  }
+}
+BENCHMARK(MakeAndDropTable)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
