@@ -77,7 +77,7 @@ BENCHMARK(DebugLineOff);
 
 void LogDateAndTime(benchmark::State& state, const char* text, int dateFormat, int timeFormat) {
   for (auto _ : state) {
-    benchmark::DoNotOptimize(ParseLogDate(text, dateFormat, 2024));
+    benchmark::DoNotOptimize(ParseLogDate(text, dateFormat, {2024}));
     benchmark::DoNotOptimize(ParseLogTime(text, timeFormat));
   }
 }

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <string>
 
 #include "foundation/errors.h"
@@ -148,6 +150,7 @@ struct Date {
   bool IsValid() const { return year >= 0 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= 31; }
 };
 constexpr Date noDate;
+constexpr int missingYear = 10'000;  // the layout has none
 
 int CenturyOf(int twoDigitYear) {
   return twoDigitYear < 0 ? -1 : twoDigitYear + (twoDigitYear < 80 ? 2000 : 1900);
@@ -250,7 +253,7 @@ Date DateOf(int64_t seconds) {
 }
 
 // Any order of day, month and year, as long as a month of two digits comes before the day. The year may be missing.
-Date ReadAnyDate(Text text, int yearWhenMissing) {
+Date ReadAnyDate(Text text) {
   constexpr int unknown = -1;
   Date date;
   for (size_t i = 0; i < text.size() && (date.year == unknown || date.month == unknown || date.day == unknown);) {
@@ -278,15 +281,15 @@ Date ReadAnyDate(Text text, int yearWhenMissing) {
       i++;
     }
   }
-  if (date.year == unknown && date.month != unknown && date.day != unknown) date.year = yearWhenMissing;
-  return date.year >= 1971 && date.year <= 2099 ? date : noDate;
+  if (date.year == unknown && date.month != unknown && date.day != unknown) date.year = missingYear;
+  return date.year == missingYear || (date.year >= 1971 && date.year <= 2099) ? date : noDate;
 }
 
 // A layout reads texts of the lengths that it can have, and hands others to a related layout.
-Date ReadDate(std::string_view raw, int format, int yearWhenMissing) {
+Date ReadDate(std::string_view raw, int format) {
   Text text{raw};
   size_t length = raw.size();
-  auto readAs = [&](int otherFormat) { return ReadDate(raw, otherFormat, yearWhenMissing); };
+  auto readAs = [&](int otherFormat) { return ReadDate(raw, otherFormat); };
   switch (format) {
     case 1:
       return CommonLogDate(raw).GetDate();
@@ -358,16 +361,16 @@ Date ReadDate(std::string_view raw, int format, int yearWhenMissing) {
       return ReadShortFields(text, true);
     case 30:
       if (length != 4) return readAs(15);
-      return {yearWhenMissing, text.Number(0, 2), text.Number(2, 2)};
+      return {missingYear, text.Number(0, 2), text.Number(2, 2)};
     case 31:
       if (length != 5) return readAs(30);
-      return {yearWhenMissing, text.Number(0, 2), text.Number(3, 2)};
+      return {missingYear, text.Number(0, 2), text.Number(3, 2)};
     case 32:
       if (length != 5 && length != 6) return readAs(22);
-      return {yearWhenMissing, text.Month(0), text.Number(4, length - 4)};
+      return {missingYear, text.Month(0), text.Number(4, length - 4)};
     case 33:
       if (length != 6) return readAs(17);
-      return {yearWhenMissing, text.Month(3), text.Number(0, 2)};
+      return {missingYear, text.Month(3), text.Number(0, 2)};
     case 34:
       if (length != 11 && length != 12) return readAs(33);
       return ReadMonthNameFirst(text);
@@ -382,7 +385,7 @@ Date ReadDate(std::string_view raw, int format, int yearWhenMissing) {
       if (length != 24) return readAs(35);
       return DateOf(ReadTai64(raw));
     case autoDateFormat:
-      return ReadAnyDate(text, yearWhenMissing);
+      return ReadAnyDate(text);
     case 40:
       return length >= 20 ? ReadDateAroundTime(text) : noDate;
     default:
@@ -553,9 +556,20 @@ const char* GetTimeFormatName(int format) {
   return format > 0 && format < static_cast<int>(std::size(timeFormatNames)) ? timeFormatNames[format] : "";
 }
 
-ShortText<11> ParseLogDate(std::string_view text, int format, int yearWhenMissing) {
+MissingYear ReadMissingYear(std::string_view option) {
+  int year = 0;
+  std::from_chars(option.data(), option.data() + option.size(), year);
+  if (year > 0) return {year};
+  time_t tomorrow = time(nullptr) + 24 * 60 * 60;
+  tm local;
+  localtime_r(&tomorrow, &local);
+  return {local.tm_year + 1900, local.tm_mon + 1, local.tm_mday};
+}
+
+ShortText<11> ParseLogDate(std::string_view text, int format, MissingYear yearOfShortDates) {
   ShortText<11> result;
-  Date date = ReadDate(text, format, yearWhenMissing);
+  Date date = ReadDate(text, format);
+  if (date.year == missingYear) date.year = yearOfShortDates.Of(date.month, date.day);
   if (!date.IsValid()) {
     strcpy(result.text, corruptDateTime);
     return result;

@@ -24,8 +24,22 @@ inline constexpr int autoTimeFormat = 18;
 // What a date or time becomes when its text does not fit the layout.
 inline constexpr const char* corruptDateTime = "{corrupt}";
 
-// "05/Mar/2024", or "{corrupt}". `yearWhenMissing` is for the layouts without a year.
-ShortText<11> ParseLogDate(std::string_view text, int format, int yearWhenMissing);
+// The year of dates that do not tell theirs, as syslog writes them: the latest one in which the date is not after a
+// certain day.
+struct MissingYear {
+  int year;
+  int lastMonth = 12;
+  int lastDay = 31;
+  int Of(int month, int day) const {
+    return month > lastMonth || (month == lastMonth && day > lastDay) ? year - 1 : year;
+  }
+};
+// From the option "log.processing.default_log_date_year": a year, or "thisyear". In January that means the year before
+// for the dates of December; clocks may be a day ahead.
+MissingYear ReadMissingYear(std::string_view option);
+
+// "05/Mar/2024", or "{corrupt}".
+ShortText<11> ParseLogDate(std::string_view text, int format, MissingYear missingYear);
 // "14:03:09", or "{corrupt}".
 ShortText<9> ParseLogTime(std::string_view text, int format);
 

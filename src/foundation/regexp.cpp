@@ -82,14 +82,9 @@ bool Regexp::Matches(std::string_view text) const {
   });
 }
 
+// Not by the POSIX rule of the longest match: with it Boost is many times slower, and gives the groups of optional
+// pieces wrong texts.
 bool Regexp::Search(std::string_view text, RegexpMatch& match) const {
-  match.groups->text = text.data();
-  return Try([&](const boost::regex& expression) {
-    return boost::regex_search(text.data(), text.data() + text.size(), match.groups->matches, expression);
-  });
-}
-
-bool Regexp::SearchGreedy(std::string_view text, RegexpMatch& match) const {
   match.groups->text = text.data();
   return Try([&](const boost::regex& expression) {
     return boost::regex_search(text.data(), text.data() + text.size(), match.groups->matches, expression,

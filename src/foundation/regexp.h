@@ -8,7 +8,8 @@
 #include "foundation/sstring.h"
 
 // Regular expressions in the POSIX extended syntax of Boost: no "(?:", no lazy repeats, no back
-// references, literal braces escaped; the leftmost, then longest match counts. "." matches a line
+// references, literal braces escaped. The leftmost match counts; in it each piece takes as much as it
+// can, from left to right, and the first alternative that leads to a match is taken. "." matches a line
 // feed, too, and "^" and "$" match at every line break.
 
 // Where the groups of the last match lie in the text that was searched, which must still exist.
@@ -47,9 +48,6 @@ class Regexp {
   // Whether the expression matches somewhere in the text.
   bool Matches(std::string_view text) const;
   bool Search(std::string_view text, RegexpMatch& match) const;
-  // The same by another rule: from left to right each piece takes as much as it can, and the first alternative
-  // that fits counts. Many times faster where an expression has many groups, as those of log formats do.
-  bool SearchGreedy(std::string_view text, RegexpMatch& match) const;
   // Whether it matches the text from the first byte to the last.
   bool MatchesWhole(std::string_view text) const;
 

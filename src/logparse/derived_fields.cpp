@@ -79,7 +79,8 @@ void ComputeScreenFields(RunContext& ctx, LogEntry& entry, int field) {
 
 void ComputeAgentFields(RunContext& ctx, LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
-  const UserAgent& agent = ParseUserAgent(ctx, entry.GetFieldValue(ctx, numbers.agent));
+  std::string_view text = entry.GetFieldValue(ctx, numbers.agent);
+  const UserAgent& agent = ParseUserAgent(ctx, text == emptyFieldValue ? "" : text);
   StoreResult(entry, field, numbers.webBrowser, agent.webBrowser.view());
   StoreResult(entry, field, numbers.operatingSystem, agent.operatingSystem.view());
   StoreResult(entry, field, numbers.spider, agent.isSpider ? agent.spider.view() : std::string_view());

@@ -23,9 +23,7 @@ void LogEntry::Reset(RunContext&) {
 std::string_view LogEntry::GetNormalizedDate(RunContext& ctx) {
   if (!normalizedDate.empty()) return normalizedDate;
   const LogFieldNumbers& numbers = layout->numbers;
-  auto parse = [this](std::string_view text) {
-    return ParseLogDate(text, layout->dateFormat, layout->yearWhenMissing);
-  };
+  auto parse = [this](std::string_view text) { return ParseLogDate(text, layout->dateFormat, layout->missingYear); };
   std::string_view globalDate = ctx.State<LogParseState>().globalDate;
   std::string_view own = RawValue(ctx, numbers.date == -1 ? numbers.dateTime : numbers.date);
   auto date = parse(SaysNothing(own) && !globalDate.empty() ? globalDate : own);

@@ -1,7 +1,6 @@
 #include "logparse/line_layout.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "config/process_state.h"
 #include "fields/database_fields.h"
@@ -51,7 +50,7 @@ void LineLayout::Load(RunContext& ctx) {
   }
   dateFormat = options.dateFormat;
   timeFormat = options.timeFormat;
-  yearWhenMissing = std::atoi(GetLogProcessingOptions(ctx).defaultLogDateYear.c_str());
+  missingYear = GetLogProcessingOptions(ctx).defaultLogDateYear;
   dateOffset = GetLogProcessingOptions(ctx).dateOffset * 3600;
 
   profile = ctx.processState.profile;

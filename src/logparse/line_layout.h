@@ -6,6 +6,7 @@
 
 #include "config/config_node.h"
 #include "fields/log_fields.h"
+#include "foundation/log_dates.h"
 #include "logparse/line_pattern.h"
 
 class LogEntry;
@@ -60,7 +61,7 @@ struct LineLayout {
 
   int dateFormat = 0;
   int timeFormat = 0;
-  int yearWhenMissing = 0;
+  MissingYear missingYear{};
   int dateOffset = 0;  // seconds
 
   ConfigNode* preprocessor = nullptr;  // null without that filter

@@ -1,7 +1,5 @@
 #include "logparse/line_parser.h"
 
-#include <cstring>
-
 #include "foundation/debug_output.h"
 #include "logparse/log_parse_state.h"
 #include "logparse/parse_trace.h"
@@ -152,6 +150,14 @@ void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
   }
 }
 
+// What a script has set stays.
+static void StoreText(RunContext& ctx, LogEntry& entry, int field, std::string_view text) {
+  if (field == -1 || entry.HasValue(field)) return;
+  entry.StoreView(field, text);
+  if (IsDebugOn(ctx, 'p'))
+    DebugLine(ctx, 'p', "Setting log field ", GetLogFieldDef(ctx, field)->GetName(), " to ", text);
+}
+
 void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
   ColumnCutter cutter(layout, entry.line, entry.texts);
@@ -159,18 +165,21 @@ void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
   for (int i = 1; i < static_cast<int>(layout.columns.size()); i++) {
     std::string_view text = i == layout.userColumn ? cutter.NextUser() : cutter.Next();
     const LineColumn& column = layout.columns[i];
-    if (tracing) TraceMessage(ctx, 'p', "$lang_messages.MSG_GOT_LOG_TOKEN", {text});
-    if (column.field != -1 && !entry.HasValue(column.field)) entry.StoreView(column.field, text);
-    if (!column.words.empty()) StoreWords(entry, column, text);
+    if (tracing) {
+      TraceMessage(ctx, 'p', "$lang_messages.MSG_GOT_LOG_TOKEN");
+      DebugLine(ctx, 'p', " '", text, "' (index=", i, ")");
+    }
+    StoreText(ctx, entry, column.field, text);
+    if (!column.words.empty()) StoreWords(ctx, entry, column, text);
   }
 }
 
-void LineParser::StoreWords(LogEntry& entry, const LineColumn& column, std::string_view text) {
+void LineParser::StoreWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text) {
   size_t at = 0;
   for (int field : column.words) {
     while (at < text.size() && IsBlank(text[at])) at++;
     size_t start = at;
     while (at < text.size() && !IsBlank(text[at])) at++;
-    if (field != -1 && !entry.HasValue(field)) entry.StoreView(field, text.substr(start, at - start));
+    StoreText(ctx, entry, field, text.substr(start, at - start));
   }
 }

@@ -15,5 +15,5 @@ class LineParser {
  private:
   static void ParseByPattern(RunContext& ctx, LogEntry& entry);
   static void ParseColumns(RunContext& ctx, LogEntry& entry);
-  static void StoreWords(LogEntry& entry, const LineColumn& column, std::string_view text);
+  static void StoreWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text);
 };

@@ -122,7 +122,7 @@ LinePattern::LinePattern(RunContext& ctx, std::string_view expression) : general
 
 bool LinePattern::Match(std::string_view line, std::vector<std::string_view>& groups) {
   if (!pieces.empty() && MatchPieces(line, groups)) return true;
-  if (!general.SearchGreedy(line, match)) return false;
+  if (!general.Search(line, match)) return false;
   groups.resize(match.Count() - 1);
   for (size_t i = 0; i < groups.size(); i++) {
     groups[i] = match.Start(i + 1) < 0 ? std::string_view() : match[i + 1];

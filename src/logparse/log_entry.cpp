@@ -107,7 +107,7 @@ void LogEntry::FinishField(RunContext& ctx, int field) {
   if (field == layout->numbers.dateTime) value = FinishDateTime(ctx);
   if (field == layout->numbers.page) value = FinishPage(ctx, value);
   while (!value.empty() && value.back() == ' ') value.remove_suffix(1);
-  values[field] = value.empty() ? "(empty)" : value;
+  values[field] = value.empty() ? emptyFieldValue : value;
   states[field] = State::Final;
 }
 

@@ -10,6 +10,9 @@
 
 struct LineLayout;
 
+// The value of a field for which the line has nothing.
+inline constexpr std::string_view emptyFieldValue = "(empty)";
+
 enum class FilterResult : uint8_t { None, Accept, Reject };
 
 // One log line and the values of its log fields, by the numbers that LogFieldSet gives them. Fields are

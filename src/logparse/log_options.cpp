@@ -1,11 +1,7 @@
 #include "logparse/log_options.h"
 
-#include <ctime>
-#include <string>
-
 #include "config/config_node.h"
 #include "config/process_state.h"
-#include "foundation/log_dates.h"
 #include "foundation/run_context.h"
 
 namespace {
@@ -39,13 +35,6 @@ class Group {
   RunContext& ctx;
   ConfigNode* node = nullptr;
 };
-
-sstring CurrentYear() {
-  time_t now = time(nullptr);
-  tm local;
-  localtime_r(&now, &local);
-  return std::to_string(local.tm_year + 1900);
-}
 
 struct LogOptionsState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::LogOptions;
@@ -90,10 +79,7 @@ void LogOptionsState::Load(RunContext& ctx) {
   format.timeFormat = timeFormat.empty() ? autoTimeFormat : ParseTimeFormatName(ctx, timeFormat.view());
 
   Group process(ctx, "log.processing");
-  processing.defaultLogDateYear = process.Text("default_log_date_year");
-  if (processing.defaultLogDateYear.empty() || processing.defaultLogDateYear == "thisyear") {
-    processing.defaultLogDateYear = CurrentYear();
-  }
+  processing.defaultLogDateYear = ReadMissingYear(process.Text("default_log_date_year").view());
   processing.dateOffset = process.Int("date_offset");
   processing.lookUpLocationWithGeoip = process.Bool("look_up_location_with_geoip");
   processing.readBlockSize = process.Size("read_block_size");

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "foundation/log_dates.h"
 #include "foundation/sstring.h"
 
 class RunContext;
@@ -29,8 +30,8 @@ struct LogFormatOptions {
 };
 
 struct LogProcessingOptions {
-  sstring defaultLogDateYear;  // "thisyear" is already the current year
-  int32_t dateOffset;          // hours
+  MissingYear defaultLogDateYear;
+  int32_t dateOffset;  // hours
   bool lookUpLocationWithGeoip;
   int64_t readBlockSize;
   int64_t threadDataBlockSize;

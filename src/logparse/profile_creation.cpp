@@ -190,6 +190,16 @@ void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, 
   globalDate.clear();
 }
 
+// A format that splits lines into columns has none before a header line has named them.
+void CheckHasColumns(RunContext& ctx, const LogSample& sample) {
+  const LogFormatOptions& options = GetLogFormatOptions(ctx);
+  if (options.parseOnlyWithFilters || !options.parsingRegularExpression.empty()) return;
+  for (unsigned i = 0; i < GetNumLogFields(ctx); i++) {
+    if (GetLogFieldDef(ctx, i)->HasColumn()) return;
+  }
+  RaiseMessage(ctx, "$lang_messages.ERROR_NO_COLUMNS_IN_LOG", {sample.pathname});
+}
+
 // --- The rest of the profile
 
 // The answers stay in the profile so that it can be made anew. What may hold passwords is not kept twice: the
@@ -295,6 +305,7 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
 
   LoadLogProcessingOptions(ctx);
   ReadFieldsOfLog(ctx, profile, answers, sample);
+  CheckHasColumns(ctx, sample);
   SetUpFields(ctx, profile, answers);
   RunFinalSteps(ctx, profile);
   RemoveSetupOptions(ctx, profile);

@@ -67,6 +67,8 @@ constexpr Name webKitBrowsers[] = {
 
 constexpr Name geckoBrowsers[] = {
     {"Netscape6/", "Netscape Navigator"},
+    {"SeaMonkey/", "SeaMonkey"},
+    {"Thunderbird/", "Thunderbird"},
     {"Firefox/", "Firefox"},
     {"Netscape/", "Netscape Navigator"},
     {"Phoenix/", "Phoenix"},
@@ -102,10 +104,8 @@ class AgentReader {
 
   void Read() {
     if (!ReadProduct()) return;
-    if (Contains(agent, "(")) {
-      ReadComment();
-      if (browser.empty()) ReadProductsBehindComment();
-    }
+    if (Contains(agent, "(")) ReadComment();
+    if (browser.empty()) ReadProductsBehindComment();
   }
 
   string_view browser, version, system;
@@ -227,7 +227,7 @@ class AgentReader {
   void ReadGeckoBrowser(string_view rest) {
     for (const Name& name : geckoBrowsers) {
       size_t found = rest.find(name.text);
-      if (found != rest.npos) return SetBrowser(name.shown, rest.substr(found + name.text.size()));
+      if (found != rest.npos) return SetBrowser(name.shown, UpTo(rest.substr(found + name.text.size()), ' '));
     }
     if (From(agent, 12).starts_with("Galeon/")) {
       browser = "Galeon";
@@ -244,7 +244,10 @@ class AgentReader {
       if (found != rest.npos) return SetBrowser(name.shown, UpTo(rest.substr(found + name.text.size()), ' '));
     }
     size_t safari = rest.find("Safari/");
-    if (safari != rest.npos) SetBrowser("Safari", rest.substr(safari + 7));
+    if (safari == rest.npos) return;
+    // Since version 3 the number behind "Safari/" is that of the engine.
+    size_t own = rest.find("Version/");
+    SetBrowser("Safari", UpTo(rest.substr(own == rest.npos ? safari + 7 : own + 8), ' '));
   }
 
   string_view agent;

@@ -9,6 +9,7 @@
 #include "logparse/log_field_argument.h"
 #include "logparse/log_options.h"
 #include "logproc/log_run.h"
+#include "logproc/log_run_state.h"
 
 // The built-ins by which the script of a log format puts one entry together from several lines.
 
@@ -30,6 +31,7 @@ void SetField(Call& call, std::string_view key, int field, std::string_view valu
                {key, GetLogFieldDef(call.ctx, field)->GetName(), value});
   }
   SetCollectedEntryField(call.ctx, key, field, value);
+  call.ctx.State<LogRunState>().lineWasUsed = true;
 }
 
 Value SetCollectedField(Call& call) {

@@ -55,7 +55,7 @@ bool EntryPrinter::NeedsQuotes(std::string_view value) const {
 // A value that could be taken for several columns or lines stands in quotes.
 void EntryPrinter::AddValue(std::string_view value) {
   if (!NeedsQuotes(value)) {
-    text += value == "(empty)" ? std::string_view(emptyValue) : value;
+    text += value == emptyFieldValue ? std::string_view(emptyValue) : value;
     return;
   }
   text += '"';

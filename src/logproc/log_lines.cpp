@@ -33,6 +33,11 @@ void Reject(RunContext& ctx, LogEntry* entry, uint64_t& count) {
   ReleaseLogEntry(ctx, entry);
 }
 
+// The line could not be read. Comments that the format does not know as such are no lost entries.
+void RejectUnreadable(RunContext& ctx, LogEntry* entry, uint64_t& count) {
+  Reject(ctx, entry, entry->Line().starts_with('#') ? ctx.State<LogRunState>().counts.headers : count);
+}
+
 // Runs the filters, unless they have decided already. A rejected entry is gone afterwards.
 bool PassesFilters(RunContext& ctx, LogEntry* entry) {
   if (entry->filterResult == FilterResult::None) entry->filterResult = ApplyLogFilters(ctx, *entry);
@@ -72,7 +77,11 @@ void HandleLine(RunContext& ctx, std::string_view line) {
   }
   LogEntry* entry = GetFreeLogEntry(ctx);
   entry->StartLine(ctx, line);
+  run.lineWasUsed = false;
   CompleteLogEntry(ctx, entry);
+  if (!run.lineWasUsed && IsDebugOn(ctx, 'v')) {
+    TraceMessage(ctx, 'v', "$lang_messages.MSG_UNMARKED_WARNING", {std::to_string(run.counts.lines), line});
+  }
 }
 
 }  // namespace
@@ -95,7 +104,7 @@ void CompleteLogEntry(RunContext& ctx, LogEntry* entry) {
     if (ApplyPreprocessorFilter(ctx, *entry) == FilterResult::Reject) {
       return Reject(ctx, entry, counts.rejectedByFilter);
     }
-    if (entry->IsRejectedByFormat(ctx)) return Reject(ctx, entry, counts.rejectedByFormat);
+    if (entry->IsRejectedByFormat(ctx)) return RejectUnreadable(ctx, entry, counts.rejectedByFormat);
     if (ApplyParsingFilters(ctx, *entry) == FilterResult::Reject) return Reject(ctx, entry, counts.rejectedByFilter);
   }
   FilterLogEntry(ctx, entry);
@@ -107,12 +116,13 @@ void FilterLogEntry(RunContext& ctx, LogEntry* entry) {
     std::string_view dateTime = entry->GetFieldValue(ctx, entry->Layout().numbers.dateTime);
     if (!IsUsableDateTime(dateTime)) {
       TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_CORRUPT_DATETIME", {dateTime});
-      return Reject(ctx, entry, run.counts.rejectedByDate);
+      return RejectUnreadable(ctx, entry, run.counts.rejectedByDate);
     }
   }
   const NetworkOptions& network = GetNetworkOptions(ctx);
   bool filtersWantNames = network.lookUpIpNumbers && network.lookUpIpNumbersBeforeFiltering;
   if (!filtersWantNames && !PassesFilters(ctx, entry)) return;
+  run.lineWasUsed = true;
   if (network.lookUpIpNumbers) {
     run.lookups.Add(ctx, entry);
   } else {

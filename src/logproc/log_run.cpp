@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "fields/database_fields.h"
@@ -38,6 +39,20 @@ void CheckFields(RunContext& ctx) {
   for (unsigned i = 0; i < GetNumDatabaseFields(ctx); i++) {
     const char* name = GetDatabaseFieldDef(ctx, i)->GetName();
     if (!names.insert(name).second) RaiseMessage(ctx, "$lang_messages.ERROR_DUPLICATE_DATABASE_FIELD", {name});
+  }
+}
+
+// Reports tell fields apart by the names that the language module gives them.
+void CheckFieldLabels(RunContext& ctx) {
+  constexpr const char* pairs[][2] = {{"date", "day of year"}, {"time", "hour of day"}};
+  for (auto [field, other] : pairs) {
+    if (!(GetNodeValueOrName(ctx, sstring("FIELD_NAME_") + field) ==
+          GetNodeValueOrName(ctx, sstring("FIELD_NAME_") + other))) {
+      continue;
+    }
+    RaiseText(ctx, "The \"" + sstring(field) + "\" field name is the same as the \"" + other +
+                       "\" field name, in the language module-- that is not allowed.  Give them different names there, "
+                       "or install the latest version of the language module");
   }
 }
 
@@ -132,6 +147,7 @@ void SetUpLogProcessing(RunContext& ctx, EntrySink& sink) {
   run = LogRunState(ctx);
   run.sink = &sink;
   CheckFields(ctx);
+  CheckFieldLabels(ctx);
   run.isCsv = sstring(GetOption(ctx, "log.miscellaneous.log_data_type", "")).ToLowerASCII() == "csv";
   run.globalDate = CompileOption(ctx, "log.format.global_date_regular_expression");
   run.globalDateFilename = CompileOption(ctx, "log.format.global_date_filename_regular_expression");

@@ -14,6 +14,7 @@ struct LogRunState : FolderState {
 
   EntrySink* sink = nullptr;
   LineCounts counts;
+  bool lineWasUsed = false;  // the current line gave an entry, or a script kept something of it
   HostLookups lookups;
 
   // The expressions that find the date of a log without dates in its lines; not valid where the profile has none.

@@ -7,7 +7,7 @@
 #include "foundation/installation.h"
 #include "foundation/scratch_directory.h"
 
-TEST(Regexp, FindsTheLongestLeftmostMatchAndItsGroups) {
+TEST(Regexp, FindsTheLeftmostMatchAndItsGroups) {
   Regexp expression("([a-z]+)=(\"[^\"]*\"|[^ ]*)( (x))?");
   RegexpMatch match;
   std::string text = "12 user=\"a b\" port=80";
@@ -20,6 +20,11 @@ TEST(Regexp, FindsTheLongestLeftmostMatchAndItsGroups) {
   EXPECT_EQ(match.Start(4), -1);
   EXPECT_EQ(match.Start(99), -1);
   EXPECT_FALSE(expression.Search("no pair", match));
+
+  text = "\"GET /a HTTP/1.1\"";
+  ASSERT_TRUE(Regexp("\"([^\" ]*) ?([^\" ]*) ?([^\"]*)\"").Search(text, match));
+  EXPECT_EQ(match[2], "/a");
+  EXPECT_EQ(match[3], "HTTP/1.1");
 
   EXPECT_TRUE(Regexp("CAT", true).Matches("a cat"));
   EXPECT_FALSE(Regexp("CAT").Matches("a cat"));

@@ -2,21 +2,18 @@
 
 #include <gtest/gtest.h>
 
-#include <ctime>
-
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
 TEST(LogOptions, FollowTheProfile) {
   TestContext test;
   RunContext& ctx = test.ctx;
-  SetUpTestProfile(ctx, {{"log.processing.default_log_date_year", "thisyear"}, {"network.dns_timeout", "5"}});
+  SetUpTestProfile(ctx, {{"log.processing.default_log_date_year", "2019"}, {"network.dns_timeout", "5"}});
   // Missing options have their defaults.
   EXPECT_TRUE(GetLogFormatOptions(ctx).treatApostrophesAsQuotes);
   EXPECT_TRUE(GetLogFormatOptions(ctx).discardExpiredEntries);
   EXPECT_FALSE(GetLogFormatOptions(ctx).treatBracketsAsQuotes);
-  time_t now = time(nullptr);
-  EXPECT_EQ(GetLogProcessingOptions(ctx).defaultLogDateYear, std::to_string(localtime(&now)->tm_year + 1900));
+  EXPECT_EQ(GetLogProcessingOptions(ctx).defaultLogDateYear.year, 2019);
 
   SetNodeString(ctx, test.state.profile, "network.dns_timeout", "7");
   SetNodeString(ctx, test.state.profile, "log.format.treat_apostrophes_as_quotes", "false");

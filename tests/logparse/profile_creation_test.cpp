@@ -74,6 +74,7 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
            Case{"taken", sample, "", "There is a profile 'taken' already"},
            Case{"...", sample, "", "'...' cannot be the name of a profile"},
            Case{"x", sample, "apache", "There is no log format 'apache'. These are known: apache_combined, "},
+           Case{"x", sample, "w3c_extended", "The first lines of"},
            Case{"x", "/no/such.log", "", "There is no log file '/no/such.log'"},
            Case{"x", "/no/{=write_file('x','y')=}.log", "", "There is no log file '/no/{=write_file('x','y')=}.log'"},
            Case{"x", noLog, "", "No log format recognises"},

@@ -55,6 +55,12 @@ TEST_F(UserAgentTest, BrowserVersionAndSystem) {
        "Samsung Internet", "23.0", "Android 13"},
       {"Mozilla/5.0 (Windows NT 6.1; WOW64; Trident/7.0; rv:11.0) like Gecko", "Internet Explorer", "11.0",
        "Windows 7"},
+      {"Mozilla/5.0 (iPhone; CPU iPhone OS 17_4 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Version/17.4 "
+       "Mobile/15E148 Safari/604.1",
+       "Safari", "17.4", "iPhone/17_4 "},
+      {"Mozilla/5.0 (X11; Linux i686; rv:45.0) Gecko/20100101 Thunderbird/45.8.0 Lightning/4.7.8", "Thunderbird",
+       "45.8.0", "Linux"},
+      {"Mozilla/5.0 Gecko/20100115 Firefox/3.6", "Firefox", "3.6", "(unknown_os)"},
       // A second comment does not reach into the first one; servers may write "+" for a blank.
       {"Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko; compatible; x) Chrome/99.0 Safari/5",
        "Chrome", "99.0", "Linux"},

@@ -27,6 +27,10 @@ TEST_F(LogRunTest, CountsWhatBecomesOfEveryLine) {
   EXPECT_EQ(counts.rejectedByFilter, 1u);
   EXPECT_EQ(counts.rejectedByDate, 1u);
   EXPECT_EQ(counts.rejectedByFormat, 1u);
+  // A comment is none the less one where the format does not look for them.
+  Set("log.format.ignore_format_lines", "true");
+  Run();
+  EXPECT_EQ(counts.headers, 2u);
 }
 
 TEST_F(LogRunTest, TakesTheDateFromWhereverItStands) {

@@ -13,7 +13,7 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
   const Case cases[] = {
       {"apache_combined",
        "/products/?sort=price,(empty),198.51.100.7,(IP address),-,200,"
-       "https://www.google.com/search?q=garden+chairs,Google,garden chairs,Safari/604.1,iPhone/17_3,"
+       "https://www.google.com/search?q=garden+chairs,Google,garden chairs,Safari/17.3,iPhone/17_3,"
        "(empty),(not a worm),1,1,198.51.100.7,14021\n"},
       {"apache_common", "10/Oct/2023 14:01:44,3,14,/dav/notes.txt,TXT,192.0.2.55,(IP address),john doe,201,"},
       {"apache_vhost", "shop.example.org:443,/admin/stock,(empty),198.51.100.61,(IP address),maria,200,"},

@@ -31,15 +31,11 @@ static int Layout(Call& call, int (*parseName)(RunContext&, std::string_view)) {
   return layout.number;
 }
 
-static int YearWhenMissing(RunContext& ctx) {
-  std::string_view year = GetOption(ctx, "log.processing.default_log_date_year", "thisyear");
-  return year == "thisyear" ? SecondsToParts(time(nullptr)).year : Value::Borrowed(year).Int();
-}
-
 static Value NormalizeDate(Call& call) {
   std::string_view date = call.Text(0);
   int layout = Layout(call, ParseDateFormatName);
-  return ParseLogDate(date, layout, YearWhenMissing(call.ctx)).view();
+  MissingYear year = ReadMissingYear(GetOption(call.ctx, "log.processing.default_log_date_year", "thisyear"));
+  return ParseLogDate(date, layout, year).view();
 }
 
 static Value NormalizeTime(Call& call) {
