@@ -14,7 +14,8 @@ constexpr size_t writeSize = 64 << 10;
 EntryPrinter::EntryPrinter(RunContext& ctx) {
   const LogProcessingOutputOptions& options = GetLogProcessingOutputOptions(ctx);
   delimiter = options.fieldDelimiter.empty() ? "," : options.fieldDelimiter.view();
-  emptyValue = GetOption(ctx, "log.processing.output.empty_output_value", "(empty)");
+  for (char c : {'\n', '\r', delimiter[0]}) endsValue[static_cast<unsigned char>(c)] = true;
+  emptyValue = GetOption(ctx, "log.processing.output.empty_output_value", emptyFieldValue.data());
   if (!(options.outputDateTimeFormat == "%d/%b/%Y %H:%M:%S")) dateTimeFormat = options.outputDateTimeFormat.view();
 
   const DatabaseFieldSet& set = GetDatabaseFieldSet(ctx);
@@ -46,8 +47,8 @@ void EntryPrinter::Add(RunContext& ctx, LogEntry& entry) {
 bool EntryPrinter::NeedsQuotes(std::string_view value) const {
   if (value.starts_with('"')) return true;
   for (size_t i = 0; i < value.size(); i++) {
-    char c = value[i];
-    if (c == '\n' || c == '\r' || (c == delimiter[0] && value.substr(i).starts_with(delimiter))) return true;
+    if (!endsValue[static_cast<unsigned char>(value[i])]) continue;
+    if (value[i] != delimiter[0] || value.substr(i).starts_with(delimiter)) return true;
   }
   return false;
 }

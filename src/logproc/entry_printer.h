@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <string>
 #include <vector>
 
@@ -21,7 +22,8 @@ class EntryPrinter : public EntrySink {
   void AddDateTime(RunContext& ctx, LogEntry& entry);
 
   std::string delimiter;
-  std::string dateTimeFormat;  // of strftime; empty for the form that entries have
+  std::array<bool, 256> endsValue{};  // the characters at which a value may be taken for ended
+  std::string dateTimeFormat;         // of strftime; empty for the form that entries have
   std::string emptyValue;
   std::vector<int> fields;  // of the database; those of sessions are worked out later and have no value here
   int dateTimeField;        // -1 without one

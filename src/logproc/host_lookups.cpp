@@ -15,6 +15,8 @@
 
 // Entries that wait are kept in memory; when there are so many, the run waits for answers, too.
 constexpr size_t mostWaitingEntries = 10000;
+// No visitor has such a name; databases know it by a short text.
+constexpr int64_t tooLongName = 200;
 
 void HostLookups::Add(RunContext& ctx, LogEntry* entry) {
   entry->OwnTexts();
@@ -74,6 +76,7 @@ void HostLookups::Wait(RunContext& ctx, std::chrono::milliseconds time) {
     auto lookup = next++;
     sstring hostName;
     if (socket->revents && ReadDNSResponse(ctx, *lookup->query, hostName)) {
+      if (hostName.length() >= tooLongName) hostName = "(mint)";
       Answer(ctx, lookup, hostName.empty() ? sstring(lookup->address) : hostName);
     } else if (lookup->started < oldest) {
       DebugLine(ctx, 'n', "DNS lookup of ", lookup->address, " timed out");

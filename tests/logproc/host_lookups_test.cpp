@@ -72,7 +72,10 @@ class FakeDNSServer {
 TEST_F(LogRunTest, PutsHostNamesInThePlaceOfAddresses) {
   using namespace std::string_literals;
   // Labels with their lengths in front; the second answer has a control character in the name.
-  FakeDNSServer server({{".1.0.0.10", "\1a\7example\0"s}, {".2.0.0.10", "\1\n\7example\0"s}});
+  std::string longLabel = "\x3f" + std::string(63, 'x');
+  FakeDNSServer server({{".1.0.0.10", "\1a\7example\0"s},
+                        {".2.0.0.10", "\1\n\7example\0"s},
+                        {".4.0.0.10", longLabel + longLabel + longLabel + "\13example-org\0"s}});
   SetUpProfile({{"log.fields.host.type", "host"},
                 {"log.fields.host.index", "1"},
                 {"log.fields.number.index", "2"},
@@ -83,9 +86,10 @@ TEST_F(LogRunTest, PutsHostNamesInThePlaceOfAddresses) {
                 {"network.dns_server", server.Address()},
                 {"database.fields.host.type", "string"},
                 {"database.fields.number.type", "string"}});
-  directory.Write("a.log", "10.0.0.1 1\n10.0.0.2 2\n10.0.0.3 3\nname 4\n10.0.0.1 5\n10.0.0.1 6\n");
-  EXPECT_THAT(Run(), UnorderedElementsAre("a.example 1", "10.0.0.2 2", "10.0.0.3 3", "name 4", "a.example 6"));
-  EXPECT_EQ(counts.accepted, 5u);
+  directory.Write("a.log", "10.0.0.1 1\n10.0.0.2 2\n10.0.0.3 3\nname 4\n10.0.0.1 5\n10.0.0.1 6\n10.0.0.4 7\n");
+  EXPECT_THAT(Run(),
+              UnorderedElementsAre("a.example 1", "10.0.0.2 2", "10.0.0.3 3", "name 4", "a.example 6", "(mint) 7"));
+  EXPECT_EQ(counts.accepted, 6u);
   EXPECT_EQ(counts.rejectedByFilter, 1u);
   server.Stop();
   EXPECT_EQ(server.questions[".1.0.0.10"], 1);
