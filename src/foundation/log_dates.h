@@ -27,7 +27,7 @@ inline constexpr const char* corruptDateTime = "{corrupt}";
 // The year of dates that do not tell theirs, as syslog writes them: the latest one in which the date is not after a
 // certain day.
 struct MissingYear {
-  int year;
+  int year = -1;  // there is none: such dates are corrupt
   int lastMonth = 12;
   int lastDay = 31;
   int Of(int month, int day) const {
@@ -39,7 +39,7 @@ struct MissingYear {
 MissingYear ReadMissingYear(std::string_view option);
 
 // "05/Mar/2024", or "{corrupt}".
-ShortText<11> ParseLogDate(std::string_view text, int format, MissingYear missingYear);
+ShortText<11> ParseLogDate(std::string_view text, int format, MissingYear missingYear = {});
 // "14:03:09", or "{corrupt}".
 ShortText<9> ParseLogTime(std::string_view text, int format);
 

@@ -300,10 +300,12 @@ const char* FindName(std::string_view label) {
 }  // namespace
 
 const char* CountryNameForCode(RunContext& ctx, std::string_view host, bool withCode, bool labelNumericAddresses) {
+  // No name has a colon, and every address of IPv6 has.
+  if (IsNumericIPAddress(host) || host.find(':') != host.npos) {
+    return labelNumericAddresses ? GetItemDescriptions(ctx).ipAddress.c_str() : nullptr;
+  }
   size_t dot = host.rfind('.');
   if (dot == host.npos) return nullptr;
-  if (IsNumericIPAddress(host)) return labelNumericAddresses ? GetItemDescriptions(ctx).ipAddress.c_str() : nullptr;
-
   sstring label(host.substr(dot + 1));
   const char* name = FindName(label.ToLowerASCII().view());
   if (!name || !withCode) return name;

@@ -200,7 +200,8 @@ class HeaderLine {
     }
     for (const Column& known : columns) {
       if (!IsNamed(known.names, name)) continue;
-      SetDateTimeFormats(known.dateFormat, known.timeFormat);
+      // In tables of any origin a "timestamp" may be anything.
+      if (!kind.name.starts_with("CSV")) SetDateTimeFormats(known.dateFormat, known.timeFormat);
       return Add(known.field ? known.field : name, known.type, known.layout, column);
     }
     std::string cleaned(name);

@@ -154,21 +154,37 @@ void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, c
   }
 }
 
-// Tables have dates in many layouts, and nothing in their header says which: the first one that reads the date and
-// time of an entry is taken.
-void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::string& line) {
-  auto isReadable = [&] {
+// Tables have dates in many layouts, and nothing in their header says which: the layout that reads most entries is
+// taken, so that 31/12 tells which of two numbers is the month.
+void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<std::string>& lines) {
+  struct Layout {
+    const char* date;
+    const char* time;
+  };
+  constexpr Layout layouts[] = {
+      {"auto", "auto"},
+      {"d/m/yyyy", "auto"},
+      {"seconds_since_jan1_1970", "seconds_since_jan1_1970"},
+  };
+  auto use = [&](const Layout& layout) {
+    SetNodeString(ctx, profile, "log.format.date_format", layout.date);
+    SetNodeString(ctx, profile, "log.format.time_format", layout.time);
+  };
+  auto isReadable = [&](const std::string& line) {
     LogEntry entry;
     entry.StartLine(ctx, line);
     return entry.GetNormalizedDateTime(ctx) != corruptDateTime;
   };
   if (GetLogFieldSet(ctx).Numbers().dateTime == -1) return;
-  for (const char* format :
-       {"yyyy/mm/dd hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss", "mm/dd/yyyy:hh:mm:ss", "seconds_since_jan1_1970", "auto"}) {
-    if (isReadable()) return;
-    SetNodeString(ctx, profile, "log.format.date_format", format);
-    SetNodeString(ctx, profile, "log.format.time_format", format);
+  const Layout* best = layouts;
+  ptrdiff_t mostRead = 0;
+  for (const Layout& layout : layouts) {
+    use(layout);
+    ptrdiff_t read = std::count_if(lines.begin() + 1, lines.end(), isReadable);
+    if (read > mostRead) best = &layout;
+    mostRead = std::max(mostRead, read);
   }
+  use(*best);
 }
 
 // Fields that the format leaves to the log, or to the format string of the server.
@@ -186,7 +202,7 @@ void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, 
     const char* kind = FindFormatLineKind(sample.lines[i], isCsv && i == 0);
     if (kind) DeriveFormatFromFieldsLine(ctx, sample.lines[i].c_str(), kind);
   }
-  if (isCsv && sample.lines.size() > 1) ChooseDateFormats(ctx, profile, sample.lines[1]);
+  if (isCsv) ChooseDateFormats(ctx, profile, sample.lines);
   globalDate.clear();
 }
 

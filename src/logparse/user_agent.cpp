@@ -296,8 +296,9 @@ const UserAgent& ParseUserAgent(RunContext& ctx, std::string_view agent) {
   TextCache<UserAgent>& known = ctx.State<RecognitionState>().userAgents;
   if (const UserAgent* found = known.Find(agent)) return *found;
 
-  // Some servers write every blank as "+", so that their columns stay apart.
+  // Some servers write every blank as "+" or "%20", so that their columns stay apart.
   std::string plain(agent);
   if (!Contains(agent, " ") && Contains(agent, "+(")) std::replace(plain.begin(), plain.end(), '+', ' ');
+  if (!Contains(agent, " ") && Contains(agent, "%20(")) UrlDecodeInPlace(plain.data());
   return known.Insert(agent, Analyse(ctx, plain));
 }

@@ -21,6 +21,7 @@ TEST(CountryNames, HostsAndReferrers) {
   }
   EXPECT_STREQ(CountryNameForCode(ctx, "www.example.de", false, false), "Germany");
   EXPECT_EQ(CountryNameForCode(ctx, "10.0.0.1", true, false), nullptr);
+  EXPECT_STREQ(CountryNameForCode(ctx, "2001:db8::7", true, true), "(ip_address)");
 
   for (const Case& c :
        {Case{"http://www.example.fr/a?b=http://x.de/", "France (fr)"}, Case{"https://example.de:8080/", "Germany (de)"},

@@ -8,6 +8,7 @@
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "foundation/errors.h"
+#include "logparse/format_lines.h"
 #include "logparse/log_entry.h"
 #include "script/interp/evaluate.h"
 #include "support/installed_context.h"
@@ -125,13 +126,14 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
 
 TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
   for (const char* date : {"2024-05-01 10:11:12", "2024-05-01T10:11:12Z", "1714558272", "01/May/2024:10:11:12 +0200",
-                           "05/01/2024 10:11:12"}) {
-    installation.Write("table.csv", std::string("Name,Timestamp,Bytes\nanna,") + date + ",5\n");
-    ConfigNode* answers = Answers(installation.Path() + "table.csv");
-    CreateProfile(ctx, (std::string("t") + date).c_str(), answers);
-    LogEntry entry;
+                           "05/01/2024 10:11:12", "1/5/2024 10:11:12\nben,31/12/2023 10:11"}) {
+    std::string header = "Name,Timestamp,Bytes";
+    installation.Write("table.csv", header + "\nanna," + date + ",5\n");
+    CreateProfile(ctx, (std::string("t") + date).c_str(), Answers(installation.Path() + "table.csv"));
+    DeriveFormatFromFieldsLine(ctx, header.c_str(), "CSV");  // as every run does
     std::string line = std::string("anna,") + date + ",5";
-    entry.StartLine(ctx, line);
+    LogEntry entry;
+    entry.StartLine(ctx, std::string_view(line).substr(0, line.find('\n')));
     EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
   }
 }

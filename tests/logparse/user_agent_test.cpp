@@ -66,6 +66,8 @@ TEST_F(UserAgentTest, BrowserVersionAndSystem) {
        "Chrome", "99.0", "Linux"},
       {"Mozilla/5.0+(Windows+NT+5.1)+AppleWebKit/537.36+(KHTML,+like+Gecko)+Chrome/35.0.2309.372+Safari/537.36",
        "Chrome", "35.0.2309.372", "Windows XP"},
+      {"Mozilla/5.0%20(X11;%20Linux%20x86_64;%20rv:121.0)%20Gecko/20100101%20Firefox/121.0", "Firefox", "121.0",
+       "Linux"},
   };
   for (const Case& c : cases) {
     const UserAgent& result = ParseUserAgent(ctx, c.agent);

@@ -36,7 +36,7 @@ std::optional<Number> ReadNumber(RunContext& ctx, std::string_view text) {
   }
 
   if (text.size() != std::string_view("2010-03-01 12:00:00").size()) return {};
-  auto date = ParseLogDate(text.substr(0, 10), ParseDateFormatName(ctx, "yyyy-mm-dd"), 0);
+  auto date = ParseLogDate(text.substr(0, 10), ParseDateFormatName(ctx, "yyyy-mm-dd"));
   auto time = ParseLogTime(text.substr(11), ParseTimeFormatName(ctx, "hh:mm:ss"));
   if (IsCorrupt(date) || IsCorrupt(time)) return {};
   number.whole = ParseDateTimeToEpoch(std::string(date.view()) + " " + time.c_str());
