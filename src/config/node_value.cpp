@@ -401,50 +401,37 @@ ConfigNode* NewStringNode(RunContext& ctx, std::string_view text) {
   return node;
 }
 
-namespace {
-
-ConfigNode* NewUntitled(RunContext& ctx, NodeType type) {
+template <class Value>
+static ConfigNode* NewNodeWith(RunContext& ctx, NodeType type, void (ConfigNode::*set)(RunContext&, Value),
+                               Value value) {
   ConfigNode* node = Nodes(ctx).AllocateUntitled(ctx);
   node->SetType(ctx, type);
+  (node->*set)(ctx, std::move(value));
   return node;
 }
 
-}  // namespace
-
 ConfigNode* NewBoolNode(RunContext& ctx, bool value) {
-  ConfigNode* node = NewUntitled(ctx, NodeType::Bool);
-  node->SetBoolValue(ctx, value);
-  return node;
+  return NewNodeWith(ctx, NodeType::Bool, &ConfigNode::SetBoolValue, value);
 }
 
 ConfigNode* NewIntNode(RunContext& ctx, int64_t value) {
-  ConfigNode* node = NewUntitled(ctx, NodeType::Int);
-  node->SetIntValue(ctx, value);
-  return node;
+  return NewNodeWith(ctx, NodeType::Int, &ConfigNode::SetIntValue, value);
 }
 
 ConfigNode* NewUint64Node(RunContext& ctx, uint64_t value) {
-  ConfigNode* node = NewUntitled(ctx, NodeType::Uint64);
-  node->SetUint64Value(ctx, value);
-  return node;
+  return NewNodeWith(ctx, NodeType::Uint64, &ConfigNode::SetUint64Value, value);
 }
 
 ConfigNode* NewFloatNode(RunContext& ctx, double value) {
-  ConfigNode* node = NewUntitled(ctx, NodeType::Float);
-  node->SetFloatValue(ctx, value);
-  return node;
+  return NewNodeWith(ctx, NodeType::Float, &ConfigNode::SetFloatValue, value);
 }
 
 ConfigNode* NewTableNode(RunContext& ctx, Table* table) {
-  ConfigNode* node = NewUntitled(ctx, NodeType::Table);
-  node->SetTableValue(ctx, table);
-  return node;
+  return NewNodeWith(ctx, NodeType::Table, &ConfigNode::SetTableValue, table);
 }
 
 ConfigNode* NewDataNode(RunContext& ctx, std::shared_ptr<DataBuffer> data) {
-  ConfigNode* node = NewUntitled(ctx, NodeType::Data);
-  node->SetDataValue(ctx, std::move(data));
-  return node;
+  return NewNodeWith(ctx, NodeType::Data, &ConfigNode::SetDataValue, std::move(data));
 }
 
 ConfigNode* NewNodeReferenceNode(RunContext& ctx, ConfigNode* target) {

@@ -14,10 +14,6 @@
 
 namespace {
 
-sstring WithoutFinalSlash(const sstring& path) {
-  return path.length() > 1 && path.EndsWith('/') ? path.substr(0, path.length() - 1) : path;
-}
-
 // mkdir alone would take the bits of the umask away.
 bool MakeDirectory(const sstring& path, unsigned permissions) {
   if (mkdir(path.c_str(), permissions) == 0) return chmod(path.c_str(), permissions) == 0;
@@ -26,6 +22,10 @@ bool MakeDirectory(const sstring& path, unsigned permissions) {
 }
 
 }  // namespace
+
+sstring WithoutFinalSlash(const sstring& path) {
+  return path.length() > 1 && path.EndsWith('/') ? path.substr(0, path.length() - 1) : path;
+}
 
 bool IsDirectory(RunContext&, const sstring& path) {
   struct stat info;

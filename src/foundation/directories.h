@@ -9,6 +9,8 @@ class RunContext;
 bool IsDirectory(RunContext& ctx, const sstring& path);
 // The path without white space at its end, and with a "/" there when it is an existing directory.
 sstring NormalizeDirectoryPath(RunContext& ctx, const sstring& path);
+// The path as the system's calls want it; "/" stays.
+sstring WithoutFinalSlash(const sstring& path);
 
 // Permission bits of an option such as "security.database_directory_permissions" (octal). A missing option stands for
 // "security.default_permissions", and when there is none either, for `whenMissing`.

@@ -29,10 +29,6 @@ Kind KindOf(const sstring& path) {
   return S_ISDIR(info.st_mode) ? Kind::Directory : S_ISLNK(info.st_mode) ? Kind::Link : Kind::File;
 }
 
-sstring WithoutFinalSlash(const sstring& path) {
-  return path.length() > 1 && path.EndsWith('/') ? path.substr(0, path.length() - 1) : path;
-}
-
 // Deletes a file or a whole directory; remove_all never follows a link, not even one that appears meanwhile.
 void DeleteTree(RunContext& ctx, const sstring& path, bool retry) {
   RetrySchedule schedule;

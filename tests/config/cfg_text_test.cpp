@@ -4,6 +4,7 @@
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "foundation/errors.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 
 using testing::HasSubstr;
@@ -16,13 +17,7 @@ class CfgTextTest : public testing::Test, protected TestContext {
     return node;
   }
   std::string Error(std::string_view text, CfgKind kind = CfgKind::TakeName) {
-    try {
-      Read(text, kind);
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return message.c_str();
-    }
-    return "no error";
+    return ErrorOf([&] { Read(text, kind); });
   }
 };
 

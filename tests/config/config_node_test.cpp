@@ -4,6 +4,7 @@
 
 #include "config/node_access.h"
 #include "foundation/errors.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 
 using testing::ElementsAre;
@@ -14,15 +15,6 @@ class ConfigNodeTest : public testing::Test, protected TestContext {
     std::vector<std::string> names;
     for (ConfigNode* subnode : node->Subnodes(ctx)) names.push_back(subnode->GetName());
     return names;
-  }
-  std::string Error(auto action) {
-    try {
-      action();
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return message.c_str();
-    }
-    return "no error";
   }
 };
 
@@ -42,7 +34,7 @@ TEST_F(ConfigNodeTest, KeepsSubnodesInOrderThroughChanges) {
   DeleteNode(ctx, e);
   EXPECT_THAT(Names(group.get()), ElementsAre("a", "c", "d"));
   EXPECT_EQ(d->GetParent(), group.get());
-  EXPECT_EQ(Error([&] { group->GetSubnodeByNumber(ctx, 3); }),
+  EXPECT_EQ(ErrorOf([&] { group->GetSubnodeByNumber(ctx, 3); }),
             "Internal: Attempt to get node number 3 from node group, which has only 3 subnodes");
 }
 
@@ -178,14 +170,14 @@ TEST_F(ConfigNodeTest, FollowsPaths) {
   EXPECT_STREQ(b->FindSubnode(ctx, "c")->GetFullName(ctx), "volatile.a.b.c");
   EXPECT_EQ(b->FindSubnode(ctx, "..a"), nullptr);
   EXPECT_FALSE(state.root->HasSubnode(ctx, "volatile.x.y"));
-  EXPECT_EQ(Error([&] { GetNodeString(ctx, state.root, "volatile.x.y"); }),
+  EXPECT_EQ(ErrorOf([&] { GetNodeString(ctx, state.root, "volatile.x.y"); }),
             "Unknown configuration group \"x\" in node \"volatile\"");
-  EXPECT_EQ(Error([&] { GetNodeString(ctx, b, "d"); }), "Couldn't find node d in volatile.a.b");
-  EXPECT_EQ(Error([&] { GetNodeString(ctx, state.volatileNode, "*.nowhere"); }),
+  EXPECT_EQ(ErrorOf([&] { GetNodeString(ctx, b, "d"); }), "Couldn't find node d in volatile.a.b");
+  EXPECT_EQ(ErrorOf([&] { GetNodeString(ctx, state.volatileNode, "*.nowhere"); }),
             "Couldn't find node nowhere in volatile");
-  EXPECT_THAT(Error([&] { GetNodeString(ctx, state.profiles, "mine"); }),
+  EXPECT_THAT(ErrorOf([&] { GetNodeString(ctx, state.profiles, "mine"); }),
               testing::StartsWith("unknown profile 'mine'"));
-  EXPECT_EQ(Error([&] { GetNodeString(ctx, nullptr, "a.b"); }), "Attempt to access NULL configuration node \"a.b\"");
+  EXPECT_EQ(ErrorOf([&] { GetNodeString(ctx, nullptr, "a.b"); }), "Attempt to access NULL configuration node \"a.b\"");
 }
 
 TEST_F(ConfigNodeTest, ChangesMarkTheGroupsAbove) {

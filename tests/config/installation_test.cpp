@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -14,6 +13,8 @@
 #include "config/node_access.h"
 #include "config/node_saving.h"
 #include "foundation/errors.h"
+#include "support/child_process.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 
 using testing::HasSubstr;
@@ -23,15 +24,6 @@ class InstallationTest : public testing::Test, protected TestContext {
   void Write(const char* name, const char* text) { installation.Write(name, text); }
   std::string Read(const char* name) { return installation.Read(name); }
   std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
-  std::string Error(auto action) {
-    try {
-      action();
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return message.c_str();
-    }
-    return "no error";
-  }
 };
 
 TEST_F(InstallationTest, ReadsEachFileWhenItIsFirstUsed) {
@@ -43,7 +35,7 @@ TEST_F(InstallationTest, ReadsEachFileWhenItIsFirstUsed) {
   EXPECT_EQ(Get("log_formats.apache.label"), "Apache");
   EXPECT_EQ(Get("log_formats.apache.order"), "2");
   EXPECT_EQ(Get("log_formats.web.text"), "raw { text\n");
-  EXPECT_THAT(Error([&] { Get("log_formats.broken.label"); }), HasSubstr("log_formats/broken.cfg'"));
+  EXPECT_THAT(ErrorOf([&] { Get("log_formats.broken.label"); }), HasSubstr("log_formats/broken.cfg'"));
   // A file that another process has made meanwhile
   Write("log_formats/new.cfg", "new = { label = New }");
   EXPECT_EQ(Get("log_formats.new.label"), "New");
@@ -56,7 +48,7 @@ TEST_F(InstallationTest, RestoresADeletedDefaultFile) {
   Write("default/spiders.cfg", "spiders = { a = 1 }");
   EXPECT_EQ(Get("spiders.a"), "1");
   EXPECT_EQ(Read("spiders.cfg"), "spiders = { a = 1 }");
-  EXPECT_EQ(Error([&] { Get("default_profile.x"); }), "Unknown configuration group \"default_profile\" in node \"\"");
+  EXPECT_EQ(ErrorOf([&] { Get("default_profile.x"); }), "Unknown configuration group \"default_profile\" in node \"\"");
 }
 
 TEST_F(InstallationTest, SavesWhatWasChangedAndOnlyThat) {
@@ -76,17 +68,17 @@ TEST_F(InstallationTest, SavesWhatWasChangedAndOnlyThat) {
   SetNodeString(ctx, state.root, "statistics.misc.a", "1");
   state.root->GetSubnodeByPath(ctx, "statistics.misc")->SaveToFile(ctx);
   EXPECT_THAT(Read("statistics/misc.cfg"), HasSubstr("misc = {"));
-  EXPECT_THAT(Error([&] { AddSubnode(ctx, state.profiles, "../evil")->SaveToFile(ctx); }),
+  EXPECT_THAT(ErrorOf([&] { AddSubnode(ctx, state.profiles, "../evil")->SaveToFile(ctx); }),
               HasSubstr("ERROR_NOT_A_FILE_NAME"));
 }
 
 TEST_F(InstallationTest, NeverSavesAGroupThatCouldNotBeRead) {
   const char* text = "broken = { precious = 1  open = \"...";
   Write("profiles/broken.cfg", text);
-  EXPECT_THAT(Error([&] { SetNodeString(ctx, state.root, "profiles.broken.x", "1"); }),
+  EXPECT_THAT(ErrorOf([&] { SetNodeString(ctx, state.root, "profiles.broken.x", "1"); }),
               HasSubstr("UNTERMINATED_QUOTE"));
   MarkNodeByPath(ctx, state.root, "profiles.broken");
-  EXPECT_THAT(Error([&] { SaveModifiedNodes(ctx); }), HasSubstr("UNTERMINATED_QUOTE"));
+  EXPECT_THAT(ErrorOf([&] { SaveModifiedNodes(ctx); }), HasSubstr("UNTERMINATED_QUOTE"));
   EXPECT_EQ(Read("profiles/broken.cfg"), text);
   // It can be used as soon as somebody has mended it.
   Write("profiles/broken.cfg", "broken = { precious = 1 }");
@@ -104,21 +96,20 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
   rlimit unlimited, full{100'000, RLIM_INFINITY};
   getrlimit(RLIMIT_FSIZE, &unlimited);
   setrlimit(RLIMIT_FSIZE, &full);
-  EXPECT_THAT(Error([&] { SaveModifiedNodes(ctx); }), HasSubstr("ERROR_WRITE_SHORT"));
+  EXPECT_THAT(ErrorOf([&] { SaveModifiedNodes(ctx); }), HasSubstr("ERROR_WRITE_SHORT"));
   setrlimit(RLIMIT_FSIZE, &unlimited);
   EXPECT_EQ(Read("profiles/site.cfg"), "site = { x = old }");
 
   for (int delay = 0; delay < 3000; delay += 200) {
-    pid_t child = fork();
-    if (child == 0) {
+    pid_t child = StartProcess([&]() -> int {
       for (;;) {
         MarkNodeByPath(ctx, state.root, "profiles.site");
         SaveModifiedNodes(ctx);
       }
-    }
+    });
     usleep(delay);
     kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+    WaitForProcess(child);
     EXPECT_THAT(Read("profiles/site.cfg"), testing::AnyOf("site = { x = old }", complete));
   }
 }

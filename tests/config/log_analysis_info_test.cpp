@@ -6,7 +6,7 @@
 #include "config/process_state.h"
 #include "foundation/installation.h"
 #include "foundation/run_context.h"
-#include "foundation/scratch_directory.h"
+#include "support/scratch_directory.h"
 
 class LogAnalysisInfoTest : public testing::Test {
  protected:

@@ -4,6 +4,7 @@
 
 #include "config/node_access.h"
 #include "foundation/errors.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 
 using testing::EndsWith;
@@ -27,13 +28,7 @@ class OptionsTest : public testing::Test, protected TestContext {
   }
   std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
   std::string Error(std::vector<std::string> words) {
-    try {
-      ConfigNodeParseCommandLine(ctx, words);
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return message.c_str();
-    }
-    return "no error";
+    return ErrorOf([&] { ConfigNodeParseCommandLine(ctx, words); });
   }
 };
 

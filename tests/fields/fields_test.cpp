@@ -3,20 +3,12 @@
 #include "fields/database_fields.h"
 #include "fields/log_fields.h"
 #include "foundation/errors.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
 class FieldsTest : public testing::Test, protected TestContext {
  protected:
-  std::string Error(auto action) {
-    try {
-      action();
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return message.c_str();
-    }
-    return "no error";
-  }
   const LogFieldDef& LogField(const char* name) { return *GetLogFieldDef(ctx, FindLogField(ctx, name)); }
 };
 
@@ -37,7 +29,7 @@ TEST_F(FieldsTest, ReadsLogFields) {
   EXPECT_EQ(FindLogField(ctx, "Plain"), -1);
 
   SetNodeString(ctx, ctx.processState.profile, "log.fields.path.type", "tree");
-  EXPECT_NE(Error([&] { GetNumLogFields(ctx); }), "no error");
+  EXPECT_NE(ErrorOf([&] { GetNumLogFields(ctx); }), "no error");
   SetNodeString(ctx, ctx.processState.profile, "log.fields.path.type", "flat");
   EXPECT_EQ(LogField("path").GetType(), LogFieldType::Flat);
 }
@@ -70,7 +62,7 @@ TEST_F(FieldsTest, AddsUnknownLogFieldsOnDemand) {
   EXPECT_EQ(GetLogFieldNum(ctx, "extra"), number);
   EXPECT_TRUE(ctx.processState.profile->HasSubnode(ctx, "log.fields.extra"));
   EXPECT_STREQ(page->GetName(), "page") << "definitions outlive a change of the fields";
-  EXPECT_EQ(Error([&] { GetLogFieldNum(ctx, "a.b"); }), "Log field name 'a.b' contains a dot (.)");
+  EXPECT_EQ(ErrorOf([&] { GetLogFieldNum(ctx, "a.b"); }), "Log field name 'a.b' contains a dot (.)");
 }
 
 TEST_F(FieldsTest, ReadsHowDatabaseFieldsAggregate) {

@@ -5,7 +5,7 @@
 #include <climits>
 
 #include "foundation/log_dates.h"
-#include "test_context.h"
+#include "support/plain_context.h"
 
 namespace {
 
@@ -64,7 +64,7 @@ TEST(Dates, PeriodsHaveTheirLength) {
 }
 
 TEST(LogDates, AreReadInEveryLayout) {
-  TestContext ctx;
+  PlainContext ctx;
   struct {
     const char* format;
     const char* text;
@@ -149,7 +149,7 @@ TEST(LogDates, AreReadInEveryLayout) {
 }
 
 TEST(LogTimes, AreReadInEveryLayout) {
-  TestContext ctx;
+  PlainContext ctx;
   struct {
     const char* format;
     const char* text;

@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "foundation/hooks.h"
-#include "test_context.h"
+#include "support/error_of.h"
+#include "support/plain_context.h"
 
 namespace {
 
@@ -11,31 +12,21 @@ class Errors : public testing::Test {
  protected:
   ~Errors() override { hooks = Hooks(); }
 
-  template <class Work>
-  sstring Caught(Work work) {
-    try {
-      work();
-    } catch (const sstring& message) {
-      return message;
-    }
-    return "nothing was thrown";
-  }
-
-  TestContext ctx;
+  PlainContext ctx;
 };
 
 TEST_F(Errors, ExpandOnlyTheProgramsOwnText) {
   hooks.setMessageParameter = [](RunContext&, const char*, std::string_view) {};
   hooks.expandText = [](RunContext&, const char* text) { return "expanded " + sstring(text); };
-  EXPECT_EQ(Caught([&] { RaiseMessage(ctx, "$lang_messages.X", {"a"}); }), "expanded $lang_messages.X");
-  EXPECT_EQ(Caught([&] { RaiseText(ctx, "{=exec('x')=}"); }), "{=exec('x')=}");
+  EXPECT_EQ(ErrorOf([&] { RaiseMessage(ctx, "$lang_messages.X", {"a"}); }), "expanded $lang_messages.X");
+  EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, "{=exec('x')=}"); }), "{=exec('x')=}");
   EXPECT_TRUE(ctx.errorTraceback.Contains("errors_test.cpp:"));
 }
 
 TEST_F(Errors, AnErrorWhileReportingLeavesTheFirstOne) {
   hooks.expandText = [](RunContext& ctx, const char*) -> sstring { RaiseText(ctx, "second"); };
   hooks.errorRegistered = [](RunContext& ctx) { RaiseText(ctx, "third"); };
-  EXPECT_EQ(Caught([&] { RaiseMessage(ctx, "first"); }), "first");
+  EXPECT_EQ(ErrorOf([&] { RaiseMessage(ctx, "first"); }), "first");
   EXPECT_EQ(ctx.errorMessage, "first");
 }
 
@@ -43,19 +34,19 @@ TEST_F(Errors, AreRegisteredOnceEachEvenWithoutAReset) {
   static int registered;
   registered = 0;
   hooks.errorRegistered = [](RunContext&) { registered++; };
-  EXPECT_EQ(Caught([&] { RaiseText(ctx, "one"); }), "one");
+  EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, "one"); }), "one");
   RegisterError(ctx);
   EXPECT_EQ(registered, 1);
-  EXPECT_EQ(Caught([&] { RaiseText(ctx, "two"); }), "two");
-  EXPECT_EQ(Caught([&] { RaiseText(ctx, noErrorExit); }), noErrorExit);
+  EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, "two"); }), "two");
+  EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, noErrorExit); }), noErrorExit);
   EXPECT_EQ(registered, 2);
 }
 
 TEST_F(Errors, OfTheStandardLibraryAreErrorsToo) {
-  EXPECT_EQ(Caught([&] { TranslateExceptions(ctx, [] { throw std::bad_alloc(); }); }),
+  EXPECT_EQ(ErrorOf([&] { TranslateExceptions(ctx, [] { throw std::bad_alloc(); }); }),
             "$lang_messages.ERROR_OUT_OF_MEMORY2");
-  EXPECT_EQ(Caught([&] { TranslateExceptions(ctx, [&] { RaiseText(ctx, "own"); }); }), "own");
-  EXPECT_TRUE(Caught([&] { TranslateExceptions(ctx, [] { std::string().at(1); }); }).StartsWith("Internal: "));
+  EXPECT_EQ(ErrorOf([&] { TranslateExceptions(ctx, [&] { RaiseText(ctx, "own"); }); }), "own");
+  EXPECT_TRUE(ErrorOf([&] { TranslateExceptions(ctx, [] { std::string().at(1); }); }).starts_with("Internal: "));
 }
 
 }  // namespace

@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <csignal>
 
@@ -12,8 +10,10 @@
 #include "foundation/file_replacement.h"
 #include "foundation/file_trees.h"
 #include "foundation/installation.h"
-#include "scratch_directory.h"
-#include "test_context.h"
+#include "support/child_process.h"
+#include "support/error_of.h"
+#include "support/plain_context.h"
+#include "support/scratch_directory.h"
 
 namespace {
 
@@ -21,25 +21,14 @@ namespace fs = std::filesystem;
 
 class Files : public testing::Test {
  protected:
-  TestContext ctx;
+  PlainContext ctx;
   ScratchDirectory scratch;
 };
 
 // The status with which the work ends in a process of its own: 0 when it returns, 1 when it raises.
 template <class Work>
 int StatusOfChild(Work work) {
-  pid_t pid = fork();
-  if (pid == 0) {
-    try {
-      work();
-      _exit(0);
-    } catch (const sstring&) {
-      _exit(1);
-    }
-  }
-  int status;
-  waitpid(pid, &status, 0);
-  return status;
+  return WaitForProcess(StartProcess([&] { return ErrorOf(work) == "no error" ? 0 : 1; }));
 }
 
 TEST_F(Files, AFullDiskOrAKilledWriterLeavesTheOldFile) {
@@ -96,13 +85,8 @@ TEST_F(Files, ErrorsNameTheFile) {
   scratch.Write("short", "abc");
   ScopedFile file(ctx, scratch + "short", "rb");
   char buffer[10];
-  try {
-    ReadBytes(ctx, file, buffer, 10);
-    FAIL();
-  } catch (const sstring& message) {
-    EXPECT_EQ(message,
-              "Unable to read 10 bytes from " + sstring(scratch + "short") + "; got only 3 bytes (end of file)");
-  }
+  EXPECT_EQ(ErrorOf([&] { ReadBytes(ctx, file, buffer, 10); }),
+            "Unable to read 10 bytes from " + (scratch + "short") + "; got only 3 bytes (end of file)");
 }
 
 TEST_F(Files, LinesHaveAnyLength) {

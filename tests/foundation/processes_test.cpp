@@ -19,8 +19,9 @@
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
 #include "foundation/threads.h"
-#include "scratch_directory.h"
-#include "test_context.h"
+#include "support/child_process.h"
+#include "support/plain_context.h"
+#include "support/scratch_directory.h"
 
 namespace {
 
@@ -33,7 +34,7 @@ class Processes : public testing::Test {
   }
 
   ScratchDirectory scratch;
-  TestContext ctx;
+  PlainContext ctx;
 };
 
 TEST_F(Processes, ALockDiesWithItsOwnerThoughItsChildrenLive) {
@@ -77,23 +78,19 @@ TEST_F(Processes, RemovingLockFilesNeverLetsTwoHoldOneLock) {
       mmap(nullptr, sizeof(std::atomic<int>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   std::vector<pid_t> children;
   for (int i = 0; i < 6; i++) {
-    children.push_back(fork());
-    if (children.back() != 0) continue;
-    for (int round = 0; round < 500; round++) {
-      FileLock lock(ctx, scratch + "lock");
-      if (holders->fetch_add(1) != 0) _exit(1);
-      sched_yield();
-      holders->fetch_sub(1);
-      lock.Release(ctx);
-      FileLock::RemoveIfFree(ctx, scratch + "lock");
-    }
-    _exit(0);
+    children.push_back(StartProcess([&] {
+      for (int round = 0; round < 500; round++) {
+        FileLock lock(ctx, scratch + "lock");
+        if (holders->fetch_add(1) != 0) return 1;
+        sched_yield();
+        holders->fetch_sub(1);
+        lock.Release(ctx);
+        FileLock::RemoveIfFree(ctx, scratch + "lock");
+      }
+      return 0;
+    }));
   }
-  for (pid_t child : children) {
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-  }
+  for (pid_t child : children) EXPECT_EQ(WaitForProcess(child), 0);
   munmap(holders, sizeof *holders);
 }
 
@@ -119,7 +116,7 @@ TEST_F(Processes, IpcFilesAppearWhole) {
   processSwitches.singleThreaded = false;
   std::string text(3'000'000, 'x');
   std::thread writer = StartThread(ctx, [&] {
-    TestContext writerContext;
+    PlainContext writerContext;
     WritePrivateIpcFile(writerContext, "answer", text);
   });
   WaitForIpcFile(ctx, "answer");
@@ -157,7 +154,7 @@ TEST_F(Processes, VerboseLettersSwitchDebugLines) {
   hooks.readOption = [](RunContext&, const char*) { return letters; };
   auto linesWith = [&](const char* option) {
     letters = option;
-    TestContext fresh;
+    PlainContext fresh;
     std::ostringstream out;
     fresh.outputStream = std::make_unique<std::ostream>(out.rdbuf());
     DebugLine(fresh, 'c', "command");

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "foundation/installation.h"
-#include "foundation/scratch_directory.h"
+#include "support/scratch_directory.h"
 
 TEST(Regexp, FindsTheLeftmostMatchAndItsGroups) {
   Regexp expression("([a-z]+)=(\"[^\"]*\"|[^ ]*)( (x))?");

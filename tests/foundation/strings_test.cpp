@@ -3,7 +3,7 @@
 #include "foundation/fstring.h"
 #include "foundation/sstring.h"
 #include "foundation/temp_strings.h"
-#include "test_context.h"
+#include "support/plain_context.h"
 
 namespace {
 
@@ -33,7 +33,7 @@ TEST(SString, Searches) {
 }
 
 TEST(SString, EditsInPlace) {
-  TestContext ctx;
+  PlainContext ctx;
   struct {
     const char* text;
     const char* expected;
@@ -63,7 +63,7 @@ TEST(SString, EditsInPlace) {
 }
 
 TEST(TempStrings, StayWhereTheyAreUntilTheReset) {
-  TestContext ctx;
+  PlainContext ctx;
   const char* first = CopyToTempString(ctx, "first");
   char* large = TempString(ctx, 2'000'000);
   large[2'000'000] = '\0';
@@ -77,14 +77,14 @@ TEST(TempStrings, StayWhereTheyAreUntilTheReset) {
 }
 
 TEST(TempStrings, WriteNumbers) {
-  TestContext ctx;
+  PlainContext ctx;
   EXPECT_STREQ(LongToString(ctx, -45), "-45");
   EXPECT_STREQ(UInt64ToString(ctx, UINT64_MAX), "18446744073709551615");
   EXPECT_TRUE(IsAllDigits("") && IsAllDigits("012") && !IsAllDigits("12a"));
 }
 
 TEST(FString, GrowsWithTextOfItsOwn) {
-  TestContext ctx;
+  PlainContext ctx;
   ScopedFstring text(ctx, "ab");
   for (int i = 0; i < 10; i++) text->Append(text->view());
   EXPECT_EQ(text->size(), 2048u);
@@ -98,7 +98,7 @@ TEST(FString, GrowsWithTextOfItsOwn) {
 }
 
 TEST(FString, ComesBackEmptyFromThePool) {
-  TestContext ctx;
+  PlainContext ctx;
   fstring* large = GetPooledFstring(ctx, "old");
   fstring* other = GetPooledFstring(ctx);
   large->Append(std::string(100'000, 'x'));

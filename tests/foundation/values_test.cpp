@@ -7,13 +7,13 @@
 #include "foundation/installation.h"
 #include "foundation/mapped_file.h"
 #include "foundation/split_string.h"
-#include "scratch_directory.h"
-#include "test_context.h"
+#include "support/plain_context.h"
+#include "support/scratch_directory.h"
 
 namespace {
 
 TEST(Charsets, DropWhatTheTargetLacksAndKeepTheRest) {
-  TestContext ctx;
+  PlainContext ctx;
   std::string text;
   for (int i = 0; i < 50'000; i++) text += i % 100 == 0 ? "€" : "ä";
   EXPECT_EQ(ConvertCharset(ctx, text, "UTF-8", "ISO-8859-1").length(), 49'500);
@@ -32,7 +32,7 @@ TEST(Charsets, DropWhatTheTargetLacksAndKeepTheRest) {
 }
 
 TEST(Digests, OfPasswords) {
-  TestContext ctx;
+  PlainContext ctx;
   EXPECT_EQ(ComputeMD5HexOfString(""), "d41d8cd98f00b204e9800998ecf8427e");
   EXPECT_EQ(ComputeMD5HexOfString("abc"), "900150983cd24fb0d6963f7d28e17f72");
   sstring hash = HashPassword(ctx, "abc");
@@ -45,7 +45,7 @@ TEST(Digests, OfPasswords) {
 }
 
 TEST(EncryptedValues, NeedTheKeyOfTheirInstallation) {
-  TestContext ctx;
+  PlainContext ctx;
   ScratchDirectory first, second;
   SetLogAnalysisInfoDirectory(first.Path());
   sstring value = EncryptText(ctx, "top$ecret");
@@ -67,7 +67,7 @@ TEST(EncryptedValues, NeedTheKeyOfTheirInstallation) {
 }
 
 TEST(MappedFiles, GrowAndKeepTheirContents) {
-  TestContext ctx;
+  PlainContext ctx;
   ScratchDirectory scratch;
   {
     MappedFile file(ctx, scratch + "items", MappedFile::ReadWrite, 1000 * sizeof(uint32_t));

@@ -7,10 +7,10 @@
 
 #include "fields/database_fields.h"
 #include "foundation/errors.h"
-#include "foundation/scratch_directory.h"
 #include "logparse/item_texts.h"
 #include "logparse/log_entry.h"
 #include "logproc/log_run.h"
+#include "support/scratch_directory.h"
 #include "support/test_profile.h"
 
 // Keeps the values of the database fields, joined by blanks.

@@ -1,7 +1,7 @@
 #include <filesystem>
 
-#include "foundation/scratch_directory.h"
 #include "script/builtins_test.h"
+#include "support/scratch_directory.h"
 
 class BuiltinsFilesTest : public BuiltinsTest {
  protected:

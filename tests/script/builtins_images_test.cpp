@@ -1,7 +1,7 @@
 #include <gd.h>
 
-#include "foundation/scratch_directory.h"
 #include "script/builtins_test.h"
+#include "support/scratch_directory.h"
 
 class BuiltinsImagesTest : public BuiltinsTest {
  protected:

@@ -1,5 +1,5 @@
-#include "foundation/scratch_directory.h"
 #include "script/script_fixture.h"
+#include "support/scratch_directory.h"
 
 TEST_F(ScriptTest, TextGivesWayToTheValuesOfItsReferences) {
   Set("volatile.x", "X");

@@ -7,7 +7,7 @@
 #include "config/config_node.h"
 #include "config/process_state.h"
 #include "foundation/installation.h"
-#include "foundation/scratch_directory.h"
+#include "support/scratch_directory.h"
 
 // A LogAnalysisInfo directory with the least that the program needs, deleted at the end. It lies in memory, since
 // nearly every test makes one.

@@ -2,12 +2,10 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <ctime>
-#include <functional>
 
+#include "support/child_process.h"
 #include "support/test_context.h"
 
 // An installation of its own for one test, whose files can be made to look old.
@@ -32,16 +30,3 @@ class TestInstallation : public TestContext {
 
   const ScratchDirectory& files;
 };
-
-// Runs the body in a process of its own, which ends with the status that the body returns.
-inline pid_t StartProcess(const std::function<int()>& body) {
-  const pid_t pid = fork();
-  if (pid == 0) _exit(body());
-  return pid;
-}
-
-inline int WaitForProcess(pid_t pid) {
-  int status = -1;
-  waitpid(pid, &status, 0);
-  return status;
-}

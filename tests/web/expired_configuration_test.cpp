@@ -2,6 +2,7 @@
 
 #include "config/cfg_files.h"
 #include "foundation/errors.h"
+#include "support/error_of.h"
 #include "support/installed_context.h"
 #include "web/web_state.h"
 
@@ -11,13 +12,11 @@ TEST(ExpiredConfiguration, LeadsBackToTheProfile) {
   InstalledContext test;
   fstring page;
   test.ctx.State<WebState>().pageBuffer = &page;
-  try {
-    ReadConfigFile(test.ctx, test.state.volatileNode, test.installation + "TempConfigs/{=1+1=}\"");
-    ADD_FAILURE() << "the run went on";
-  } catch (const sstring& message) {
-    EXPECT_EQ(message, noErrorExit);
-  }
+  const auto read = [&](const char* file) {
+    return ErrorOf([&] { ReadConfigFile(test.ctx, test.state.volatileNode, test.installation + file); });
+  };
+  EXPECT_EQ(read("TempConfigs/{=1+1=}\""), noErrorExit);
   EXPECT_THAT(page.c_str(), HasSubstr("<title>This view has expired</title>"));
   EXPECT_THAT(page.c_str(), HasSubstr("name=\"rfcf\" value=\"&#123;=1+1=}&quot;\""));
-  EXPECT_THROW(ReadConfigFile(test.ctx, test.state.volatileNode, test.installation + "profiles/none"), sstring);
+  EXPECT_THAT(read("profiles/none"), HasSubstr("profiles/none"));
 }

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "foundation/run_context.h"
+
+// A context without a node tree, for what never looks into the process state: foundation/ and most of storage/.
+struct PlainContext : RunContext {
+  PlainContext() : RunContext(reinterpret_cast<ProcessState&>(noTree)) {}
+
+ private:
+  inline static char noTree[1024];
+};
