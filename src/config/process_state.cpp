@@ -78,3 +78,14 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   SelectCurrentLanguage(ctx);
   ctx.verboseMaskComputed = false;
 }
+
+bool ProcessState::Needs(const ConfigNode* node) const {
+  for (const ConfigNode* needed : {root, profiles, preferences, language, currentLanguage, fallbackLanguage, docs,
+                                   currentDocs, fallbackDocs, databaseNode, schedule, commandLine, internal, templates,
+                                   progressTemplates, volatileNode, actionParameters, local, currentContext}) {
+    for (; needed; needed = needed->GetParent()) {
+      if (needed == node) return true;
+    }
+  }
+  return false;
+}

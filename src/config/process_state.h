@@ -12,6 +12,9 @@ class ProcessState {
   // Builds the root tree from the data of the installation, which must have been located. The groups below it are read
   // when they are first used.
   void SetUpRoot(RunContext& ctx);
+  // Whether the program needs the node, or one below it, until it ends: one that is kept here, but for profile and
+  // user.
+  bool Needs(const ConfigNode* node) const;
 
   RunContext* context = nullptr;
   ConfigNode* root = nullptr;

@@ -30,3 +30,14 @@ TEST_F(ScriptTest, RunsTheTextOfNodesAgainAndAfterChanges) {
   code->MarkModified(ctx);
   EXPECT_EQ(RunNode("lib.counter"), "changed");
 }
+
+TEST_F(ScriptTest, NodesMayGoWhileTheyAreInUse) {
+  ExpectValues({
+      {"node r = new_node(); set_node_value(r, delete_node(r))", "NULL node in set_node_value(); node name=NULL\n"},
+      {"node r = new_node(); delete_node(r); r . '|' . @r", "NULL node in node_value(); node name=NULL\n"},
+      {"node unset; $unset = 1", "The node that is to be read or set doesn't exist"},
+      {"volatile.v = ''; foreach volatile.v 'volatile' (delete_node('volatile.v'); 'once'; last)", "once"},
+      {"delete_node('volatile'); 'never'", "delete_node() can't delete volatile, which the program needs"},
+      {"subroutine(n(int x), (x)); int n = 4; n(n)", "4"},
+  });
+}

@@ -64,7 +64,13 @@ const Value* Call::Constant(size_t i) const {
   return Has(i) && node.arguments[i]->IsConstant() ? &node.arguments[i]->constant : nullptr;
 }
 
+// An argument that is evaluated later could delete a node that was handed out.
+void Call::EvaluateAll() {
+  for (size_t i = 0; i < Count(); ++i) Argument(i);
+}
+
 ConfigNode* Call::Node(size_t i) {
+  EvaluateAll();
   ConfigNode* designated = Argument(i).Node(ctx);
   if (!designated) {
     RaiseText(ctx, std::string("NULL node in ") + Name() + "(); node name=" + std::string(Text(i)) + "\n");
@@ -73,8 +79,9 @@ ConfigNode* Call::Node(size_t i) {
 }
 
 ConfigNode* Call::NodeToFill(size_t i) {
-  const Value& path = Argument(i);
+  EvaluateAll();
   if (Interpreter(ctx).harmlessOnly) throw RefusedCall{};
+  const Value& path = Argument(i);
   if (!path.IsText()) return Node(i);
   return ctx.processState.root->GetSubnodeByPath(ctx, path.Text(ctx), IfMissing::Create);
 }

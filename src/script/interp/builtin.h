@@ -46,14 +46,12 @@ class Call {
   bool Bool(size_t i) { return Argument(i).Bool(); }
   int32_t Int(size_t i) { return Argument(i).Int(); }
   double Float(size_t i) { return Argument(i).Float(); }
-  // The node that the argument designates: a reference, or a text with a path from the root. Raises when it designates
-  // none.
+  // The node that the argument designates, by a reference or a path from the root. Raises when there is none.
+  // All arguments are evaluated first.
   ConfigNode* Node(size_t i);
-  // The node at the path that the argument's text gives, from the root; made when it is missing. For "result"
-  // arguments.
+  // The same for a "result" argument: a missing path is made.
   ConfigNode* NodeToFill(size_t i);
-  // The variable that the argument names ("set", "foreach"). Raises when it is unknown; `create` makes a missing dotted
-  // one.
+  // The variable that the argument names. Raises when it is unknown, but makes a missing dotted path with `create`.
   ConfigNode* Variable(size_t i, bool create = false);
 
   // Evaluates the argument anew at each call: bodies and conditions of loops.
@@ -78,6 +76,7 @@ class Call {
   static constexpr size_t maxArguments = 10;
   Value* Slot(size_t i) { return reinterpret_cast<Value*>(storage) + i; }
   const Value& EvaluateOnce(size_t i);
+  void EvaluateAll();
 
   uint32_t evaluated = 0;  // bit i: the value of argument i is in storage
   alignas(Value) std::byte storage[maxArguments * sizeof(Value)];

@@ -176,6 +176,16 @@ static Value InsertNode(Call& call) {
   return {};
 }
 
+static void DeleteFromParent(Call& call, ConfigNode* node) {
+  ProcessState& state = call.ctx.processState;
+  if (state.Needs(node)) {
+    RaiseText(call.ctx, std::string(call.Name()) + "() can't delete " + node->GetFullName(call.ctx) +
+                            ", which the program needs");
+  }
+  if (state.userNode == node) state.userNode = nullptr;
+  node->GetParent()->DeleteSubnode(call.ctx, node);
+}
+
 // With a profile go its files.
 static Value DeleteFromTree(Call& call) {
   const Value& designation = call.Argument(0);
@@ -187,7 +197,7 @@ static Value DeleteFromTree(Call& call) {
     DeleteNode(call.ctx, node);
     return {};
   }
-  parent->DeleteSubnode(call.ctx, node);
+  DeleteFromParent(call, node);
   if (parent->IsInRootTree(call.ctx)) parent->MarkModified(call.ctx);
   return {};
 }
@@ -207,7 +217,7 @@ static Value CloneNode(Call& call) {
   if (target == source || !parent) return {};
   ScopedNode copy(ctx, source->Clone(ctx));  // before the target goes: the source may lie below it
   copy->SetName(ctx, target->GetName());
-  parent->DeleteSubnode(ctx, target);
+  DeleteFromParent(call, target);
   parent->InsertSubnode(ctx, copy.get());
   copy.Release()->MarkModified(ctx, true, true);
   return {};

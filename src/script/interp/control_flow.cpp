@@ -81,15 +81,16 @@ static Value ForEach(Call& call) {
   if (container.IsText() && container.Text(ctx).empty()) {
     RaiseMessage(ctx, "Evaluation error: $lang_messages.ERROR_ITERATING_OVER_ZERO_LENGTH_NODE");
   }
-  ConfigNode* variable = call.Variable(0);
+  ConfigNode* parent = container.Node(ctx);
+  if (!parent) RaiseText(ctx, "NULL node in foreach; node name=" + std::string(container.Text(ctx)) + "\n");
   // What the body adds gets no pass, and neither does what it deletes.
   std::vector<WeakNode> subnodes;
-  for (ConfigNode* subnode : call.Node(1)->Subnodes(ctx)) subnodes.emplace_back(subnode);
+  for (ConfigNode* subnode : parent->Subnodes(ctx)) subnodes.emplace_back(subnode);
   std::string output;
   for (const WeakNode& weak : subnodes) {
     ConfigNode* subnode = weak.Get();
     if (!subnode) continue;
-    variable->SetNodeValue(ctx, subnode);
+    call.Variable(0)->SetNodeValue(ctx, subnode);
     AppendValue(ctx, *call.node.arguments[2], output);
     if (!GoesOn(ctx)) break;
   }

@@ -7,13 +7,14 @@
 #include "config/process_state.h"
 #include "foundation/errors.h"
 
-Value::Value(std::shared_ptr<DataBuffer> buffer)
-    : type(NodeType::Data), data(new std::shared_ptr<DataBuffer>(std::move(buffer))) {}
+Value::Value(std::shared_ptr<DataBuffer> data) : type(NodeType::Data) {
+  content.data = new std::shared_ptr<DataBuffer>(std::move(data));
+}
 
 Value Value::Borrowed(std::string_view text) {
   Value value;
-  value.borrowed = text.data() ? text.data() : "";
-  value.length = text.size();
+  value.isBorrowed = true;
+  value.content.borrowed = text;
   return value;
 }
 
@@ -38,30 +39,31 @@ Value Value::Of(RunContext& ctx, ConfigNode* node) {
   }
 }
 
-Value::Value(const Value& other) : type(other.type), borrowed(other.borrowed), number(other.number), text(other.text) {
-  if (type == NodeType::Data) data = new std::shared_ptr<DataBuffer>(*other.data);
+Value::Value(const Value& other)
+    : type(other.type), isBorrowed(other.isBorrowed), content(other.content), text(other.text) {
+  if (type == NodeType::Data) content.data = new std::shared_ptr<DataBuffer>(*other.content.data);
 }
 
 Value::Value(Value&& other) noexcept
-    : type(other.type), borrowed(other.borrowed), number(other.number), text(std::move(other.text)) {
-  other.type = NodeType::String;
-  other.borrowed = nullptr;
-}
+    : type(std::exchange(other.type, NodeType::String)),
+      isBorrowed(std::exchange(other.isBorrowed, false)),
+      content(other.content),
+      text(std::move(other.text)) {}
 
 Value& Value::operator=(Value other) noexcept {
   std::swap(type, other.type);
-  std::swap(borrowed, other.borrowed);
-  std::swap(number, other.number);
+  std::swap(isBorrowed, other.isBorrowed);
+  std::swap(content, other.content);
   text.swap(other.text);
   return *this;
 }
 
 void Value::ReleaseData() {
-  delete data;
+  delete content.data;
 }
 
 std::shared_ptr<DataBuffer> Value::Data() const {
-  return type == NodeType::Data ? *data : nullptr;
+  return type == NodeType::Data ? *content.data : nullptr;
 }
 
 std::string_view Value::RenderText(RunContext& ctx) const {
@@ -69,15 +71,15 @@ std::string_view Value::RenderText(RunContext& ctx) const {
   char* end = buffer;
   switch (type) {
     case NodeType::Bool:
-      return number ? "true" : "false";
+      return content.number ? "true" : "false";
     case NodeType::Int:
-      end = std::to_chars(buffer, std::end(buffer), number).ptr;
+      end = std::to_chars(buffer, std::end(buffer), content.number).ptr;
       break;
     case NodeType::Uint64:
-      end = std::to_chars(buffer, std::end(buffer), static_cast<uint64_t>(number)).ptr;
+      end = std::to_chars(buffer, std::end(buffer), static_cast<uint64_t>(content.number)).ptr;
       break;
     case NodeType::Data:
-      return *data ? std::string_view((*data)->bytes) : std::string_view();
+      return *content.data ? std::string_view((*content.data)->bytes) : std::string_view();
     default: {
       // The texts of floats, tables and references are those that a node shows.
       ScopedNode shown(ctx, NewStringNode(ctx, ""));
@@ -95,9 +97,9 @@ bool Value::Bool() const {
     case NodeType::Bool:
     case NodeType::Int:
     case NodeType::Uint64:
-      return number != 0;
+      return content.number != 0;
     case NodeType::Float:
-      return real != 0;
+      return content.real != 0;
     default:
       return false;
   }
@@ -132,9 +134,9 @@ int32_t Value::Int() const {
     case NodeType::Bool:
     case NodeType::Int:
     case NodeType::Uint64:
-      return static_cast<int32_t>(number);
+      return static_cast<int32_t>(content.number);
     case NodeType::Float:
-      return Truncate<int32_t>(real);
+      return Truncate<int32_t>(content.real);
     default:
       return 0;
   }
@@ -147,9 +149,9 @@ uint64_t Value::Uint64() const {
     case NodeType::Bool:
     case NodeType::Int:
     case NodeType::Uint64:
-      return static_cast<uint64_t>(number);
+      return static_cast<uint64_t>(content.number);
     case NodeType::Float:
-      return Truncate<uint64_t>(real);
+      return Truncate<uint64_t>(content.real);
     default:
       return 0;
   }
@@ -161,37 +163,37 @@ double Value::Float() const {
       return LeadingNumber<double>(StoredText());
     case NodeType::Bool:
     case NodeType::Int:
-      return static_cast<double>(number);
+      return static_cast<double>(content.number);
     case NodeType::Uint64:
-      return static_cast<double>(static_cast<uint64_t>(number));
+      return static_cast<double>(static_cast<uint64_t>(content.number));
     case NodeType::Float:
-      return real;
+      return content.real;
     default:
       return 0;
   }
 }
 
 ConfigNode* Value::Node(RunContext& ctx) const {
-  if (type == NodeType::NodeReference) return node;
+  if (type == NodeType::NodeReference) return content.node.Get();
   return IsText() ? ctx.processState.root->GetSubnodeByPath(ctx, StoredText(), IfMissing::Raise) : nullptr;
 }
 
 void Value::AssignTo(RunContext& ctx, ConfigNode* target) const {
   switch (type) {
     case NodeType::Bool:
-      return target->SetBoolValue(ctx, number != 0);
+      return target->SetBoolValue(ctx, content.number != 0);
     case NodeType::Int:
-      return target->SetIntValue(ctx, number);
+      return target->SetIntValue(ctx, content.number);
     case NodeType::Uint64:
-      return target->SetUint64Value(ctx, static_cast<uint64_t>(number));
+      return target->SetUint64Value(ctx, static_cast<uint64_t>(content.number));
     case NodeType::Float:
-      return target->SetFloatValue(ctx, real);
+      return target->SetFloatValue(ctx, content.real);
     case NodeType::Table:
-      return target->SetTableValue(ctx, table);
+      return target->SetTableValue(ctx, content.table);
     case NodeType::Data:
-      return target->SetDataValue(ctx, *data);
+      return target->SetDataValue(ctx, *content.data);
     case NodeType::NodeReference:
-      return target->SetNodeValue(ctx, node);
+      return target->SetNodeValue(ctx, content.node.Get());
     default:
       return target->SetValueFromString(ctx, StoredText());
   }

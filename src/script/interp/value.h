@@ -19,23 +19,29 @@ class Value {
   Value(const char* text) : text(text) {}
   Value(const sstring& text) : text(text.view()) {}
   template <std::same_as<bool> T>
-  Value(T value) : type(NodeType::Bool), number(value) {}
+  Value(T value) : type(NodeType::Bool) {
+    content.number = value;
+  }
   // Arithmetic of scripts wraps at 32 bits; sizes, row counts, times and sums have 64.
   template <std::signed_integral T>
-  Value(T value) : type(NodeType::Int), number(value) {}
+  Value(T value) : type(NodeType::Int) {
+    content.number = value;
+  }
   template <std::unsigned_integral T>
-  requires(!std::same_as<T, bool>) Value(T value) : type(NodeType::Uint64), number(static_cast<int64_t>(value)) {}
-  Value(double value) : type(NodeType::Float), real(value) {}
+  requires(!std::same_as<T, bool>) Value(T value) : type(NodeType::Uint64) {
+    content.number = static_cast<int64_t>(value);
+  }
+  Value(double value) : type(NodeType::Float) { content.real = value; }
   // A reference: the node stays where it is. Null refers to no node.
-  Value(ConfigNode* node) : type(NodeType::NodeReference), node(node) {}
-  Value(Table* table) : type(NodeType::Table), table(table) {}
+  Value(ConfigNode* node) : type(NodeType::NodeReference) { content.node = WeakNode(node); }
+  Value(Table* table) : type(NodeType::Table) { content.table = table; }
   Value(std::shared_ptr<DataBuffer> data);
   // Text that is not copied: it must live, unchanged, until the evaluation in progress has ended
   // (constants of the script, fields of the current log entry).
   static Value Borrowed(std::string_view text);
   // Copies a borrowed text, for a value that goes on living.
   void Own() {
-    if (borrowed) text.assign(std::exchange(borrowed, nullptr), length);
+    if (std::exchange(isBorrowed, false)) text = content.borrowed;
   }
   // A copy of a node's type and value.
   static Value Of(RunContext& ctx, ConfigNode* node);
@@ -59,7 +65,7 @@ class Value {
   double Float() const;
   // The node referred to, or the one at the path that a text names (raises when there is none); null for the rest.
   ConfigNode* Node(RunContext& ctx) const;
-  Table* GetTable() const { return type == NodeType::Table ? table : nullptr; }
+  Table* GetTable() const { return type == NodeType::Table ? content.table : nullptr; }
   std::shared_ptr<DataBuffer> Data() const;
 
   // Stores the value in a node: converted into the node's type, or together with its type.
@@ -67,19 +73,22 @@ class Value {
   void StoreIn(RunContext& ctx, ConfigNode* target) const;
 
  private:
-  std::string_view StoredText() const { return borrowed ? std::string_view(borrowed, length) : std::string_view(text); }
+  union Content {
+    Content() : number(0) {}
+    int64_t number;  // Bool, Int, Uint64
+    double real;
+    std::string_view borrowed;
+    WeakNode node;  // a script may delete what its values refer to
+    Table* table;
+    std::shared_ptr<DataBuffer>* data;  // owned
+  };
+
+  std::string_view StoredText() const { return isBorrowed ? content.borrowed : std::string_view(text); }
   std::string_view RenderText(RunContext& ctx) const;
   void ReleaseData();
 
   NodeType type = NodeType::String;
-  const char* borrowed = nullptr;  // text owned elsewhere; null when `text` holds it
-  union {
-    size_t length = 0;  // of the borrowed text
-    int64_t number;     // Bool, Int, Uint64
-    double real;
-    ConfigNode* node;
-    Table* table;
-    std::shared_ptr<DataBuffer>* data;  // owned
-  };
+  bool isBorrowed = false;  // a text that lies in `content`, not in `text`
+  Content content;
   mutable std::string text;  // also the rendered text of a value of another type
 };

@@ -97,12 +97,14 @@ struct ResolvedVariable {
 }  // namespace
 
 ConfigNode* ResolveVariableTarget(RunContext& ctx, const ParseNode& designator, bool createDotted) {
-  if (!designator.IsConstant()) {
+  if (!designator.IsConstant() || designator.constant.Type() == NodeType::NodeReference) {
     Value designated = Evaluate(ctx, designator);
-    if (designated.Type() == NodeType::NodeReference) return designated.Node(ctx);
-    return ResolveVariableReference(ctx, designated.Text(ctx), designator.tree->Source(), createDotted);
+    if (designated.Type() != NodeType::NodeReference) {
+      return ResolveVariableReference(ctx, designated.Text(ctx), designator.tree->Source(), createDotted);
+    }
+    if (ConfigNode* variable = designated.Node(ctx)) return variable;
+    RaiseText(ctx, "The node that is to be read or set doesn't exist");
   }
-  if (designator.constant.Type() == NodeType::NodeReference) return designator.constant.Node(ctx);
 
   uint64_t scope = Interpreter(ctx).frames.back().scope;
   auto* resolved = static_cast<ResolvedVariable*>(designator.prepared.get());

@@ -202,7 +202,7 @@ ParseNode* ScriptReader::ReadNamed() {
       if (kind->actsOutside) RequireStatements();
       return ReadBuiltinCall(*kind, line);
     }
-    if (Subroutine* subroutine = FindSubroutine(ctx, name)) {
+    if (Subroutine* subroutine = isCall ? FindSubroutine(ctx, name) : nullptr) {
       RequireStatements();
       return ReadSubroutineCall(*subroutine, line);
     }
@@ -225,7 +225,7 @@ ParseNode* ScriptReader::FindField(std::string_view name, int line) {
 void ScriptReader::CheckVariable(std::string_view name) {
   if (name.find('.') != name.npos || IsAllDigits(name) || session.declaredNames.contains(name)) return;
   if (FindVariable(ctx, name, source)) return;
-  cursor.position = cursor.text.rfind(name, cursor.position);
+  cursor.position = std::min(cursor.text.rfind(name, cursor.position), cursor.position);
   RaiseUnknownVariable(name);
 }
 
