@@ -94,8 +94,7 @@ void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
 }
 
 void IntegerLists::CheckWritable(RunContext& ctx) {
-  if (readOnly)
-    RaiseText(ctx, "Internal Error: Write attempted to read-only IntegerLists object (" + files->GetDirectory() + ")");
+  if (readOnly) RaiseText(ctx, "Internal Error: Write attempted to read-only IntegerLists object (" + GetName() + ")");
 }
 
 // Whoever reads a list or changes it otherwise calls this before.
@@ -105,7 +104,7 @@ void IntegerLists::AddWaiting(RunContext& ctx) {
 }
 
 void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last) {
-  if (files && memoryUsed > memoryLimit) SaveLists(ctx);
+  if (files && memoryUsed > memoryLimit) WriteLists(ctx, false);
   isChanged = true;
   List* loaded = FindLoaded(listnum);
   List& list = loaded ? *loaded : Load(ctx, listnum);
@@ -163,9 +162,8 @@ bool IntegerLists::ReadRun(RunContext& ctx, Cursor& cursor) {
     cursor.next = cursor.last = std::abs(element);
     if (element >= 0) return true;
     if (cursor.position == elements.size())
-      RaiseText(ctx, "Internal: listnum=" + std::to_string(cursor.listnum) + " in IntegerLists " +
-                         (files ? files->GetDirectory() : "") + " ends with " + std::to_string(element) +
-                         ", which is the start of a range");
+      RaiseText(ctx, "Internal: listnum=" + std::to_string(cursor.listnum) + " in IntegerLists " + GetName() +
+                         " ends with " + std::to_string(element) + ", which is the start of a range");
     cursor.last = elements[cursor.position++];
     if (cursor.last >= cursor.next) return true;
   }
@@ -226,6 +224,7 @@ void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
 void IntegerLists::MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
                                  const int32_t* map) {
   CheckWritable(ctx);
+  if (&other == this && otherListnum == listnum) return;
   AddWaiting(ctx);
   other.AddWaiting(ctx);
   for (Cursor cursor = {otherListnum}; other.ReadRun(ctx, cursor);) {
@@ -281,10 +280,14 @@ void IntegerLists::PrintValue(RunContext& ctx, uint32_t listnum, std::ostream& o
 
 void IntegerLists::Save(RunContext& ctx) {
   AddWaiting(ctx);
-  if (files && isChanged) SaveLists(ctx);
+  if (!files || !isChanged) return;
+  WriteLists(ctx, true);
+  files->nextListNum = nextListNum;
+  files->Commit(ctx);
+  isChanged = false;
 }
 
-void IntegerLists::SaveLists(RunContext& ctx) {
+void IntegerLists::WriteLists(RunContext& ctx, bool commitFollows) {
   for (size_t page = 0; page < pages.size(); page++) {
     if (!pages[page]) continue;
     for (uint32_t i = 0; i < pageSize; i++) {
@@ -292,20 +295,19 @@ void IntegerLists::SaveLists(RunContext& ctx) {
       if (!list.isLoaded) continue;
       uint32_t listnum = static_cast<uint32_t>(page * pageSize) + i;
       if (list.late) SortLateValuesIn(ctx, listnum, list);
-      files->Write(ctx, listnum, list.kept, list.added);
+      files->Write(ctx, listnum, list.kept, list.added, commitFollows);
     }
   }
-  files->nextListNum = nextListNum;
-  files->Commit(ctx);
   pages.clear();
   memoryUsed = 0;
-  isChanged = false;
 }
 
 void IntegerLists::SaveToDirectory(RunContext& ctx, const sstring& directory) {
   AddWaiting(ctx);
   files.emplace(ctx, directory, false);
-  SaveLists(ctx);
+  readOnly = false;
+  isChanged = true;
+  Save(ctx);
 }
 
 IntegerLists::Statistics IntegerLists::GetListsStatistics(RunContext& ctx) {
@@ -317,7 +319,7 @@ IntegerLists::Statistics IntegerLists::GetListsStatistics(RunContext& ctx) {
 }
 
 void IntegerLists::Dump(RunContext& ctx, std::ostream& out) {
-  out << "Dump of " << (files ? files->GetDirectory() : "lists in memory") << "; arrayMax=" << GetNumLists() << "\n";
+  out << "Dump of " << GetName() << "; arrayMax=" << GetNumLists() << "\n";
   for (uint32_t n = 0; n < GetNumLists(); n++) {
     if (ListIsEmpty(ctx, n)) continue;
     out << "listnum=" << n << ": ";

@@ -15,7 +15,7 @@
 // number may be used; lists that nobody has written are empty. Appending in ascending order is fastest.
 //
 // One process writes a directory of lists at a time, and nobody reads it meanwhile: opening waits. A writer that is
-// killed leaves the lists as they were at one moment between its last Save and its end.
+// killed leaves the lists as they were when it saved them last.
 class IntegerLists {
  public:
   static constexpr int32_t endOfList = 0x7ffffffe;
@@ -55,7 +55,7 @@ class IntegerLists {
   void SetListFromString(RunContext& ctx, uint32_t listnum, std::string_view text);
   void PrintValue(RunContext& ctx, uint32_t listnum, std::ostream& out);  // without the braces
 
-  // Brings all changes to the files. What was not saved is forgotten at the end, except what had to make room before.
+  // Brings all changes to the files. What was not saved is forgotten at the end.
   void Save(RunContext& ctx);
   // Gives lists that live in memory a new directory, and saves them there.
   void SaveToDirectory(RunContext& ctx, const sstring& directory);
@@ -87,17 +87,18 @@ class IntegerLists {
 
   List* FindLoaded(uint32_t listnum) const;
   List& Load(RunContext& ctx, uint32_t listnum);
-  List& LoadForChange(RunContext& ctx, uint32_t listnum);
   Elements GetElements(RunContext& ctx, uint32_t listnum);
   uint32_t GetNumLists() const;
   bool ReadRun(RunContext& ctx, Cursor& cursor);
 
+  sstring GetName() const { return files ? files->GetDirectory() : "in memory"; }
   void CheckWritable(RunContext& ctx);
   void AddWaiting(RunContext& ctx);
   void Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);
   void AppendLate(RunContext& ctx, uint32_t listnum, List& list, int32_t value);
   void SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& list);
-  void SaveLists(RunContext& ctx);
+  // Writes the lists that are in memory, and takes them out of it.
+  void WriteLists(RunContext& ctx, bool commitFollows);
 
   bool readOnly;
   std::optional<ListFiles> files;

@@ -47,6 +47,10 @@ Integer ReadInteger(const char* bytes) {
   return value;
 }
 
+const int32_t* KeyOf(const uint32_t& listnum) {
+  return reinterpret_cast<const int32_t*>(&listnum);
+}
+
 // Writes integers one after the other.
 struct Encoder {
   std::vector<char> bytes;
@@ -110,6 +114,7 @@ void ListFiles::ReadHeader(RunContext& ctx) {
     poolSize = ReadInteger<uint64_t>(bytes + 48);
     nextListNum = ReadInteger<uint32_t>(bytes + 56);
   }
+  committedPoolPos = poolPos;
   if (HeaderSize() + numLists * EntrySize() > header->Size())
     RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
 }
@@ -130,6 +135,8 @@ std::vector<char> ListFiles::HeaderBytes() const {
 
 ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) const {
   if (listnum >= numLists) return {};
+  if (const uint64_t* place = written.empty() ? nullptr : placeInWritten.FindValue(KeyOf(listnum)))
+    return written[*place - 1].entry;
   const char* bytes = header->Data() + HeaderSize() + listnum * EntrySize();
   if (oldFormat)
     return {ReadInteger<uint32_t>(bytes), ReadInteger<uint32_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 8)};
@@ -163,15 +170,19 @@ int32_t* ListFiles::Area(uint64_t offset) const {
   return reinterpret_cast<int32_t*>(lists->Data() + areasStart + offset);
 }
 
-void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added) {
+void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added,
+                      bool commitFollows) {
   if (listnum >= numLists) GrowNumLists(ctx, listnum);
   Entry entry = GetEntry(listnum);
   std::span<const int32_t> old = GetElements(ctx, entry);
   uint32_t length = kept + static_cast<uint32_t>(added.size());
   if (length == 0) {
     entry = {};
-  } else if (length <= entry.max && kept + 2 >= entry.length) {
-    // The list stays in its area: only its last elements may be different.
+  } else if (length <= entry.max && entry.offset >= committedPoolPos) {
+    // Nobody else knows the area.
+    std::ranges::copy(added, Area(entry.offset) + kept);
+  } else if (length <= entry.max && kept + 2 >= entry.length && commitFollows) {
+    // Only the last elements may be different.
     size_t common = std::min<size_t>(entry.length - kept, added.size());
     for (size_t i = 0; i < common; i++) {
       if (old[kept + i] == added[i]) continue;
@@ -186,8 +197,12 @@ void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::spa
     std::ranges::copy(added, area);
   }
   entry.length = length;
-  char bytes[16];
-  Replace(*header, HeaderSize() + listnum * EntrySize(), {bytes, EncodeEntry(ctx, entry, bytes)});
+  uint64_t& place = placeInWritten.GetValue(KeyOf(listnum));
+  if (place == 0) {
+    written.push_back({listnum, entry});
+    place = written.size();
+  }
+  written[place - 1].entry = entry;
 }
 
 // Makes room for the list, and for as many again behind it.
@@ -223,7 +238,14 @@ void ListFiles::Replace(MappedFile& file, uint64_t position, std::span<const cha
 }
 
 void ListFiles::Commit(RunContext& ctx) {
+  for (const auto& [listnum, entry] : written) {
+    char bytes[16];
+    Replace(*header, HeaderSize() + listnum * EntrySize(), {bytes, EncodeEntry(ctx, entry, bytes)});
+  }
+  written.clear();
+  placeInWritten = MultiIntegerHashMap(1);
   poolSize = std::max(poolSize, poolPos);
+  committedPoolPos = poolPos;
   Replace(*header, 0, HeaderBytes());
   static_assert(sizeof(Change) == 32);
   WriteTemporaryFile(ctx, {reinterpret_cast<const char*>(changes.data()), changes.size() * sizeof(Change)},

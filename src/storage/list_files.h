@@ -7,9 +7,11 @@
 
 #include "foundation/file_lock.h"
 #include "foundation/mapped_file.h"
+#include "storage/multi_integer_hash_map.h"
 
 // The files of a directory of integer lists, locked as long as the object lives: by one writer or by any number of
-// readers. What is written counts from Commit on, all of it or, when the process is killed before, nothing.
+// readers. The next process finds what was written when Commit has ended, all of it; when the writer is killed before,
+// nothing.
 class ListFiles {
  public:
   static constexpr uint64_t noOffset = -1;
@@ -26,13 +28,14 @@ class ListFiles {
   uint32_t GetNumLists() const { return numLists; }
   // The empty entry for a list that the files do not have.
   Entry GetEntry(uint32_t listnum) const;
-  // Good as long as the object lives, but for the last two elements: they may change with the next Commit.
+  // Good until the list is written again.
   std::span<const int32_t> GetElements(RunContext& ctx, const Entry& entry) const;
 
   uint32_t nextListNum = 0;  // for AllocateListNum
 
-  // The list gets the first `kept` elements that it has in the files, and the added ones behind them.
-  void Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added);
+  // The list gets the first `kept` elements that it has in the files, and the added ones behind them. If Commit follows
+  // before the list is read again, that saves moving it when only its end changes.
+  void Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added, bool commitFollows);
   void Commit(RunContext& ctx);
 
   uint64_t GetDiskSize() const { return header->Size() + lists->Size(); }
@@ -67,10 +70,17 @@ class ListFiles {
   std::optional<FileLock> lock;
   std::optional<MappedFile> header;
   std::optional<MappedFile> lists;
-  std::vector<Change> changes;  // to what the last Commit wrote
+  struct WrittenEntry {
+    uint32_t listnum;
+    Entry entry;
+  };
+  std::vector<WrittenEntry> written;      // since the last Commit
+  MultiIntegerHashMap placeInWritten{1};  // of each list, from 1
+  std::vector<Change> changes;            // to bytes that the last Commit left, for the next one
 
   bool oldFormat = false;
   uint32_t numLists = 0;
   uint64_t poolPos = 0;  // where the next area begins
+  uint64_t committedPoolPos = 0;
   uint64_t poolSize = 1000;
 };

@@ -248,19 +248,22 @@ TEST_F(IntegerListsTest, TellWhatIsWrong) {
   EXPECT_THROW(IntegerLists(ctx, directory, true), sstring);
 }
 
-// For a child process: puts 1, 2, 3 ... into the lists, and writes down what is saved.
+// For a child process: puts 1, 2, 3 ... into the lists, and writes down before and after saving how many there are.
 [[noreturn]] void AppendForever(RunContext& ctx, const sstring& directory, int output) try {
   IntegerLists lists(ctx, directory);
   int32_t value = 0;
   for (uint32_t n = 0; n < 7; n++) value = std::max(value, lists.GetMaxValue(ctx, n));
   for (;;) {
-    int32_t end = value + 1 + random() % 300;
+    // Now and then more than the memory has room for.
+    int32_t end = value + 1 + random() % (random() % 8 ? 300 : 300'000);
     while (value < end) {
       value++;
       lists.Append(ctx, value / 3 % 7, value);
     }
-    lists.Save(ctx);
-    (void)!write(output, &value, sizeof value);
+    for (int i = 0; i < 2; i++) {
+      (void)!write(output, &value, sizeof value);
+      if (i == 0) lists.Save(ctx);
+    }
   }
 } catch (const sstring& message) {
   std::cerr << message << std::endl;
@@ -268,30 +271,58 @@ TEST_F(IntegerListsTest, TellWhatIsWrong) {
 }
 
 TEST_F(IntegerListsTest, SurviveAKilledWriter) {
-  int32_t saved = 0;
-  srandom(1);
-  for (int round = 0; round < 200; round++) {
+  SetUpTestProfile(ctx, {{"database.tuning.list_cache_size", "1MB"}});
+  int32_t last = 0;
+  int moreThanOnce = 0;
+  for (int round = 0; round < 150; round++) {
     int pipeEnds[2];
     ASSERT_EQ(pipe(pipeEnds), 0);
+    srandom(round);
     pid_t writer = fork();
     if (writer == 0) AppendForever(ctx, directory, pipeEnds[1]);
     close(pipeEnds[1]);
-    usleep(random() % 3000);
+    usleep(random() % 8000);
     kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
-    for (int32_t value; read(pipeEnds[0], &value, sizeof value) > 0;) saved = value;
+    std::vector<int32_t> reports = {last, last};
+    for (int32_t value; read(pipeEnds[0], &value, sizeof value) > 0;) reports.push_back(value);
     close(pipeEnds[0]);
 
-    // The lists are as they were after one of the values.
+    // The lists are as they were saved last. The writer may have been killed before it could say so.
+    bool wasSaving = reports.size() % 2 != 0;
+    int32_t saved = reports[reports.size() - (wasSaving ? 2 : 1)];
     IntegerLists lists(ctx, directory, round % 2 && saved > 0);
-    int32_t last = 0;
+    last = 0;
     for (uint32_t n = 0; n < 7; n++) last = std::max(last, lists.GetMaxValue(ctx, n));
-    ASSERT_GE(last, saved);
+    ASSERT_TRUE(last == saved || (wasSaving && last == reports.back())) << last << " " << saved;
     std::vector<int32_t> expected[7];
     for (int32_t value = 1; value <= last; value++) expected[value / 3 % 7].push_back(value);
     for (uint32_t n = 0; n < 7; n++) ASSERT_EQ(Values(lists, n), expected[n]);
+    moreThanOnce += reports.size() > 6;
+    if (last > 1'000'000) {
+      std::filesystem::remove_all(directory.c_str());
+      last = 0;
+    }
   }
-  EXPECT_GT(saved, 10'000);
+  EXPECT_GT(moreThanOnce, 10);
+}
+
+TEST_F(IntegerListsTest, WaitForTheWriter) {
+  int pipeEnds[2];
+  ASSERT_EQ(pipe(pipeEnds), 0);
+  pid_t writer = fork();
+  if (writer == 0) {
+    IntegerLists lists(ctx, directory);
+    (void)!write(pipeEnds[1], "x", 1);
+    usleep(20'000);
+    for (int32_t value = 0; value < 1000; value++) lists.Append(ctx, 5, value);
+    lists.Save(ctx);
+    _exit(0);
+  }
+  char started;
+  ASSERT_EQ(read(pipeEnds[0], &started, 1), 1);
+  EXPECT_EQ(IntegerLists(ctx, directory, true).CountValues(ctx, 5), 1000u);
+  waitpid(writer, nullptr, 0);
 }
 
 }  // namespace
