@@ -52,6 +52,7 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   if (arguments.debugFile) OpenDebugFile(ctx);
   ReadCgiEnvironment(ctx, arguments.noncgi);
   hooks.verifyDefaultData = VerifyDefaultDataExistence;
+  umask(0027);  // until the preferences are known: the first start makes them, and they hold passwords
   ctx.processState.SetUpRoot(ctx);
   umask(0777 & ~PermissionsOption(ctx, "security.default_permissions"));
 

@@ -63,5 +63,6 @@ void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
     RaiseText(ctx, "This version does not answer web requests yet.");
   } else {
     StartRunning(ctx, arguments);
+    LogToMessagesFile("StartRunning() completed");
   }
 }

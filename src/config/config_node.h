@@ -152,7 +152,7 @@ class alignas(64) ConfigNode {
   ConfigNode* LookUpText(RunContext& ctx, std::string_view path, IfMissing ifMissing);
   ConfigNode* GetDirectSubnode(RunContext& ctx, std::string_view subnodeName, IfMissing ifMissing);
   ConfigNode* LoadSubnode(RunContext& ctx, std::string_view subnodeName);
-  bool RestoreFromDefault(RunContext& ctx, std::string_view subnodeName);
+  ConfigNode* RestoreFromDefault(RunContext& ctx, std::string_view subnodeName);
   sstring GetPathWithoutEnding(RunContext& ctx) const;
   void ListFiles(RunContext& ctx, const sstring& path);
   ConfigNode* AddFile(RunContext& ctx, std::string_view subnodeName, NodeFile kind);

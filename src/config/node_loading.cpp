@@ -114,18 +114,22 @@ ConfigNode* ConfigNode::LoadSubnode(RunContext& ctx, std::string_view subnodeNam
   path += sstring(subnodeName);
   if (IsDirectory(ctx, path)) return AddFile(ctx, subnodeName, NodeFile::Directory);
   if (FileExists(ctx, path + ".cfv")) return AddFile(ctx, subnodeName, NodeFile::ValueFile);
-  if (FileExists(ctx, path + ".cfg") || RestoreFromDefault(ctx, subnodeName))
-    return AddFile(ctx, subnodeName, NodeFile::NodeFile);
-  return nullptr;
+  if (FileExists(ctx, path + ".cfg")) return AddFile(ctx, subnodeName, NodeFile::NodeFile);
+  return this == ctx.processState.root ? RestoreFromDefault(ctx, subnodeName) : nullptr;
 }
 
-// The files that users change ship a second time in the folder "default".
-bool ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view subnodeName) {
-  if (this != ctx.processState.root) return false;
-  if (subnodeName != "default_profile" && subnodeName != "preferences" && subnodeName != "spiders") return false;
+// The files that users change ship a second time in the folder "default". Somebody who may not write into the
+// installation reads them there.
+ConfigNode* ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view subnodeName) {
+  if (subnodeName != "default_profile" && subnodeName != "preferences" && subnodeName != "spiders") return nullptr;
   sstring fileName = sstring(subnodeName) + ".cfg";
   sstring original = GetLogAnalysisInfoDirectory() + "default/" + fileName;
-  if (!FileExists(ctx, original)) return false;
-  CopyFile(ctx, original, GetLogAnalysisInfoDirectory() + fileName);
-  return true;
+  if (!FileExists(ctx, original)) return nullptr;
+  if (access(GetLogAnalysisInfoDirectory().c_str(), W_OK) == 0) {
+    CopyFile(ctx, original, GetLogAnalysisInfoDirectory() + fileName);
+    return AddFile(ctx, subnodeName, NodeFile::NodeFile);
+  }
+  ConfigNode* node = AddSubnode(ctx, this, subnodeName);
+  ReadConfigFile(ctx, node, original);
+  return node;
 }

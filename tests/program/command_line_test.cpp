@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "program/program_test.h"
 
 using testing::HasSubstr;
@@ -101,6 +103,10 @@ TEST_F(CommandLineTest, PasswordsStayHidden) {
   }
   EXPECT_THAT(ReadFile("Messages.log"), HasSubstr("*****"));
   for (const std::string& file : Files()) EXPECT_THAT(ReadFile(file), Not(HasSubstr("x1secretx1"))) << file;
+
+  // The first start has made the preferences.
+  const auto permissions = std::filesystem::status(logAnalysisInfo + "preferences.cfg").permissions();
+  EXPECT_EQ(permissions & std::filesystem::perms::others_all, std::filesystem::perms::none);
 
   // Others can read the command line of a process, of ours as of those that we start.
   AddAction("look", "read_file('/proc/self/cmdline') . '|' . preferences.email.smtp_password . '\n'");
