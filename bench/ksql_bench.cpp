@@ -33,6 +33,8 @@ struct Database {
       hits->SetIntCell(ctx, row, 2, row % 5);
       hits->SetIntCell(ctx, row, 3, row * 31 % 50'000);
       hits->SetFloatCell(ctx, row, 4, row % 1000 / 100.0);
+      hits->SetIntCell(ctx, row, 6, row / 20 * 7919 % 300'000);
+      hits->SetIntCell(ctx, row, 7, row / 1000 % 24);
     }
     hits->Close(ctx);
     auto pages = NewTable("pages", {{"itemnum", "int"}});
@@ -51,9 +53,13 @@ struct Database {
   RunContext ctx;
 };
 
-void Scan(benchmark::State& run, const char* from) {
+Database& GetDatabase() {
   static Database database;
-  RunContext& ctx = database.ctx;
+  return database;
+}
+
+void Scan(benchmark::State& run, const char* from) {
+  RunContext& ctx = GetDatabase().ctx;
   KSQLQuery query(ctx, std::string("select page from ") + from);
   rownum_t matches = 0;
   for (auto _ : run) {
@@ -75,6 +81,24 @@ SCAN(filter_of_a_report,
      "main_table x left join pages p on x.page = p.itemnum where not (p.itemnum is null) and x.bytes > 1000");
 SCAN(inner_join, "main_table x inner join pages p on x.page = p.itemnum where x.bytes > 1000");
 SCAN(join_of_all_rows, "main_table x left join main_table s on s.loadorder = x.loadorder where s.bytes > 25000");
+
+void Query(benchmark::State& run, const char* text) {
+  RunContext& ctx = GetDatabase().ctx;
+  for (auto _ : run) KSQLQuery(ctx, text).Execute(ctx);
+  run.SetItemsProcessed(run.iterations() * numRows);
+}
+
+#define QUERY(name, text) BENCHMARK_CAPTURE(Query, name, text)->Unit(benchmark::kMillisecond)
+QUERY(count, "select count(*) from main_table");
+QUERY(count_some, "select count(*) from main_table where bytes > 25000 and page != 1");
+QUERY(table_of_a_report,
+      "select p.itemnum as page, sum(x.bytes) as bytes, count(x.page) as hits from main_table x left join pages p on "
+      "x.page = p.itemnum where not (p.itemnum is null) group by p.itemnum");
+QUERY(all_pages, "select page, sum(bytes) as bytes, max(time_taken) from main_table group by page");
+QUERY(two_keys, "select page, hour, sum(bytes) as bytes from main_table group by page, hour");
+QUERY(visitors, "select hour, count(distinct visitor) as visitors from main_table group by hour");
+QUERY(copy, "select loadorder, page, visitor from main_table where loadorder >= 1");
+QUERY(sorted_page, "select page, bytes from main_table where server = 3 order by bytes desc limit 50");
 
 void ReadQuery(benchmark::State& run) {
   ProcessState state;

@@ -3,9 +3,11 @@
 #include <cstdint>
 #include <string_view>
 
+#include "foundation/sstring.h"
+
 class RunContext;
 
-// What tables ask of the database: the items of its fields. The database layer fills this in at start-up.
+// What tables ask of the database. The database layer fills this in at start-up.
 struct DatabaseItems {
   // The text of an item; null when nothing has this number. Good until the next question.
   const char* (*getItemFromNum)(RunContext& ctx, int databaseField, uint32_t itemnum) = nullptr;
@@ -13,6 +15,8 @@ struct DatabaseItems {
   uint32_t (*getNumFromItem)(RunContext& ctx, int databaseField, std::string_view item) = nullptr;
   // The number of an item, or 0 when it is not there.
   uint32_t (*findNumFromItem)(RunContext& ctx, int databaseField, std::string_view item) = nullptr;
+  // Brings a table up to date, before a query reads it, if the database makes it from others.
+  void (*updateTable)(RunContext& ctx, const sstring& tableName) = nullptr;
 };
 extern DatabaseItems databaseItems;
 

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <ostream>
 #include <vector>
 
 #include "foundation/sstring.h"
 #include "tables/ksql/ksql_condition.h"
 
+class LocalFileTable;
 class RunContext;
 
 enum class KSQLQueryType {
@@ -101,6 +103,10 @@ struct KSQLQuery {
   static constexpr uint64_t noLimit = static_cast<uint64_t>(-1);
   uint64_t limitFirstRow = 0;  // counted from 0
   uint64_t limitNumRows = noLimit;
+
+  // Does what the statement says, with the tables of the current database. "select" and "show tables" give a table,
+  // which ends with its object; the others give null.
+  std::unique_ptr<LocalFileTable> Execute(RunContext& ctx) const;
 
   // The statement from its parts, for other processes and servers. Reading it gives equal parts.
   sstring RebuildQueryString() const;

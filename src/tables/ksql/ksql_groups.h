@@ -1,0 +1,33 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "storage/multi_integer_hash_map.h"
+#include "tables/table.h"
+
+// Tells rows apart by their values in some columns. Groups of equal rows have the numbers 0, 1, 2 ... in the order in
+// which they appear.
+class KSQLGroups {
+ public:
+  // Without columns all rows are one group, which exists from the beginning.
+  KSQLGroups(Table& table, std::vector<colnum_t> columns);
+
+  // The group of each row. Good until the next call.
+  std::span<const uint32_t> FindGroups(RunContext& ctx, std::span<const rownum_t> rows);
+  uint32_t GetNumGroups() const { return numGroups; }
+
+ private:
+  void AddKeys(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, size_t offset);
+
+  Table& table;
+  const std::vector<colnum_t> columns;
+  const size_t keyLength;  // two integers for each column
+  MultiIntegerHashMap groupOfKey;
+  std::vector<uint32_t> groupOfItem;  // + 1, of the small values when there is one column
+  uint32_t numGroups = 0;
+  std::vector<int32_t> keys;  // of some rows, one after the other
+  std::vector<int64_t> values;
+  std::vector<double> floats;
+  std::vector<uint32_t> groups;
+};
