@@ -1,7 +1,6 @@
 // The action that reads the logs of a profile and prints the entries instead of storing them.
 
 #include "app/actions.h"
-#include "config/node_access.h"
 #include "foundation/errors.h"
 #include "foundation/ipc_files.h"
 #include "logproc/entry_printer.h"
@@ -10,9 +9,7 @@
 // Whoever counts the entries should know which lines are not among them.
 static void ReportMissingLines(RunContext& ctx, const LineCounts& counts) {
   uint64_t missing = counts.rejectedByFormat + counts.rejectedByDate + counts.rejectedByFilter;
-  // Formats that collect an entry from several lines drop the lines themselves.
-  bool collects = GetOptionInt(ctx, "log.format.collected_entry_lifespan", 0) != 0;
-  if (missing == 0 || collects) return;
+  if (missing == 0) return;
   ReportWarning(ctx, "$lang_messages.MSG_LINES_WITHOUT_ENTRY",
                 {std::to_string(missing), std::to_string(counts.lines), std::to_string(counts.rejectedByFormat),
                  std::to_string(counts.rejectedByDate), std::to_string(counts.rejectedByFilter)});

@@ -105,7 +105,10 @@ void CompleteLogEntry(RunContext& ctx, LogEntry* entry) {
       return Reject(ctx, entry, counts.rejectedByFilter);
     }
     if (entry->IsRejectedByFormat(ctx)) return RejectUnreadable(ctx, entry, counts.rejectedByFormat);
-    if (ApplyParsingFilters(ctx, *entry) == FilterResult::Reject) return Reject(ctx, entry, counts.rejectedByFilter);
+    if (ApplyParsingFilters(ctx, *entry) == FilterResult::Reject) {
+      bool wasUsed = ctx.State<LogRunState>().lineWasUsed;
+      return Reject(ctx, entry, wasUsed ? counts.collected : counts.rejectedByFilter);
+    }
   }
   FilterLogEntry(ctx, entry);
 }

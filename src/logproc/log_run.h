@@ -21,11 +21,12 @@ class EntrySink {
   virtual void ReachSafePoint(RunContext& ctx);
 };
 
-// What became of the lines of a run. Every line is counted in exactly one of the others.
+// What became of the lines of a run. Every line is counted in one of the others.
 struct LineCounts {
   uint64_t lines = 0;
-  uint64_t accepted = 0;
-  uint64_t headers = 0;  // header lines, comments and blank lines
+  uint64_t accepted = 0;   // entries, also those that scripts put together
+  uint64_t collected = 0;  // lines of which a script kept something for such an entry
+  uint64_t headers = 0;    // header lines, comments and blank lines
   uint64_t rejectedByFormat = 0;
   uint64_t rejectedByDate = 0;  // without a usable date and time
   uint64_t rejectedByFilter = 0;

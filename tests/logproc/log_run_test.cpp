@@ -67,8 +67,11 @@ TEST_F(LogRunTest, PutsOneEntryTogetherFromSeveralLines) {
                   "a done false\n"
                   "b size 9\n"
                   "b done true\n"
-                  "a done false\n");
+                  "a done false\n"
+                  "c nothing 1\n");
   EXPECT_THAT(Run(), ElementsAre("y 8", "x 7", "y 9"));
+  EXPECT_EQ(counts.collected, 7u);
+  EXPECT_EQ(counts.rejectedByFilter, 2u) << "the last two lines say nothing of any entry";
 }
 
 TEST_F(LogRunTest, FiltersCanInsertLines) {
