@@ -5,6 +5,20 @@
 
 #include "script/parser/parse_tree.h"
 
+// The language in brief. Every statement has a value, and the values of a list are joined to one text.
+//
+//   int i = 0, n;  string s = "text";  node r = 'volatile.rows';   also bool, float, table, data
+//   s = s . 'more';  s .= '!';  n += 2;  i++;                      dotted names are paths in the node tree
+//   if (n > 1 and s ne '') then 'this' else ('that'; s);           "then" is not optional, "else" is
+//   while (i < 3) (i++);   for (i = 0; i < 3; i++) (i);
+//   foreach r 'volatile.rows' (node_name(r) . @r);                 next, last and return leave early
+//   subroutine(greet(string name, node n), ('Hello ' . name));  greet('you', r);
+//   include 'lib.html';                                            the statements of that node, once for each text
+//
+// @x is the value of the node that x designates, x{'a'} and x[0] are subnodes, x?{'a'} asks for one,
+// ?'a.b' asks for a path, $x is the variable that x names and $1 a group of the last regular expression.
+// == < + compare and calculate numbers, eq ne lt le gt ge texts. "#" starts a comment, "#* *#" holds one.
+
 // What a bare name in statements may also stand for. With database fields the text is a report filter:
 // a condition, without statements.
 enum class FieldNames : uint8_t { None, Log, Database };
