@@ -29,3 +29,9 @@ uint32_t IPStringToNumber(std::string_view text) {
   }
   return address;
 }
+
+std::string NumberToIPString(uint32_t number) {
+  std::string text = std::to_string(number >> 24);
+  for (int shift = 16; shift >= 0; shift -= 8) text += "." + std::to_string(number >> shift & 255);
+  return text;
+}

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <chrono>
-#include <list>
 #include <map>
 #include <memory>
 #include <string>
@@ -18,29 +16,21 @@ class HostLookups {
   // Takes the entry over. It goes on to DisposeLogEntry once all its addresses have been looked up.
   void Add(RunContext& ctx, LogEntry* entry);
   // Looks at the answers that have arrived.
-  void Service(RunContext& ctx) { Wait(ctx, std::chrono::milliseconds(0)); }
+  void Service(RunContext& ctx) { TakeAnswers(ctx, false); }
   // Waits until no entry is left.
   void Finish(RunContext& ctx);
 
  private:
-  using Clock = std::chrono::steady_clock;
   struct WaitingEntry {
     LogEntry* entry;
     int field;  // that has the address
   };
-  struct Lookup {
-    std::string address;
-    std::unique_ptr<DNSQuery> query;
-    Clock::time_point started;
-    std::vector<WaitingEntry> entries;
-  };
 
   void Continue(RunContext& ctx, LogEntry* entry, int firstField);
   bool Resolve(RunContext& ctx, LogEntry* entry, int field);
-  void Wait(RunContext& ctx, std::chrono::milliseconds time);
-  void Answer(RunContext& ctx, std::list<Lookup>::iterator lookup, const sstring& hostName);
+  void TakeAnswers(RunContext& ctx, bool wait);
 
-  std::list<Lookup> lookups;  // the oldest first
-  std::map<std::string, std::list<Lookup>::iterator, std::less<>> lookupOfAddress;
+  std::unique_ptr<DNSClient> client;                                      // made with the first entry
+  std::map<std::string, std::vector<WaitingEntry>, std::less<>> waiting;  // by the address that is looked up
   size_t waitingEntries = 0;
 };

@@ -1,38 +1,70 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
+#include <vector>
 
 #include "foundation/sstring.h"
 
+class DNSConnection;
 class RunContext;
 
-// Reverse look-ups by a DNS client of the program's own, because the system's asks one question at a time.
-
-// A question for the name of an address that is on its way.
-class DNSQuery {
- public:
-  DNSQuery(int socket, bool tcp, std::string message);
-  ~DNSQuery();
-  DNSQuery(const DNSQuery&) = delete;
-  DNSQuery& operator=(const DNSQuery&) = delete;
-
-  // Readable when ReadDNSResponse has something to look at.
-  int Socket() const { return socket; }
-
- private:
-  friend bool ReadDNSResponse(RunContext& ctx, DNSQuery& query, sstring& hostName);
-
-  int socket;
-  bool tcp;
-  std::string message;   // as it was sent, without the length that TCP puts in front
-  std::string received;  // by TCP an answer may come in pieces
+struct DNSAnswer {
+  std::string address;
+  sstring hostName;  // empty without one
+  bool isCertain;    // a server said so; else nobody answered in time
 };
 
-// Asks for the name of a dotted IPv4 address. Null when no DNS server can be reached.
-std::unique_ptr<DNSQuery> SendDNSQuery(RunContext& ctx, std::string_view address);
-// Reads what has arrived. False while it is not the whole answer to this question. The name is empty when there is
-// none.
-bool ReadDNSResponse(RunContext& ctx, DNSQuery& query, sstring& hostName);
+// Finds the host names of IPv4 addresses, thousands at once, because the system's resolver answers one question at a
+// time. Asks the servers of the profile, else those of the system: the second one where the first is silent.
+class DNSClient {
+ public:
+  explicit DNSClient(RunContext& ctx);
+  ~DNSClient();
+
+  // Asks for the name of a dotted address. False when it is none, or when no server can be reached.
+  bool SendDNSQuery(RunContext& ctx, std::string_view address);
+  // The answers that have come since, and the questions that were given up after "network.dns_timeout" seconds. With
+  // `wait` it waits a moment when there are none.
+  std::vector<DNSAnswer> ReadDNSResponses(RunContext& ctx, bool wait);
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Query {
+    std::string address;
+    std::string question;
+    Clock::time_point asked;
+    Clock::time_point sent;                     // for the last time
+    Clock::duration pause;                      // before it may be sent again
+    const DNSConnection* connection = nullptr;  // that it was sent on; null when that broke
+  };
+
+  bool Send(RunContext& ctx, Query& query);
+  bool Connect(RunContext& ctx);
+  void ChangeServer();
+  void ReadMessages(RunContext& ctx);
+  void TakeMessage(RunContext& ctx, const std::string& message);
+  void CheckTimes(RunContext& ctx);
+  bool SeemsLost(const Query& query, Clock::time_point now) const;
+  void GiveUp(RunContext& ctx);
+
+  std::vector<std::string> servers;
+  size_t current = 0;                   // the server that is asked
+  DNSConnection* connection = nullptr;  // to it, for the next question; null when there is none yet
+  const bool tcp;
+  const Clock::duration timeout;
+  std::vector<std::unique_ptr<DNSConnection>> connections;  // with the earlier ones, whose answers may be late
+  std::unordered_map<uint16_t, Query> queries;              // by the numbers of the questions
+  std::vector<DNSAnswer> answers;                           // that nobody has asked for yet
+
+  Clock::time_point nextCheck;       // of the times of the queries
+  Clock::time_point lastAnswer;      // when a server answered
+  Clock::time_point lastAnswerSent;  // when the latest question that was answered had been sent
+  int unanswered = 0;                // questions and connections lost since the last answer
+  Clock::time_point silentUntil;     // no server answers: nothing is asked until then
+  bool hasWarned = false;
+};

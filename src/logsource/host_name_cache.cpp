@@ -1,23 +1,69 @@
 #include "logsource/host_name_cache.h"
 
+#include <algorithm>
+
 #include "config/node_access.h"
+#include "foundation/files.h"
 #include "foundation/hooks.h"
+#include "foundation/installation.h"
 #include "foundation/ip_address.h"
 #include "logsource/log_source_state.h"
 
 // More addresses than that start a new cache, so that it never grows with the log.
 constexpr size_t mostAddresses = 1000000;
 
-const sstring* LookUpCachedHostName(RunContext& ctx, std::string_view address) {
-  auto& names = ctx.State<LogSourceState>().hostNames;
-  auto found = names.find(IPStringToNumber(address));
-  return found == names.end() ? nullptr : &found->second;
+// Empty when there is to be none.
+static sstring GetCacheFile(RunContext& ctx) {
+  sstring path = GetOption(ctx, "network.ip_numbers_cache_file", "");
+  return path.empty() || path.StartsWith('/') ? path : GetLogAnalysisInfoDirectory() + path;
 }
 
-void StoreCachedHostName(RunContext& ctx, std::string_view address, const sstring& hostName) {
+// The file has a line "address name" for each. People may have edited it: other lines are left out.
+static void ReadCacheFile(RunContext& ctx, HostNames& names) {
+  sstring path = GetCacheFile(ctx);
+  if (path.empty() || !FileExists(ctx, path)) return;
+  std::string text = ReadWholeFile(ctx, path);
+  std::string_view rest = text;
+  while (!rest.empty()) {
+    std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    size_t blank = std::min(line.find(' '), line.size());
+    std::string_view address = line.substr(0, blank), name = line.substr(std::min(blank + 1, line.size()));
+    bool isName = !name.empty() && std::all_of(name.begin(), name.end(), [](char c) { return c > ' ' && c <= '~'; });
+    if (isName && IsNumericIPAddress(address))
+      names.insert_or_assign(IPStringToNumber(address), CachedHostName{name, true});
+  }
+}
+
+static HostNames& GetHostNames(RunContext& ctx) {
   auto& names = ctx.State<LogSourceState>().hostNames;
+  if (!names) {
+    names.emplace();
+    ReadCacheFile(ctx, *names);
+  }
+  return *names;
+}
+
+const sstring* LookUpCachedHostName(RunContext& ctx, std::string_view address) {
+  HostNames& names = GetHostNames(ctx);
+  auto found = names.find(IPStringToNumber(address));
+  return found == names.end() ? nullptr : &found->second.name;
+}
+
+void StoreCachedHostName(RunContext& ctx, std::string_view address, const sstring& hostName, bool isCertain) {
+  HostNames& names = GetHostNames(ctx);
   if (names.size() >= mostAddresses) names.clear();
-  names.insert_or_assign(IPStringToNumber(address), hostName);
+  names.insert_or_assign(IPStringToNumber(address), CachedHostName{hostName, isCertain});
+}
+
+void SaveCachedHostNames(RunContext& ctx) {
+  sstring path = GetCacheFile(ctx);
+  if (path.empty()) return;
+  std::string text;
+  for (auto& [number, host] : GetHostNames(ctx)) {
+    if (host.isCertain) text.append(NumberToIPString(number)).append(" ").append(host.name.view()).append("\n");
+  }
+  WriteTemporaryFile(ctx, text, path);
 }
 
 sstring LookUpHostNameIfEnabled(RunContext& ctx, const char* host) {

@@ -6,11 +6,15 @@
 
 class RunContext;
 
-// The host names that were found for IPv4 addresses, so that each address is asked for only once in a run.
+// The host names that were found for IPv4 addresses, so that each address is asked for only once. With the option
+// "network.ip_numbers_cache_file" later runs know them, too.
 
 // Null when the address has not been looked up. An address without a name has itself as its name.
 const sstring* LookUpCachedHostName(RunContext& ctx, std::string_view address);
-void StoreCachedHostName(RunContext& ctx, std::string_view address, const sstring& hostName);
+// What is not certain, because nobody answered, holds for this run only.
+void StoreCachedHostName(RunContext& ctx, std::string_view address, const sstring& hostName, bool isCertain = true);
+// Writes the cache file, if there is to be one.
+void SaveCachedHostNames(RunContext& ctx);
 
 // How reports show a host: an address that was looked up by its name, if the profile asks for names
 // ("network.look_up_ip_numbers"). Everything else as it is.

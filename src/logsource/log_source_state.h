@@ -1,13 +1,18 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
+#include <optional>
 #include <unordered_map>
-#include <vector>
 
 #include "foundation/run_context.h"
 #include "foundation/sstring.h"
 #include "logsource/seen_data.h"
+
+struct CachedHostName {
+  sstring name;
+  bool isCertain;
+};
+using HostNames = std::unordered_map<uint32_t, CachedHostName>;  // by the number of the address
 
 // What the log sources and network clients keep for each context.
 struct LogSourceState : FolderState {
@@ -15,6 +20,5 @@ struct LogSourceState : FolderState {
   explicit LogSourceState(RunContext&) {}
 
   SeenData seenData;
-  std::unordered_map<uint32_t, sstring> hostNames;  // by the number of the address
-  std::vector<std::string> systemDNSServers;        // as /etc/resolv.conf names them; empty until first needed
+  std::optional<HostNames> hostNames;  // read from the cache file when first needed
 };

@@ -75,7 +75,7 @@ size_t LogTextReader::ReadClean(RunContext& ctx, char* buffer, size_t size) {
 // Reads on behind the input that is left. False at the end of the file.
 bool LogTextReader::ReadInput(RunContext& ctx) {
   block.resize(inputBlock);
-  std::memmove(block.data(), input.data(), input.size());
+  std::copy(input.begin(), input.end(), block.begin());
   size_t n = ReadClean(ctx, block.data() + input.size(), block.size() - input.size());
   input = std::string_view(block).substr(0, input.size() + n);
   return n > 0;
