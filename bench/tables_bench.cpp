@@ -55,8 +55,8 @@ void FillTable(benchmark::State& run) {
   for (auto _ : run) {
     BenchTable bench;
     bench.Fill();
-    run.SetBytesProcessed(run.iterations() * bench.Bytes());
   }
+  run.SetItemsProcessed(run.iterations() * numRows);
 }
 BENCHMARK(FillTable)->Unit(benchmark::kMillisecond);
 
@@ -92,6 +92,27 @@ void SortByInteger(benchmark::State& run) {
   for (auto _ : run) bench.table->Sort(bench.ctx, {{.column = col++ % 4, .type = SortType::Integer}});
 }
 BENCHMARK(SortByInteger)->Unit(benchmark::kMillisecond)->Iterations(4);
+
+void SortByItemText(benchmark::State& run) {
+  BenchTable& bench = FilledTable();
+  ScopedNode header(bench.ctx, NewNode(bench.ctx, nullptr, "columns"));
+  SetNodeString(bench.ctx, header.get(), "page.table_field_type", "custom_itemnum");
+  SetNodeString(bench.ctx, header.get(), "hits.table_field_type", "int");
+  auto table = NewLocalFileTable(bench.ctx, header.get(), "pages");
+  table->SetDropOnClose(true);
+  std::mt19937 random(1);
+  for (rownum_t row = 0; row < 1'000'000; row++) {
+    table->SetCellValueAsString(bench.ctx, row, 0, "/products/details/" + std::to_string(random()) + ".html");
+    table->SetIntCell(bench.ctx, row, 1, random());
+  }
+  for (auto _ : run) {
+    table->Sort(bench.ctx, {{.column = 0}});
+    run.PauseTiming();
+    table->Sort(bench.ctx, {{.column = 1}});
+    run.ResumeTiming();
+  }
+}
+BENCHMARK(SortByItemText)->Unit(benchmark::kMillisecond);
 
 void IndexColumn(benchmark::State& run) {
   BenchTable& bench = FilledTable();

@@ -35,8 +35,8 @@
 // data.tbl has no header. All rows have the same size, and row r begins at byte r x size. The cells of a row follow one
 // another without gaps, little-endian:
 //
-//   int8 1   int16 2   int, int32 4   int64 8   float 8 (IEEE)   database_itemnum, custom_itemnum 4   set 4 (list
-//   number)
+//   int8 1, int16 2, int and int32 4, int64 8 bytes;  float 8, as IEEE says;
+//   database_itemnum and custom_itemnum 4, the number of the item;  set 4, the number of its list
 //
 // A writer adds whole rows to the file, and what they refer to before them. A part of a row at the end of the file was
 // left by one that was killed, and does not count.
@@ -103,7 +103,6 @@ LocalFileTable::LocalFileTable(RunContext& ctx, const sstring& name, ConfigNode*
 }
 
 void LocalFileTable::OpenData(RunContext& ctx) {
-  data.reset();
   do {
     dataWatch.emplace(ctx, dataPath);
     data.emplace(ctx, dataPath, readOnly);
@@ -115,7 +114,7 @@ void LocalFileTable::OpenData(RunContext& ctx) {
 LocalFileTable::~LocalFileTable() {
   try {
     Close(ctx);
-  } catch (const sstring&) {  // it has been reported
+  } catch (...) {  // errors have been reported
   }
 }
 
@@ -137,7 +136,7 @@ void LocalFileTable::Close(RunContext& ctx) {
 // Sets first: a row must not refer to one that is lost when the process is killed now.
 void LocalFileTable::Flush(RunContext& ctx) {
   for (ColumnFiles& files : columnFiles) {
-    if (files.listsAreWritable) files.lists->Save(ctx);
+    if (files.listsAreWritable && !dropOnClose) files.lists->Save(ctx);
   }
   data->Flush(ctx);
   savedRows = numRows;
@@ -151,7 +150,9 @@ const char* LocalFileTable::GetRow(RunContext& ctx, rownum_t row) {
 }
 
 const char* LocalFileTable::GetRows(RunContext& ctx) {
-  return numRows == 0 ? "" : data->GetBytes(ctx, 0, numRows * rowSize);
+  if (numRows == 0) return "";
+  if (hasSets && savedRows != numRows) Flush(ctx);  // to have them in one piece, the buffer writes all rows
+  return data->GetBytes(ctx, 0, numRows * rowSize);
 }
 
 char* LocalFileTable::GetRowForWriting(RunContext& ctx, rownum_t row) {
@@ -170,7 +171,7 @@ void LocalFileTable::AddRowsUpTo(RunContext& ctx, rownum_t row) {
       RaiseMessage(ctx, "$lang_messages.ERROR_WRITING_MAPPED_FILE", {dataPath, SystemErrorText(errno)});
     data.emplace(ctx, dataPath, readOnly);
   }
-  if (hasSets && !dropOnClose && (numRows - savedRows) * rowSize > mostUnsavedBytes) Flush(ctx);
+  if (hasSets && (numRows - savedRows) * rowSize > mostUnsavedBytes) Flush(ctx);
   data->GetBytesForWriting(ctx, row * rowSize, rowSize);
   numRows = row + 1;
 }

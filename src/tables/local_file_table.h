@@ -98,7 +98,7 @@ class LocalFileTable final : public Table {
 
   struct LockedIndex;
   colnum_t GetIntegerColumn(RunContext& ctx, std::string_view columnName);
-  sstring FindIndex(RunContext& ctx, std::string_view columnName, const char* type);
+  sstring FindIndex(RunContext& ctx, colnum_t col, std::string_view type);
   void RegisterIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName, const char* type);
   bool IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col);
   void NoteIndexedRows(RunContext& ctx, LockedIndex& index);

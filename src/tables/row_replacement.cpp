@@ -17,10 +17,7 @@ void LocalFileTable::RequireWritable(RunContext& ctx) {
 
 void LocalFileTable::ReplaceRows(RunContext& ctx, const sstring& newDataPath) {
   TableInfo info(ctx, directory, TableInfo::Change);
-  info.ForgetIndexedRows(ctx);
-  RemoveSubnode(ctx, info.operator->(), "rows_counted");
-  info.Write(ctx);
-  data.reset();
+  if (info.ForgetRows(ctx)) info.Write(ctx);
   if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
     RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
   OpenData(ctx);

@@ -75,10 +75,14 @@ colnum_t LocalFileTable::GetIntegerColumn(RunContext& ctx, std::string_view colu
   return col;
 }
 
-sstring LocalFileTable::FindIndex(RunContext& ctx, std::string_view columnName, const char* type) {
+// The name of the first index of a type on a column, or "".
+sstring LocalFileTable::FindIndex(RunContext& ctx, colnum_t col, std::string_view type) {
   TableInfo info(ctx, directory, TableInfo::Look);
-  ConfigNode* index = info.FindIndex(ctx, columnName, type);
-  return index ? index->GetName() : "";
+  for (ConfigNode* index : info.GetOrAdd(ctx, "indices")->Subnodes(ctx)) {
+    if (OptionText(ctx, index, "type", "") == type && GetColumnNumber(ctx, OptionText(ctx, index, "field", "")) == col)
+      return index->GetName();
+  }
+  return "";
 }
 
 void LocalFileTable::RegisterIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName,
@@ -108,7 +112,7 @@ void LocalFileTable::DropIndex(RunContext& ctx, const sstring& indexName) {
 void LocalFileTable::ForgetIndices(RunContext& ctx) {
   indexedRows = 0;
   TableInfo info(ctx, directory, TableInfo::Change);
-  if (info.ForgetIndexedRows(ctx)) info.Write(ctx);
+  if (info.ForgetRows(ctx)) info.Write(ctx);
 }
 
 // Does nothing when another version has replaced the rows.
@@ -128,10 +132,11 @@ void LocalFileTable::AddIndex(RunContext& ctx, const sstring& indexName, std::st
 }
 
 void LocalFileTable::UpdateIndex(RunContext& ctx, std::string_view columnName) {
-  sstring indexName = FindIndex(ctx, columnName, "nonunique");
+  colnum_t col = GetIntegerColumn(ctx, columnName);
+  sstring indexName = FindIndex(ctx, col, "nonunique");
   if (indexName.empty()) return;
   LockedIndex index(ctx, directory, indexName);
-  IndexNewRows(ctx, index, GetIntegerColumn(ctx, columnName));
+  IndexNewRows(ctx, index, col);
 }
 
 // False when the index is not for these rows.
@@ -167,7 +172,7 @@ std::optional<std::vector<rownum_t>> LocalFileTable::FindRows(RunContext& ctx, s
   colnum_t col = GetColumnNumber(ctx, columnName);
   if (numRows < fewRows || col == noColumn) return {};
   if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(GetColumn(col), value); })) return {};
-  sstring indexName = FindIndex(ctx, columnName, "nonunique");
+  sstring indexName = FindIndex(ctx, col, "nonunique");
   if (indexName.empty()) return {};
 
   LockedIndex index(ctx, directory, indexName);
@@ -199,7 +204,7 @@ void LocalFileTable::AddUniqueIndex(RunContext& ctx, const sstring& indexName, s
 
 std::unique_ptr<UniqueIndex> LocalFileTable::GetUniqueIndex(RunContext& ctx, std::string_view columnName) {
   colnum_t col = GetIntegerColumn(ctx, columnName);
-  sstring indexName = numRows < fewRows ? "" : FindIndex(ctx, columnName, "unique");
+  sstring indexName = numRows < fewRows ? "" : FindIndex(ctx, col, "unique");
   return indexName.empty() ? MakeUniqueIndex(ctx, col) : GetStoredUniqueIndex(ctx, indexName, col);
 }
 

@@ -2,7 +2,6 @@
 
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
-#include "fields/node_options.h"
 #include "foundation/files.h"
 
 TableInfo::TableInfo(RunContext& ctx, const sstring& tableDirectory, Purpose purpose)
@@ -21,22 +20,15 @@ ConfigNode* TableInfo::GetOrAdd(RunContext& ctx, std::string_view name, ConfigNo
   return found ? found : AddSubnode(ctx, parent, name);
 }
 
-ConfigNode* TableInfo::FindIndex(RunContext& ctx, std::string_view columnName, std::string_view type) {
-  ConfigNode* indices = node->FindSubnode(ctx, "indices");
-  if (!indices) return nullptr;
-  for (ConfigNode* index : indices->Subnodes(ctx)) {
-    if (OptionText(ctx, index, "field", "") == columnName && OptionText(ctx, index, "type", "") == type) return index;
-  }
-  return nullptr;
+bool TableInfo::ForgetRows(RunContext& ctx) {
+  bool isChanged = RemoveSubnode(ctx, node.get(), "rows_counted");
+  for (ConfigNode* index : GetOrAdd(ctx, "indices")->Subnodes(ctx))
+    isChanged |= RemoveSubnode(ctx, index, "rows_indexed");
+  return isChanged;
 }
 
-bool TableInfo::ForgetIndexedRows(RunContext& ctx) {
-  ConfigNode* indices = node->FindSubnode(ctx, "indices");
-  if (!indices || indices->GetSubnodeCount(ctx) == 0) return false;
-  for (ConfigNode* index : indices->Subnodes(ctx)) RemoveSubnode(ctx, index, "rows_indexed");
-  return true;
-}
-
-void RemoveSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name) {
-  if (ConfigNode* node = parent->FindSubnode(ctx, name)) parent->DeleteSubnode(ctx, node);
+bool RemoveSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name) {
+  ConfigNode* node = parent->FindSubnode(ctx, name);
+  if (node) parent->DeleteSubnode(ctx, node);
+  return node;
 }

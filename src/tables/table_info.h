@@ -35,10 +35,9 @@ class TableInfo {
   // A group or a value of exactly this name below the node, or below a group of it. Made when it is missing.
   ConfigNode* GetOrAdd(RunContext& ctx, std::string_view name, ConfigNode* parent = nullptr);
 
-  // The first index of a type on a column, or null.
-  ConfigNode* FindIndex(RunContext& ctx, std::string_view columnName, std::string_view type);
-  // Makes all indices begin anew. False when there is none.
-  bool ForgetIndexedRows(RunContext& ctx);
+  // For when other cells take the place of those that the table has: removes what depends on them. False when there was
+  // nothing.
+  bool ForgetRows(RunContext& ctx);
 
  private:
   std::optional<FileLock> lock;
@@ -46,5 +45,5 @@ class TableInfo {
   ScopedNode node;
 };
 
-// Deletes the subnode of exactly this name, if there is one.
-void RemoveSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name);
+// Deletes the subnode of exactly this name. False when there is none.
+bool RemoveSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name);

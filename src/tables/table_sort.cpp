@@ -1,8 +1,6 @@
 #include <algorithm>
 #include <queue>
 
-#include "foundation/debug_output.h"
-#include "foundation/errors.h"
 #include "foundation/file_trees.h"
 #include "tables/local_file_table.h"
 #include "tables/sort_entries.h"
@@ -74,9 +72,7 @@ void LocalFileTable::Sort(RunContext& ctx, const std::vector<SortKey>& keys) {
   RequireWritable(ctx);
   RowSorter sorter{ctx, rowSize};
   for (const SortKey& key : keys) {
-    if (key.column >= GetNumColumns())
-      RaiseText(ctx, "Internal: Attempt to get node number " + std::to_string(key.column) + " from node " +
-                         GetHeader()->GetName() + ", which has only " + std::to_string(GetNumColumns()));
+    GetHeader()->GetSubnodeByNumber(ctx, key.column);  // raises when there is no such column
     sorter.keys.emplace_back(ctx, *this, key);
   }
   if (numRows < 2 || keys.empty()) return;

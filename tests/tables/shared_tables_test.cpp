@@ -25,7 +25,10 @@ struct SharedTablesTest : TableFixture {
     SetNodeBool(ctx, header.get(), "id.auto_increment", true);
     SetNodeString(ctx, header.get(), "n.table_field_type", "int64");
     SetNodeString(ctx, header.get(), "text.table_field_type", "custom_itemnum");
-    if (withSet) SetNodeString(ctx, header.get(), "s.table_field_type", "set");
+    SetNodeString(ctx, header.get(), "s.table_field_type", withSet ? "set" : "int");
+    // Wide rows, so that the buffers are written often. The last cell is the last one to be set.
+    for (int i = 0; i < 20; i++)
+      SetNodeString(ctx, header.get(), "more" + std::to_string(i) + ".table_field_type", "int64");
     auto table = NewLocalFileTable(ctx, header.get(), "t");
     table->AddIndex(ctx, "n", "n");
     table->Close(ctx);
@@ -41,8 +44,10 @@ struct SharedTablesTest : TableFixture {
       int64_t id = table.GetIntCell(ctx, row, 0);
       table.SetIntCell(ctx, row, 1, NumberOf(id));
       table.SetCellValueAsString(ctx, row, 2, TextOf(id));
-      if (table.GetNumColumns() < 4) continue;
-      for (int64_t value : {id % 10, id % 10 + 5, id}) table.AddSetValue(ctx, row, 3, static_cast<int32_t>(value));
+      for (int64_t value : {id % 10, id % 10 + 5, id}) {
+        if (table.GetColumnType(3) == tct_set) table.AddSetValue(ctx, row, 3, static_cast<int32_t>(value));
+      }
+      table.SetIntCell(ctx, row, table.GetNumColumns() - 1, id);
     }
   }
   [[noreturn]] void WriteForEver() {
@@ -52,7 +57,7 @@ struct SharedTablesTest : TableFixture {
       if (random() % 3 == 0) table->UpdateIndex(ctx, "n");
       if (random() % 3 == 0) table->Sort(ctx, {{.column = 1, .ascending = random() % 2 == 0}});
       if (random() % 3 == 0) table->KeepRows(ctx, [&](rownum_t) { return random() % 2 == 0; });
-      if (random() % 20 == 0) CreateTable(table->GetNumColumns() == 4);
+      if (random() % 20 == 0) CreateTable(table->GetColumnType(3) == tct_set);
       table->Close(ctx);
     }
   }
@@ -89,7 +94,8 @@ struct SharedTablesTest : TableFixture {
       if (NumberOf(id) == 7) withNumber7.push_back(row);
       const char* text = table.GetColumnItemNums(ctx, 2).GetItemFromNum(ctx, table.GetIntCell(ctx, row, 2));
       ASSERT_STREQ(text, TextOf(id).c_str());
-      if (table.GetNumColumns() < 4) continue;
+      ASSERT_EQ(table.GetIntCell(ctx, row, table.GetNumColumns() - 1), id);
+      if (table.GetColumnType(3) != tct_set) continue;
       ASSERT_EQ(table.GetIntCell(ctx, row, 3), std::set({id % 10, id % 10 + 5, id}).size());
       ASSERT_EQ(table.GetSetColumnIntegerLists(ctx, 3).GetMaxValue(ctx, table.GetSetCellListNum(ctx, row, 3)),
                 std::max(id, id % 10 + 5));
