@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "support/error_of.h"
 #include "support/test_context.h"
 
 using testing::HasSubstr;
@@ -16,15 +17,6 @@ struct CachingBufferTest : testing::Test, TestContext {
     return {buffer.GetBytes(ctx, 0, buffer.GetFileSize()), buffer.GetFileSize()};
   }
 };
-
-std::string MessageOf(const std::function<void()>& work) {
-  try {
-    work();
-  } catch (const sstring& message) {
-    return message.c_str();
-  }
-  return "";
-}
 
 TEST_F(CachingBufferTest, KeepsWhatIsWrittenAnywhere) {
   // Random writes around the end of the file, across it and far behind it, against a plain string.
@@ -65,9 +57,9 @@ TEST_F(CachingBufferTest, TellsWhatIsWrong) {
   scratch.Write("data.tbl", "abc");
   char bytes[8];
   CachingBuffer buffer(ctx, path, true);
-  EXPECT_THAT(MessageOf([&] { buffer.Read(ctx, 1, bytes, 8); }),
+  EXPECT_THAT(ErrorOf([&] { buffer.Read(ctx, 1, bytes, 8); }),
               HasSubstr("Attempt to read beyond end of " + path + " (fileSize=3); attempted to read from 1 to 9"));
-  EXPECT_THAT(MessageOf([&] { buffer.Write(ctx, 0, "x", 1); }), HasSubstr(path + ", which is read-only"));
+  EXPECT_THAT(ErrorOf([&] { buffer.Write(ctx, 0, "x", 1); }), HasSubstr(path + ", which is read-only"));
 }
 
 }  // namespace

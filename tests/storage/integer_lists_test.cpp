@@ -1,12 +1,12 @@
 #include "storage/integer_lists.h"
 
 #include <gmock/gmock.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <map>
 #include <set>
 
+#include "storage/killed_writer.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -30,14 +30,6 @@ struct IntegerListsTest : testing::Test, TestContext {
     std::ostringstream out;
     lists.PrintValue(ctx, listnum, out);
     return out.str();
-  }
-  std::string MessageOf(const std::function<void()>& work) {
-    try {
-      work();
-    } catch (const sstring& message) {
-      return message.c_str();
-    }
-    return "";
   }
 };
 
@@ -216,8 +208,8 @@ TEST_F(IntegerListsTest, TravelAsText) {
     SCOPED_TRACE(c.text);
     IntegerLists lists(ctx);
     lists.Append(ctx, 2, 4);
-    std::string message = MessageOf([&] { lists.SetListFromString(ctx, 2, c.text); });
-    EXPECT_THAT(message.empty() ? Text(lists, 2) : message, testing::EndsWith(c.result));
+    std::string message = ErrorOf([&] { lists.SetListFromString(ctx, 2, c.text); });
+    EXPECT_THAT(message == "no error" ? Text(lists, 2) : message, testing::EndsWith(c.result));
   }
 }
 
@@ -232,12 +224,12 @@ TEST_F(IntegerListsTest, MoveFromMemoryToADirectory) {
 }
 
 TEST_F(IntegerListsTest, TellWhatIsWrong) {
-  EXPECT_THAT(MessageOf([&] { IntegerLists(ctx, directory, true); }),
+  EXPECT_THAT(ErrorOf([&] { IntegerLists(ctx, directory, true); }),
               HasSubstr("mapping '" + std::string(directory.c_str()) + "' read-only, but it does not exist"));
   IntegerLists(ctx, directory).Save(ctx);
   {
     IntegerLists lists(ctx, directory, true);
-    EXPECT_THAT(MessageOf([&] { lists.Append(ctx, 1, 1); }), HasSubstr("Write attempted to read-only"));
+    EXPECT_THAT(ErrorOf([&] { lists.Append(ctx, 1, 1); }), HasSubstr("Write attempted to read-only"));
     EXPECT_EQ(lists.CountValues(ctx, 4'000'000'000), 0u);
   }
   std::string header = scratch.Read("indices/page/header.dat");
@@ -248,81 +240,67 @@ TEST_F(IntegerListsTest, TellWhatIsWrong) {
   EXPECT_THROW(IntegerLists(ctx, directory, true), sstring);
 }
 
-// For a child process: puts 1, 2, 3 ... into the lists, and writes down before and after saving how many there are.
-[[noreturn]] void AppendForever(RunContext& ctx, const sstring& directory, int output) try {
+// Puts 1, 2, 3 ... into the lists. Reports before and after saving how many there are.
+void AppendForever(RunContext& ctx, const sstring& directory, const Report& report) {
   IntegerLists lists(ctx, directory);
   int32_t value = 0;
   for (uint32_t n = 0; n < 7; n++) value = std::max(value, lists.GetMaxValue(ctx, n));
   for (;;) {
     // Now and then more than the memory has room for.
-    int32_t end = value + 1 + random() % (random() % 8 ? 300 : 300'000);
-    while (value < end) {
+    for (int32_t end = value + 1 + random() % (random() % 8 ? 300 : 300'000); value < end;) {
       value++;
       lists.Append(ctx, value / 3 % 7, value);
     }
-    for (int i = 0; i < 2; i++) {
-      (void)!write(output, &value, sizeof value);
-      if (i == 0) lists.Save(ctx);
-    }
+    report(value);
+    lists.Save(ctx);
+    report(value);
   }
-} catch (const sstring& message) {
-  std::cerr << message << std::endl;
-  _exit(1);
 }
 
 TEST_F(IntegerListsTest, SurviveAKilledWriter) {
   SetUpTestProfile(ctx, {{"database.tuning.list_cache_size", "1MB"}});
-  int32_t last = 0;
-  int moreThanOnce = 0;
+  uint32_t last = 0;
+  int savedOften = 0;
   for (int round = 0; round < 150; round++) {
-    int pipeEnds[2];
-    ASSERT_EQ(pipe(pipeEnds), 0);
     srandom(round);
-    pid_t writer = fork();
-    if (writer == 0) AppendForever(ctx, directory, pipeEnds[1]);
-    close(pipeEnds[1]);
-    usleep(random() % 8000);
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
-    std::vector<int32_t> reports = {last, last};
-    for (int32_t value; read(pipeEnds[0], &value, sizeof value) > 0;) reports.push_back(value);
-    close(pipeEnds[0]);
+    std::vector<uint32_t> reports = RunAndKill([&](const Report& report) { AppendForever(ctx, directory, report); },
+                                               [] { usleep(random() % 8000); });
 
     // The lists are as they were saved last. The writer may have been killed before it could say so.
     bool wasSaving = reports.size() % 2 != 0;
-    int32_t saved = reports[reports.size() - (wasSaving ? 2 : 1)];
+    uint32_t saved = reports.size() < 2 ? last : reports[(reports.size() & ~size_t{1}) - 1];
     IntegerLists lists(ctx, directory, round % 2 && saved > 0);
     last = 0;
-    for (uint32_t n = 0; n < 7; n++) last = std::max(last, lists.GetMaxValue(ctx, n));
+    for (uint32_t n = 0; n < 7; n++) last = std::max<uint32_t>(last, lists.GetMaxValue(ctx, n));
     ASSERT_TRUE(last == saved || (wasSaving && last == reports.back())) << last << " " << saved;
     std::vector<int32_t> expected[7];
-    for (int32_t value = 1; value <= last; value++) expected[value / 3 % 7].push_back(value);
+    for (uint32_t value = 1; value <= last; value++) expected[value / 3 % 7].push_back(value);
     for (uint32_t n = 0; n < 7; n++) ASSERT_EQ(Values(lists, n), expected[n]);
-    moreThanOnce += reports.size() > 6;
+
+    savedOften += reports.size() > 4;
     if (last > 1'000'000) {
       std::filesystem::remove_all(directory.c_str());
       last = 0;
     }
   }
-  EXPECT_GT(moreThanOnce, 10);
+  EXPECT_GT(savedOften, 10);
 }
 
 TEST_F(IntegerListsTest, WaitForTheWriter) {
-  int pipeEnds[2];
-  ASSERT_EQ(pipe(pipeEnds), 0);
-  pid_t writer = fork();
-  if (writer == 0) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  pid_t writer = StartProcess([&] {
     IntegerLists lists(ctx, directory);
-    (void)!write(pipeEnds[1], "x", 1);
+    (void)!write(ends[1], "x", 1);
     usleep(20'000);
     for (int32_t value = 0; value < 1000; value++) lists.Append(ctx, 5, value);
     lists.Save(ctx);
-    _exit(0);
-  }
+    return 0;
+  });
   char started;
-  ASSERT_EQ(read(pipeEnds[0], &started, 1), 1);
+  ASSERT_EQ(read(ends[0], &started, 1), 1);
   EXPECT_EQ(IntegerLists(ctx, directory, true).CountValues(ctx, 5), 1000u);
-  waitpid(writer, nullptr, 0);
+  EXPECT_EQ(WaitForProcess(writer), 0);
 }
 
 }  // namespace

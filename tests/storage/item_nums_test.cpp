@@ -1,11 +1,10 @@
 #include "storage/item_nums.h"
 
 #include <gmock/gmock.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include "storage/item_hash.h"
 #include "storage/item_levels.h"
+#include "storage/killed_writer.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -209,50 +208,37 @@ TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {
   }
 }
 
-// For a child process: adds items and writes down which numbers it got.
-[[noreturn]] void AddItemsForever(RunContext& ctx, const sstring& directory, int output) try {
+// Adds items as fast as it can, and reports which numbers they get.
+void AddItemsForever(RunContext& ctx, const sstring& directory, const Report& report) {
   ItemNums items(ctx, directory, {}, writable);
   for (uint32_t n = items.GetNumItems() + 1;; n++) {
     uint32_t itemnum = items.GetNumFromItem(ctx, TextOfNum(n), true);
-    if (n % 50 == 0 || itemnum != n) (void)!write(output, &itemnum, sizeof itemnum);
+    if (n % 50 == 0 || itemnum != n) report(itemnum);
     if (n % 1000 == 0) items.Save(ctx);
   }
-} catch (const sstring& message) {
-  std::cerr << message << std::endl;
-  _exit(1);
 }
 
-// A child adds items as fast as it can and says which numbers it got; it is killed at a random moment, while a reader
-// looks on.
-TEST_F(ItemNumsTest, SurvivesAKilledWriter) {
-  uint32_t known = 1;
-  srandom(1);
-  for (int round = 0; round < 200; round++) {
-    int pipeEnds[2];
-    ASSERT_EQ(pipe(pipeEnds), 0);
-    pid_t writer = fork();
-    if (writer == 0) AddItemsForever(ctx, directory, pipeEnds[1]);
-    close(pipeEnds[1]);
-    usleep(random() % 2000);
-    if (round % 4 == 0) {
-      ItemNums reader(ctx, directory, {}, readOnly);
-      uint32_t count = reader.GetNumItems();
-      for (uint32_t n = std::max(2u, count - std::min(count, 100u)); n <= count; n++) {
-        ASSERT_EQ(reader.GetItemFromNum(ctx, n), TextOfNum(n));
-        ASSERT_EQ(reader.GetNumFromItem(ctx, TextOfNum(n), false), n);
-      }
-    }
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
-    for (uint32_t itemnum; read(pipeEnds[0], &itemnum, sizeof itemnum) > 0;) known = itemnum;
-    close(pipeEnds[0]);
-
-    ItemNums items(ctx, directory, {}, round % 2 ? readOnly : writable);
-    ASSERT_GE(items.GetNumItems(), known);
-    for (uint32_t n = 2; n <= items.GetNumItems(); n += n % 97 + 1) {
+TEST_F(ItemNumsTest, SurvivesAKilledWriterWhileAReaderLooksOn) {
+  auto checkItems = [&](bool access, uint32_t first, uint32_t step) {
+    ItemNums items(ctx, directory, {}, access);
+    uint32_t count = items.GetNumItems();
+    for (uint32_t n = std::max(first, 2u); n <= count; n += step) {
       ASSERT_EQ(items.GetItemFromNum(ctx, n), TextOfNum(n));
       ASSERT_EQ(items.GetNumFromItem(ctx, TextOfNum(n), false), n);
     }
+    ASSERT_GE(count, first);
+  };
+  uint32_t known = 0;
+  srandom(1);
+  for (int round = 0; round < 200 && !HasFatalFailure(); round++) {
+    std::vector<uint32_t> reports = RunAndKill([&](const Report& report) { AddItemsForever(ctx, directory, report); },
+                                               [&] {
+                                                 usleep(random() % 2000);
+                                                 if (round % 4 == 0) checkItems(readOnly, known, 1);
+                                               });
+    if (!reports.empty()) known = reports.back();
+    checkItems(round % 2 ? readOnly : writable, known, 1);
+    checkItems(readOnly, 0, 97);
   }
   EXPECT_GT(known, 1000u);
 }
