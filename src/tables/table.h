@@ -58,7 +58,7 @@ struct SortKey {
   bool ascending = true;
 };
 
-// A grid of typed cells. Rows and columns count from 0; their numbers are not checked.
+// A grid of typed cells. Rows and columns count from 0. Column numbers are not checked.
 class Table {
  public:
   virtual ~Table();

@@ -119,6 +119,19 @@ TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
   EXPECT_EQ(table->GetIntCell(ctx, 1, 0), 5);
 }
 
+TEST_F(LocalFileTableTest, TakesNoNoticeOfHalfARow) {
+  auto table = NewTable({{"a", "int"}, {"b", "int"}});
+  table->SetIntCell(ctx, 0, 0, 1);
+  table->Close(ctx);
+  std::ofstream(TableFile("data.tbl"), std::ios::app) << "killed";  // in the middle of writing
+  table = Open(false);
+  EXPECT_THAT(Column(*table, 0), ElementsAre(1));
+  table->SetIntCell(ctx, 1, 0, 2);
+  EXPECT_THAT(Column(*table, 1), ElementsAre(0, 0));
+  table->Close(ctx);
+  EXPECT_EQ(std::filesystem::file_size(TableFile("data.tbl")), 16);
+}
+
 TEST_F(LocalFileTableTest, WorksBehindFourGigabytes) {
   auto table = NewTable({{"a", "int"}, {"b", "int64"}});
   table->Close(ctx);
