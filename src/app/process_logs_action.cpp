@@ -18,7 +18,7 @@ static void ReportMissingLines(RunContext& ctx, const LineCounts& counts) {
 static void ProcessLogsAction(RunContext& ctx) {
   RequireProfile(ctx);
   RegisterTask(ctx);
-  DefineProgressSteps(ctx, {"reading_log_data"});
+  DefineProgressSteps(ctx, GetReadingSteps(ctx));
   EntryPrinter printer(ctx);
   LineCounts counts = ReadAllLogSources(ctx, printer);
   printer.Flush(ctx);

@@ -28,6 +28,7 @@ class LocalFileLogSource : public LogSource {
   size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
   bool SkipRaw(uint64_t bytes) override { return file->Skip(bytes); }
   sstring GetTypeName() const override { return current.path; }
+  sstring GetFileState() const override { return fileState; }
   bool IsBeingWritten() const override;
 
   sstring GetReadingMessage(RunContext& ctx) override;
@@ -38,6 +39,7 @@ class LocalFileLogSource : public LogSource {
  private:
   void CheckFiles(RunContext& ctx);
   void LeaveOutNewestFile(RunContext& ctx);
+  bool IsToBeSkipped(RunContext& ctx);
 
   LocalFilePattern pattern;
   bool skipsKnownNames = false;
@@ -45,6 +47,7 @@ class LocalFileLogSource : public LogSource {
   size_t next = 0;  // the file after the current one
   LocalFile current{};
   std::unique_ptr<LogFile> file;
+  sstring fileState;           // as it was opened
   uint64_t finishedBytes = 0;  // the sizes of the files before the current one
 };
 
@@ -89,25 +92,35 @@ void LocalFileLogSource::LeaveOutNewestFile(RunContext& ctx) {
   files.erase(newest);
 }
 
+bool LocalFileLogSource::IsToBeSkipped(RunContext& ctx) {
+  if (mode != ReadMode::New) return false;
+  SeenData& seen = ctx.State<LogSourceState>().seenData;
+  struct stat status {};
+  if (stat(current.path.c_str(), &status) == 0 && seen.IsFinished(DescribeFileState(status))) {
+    seen.AddFinished(DescribeFileState(status));
+    return true;
+  }
+  return skipsKnownNames && IsFileAlreadyProcessed(ctx, current.path);
+}
+
 bool LocalFileLogSource::OpenNextFile(RunContext& ctx) {
   if (file && file->OpenNextMember()) return true;
   file.reset();
-  finishedBytes += std::exchange(current, {}).size;
   while (next < files.size()) {
-    const LocalFile& candidate = files[next++];
-    if (skipsKnownNames && IsFileAlreadyProcessed(ctx, candidate.path)) {
-      DebugLine(ctx, 'l', "Skipping already-processed file by pathname: ", candidate.path);
+    finishedBytes += current.size;
+    current = files[next++];
+    if (IsToBeSkipped(ctx)) {
+      DebugLine(ctx, 'l', "Skipping already-processed file: ", current.path);
       continue;
     }
-    DebugLine(ctx, 'l', "Opening file ", candidate.path, " for reading");
-    file = OpenLogFile(candidate.path);
+    DebugLine(ctx, 'l', "Opening file ", current.path, " for reading");
+    file = OpenLogFile(current.path, fileState);
     if (file) {
-      current = candidate;
       if (mode != ReadMode::Sample) ctx.State<LogSourceState>().seenData.pathnames.insert(current.path);
       return true;
     }
     // Logs are moved and deleted while others are read.
-    ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_SKIPPED", {candidate.path, SystemErrorText(errno)});
+    ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_SKIPPED", {current.path, SystemErrorText(errno)});
   }
   return false;
 }

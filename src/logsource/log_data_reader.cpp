@@ -22,7 +22,9 @@ LogDataReader::LogDataReader(RunContext& ctx, LogSource& source)
 
 bool LogDataReader::NextFile() {
   if (seen) seen->UpdateSeenDataRecord();
-  if (!source.OpenNextFile(ctx)) return false;
+  bool opened = source.OpenNextFile(ctx);
+  if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
+  if (!opened) return false;
   text.StartFile();
   position = 0;
   ahead.clear();
@@ -36,6 +38,14 @@ bool LogDataReader::NextFile() {
   if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx).view());
   if (source.mode == ReadMode::New) SkipSeenData();
   return true;
+}
+
+void LogDataReader::NoteFinishedFile(const sstring& nextState) {
+  isFinished = isFinished && seen->processed == position;
+  if (nextState == fileState) return;  // the next file of an archive
+  if (isFinished && !fileState.empty()) seen->AddFinished(fileState);
+  fileState = nextState;
+  isFinished = true;
 }
 
 size_t LogDataReader::Read(char* buffer, size_t size) {
@@ -73,7 +83,11 @@ void LogDataReader::SkipSeenData() {
   }
   seen->beginning = ahead.substr(0, SeenData::beginningSize);
   uint64_t known = seen->Recognise(ctx);
-  if (known == 0) return;
+  if (known > 0) SkipKnownText(known);
+  seen->processed = position;
+}
+
+void LogDataReader::SkipKnownText(uint64_t known) {
   if (progress) {
     progress->SetStepLabel(GetMessageText(ctx, "$lang_stats.progress.skipping_previously_seen_data").view());
   }

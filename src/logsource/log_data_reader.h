@@ -23,6 +23,7 @@ class LogDataReader {
   size_t Read(char* buffer, size_t size);
 
   // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
+  // Lives until the next call of Read.
   std::string_view GetSkippedBeginning() const { return skippedBeginning; }
   // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written,
   // and a part of a line is worth nothing.
@@ -31,7 +32,9 @@ class LogDataReader {
   void MarkProcessed(size_t unused);
 
  private:
+  void NoteFinishedFile(const sstring& nextState);
   void SkipSeenData();
+  void SkipKnownText(uint64_t known);
   void SkipText(uint64_t bytes);
   void SkipRestOfLine(char last);
   bool ReadAhead();
@@ -42,6 +45,8 @@ class LogDataReader {
   SeenData* seen;          // null when the run leaves no trace
   TaskProgress* progress;  // the same
   uint64_t position = 0;   // in the text of the file
+  sstring fileState;       // of LogSource::GetFileState
+  bool isFinished = true;  // all text of the file, up to the last one in an archive, was processed
   std::string ahead;       // text that was read before anybody asked for it
   size_t aheadStart = 0;
   std::string_view skippedBeginning;

@@ -44,7 +44,12 @@ std::unique_ptr<LogFile> OpenPlainFile(int descriptor) {
   return std::make_unique<PlainFile>(descriptor);
 }
 
-std::unique_ptr<LogFile> OpenLogFile(const sstring& path) {
+sstring DescribeFileState(const struct stat& status) {
+  int64_t modified = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+  return std::to_string(status.st_ino) + "_" + std::to_string(status.st_size) + "_" + std::to_string(modified);
+}
+
+std::unique_ptr<LogFile> OpenLogFile(const sstring& path, sstring& state) {
   static constexpr struct {
     const char* ending;
     std::unique_ptr<LogFile> (*open)(int descriptor);
@@ -52,6 +57,8 @@ std::unique_ptr<LogFile> OpenLogFile(const sstring& path) {
 
   int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (descriptor < 0) return nullptr;
+  struct stat status {};
+  if (fstat(descriptor, &status) == 0) state = DescribeFileState(status);
   sstring name = path;
   name.ToLowerASCII();
   for (const auto& kind : kinds) {

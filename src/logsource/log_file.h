@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <memory>
 #include <utility>
@@ -27,8 +29,11 @@ class LogFile {
   sstring damage;
 };
 
-// Null, with the reason in errno, when the file cannot be opened.
-std::unique_ptr<LogFile> OpenLogFile(const sstring& path);
+// Null, with the reason in errno, when the file cannot be opened. `state` becomes that of DescribeFileState.
+std::unique_ptr<LogFile> OpenLogFile(const sstring& path, sstring& state);
+
+// A text that changes whenever the contents of a file do, and stays when it is renamed.
+sstring DescribeFileState(const struct stat& status);
 
 // The kinds of files, for OpenLogFile. They take over the descriptor.
 std::unique_ptr<LogFile> OpenPlainFile(int descriptor);

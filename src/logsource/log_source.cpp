@@ -3,6 +3,7 @@
 #include <map>
 
 #include "config/node_access.h"
+#include "config/process_state.h"
 #include "foundation/errors.h"
 #include "logsource/log_source_type.h"
 #include "logsource/multi_part_source.h"
@@ -41,7 +42,8 @@ std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode*
   return std::make_unique<MultiPartLogSourceFile>(std::move(parts), mode);
 }
 
-std::vector<sstring> GetReadingSteps(RunContext& ctx, ConfigNode* node) {
+std::vector<sstring> GetReadingSteps(RunContext& ctx) {
+  ConfigNode* node = ctx.processState.profile->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
   size_t count = GetEnabledEntries(ctx, node).size();
   std::vector<sstring> steps;
   for (size_t part = 0; part < count; part++) steps.push_back(MultiPartLogSourceFile::GetStepName(part, count));

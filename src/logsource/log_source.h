@@ -40,6 +40,8 @@ class LogSource {
 
   // What is being read: the path of the file, "command", "stdin".
   virtual sstring GetTypeName() const = 0;
+  // Changes whenever the file does, and stays when it is renamed; empty for what is no file.
+  virtual sstring GetFileState() const { return ""; }
   // Whether more may be written to the file at any moment.
   virtual bool IsBeingWritten() const { return false; }
 
@@ -60,7 +62,7 @@ class LogSource {
 
 // All enabled sources of a "log.source" group, as one.
 std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode* node, ReadMode mode);
-// The names of the steps that reading them takes, for DefineProgressSteps.
-std::vector<sstring> GetReadingSteps(RunContext& ctx, ConfigNode* node);
+// The steps that it takes to read the sources of the current profile, for DefineProgressSteps.
+std::vector<sstring> GetReadingSteps(RunContext& ctx);
 // The source that one entry of such a group describes.
 std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode);

@@ -18,6 +18,7 @@ class MultiPartLogSourceFile : public LogSource {
   bool SkipRaw(uint64_t bytes) override { return parts[current]->SkipRaw(bytes); }
 
   sstring GetTypeName() const override { return parts[current]->GetTypeName(); }
+  sstring GetFileState() const override { return parts[current]->GetFileState(); }
   bool IsBeingWritten() const override { return parts[current]->IsBeingWritten(); }
   sstring GetReadingMessage(RunContext& ctx) override;
   sstring GetProgressLabel(RunContext& ctx) override { return parts[current]->GetProgressLabel(ctx); }

@@ -63,6 +63,7 @@ void SeenData::Load(RunContext& ctx) {
     if (record.bytesChecksummed < beginningSize) record.bytesAlreadyProcessed = record.bytesChecksummed;
     records[record.bytesChecksummed][record.checksum] = record;
   }
+  for (ConfigNode* node : GetInfoGroup(ctx, "finished_files")->Subnodes(ctx)) finishedBefore.insert(node->GetName());
 }
 
 void SeenData::StartFile(const sstring& newPathname) {
@@ -127,6 +128,10 @@ void SeenData::Save(RunContext& ctx) {
       SetNodeString(ctx, node, "checksum", checksum.view());
     }
   }
+
+  group = GetInfoGroup(ctx, "finished_files");
+  group->DeleteAllSubnodes(ctx);
+  for (const sstring& fileState : finished) SetNodeBool(ctx, group, fileState.view(), true);
 
   ConfigNode* names = GetInfoGroup(ctx, "processed_filenames");
   if (mode == ReadMode::All) names->DeleteAllSubnodes(ctx);

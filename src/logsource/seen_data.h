@@ -41,6 +41,11 @@ class SeenData {
 
   std::set<sstring> pathnames;  // of all files that the run has opened
 
+  // Files that were read to their end, by their LogSource::GetFileState: while they do not change, they need not even
+  // be opened. Those that are not added again are forgotten.
+  bool IsFinished(const sstring& fileState) const { return finishedBefore.contains(fileState); }
+  void AddFinished(const sstring& fileState) { finished.insert(fileState); }
+
  private:
   void Load(RunContext& ctx);
   const SeenDataRecord* FindRecord() const;
@@ -50,8 +55,9 @@ class SeenData {
   ReadMode mode = ReadMode::All;
   Regexp ignored;  // finds what may differ between two copies of the same data, such as the time in a header line
   std::map<uint64_t, std::map<sstring, SeenDataRecord>> records;  // by bytesChecksummed and checksum
-  sstring pathname;                                               // of the current file
-  SeenDataRecord current;                                         // that of the current file; empty when it has none
+  std::set<sstring> finishedBefore, finished;
+  sstring pathname;        // of the current file
+  SeenDataRecord current;  // that of the current file; empty when it has none
 };
 
 // Notes in the database's info what has been read, and writes it. Whoever stores the entries calls this together with

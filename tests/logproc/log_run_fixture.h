@@ -33,10 +33,10 @@ class LogRunTest : public testing::Test, protected ItemTextsContext {
     Set("log.source.0.pathname", directory + "*.log");
   }
   void Set(std::string_view path, std::string_view value) { SetNodeString(ctx, state.profile, path, value); }
-  std::vector<std::string> Run() {
+  std::vector<std::string> Run(ReadMode mode = ReadMode::All) {
     RecordingSink sink;
     try {
-      counts = ReadAllLogSources(ctx, sink);
+      counts = ReadAllLogSources(ctx, sink, mode);
     } catch (const sstring& message) {
       ResetErrorStream(ctx);
       return {message.c_str()};

@@ -4,8 +4,6 @@
 
 #include "logsource/dns_message.h"
 #include "logsource/fake_dns_server.h"
-#include "logsource/host_name_cache.h"
-#include "logsource/log_source_state.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -147,26 +145,4 @@ TEST_F(DNSMessageTest, SurvivesDamagedAnswers) {
       ReadDNSHostName(damaged);
     }
   }
-}
-
-class HostNameCacheTest : public testing::Test, protected TestContext {};
-
-TEST_F(HostNameCacheTest, LaterRunsKnowTheNames) {
-  SetUpTestProfile(ctx, {{"network.ip_numbers_cache_file", "names"}});
-  StoreCachedHostName(ctx, "10.0.0.1", "a.example");
-  StoreCachedHostName(ctx, "10.0.0.2", "10.0.0.2");
-  StoreCachedHostName(ctx, "10.0.0.3", "10.0.0.3", false);
-  SaveCachedHostNames(ctx);
-
-  std::ofstream(installation + "names", std::ios::app) << "\n10.0.0.4\n10.0.0.5 \nname b\n10.0.0.6 a b\n10.0.0.7 last";
-  ctx.State<LogSourceState>().hostNames.reset();
-  auto name = [&](const char* address) {
-    const sstring* known = LookUpCachedHostName(ctx, address);
-    return known ? known->c_str() : "";
-  };
-  EXPECT_STREQ(name("10.0.0.1"), "a.example");
-  EXPECT_STREQ(name("10.0.0.2"), "10.0.0.2");
-  EXPECT_STREQ(name("10.0.0.7"), "last");
-  for (const char* address : {"10.0.0.3", "10.0.0.4", "10.0.0.5", "10.0.0.6", "0.0.0.0"})
-    EXPECT_STREQ(name(address), "");
 }

@@ -72,6 +72,23 @@ TEST_F(SeenDataTest, UpdatesReadOnlyWhatIsNew) {
   EXPECT_THAT(Build(), testing::SizeIs(4)) << "a new database has nothing";
 }
 
+// Else each update would decompress all old logs.
+TEST_F(SeenDataTest, FilesThatHaveNotChangedAreNotOpened) {
+  WriteZip(directory + "a.log.zip", {{"1", "first\n"}, {"2", "second\n"}});
+  directory.Write("b.log", "third\n");
+  EXPECT_THAT(Build(), testing::SizeIs(3));
+  for (const char* name : {"a.log.zip", "b.log"}) {
+    auto time = std::filesystem::last_write_time(directory + name);
+    std::fstream(directory + name) << "other";  // which shows only to those who look into the file
+    std::filesystem::last_write_time(directory + name, time);
+  }
+  std::filesystem::rename(directory + "b.log", directory + "b.log.1");
+  EXPECT_THAT(Update(), ElementsAre());
+  EXPECT_THAT(Update(), ElementsAre());
+  std::filesystem::last_write_time(directory + "b.log.1", std::filesystem::file_time_type::clock::now());
+  EXPECT_THAT(Update(), ElementsAre("other\n"));
+}
+
 // A header alone must not stand for all files that begin with it.
 TEST_F(SeenDataTest, FilesWithTheSameHeaderDiffer) {
   const std::string header = "#Fields: a b\n", first = MakeLines("first", 10'000), second = MakeLines("second", 10'000);

@@ -10,6 +10,8 @@
 
 #include "config/node_access.h"
 #include "logsource/loopback.h"
+#include "support/error_of.h"
+#include "support/plain_context.h"
 #include "support/test_context.h"
 
 class SocketsTest : public testing::Test, protected TestContext {
@@ -57,8 +59,7 @@ TEST_F(SocketsTest, WritesAllOrGivesUp) {
   Connect();
   std::string received(text.size(), '\0');
   std::thread reader([&] {
-    ProcessState otherState;
-    RunContext other(otherState);
+    PlainContext other;
     received.resize(peer->ReadBytes(other, received.data(), received.size()));
   });
   EXPECT_TRUE(socket->WriteBytes(ctx, text));
@@ -69,13 +70,9 @@ TEST_F(SocketsTest, WritesAllOrGivesUp) {
 TEST_F(SocketsTest, SaysWhyItCannotConnect) {
   listener.Close();
   EXPECT_TRUE(ConnectUnixSocket(ctx, "127.0.0.1", listener.port, false)->failed);
-  try {
-    ConnectUnixSocket(ctx, "127.0.0.1", listener.port);
-    FAIL();
-  } catch (const sstring& message) {
-    EXPECT_THAT(message.c_str(), testing::HasSubstr("ERROR_CANT_CREATE_SOCKET"));
-    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "param3"), "Connection refused");
-  }
+  EXPECT_THAT(ErrorOf([&] { ConnectUnixSocket(ctx, "127.0.0.1", listener.port); }),
+              testing::HasSubstr("ERROR_CANT_CREATE_SOCKET"));
+  EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "param3"), "Connection refused");
 }
 
 // A TLS context with a certificate that was just made.
@@ -102,8 +99,7 @@ TEST_F(SocketsTest, ServesTLSConnections) {
   std::thread client([&] {
     std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
     std::shared_ptr<SSL> connection(SSL_new(context.get()), SSL_free);
-    ProcessState otherState;
-    RunContext other(otherState);
+    PlainContext other;
     sstring reason;
     int descriptor = ConnectDescriptor("localhost", listener.port, false, reason);
     fcntl(descriptor, F_SETFL, 0);
@@ -128,8 +124,7 @@ TEST_F(SocketsTest, ServesTLSConnections) {
   EXPECT_EQ(endOfAnswer, SSL_ERROR_ZERO_RETURN) << "the client must see that nothing was cut off";
 
   std::thread stranger([&] {
-    ProcessState otherState;
-    RunContext other(otherState);
+    PlainContext other;
     ConnectUnixSocket(other, "localhost", listener.port)->WriteString(other, "GET / HTTP/1.1\r\n\r\n");
   });
   PISocket refused(listener.Accept(), serverContext.get());
