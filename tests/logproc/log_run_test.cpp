@@ -45,6 +45,17 @@ TEST_F(LogRunTest, TakesTheDateFromWhereverItStands) {
                                  "31/Mar/2024 04:05:09"));
 }
 
+TEST_F(LogRunTest, FollowsTheHeaderOfEachLog) {
+  SetUpProfile({{"database.fields.date_time.type", "string"},
+                {"database.fields.page.type", "string"},
+                {"database.fields.c_ip.type", "string"}});
+  directory.Write("a.log",
+                  "format=%Ses->client.ip% - %Req->vars.auth-user% [%SYSDATE%] \"%Req->reqpb.clf-request%\"\n"
+                  "10.0.0.1 - J. Doe [10/Oct/2023:13:55:36 -0700] \"GET /a HTTP/1.0\"\n");
+  directory.Write("b.log", "#Fields: date time c-ip\n2023-10-11 13:55:36 10.0.0.2\n");
+  EXPECT_THAT(Run(), ElementsAre("10/Oct/2023 13:55:36 /a (empty)", "11/Oct/2023 13:55:36 (empty) 10.0.0.2"));
+}
+
 TEST_F(LogRunTest, PutsOneEntryTogetherFromSeveralLines) {
   SetUpProfile(
       {{"log.fields.id.index", "1"},
