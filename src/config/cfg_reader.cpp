@@ -1,5 +1,6 @@
 #include "config/cfg_reader.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "config/cfg_names.h"
@@ -65,7 +66,12 @@ class CfgReader {
   // A bare name with a dot is a path; quoted it is a name.
   ConfigNode* GetEntry(ConfigNode* group) {
     std::string_view name = words.Token();
-    if (words.IsPlain() && IsPathBelow(name)) return group->LookUp(ctx, name, IfMissing::Create);
+    if (words.IsPlain() && IsPathBelow(name)) {
+      size_t depth = std::count(name.begin(), name.end(), '.');
+      for (ConfigNode* node = group; node; node = node->GetParent()) ++depth;
+      CheckDepth(depth);
+      return group->LookUp(ctx, name, IfMissing::Create);
+    }
     return group->GetDirectSubnode(ctx, name, IfMissing::Create);
   }
 
@@ -103,9 +109,13 @@ class CfgReader {
   }
 
   void OpenGroup(ConfigNode* node) {
-    if (openGroups.size() == maximumDepth)
-      RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumDepth)});
+    CheckDepth(openGroups.size());
     openGroups.push_back(node);
+  }
+
+  void CheckDepth(size_t depth) {
+    if (depth >= maximumDepth)
+      RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumDepth)});
   }
 
   void Inherit(ConfigNode* group, ConfigNode* node) {

@@ -146,7 +146,11 @@ TEST_F(CfgTextTest, ErrorsSayWhatIsWrongAndWhere) {
   }
   EXPECT_THAT(Error("a=b", CfgKind::Text), HasSubstr("ERROR_UNEXPECTED_NODE_NAME"));
   EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "found_name"), "a=b");
-  std::string deep;
-  for (int i = 0; i < 100'000; ++i) deep += "a = { ";
-  EXPECT_THAT(Error(deep), HasSubstr("ERROR_CONFIG_NESTED_TOO_DEEPLY"));
+  std::string groups, path;
+  for (int i = 0; i < 100'000; ++i) {
+    groups += "a = { ";
+    path += "a.";
+  }
+  EXPECT_THAT(Error(groups), HasSubstr("ERROR_CONFIG_NESTED_TOO_DEEPLY"));
+  EXPECT_THAT(Error("a = { " + path + "b = 1 }"), HasSubstr("ERROR_CONFIG_NESTED_TOO_DEEPLY"));
 }
