@@ -84,6 +84,9 @@ TEST_F(KSQLExecuteTest, SelectsRows) {
       {"select x.page, x.browser from main_table x group by x.page, x.browser order by browser",
        "/a Chrome|/b Chrome|/b Firefox|/b Lynx|/c Safari|"},
       {"select seconds, count(loadorder) from main_table group by seconds", "0.5 1|1.5 2|1 1|NULL 1|2 1|"},
+      {"select sum(bytes) as seconds, sum(page), page as bytes from main_table group by page order by bytes limit 1",
+       "50 0 /a|"},
+      {"select page, sum(bytes) from main_table group by page order by bytes limit 1", "/c 1|"},
       {"select page, max(bytes) as most from main_table group by page order by most desc limit 1", "/b 3000000000|"},
   };
   for (const Case& test : cases) EXPECT_EQ(Run(test.query), test.rows) << test.query;
@@ -142,7 +145,7 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
       {"insert into main_table select * from small s join main_table m on s.n = m.page", "ERROR_KSQL_READS_ITS_TARGET"},
       {"delete from main_table m join small s on s.n = m.page where 1=1", "ERROR_KSQL_JOIN_OF_DELETE"},
       {"select avg(bytes) from main_table", "AVG aggregation operator is not yet implemented"},
-      {"select page from main_table order by bytes", "Can't find tableAlias=, fieldName=bytes"},
+      {"select page from main_table order by bytes", "ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN"},
       {"drop table nothing", "Trying to drop table nothing, but it doesn't exist"},
       {"drop table \"../main\"", "ERROR_NOT_A_FILE_NAME"},
       {"create table \"a/b\" select * from main_table", "ERROR_NOT_A_FILE_NAME"},
@@ -151,6 +154,7 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
   for (const Case& test : cases)
     EXPECT_THAT(MessageOf([&] { Run(test.statement); }), HasSubstr(test.error)) << test.statement;
   EXPECT_EQ(Run("select count(*) from main_table"), "6|");
+  EXPECT_EQ(Run("select n from small"), "");
 }
 
 }  // namespace

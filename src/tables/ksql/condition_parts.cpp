@@ -5,6 +5,7 @@
 
 #include "foundation/debug_output.h"
 #include "tables/join_table.h"
+#include "tables/ksql/cells.h"
 #include "tables/local_file_table.h"
 
 using Type = KSQLConditionType;
@@ -99,29 +100,6 @@ bool Compare(Type type, double left, double right) {
   return holds;
 }
 
-static bool IsSet(int64_t value) {
-  return value != nullInt;
-}
-static bool IsSet(double value) {
-  return value != nullFloat;
-}
-
-static void ReadCells(RunContext& ctx, Table& table, const RowNumbers& rows, colnum_t col,
-                      std::vector<int64_t>& values) {
-  values.resize(rows.size());
-  table.GetIntCells(ctx, rows, col, values.data());
-}
-
-static void ReadCells(RunContext& ctx, Table& table, const RowNumbers& rows, colnum_t col,
-                      std::vector<double>& values) {
-  values.resize(rows.size());
-  if (table.GetColumnType(col) == tct_float) return table.GetFloatCells(ctx, rows, col, values.data());
-  std::vector<int64_t> numbers;
-  ReadCells(ctx, table, rows, col, numbers);
-  std::ranges::transform(numbers, values.begin(),
-                         [](int64_t n) { return IsSet(n) ? static_cast<double>(n) : nullFloat; });
-}
-
 template <class Value>
 void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
   ReadCells(ctx, table, rows, col, values);
@@ -129,7 +107,7 @@ void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
     if (comparesWholeParts) std::ranges::transform(values, values.begin(), [](double v) { return std::trunc(v); });
   }
   WithComparison(type, [&](auto compare) {
-    KeepRowsWhere(rows, [&](size_t i) { return IsSet(values[i]) & compare(values[i], constant); });
+    KeepRowsWhere(rows, [&](size_t i) { return (values[i] != nullCell<Value>)&compare(values[i], constant); });
   });
 }
 template class ComparisonWithConstant<int64_t>;
@@ -141,7 +119,8 @@ void ComparisonOfColumns<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
   ReadCells(ctx, table, rows, right, rightValues);
   WithComparison(type, [&](auto compare) {
     KeepRowsWhere(rows, [&](size_t i) {
-      return IsSet(leftValues[i]) & IsSet(rightValues[i]) & compare(leftValues[i], rightValues[i]);
+      return (leftValues[i] != nullCell<Value>)&(rightValues[i] != nullCell<Value>)&compare(leftValues[i],
+                                                                                            rightValues[i]);
     });
   });
 }
@@ -180,9 +159,9 @@ std::optional<RowNumbers> OneOf::FindRows(RunContext& ctx) {
 }
 
 void NullTest::Filter(RunContext& ctx, RowNumbers& rows) {
-  auto test = [&](auto& values) {
+  auto test = [&]<class Value>(std::vector<Value>& values) {
     ReadCells(ctx, table, rows, col, values);
-    KeepRowsWhere(rows, [&](size_t i) { return IsSet(values[i]) != isNull; });
+    KeepRowsWhere(rows, [&](size_t i) { return (values[i] == nullCell<Value>) == isNull; });
   };
   table.GetColumnType(col) == tct_float ? test(floats) : test(ints);
 }

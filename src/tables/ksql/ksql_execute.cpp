@@ -10,6 +10,7 @@
 #include "tables/database_items.h"
 #include "tables/ksql/ksql_select.h"
 #include "tables/ksql/ksql_tables.h"
+#include "tables/ksql/result_header.h"
 #include "tables/ksql/row_filter.h"
 
 namespace {
@@ -82,9 +83,11 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx) const {
   std::unique_ptr<LocalFileTable> table;
   switch (queryType) {
     case KSQLQueryType::Select:
-      return SelectIntoNewTable(ctx, *this, GetNewResultName(), true);
+      return SelectIntoNewTable(ctx, *this, GetNewResultName());
     case KSQLQueryType::CreateSelect:
-      SelectIntoNewTable(ctx, *this, createTableName, false)->Close(ctx);
+      table = SelectIntoNewTable(ctx, *this, createTableName);
+      table->SetDropOnClose(false);
+      table->Close(ctx);
       break;
     case KSQLQueryType::InsertSelect:
       table = OpenLocalFileTable(ctx, insertIntoTableName, false);

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "tables/ksql/cells.h"
+
 namespace {
 
 constexpr int64_t endOfSmallValues = 1 << 22;
@@ -37,16 +39,15 @@ std::span<const uint32_t> KSQLGroups::FindGroups(RunContext& ctx, std::span<cons
 }
 
 void KSQLGroups::AddKeys(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, size_t offset) {
-  values.resize(rows.size());
   if (table.GetColumnType(col) == tct_float) {
-    floats.resize(rows.size());
-    table.GetFloatCells(ctx, rows, col, floats.data());
+    ReadCells(ctx, table, rows, col, floats);
+    values.resize(rows.size());
     for (size_t i = 0; i < rows.size(); i++) {
       double value = floats[i] + 0.0;  // -0 is 0
       memcpy(&values[i], &value, sizeof value);
     }
   } else {
-    table.GetIntCells(ctx, rows, col, values.data());
+    ReadCells(ctx, table, rows, col, values);
   }
   for (size_t i = 0; i < rows.size(); i++) memcpy(&keys[i * keyLength + offset], &values[i], sizeof values[i]);
 }

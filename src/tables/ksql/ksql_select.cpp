@@ -1,112 +1,18 @@
 #include "tables/ksql/ksql_select.h"
 
 #include <algorithm>
-#include <charconv>
 
-#include "config/node_access.h"
 #include "config/process_state.h"
 #include "fields/node_options.h"
 #include "foundation/errors.h"
+#include "tables/join_table.h"
 #include "tables/ksql/ksql_groups.h"
 #include "tables/ksql/ksql_tables.h"
-#include "tables/ksql/result_column.h"
+#include "tables/ksql/result_header.h"
 #include "tables/ksql/row_filter.h"
-#include "tables/table_info.h"
 #include "tasks/task_progress.h"
 
 namespace {
-
-using Operator = KSQLAggregationOperator;
-
-// --- What the result consists of
-
-bool IsNumber(const sstring& text) {
-  return text.view().find_first_not_of("0123456789") == std::string_view::npos;
-}
-
-ResultValue FindValue(RunContext& ctx, Table& source, const KSQLSelectColumn& column) {
-  ResultValue value;
-  value.aggregationOperator = column.aggregationOperator;
-  if (column.aggregationOperator == Operator::Avg) RaiseText(ctx, "AVG aggregation operator is not yet implemented");
-  const sstring& name = column.column.columnName;
-  if (column.column.tableName.empty() && IsNumber(name)) {
-    std::from_chars(name.c_str(), name.c_str() + name.length(), value.constant);
-  } else {
-    value.source = FindKSQLColumn(ctx, source, column.column);
-  }
-  return value;
-}
-
-std::vector<ResultValue> FindValues(RunContext& ctx, const KSQLQuery& query, Table& source) {
-  std::vector<ResultValue> values;
-  if (query.countStar) return {{Operator::Count, 0}};
-  for (const KSQLSelectColumn& column : query.selectColumns) values.push_back(FindValue(ctx, source, column));
-  if (!query.selectAllColumns) return values;
-  for (colnum_t col = 0; col < source.GetNumColumns(); col++) {
-    TableColumnType type = source.GetColumnType(col);
-    // The sum of items is 0.
-    bool hasValue = !query.aggregated || type == tct_int || type == tct_float;
-    values.push_back({query.aggregated ? Operator::Sum : Operator::None, hasValue ? col : noColumn});
-  }
-  return values;
-}
-
-// --- The columns of a new table
-
-const char* GetTypeText(Table& source, const ResultValue& value, const char* givenType) {
-  if (value.source == noColumn) return givenType;
-  if (GetResultType(source, value) == tct_set) return "set";
-  bool addsUp = value.aggregationOperator == Operator::Sum || value.aggregationOperator == Operator::Count;
-  bool isInt = GetResultType(source, value) == tct_int && std::string_view(givenType) != "float";
-  return addsUp && isInt ? "int64" : givenType;
-}
-
-ConfigNode* MakeConstantColumn(RunContext& ctx) {
-  ConfigNode* node = NewNode(ctx, nullptr, "constant");
-  SetNodeString(ctx, node, "table_field_type", "int64");
-  return node;
-}
-
-// Like the column of the source.
-ConfigNode* CopyColumn(RunContext& ctx, Table& source, colnum_t col) {
-  ConfigNode* node = source.GetHeader()->GetSubnodeByNumber(ctx, col)->Clone(ctx);
-  RemoveSubnode(ctx, node, "auto_increment");
-  SetNodeString(ctx, node, "table_field_name", source.GetColumnName(col));
-  return node;
-}
-
-sstring GetResultName(const KSQLSelectColumn& column) {
-  if (!column.asColumnName.empty()) return column.asColumnName;
-  if (column.aggregationOperator == Operator::None) return column.column.columnName;
-  return sstring(KSQLQuery::AggregationOperatorToString(column.aggregationOperator)) + "(" + column.column.columnName +
-         ")";
-}
-
-ConfigNode* MakeHeader(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values) {
-  if (!query.createColumns.empty() && query.createColumns.size() != values.size())
-    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_COUNT",
-                 {query.createTableName, std::to_string(query.createColumns.size()), std::to_string(values.size())});
-  ConfigNode* header = NewNode(ctx, nullptr, "columns");
-  for (size_t i = 0; i < values.size(); i++) {
-    ConfigNode* node = nullptr;
-    if (!query.createColumns.empty()) {
-      node = MakeKSQLColumnNode(ctx, query.createColumns[i]);
-    } else {
-      node = values[i].source == noColumn ? MakeConstantColumn(ctx) : CopyColumn(ctx, source, values[i].source);
-      // Joined tables may have columns of one name.
-      if (!query.selectAllColumns || source.IsJoin()) node->SetName(ctx, std::to_string(i));
-      if (query.countStar) SetNodeString(ctx, node, "table_field_name", "count(*)");
-      if (i < query.selectColumns.size())
-        SetNodeString(ctx, node, "table_field_name", GetResultName(query.selectColumns[i]).view());
-    }
-    SetNodeString(ctx, node, "table_field_type",
-                  GetTypeText(source, values[i], OptionText(ctx, node, "table_field_type", "")));
-    header->InsertSubnode(ctx, node);
-  }
-  return header;
-}
-
-// --- The rows
 
 // Rows from `first` to the one before `end`, for results in which no row depends on another.
 struct Range {
@@ -193,16 +99,26 @@ class Selection {
   std::vector<std::unique_ptr<ResultColumn>> columns;
 };
 
+// The column of the result that "order by" means: it has this name, or comes from the column of this name.
+colnum_t FindResultColumn(RunContext& ctx, const KSQLQuery& query, Table& target, const KSQLColumn& wanted) {
+  auto find = [&](auto fits) {
+    auto found = std::ranges::find_if(query.selectColumns, fits);
+    return found == query.selectColumns.end() ? noColumn : static_cast<colnum_t>(found - query.selectColumns.begin());
+  };
+  colnum_t col = find([&](const KSQLSelectColumn& column) { return column.asColumnName == wanted.columnName; });
+  if (col == noColumn) col = find([&](const KSQLSelectColumn& column) { return column.column == wanted; });
+  if (col == noColumn)
+    col = find([&](const KSQLSelectColumn& column) { return column.column.columnName == wanted.columnName; });
+  if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, "", wanted.columnName.view());
+  if (col == noColumn) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN", {wanted.columnName});
+  return col;
+}
+
 void SortRows(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target) {
   std::vector<SortKey> keys;
-  for (const KSQLOrderBy& entry : query.orderBy) {
-    SortKey key;
-    key.column = target.GetColumnNumber(ctx, entry.column.columnName.view());
-    if (key.column == noColumn) key.column = FindKSQLColumn(ctx, target, {"", entry.column.columnName});
-    key.type = entry.itemnum ? SortType::Integer : SortType::Natural;
-    key.ascending = !entry.descending;
-    keys.push_back(key);
-  }
+  for (const KSQLOrderBy& entry : query.orderBy)
+    keys.push_back({FindResultColumn(ctx, query, target, entry.column),
+                    entry.itemnum ? SortType::Integer : SortType::Natural, !entry.descending});
   if (!keys.empty()) target.Sort(ctx, keys);
 }
 
@@ -230,22 +146,13 @@ void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const sstring& n
 
 }  // namespace
 
-ConfigNode* MakeKSQLColumnNode(RunContext& ctx, const KSQLCreateColumn& column) {
-  ConfigNode* node = NewNode(ctx, nullptr, column.columnName.view());
-  SetNodeString(ctx, node, "field_name", column.columnName.view());
-  SetNodeString(ctx, node, "table_field_type", column.columnType.view());
-  if (column.autoIncrement) SetNodeBool(ctx, node, "auto_increment", true);
-  return node;
-}
-
-std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, const KSQLQuery& query, const sstring& name,
-                                                   bool dropOnClose) {
+std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, const KSQLQuery& query, const sstring& name) {
   RequireOtherTable(ctx, query, name);
   std::unique_ptr<Table> source = GetJoinedTable(ctx, query);
-  std::vector<ResultValue> values = FindValues(ctx, query, *source);
-  ScopedNode header(ctx, MakeHeader(ctx, query, *source, values));
+  std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
+  ScopedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
   std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, header.get(), name);
-  target->SetDropOnClose(dropOnClose);
+  target->SetDropOnClose(true);
   WriteResult(ctx, query, *source, values, *target);
   return target;
 }
@@ -253,11 +160,17 @@ std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, const KSQLQu
 void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target) {
   RequireOtherTable(ctx, query, target.GetName());
   std::unique_ptr<Table> source = GetJoinedTable(ctx, query);
-  std::vector<ResultValue> values = FindValues(ctx, query, *source);
+  std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
   if (values.size() != target.GetNumColumns())
     RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_COUNT",
                  {target.GetName(), std::to_string(target.GetNumColumns()), std::to_string(values.size())});
   if (query.limitNumRows != KSQLQuery::noLimit && (FormsGroups(query) || !query.orderBy.empty()))
     RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_LIMIT_OF_INSERT");
-  WriteResult(ctx, query, *source, values, target);
+  const rownum_t oldRows = target.GetNumRows();
+  try {
+    WriteResult(ctx, query, *source, values, target);
+  } catch (...) {  // all rows or none
+    target.KeepRows(ctx, [&](rownum_t row) { return row < oldRows; });
+    throw;
+  }
 }

@@ -6,6 +6,7 @@
 #include "foundation/errors.h"
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
+#include "tables/ksql/cells.h"
 
 namespace {
 
@@ -62,18 +63,6 @@ class CountColumn final : public ResultColumn {
   std::vector<int64_t> counts;
 };
 
-template <class Value>
-constexpr Value null = nullInt;
-template <>
-constexpr double null<double> = nullFloat;
-
-void ReadCells(RunContext& ctx, Table& table, std::span<const rownum_t> rows, colnum_t col, int64_t* cells) {
-  table.GetIntCells(ctx, rows, col, cells);
-}
-void ReadCells(RunContext& ctx, Table& table, std::span<const rownum_t> rows, colnum_t col, double* cells) {
-  table.GetFloatCells(ctx, rows, col, cells);
-}
-
 int64_t Add(int64_t a, int64_t b) {
   return static_cast<int64_t>(static_cast<uint64_t>(a) + static_cast<uint64_t>(b));  // may overflow
 }
@@ -90,8 +79,7 @@ class NumberColumn : public ResultColumn {
       : source(source), sourceCol(sourceCol), aggregationOperator(aggregationOperator) {}
 
   void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
-    cells.resize(rows.size());
-    ReadCells(ctx, source, rows, sourceCol, cells.data());
+    ReadCells(ctx, source, rows, sourceCol, cells);
     switch (aggregationOperator) {
       case Operator::None:
         for (size_t i = 0; i < rows.size(); i++) {
@@ -101,14 +89,16 @@ class NumberColumn : public ResultColumn {
       case Operator::Sum:
         return Combine(groups, 0, [](Value a, Value b) { return ::Add(a, b); });
       case Operator::Max:
-        return Combine(groups, null<Value>, [](Value a, Value b) { return a == null<Value> ? b : std::max(a, b); });
+        return Combine(groups, nullCell<Value>,
+                       [](Value a, Value b) { return a == nullCell<Value> ? b : std::max(a, b); });
       default:
-        return Combine(groups, null<Value>, [](Value a, Value b) { return a == null<Value> ? b : std::min(a, b); });
+        return Combine(groups, nullCell<Value>,
+                       [](Value a, Value b) { return a == nullCell<Value> ? b : std::min(a, b); });
     }
   }
 
   void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
-    results.resize(numGroups, aggregationOperator == Operator::Sum ? 0 : null<Value>);
+    results.resize(numGroups, aggregationOperator == Operator::Sum ? 0 : nullCell<Value>);
     for (uint32_t group = 0; group < numGroups; group++)
       WriteNumber(ctx, target, firstRow + group, col, results[group]);
     results.clear();
@@ -124,7 +114,7 @@ class NumberColumn : public ResultColumn {
   void Combine(std::span<const uint32_t> groups, Value start, Combination combine) {
     for (size_t i = 0; i < groups.size(); i++) {
       if (groups[i] >= results.size()) results.resize(groups[i] + 1, start);
-      if (cells[i] != null<Value>) results[groups[i]] = combine(results[groups[i]], cells[i]);
+      if (cells[i] != nullCell<Value>) results[groups[i]] = combine(results[groups[i]], cells[i]);
     }
   }
 
@@ -162,8 +152,7 @@ class SetColumn final : public ResultColumn {
     if (source.GetColumnType(sourceCol) == tct_set) {
       for (size_t i = 0; i < rows.size(); i++) AddSet(ctx, rows[i], groups[i]);
     } else {
-      cells.resize(rows.size());
-      source.GetIntCells(ctx, rows, sourceCol, cells.data());
+      ReadCells(ctx, source, rows, sourceCol, cells);
       for (size_t i = 0; i < rows.size(); i++) {
         if (cells[i] > 0 && cells[i] < nullInt) AddValue(groups[i], cells[i]);  // 0 is no item
       }
