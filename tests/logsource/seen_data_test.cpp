@@ -1,6 +1,9 @@
 #include "logsource/seen_data.h"
 
 #include <filesystem>
+#include <random>
+#include <set>
+#include <sstream>
 
 #include "fields/database_info.h"
 #include "logsource/compressed_files.h"
@@ -113,6 +116,49 @@ TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
   EXPECT_THAT(Update(), ElementsAre("last"));
   Append("a.log", "\nafter\n");
   EXPECT_THAT(Update(), ElementsAre("after\n"));
+}
+
+// A server writes, its log is rotated and compressed, and updates run at any moment; some are killed.
+TEST_F(SeenDataTest, EveryLineIsReadOnce) {
+  std::mt19937 random(17);
+  std::string written = "0 first\n", read;
+  directory.Write("a.log", written);
+  read = Build()[0];
+  auto rotate = [&] {
+    for (int i = 9; i > 1; i--) {
+      std::string name = "a.log." + std::to_string(i - 1) + ".gz";
+      if (std::filesystem::exists(directory + name)) {
+        std::filesystem::rename(directory + name, directory + ("a.log." + std::to_string(i) + ".gz"));
+      }
+    }
+    if (std::filesystem::exists(directory + "a.log.0")) {
+      WriteGzip(directory + "a.log.1.gz", {directory.Read("a.log.0")});
+      std::filesystem::remove(directory + "a.log.0");
+    }
+    std::filesystem::rename(directory + "a.log", directory + "a.log.0");
+    directory.Write("a.log", "");
+  };
+  for (int step = 1; step < 1000; step++) {
+    std::string line = std::to_string(step) + std::string(random() % 2000, 'x') + "\n";
+    size_t half = random() % 3 == 0 ? random() % line.size() : line.size();
+    Append("a.log", line.substr(0, half));
+    if (random() % 10 == 0) Run(ReadMode::New);
+    if (random() % 5 == 0) {
+      for (const std::string& text : Update()) read += text;
+    }
+    Append("a.log", line.substr(half));
+    written += line;
+    if (random() % 50 == 0) rotate();
+  }
+  for (const std::string& text : Update()) read += text;
+
+  auto sorted = [](const std::string& text) {
+    std::istringstream stream(text);
+    std::multiset<std::string> lines;
+    for (std::string line; std::getline(stream, line);) lines.insert(line.substr(0, 20) + std::to_string(line.size()));
+    return lines;
+  };
+  EXPECT_EQ(sorted(read), sorted(written));
 }
 
 TEST_F(SeenDataTest, CanBeSavedInTheMiddleOfAFile) {
