@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "storage/full_disk.h"
 #include "storage/killed_writer.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
@@ -284,6 +285,28 @@ TEST_F(IntegerListsTest, SurviveAKilledWriter) {
     }
   }
   EXPECT_GT(savedOften, 10);
+}
+
+TEST_F(IntegerListsTest, CanBeSavedLaterWhenTheDiskIsFull) {
+  IntegerLists lists(ctx, directory);
+  for (uint32_t n = 0; n < 100; n++) lists.Append(ctx, n, 1);
+  lists.Save(ctx);
+  for (int32_t value = 2; value < 100'000; value += 3) lists.Append(ctx, value % 100, value);
+  {
+    FullDisk disk(50'000);
+    EXPECT_THROW(lists.Save(ctx), sstring);
+    EXPECT_THROW(lists.Save(ctx), sstring);
+  }
+  for (uint32_t n = 0; n < 100; n++) lists.Append(ctx, n, 200'000);
+  lists.Save(ctx);
+  for (uint32_t n = 0; n < 100; n++) {
+    std::vector<int32_t> expected = {1};
+    for (int32_t value = 2; value < 100'000; value += 3) {
+      if (value % 100 == static_cast<int32_t>(n)) expected.push_back(value);
+    }
+    expected.push_back(200'000);
+    ASSERT_EQ(Values(lists, n), expected);
+  }
 }
 
 TEST_F(IntegerListsTest, WaitForTheWriter) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "storage/full_disk.h"
 #include "storage/item_hash.h"
 #include "storage/item_levels.h"
 #include "storage/killed_writer.h"
@@ -241,6 +242,24 @@ TEST_F(ItemNumsTest, SurvivesAKilledWriterWhileAReaderLooksOn) {
     checkItems(readOnly, 0, 97);
   }
   EXPECT_GT(known, 1000u);
+}
+
+TEST_F(ItemNumsTest, GoesOnWhenTheDiskIsNoLongerFull) {
+  ItemNums items(ctx, directory, {}, writable);
+  uint32_t n = 1;
+  {
+    FullDisk disk(50'000);
+    EXPECT_THROW(
+        {
+          for (;; n++) items.GetNumFromItem(ctx, TextOfNum(n + 1), true);
+        },
+        sstring);
+    EXPECT_THROW(items.GetNumFromItem(ctx, TextOfNum(n + 1), true), sstring);
+  }
+  EXPECT_EQ(items.GetNumItems(), n);
+  EXPECT_EQ(items.GetNumFromItem(ctx, TextOfNum(n + 1), true), n + 1);
+  items.Save(ctx);
+  for (uint32_t known = 2; known <= n + 1; known++) ASSERT_EQ(items.GetItemFromNum(ctx, known), TextOfNum(known));
 }
 
 TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
