@@ -85,7 +85,9 @@ void ConfigNode::RaiseMissing(RunContext& ctx, std::string_view subnodeName) {
   if (this == ctx.processState.profiles) {
     RaiseText(ctx, "unknown profile '" + std::string(subnodeName) + "' ('korvane -a list_profiles' lists them)");
   }
-  RaiseText(ctx, "Couldn't find node " + std::string(subnodeName) + " in " + GetFullName(ctx));
+  std::string message = "Couldn't find node " + std::string(subnodeName);
+  if (this != ctx.processState.root) message += std::string(" in ") + GetFullName(ctx);
+  RaiseText(ctx, message);
 }
 
 const char* ConfigNode::GetFullName(RunContext& ctx) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <source_location>
 #include <string>
 #include <string_view>
 
@@ -60,6 +61,7 @@ class Regexp {
 };
 
 // Raises "$lang_messages.ERROR_COMPILING_REGEXP" with the pattern when it is no regular expression.
-Regexp CompileRegexp(RunContext& ctx, std::string_view pattern, bool ignoreCase = false);
+Regexp CompileRegexp(RunContext& ctx, std::string_view pattern, bool ignoreCase = false,
+                     std::source_location where = std::source_location::current());
 // The expression for a wildcard pattern: "*" is any text, "?" any one byte. Anchored, it must match the whole text.
 std::string WildcardToRegexp(std::string_view wildcard, bool anchored);

@@ -4,7 +4,7 @@ using BuiltinsNumbersTest = BuiltinsTest;
 
 TEST_F(BuiltinsNumbersTest, CalculatesInTheTypeOfTheOperands) {
   SetNodeString(ctx, state.volatileNode, "size", "");
-  Value(uint64_t{5'000'000'000}).StoreIn(ctx, state.volatileNode->FindSubnode(ctx, "size"));
+  Value(uint64_t{3'000'000'000}).StoreIn(ctx, state.volatileNode->FindSubnode(ctx, "size"));
   ExpectValues({
       // 32 bits, which wrap; the looks of a text make no float.
       {"2147483647 + 1", "-2147483648"},
@@ -23,8 +23,8 @@ TEST_F(BuiltinsNumbersTest, CalculatesInTheTypeOfTheOperands) {
       {"7.0 / 2 == 3.5", "true"},
       {"-(0.5) + 0.5 == 0", "true"},
       // A size keeps its 64 bits.
-      {"volatile.size + 1", "5000000001"},
-      {"volatile.size / 1000000", "5000"},
+      {"volatile.size + 1", "3000000001"},
+      {"volatile.size / 1000000", "3000"},
       {"5 - volatile.size < 0", "true"},
       {"volatile.size > 2147483647", "true"},
       {"now_us() / 1000000 - now() < 2", "true"},

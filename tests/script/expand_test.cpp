@@ -39,6 +39,19 @@ TEST_F(ScriptTest, ReferencesWithoutAMeaningRaiseUnlessTheyCameWithAValue) {
   EXPECT_EQ(Expand("$1 $2 $3 $44"), "user $x  ") << "matched text is data";
 }
 
+TEST_F(ScriptTest, ErrorsInTextsNameTheirPlace) {
+  Set("templates.page", "one\n$templates.part\n");
+  Set("templates.part", "{= int i; while (i < 3) (i++; i) =}\n{= volatile.n =}\n$volatile.n");
+  EXPECT_EQ(Expand("$templates.page"), "unknown variable 'volatile.n' in expression");
+  EXPECT_NE(traceback.find("Tivlex at templates.part:2"), std::string::npos) << traceback;
+  Set("volatile.n", "5");
+  EXPECT_EQ(Expand("$templates.page"), "one\n123\n5\n5\n");
+  Set("templates.part", "\n$nowhere");
+  EXPECT_EQ(Expand("$templates.page"), "unknown variable 'nowhere' in templates.part:2");
+  Set("templates.part", "a\nb $(c");
+  EXPECT_EQ(Expand("$templates.page"), "Evaluation error: ')' is missing after '(c' (at templates.part:2)");
+}
+
 // Values that come from logs, requests and file names, on every road that leads through an expansion.
 TEST_F(ScriptTest, OutsideTextIsShownAsItStands) {
   ScratchDirectory directory;
@@ -74,7 +87,10 @@ TEST_F(ScriptTest, OutsideTextIsShownAsItStands) {
   }
   EXPECT_EQ(directory.Count(), 0U);
 
-  Set("templates.part", evil);
-  EXPECT_EQ(Expand("$templates.part"), "");
-  EXPECT_EQ(directory.Count(), 1U) << "texts of the installation may act";
+  for (const char* text : {"$templates.part", "{= print(templates.part) =}", "{= print(@'templates.part') =}"}) {
+    Set("templates.part", evil);
+    EXPECT_EQ(Expand(text), "");
+    EXPECT_EQ(directory.Count(), 1U) << text << ": texts of the installation may act";
+    std::filesystem::remove(directory.Path() + "x");
+  }
 }

@@ -35,9 +35,12 @@ TEST_F(ScriptTest, LoopsAndLeavesThem) {
       {"int i = 0; while (i < 3) (i++; i . ',')", "1,2,3,"},
       {"int i; for (i = 0; i < 9; i++) (if i == 2 then next; if i == 4 then last; i)", "013"},
       {"node r; foreach r 'volatile.rows' (@r . ',')", "1,2,3,"},
+      // A variable that holds the nodes may be called like a built-in.
+      {"node r; node sort = 'volatile.rows'; foreach r sort (@r)", "123"},
       {"string r; foreach r 'volatile.rows' (r . ',')", "volatile.rows.a,volatile.rows.b,volatile.rows.c,"},
       {"node r; foreach r 'volatile.rows' (@r; delete_node('volatile.rows.b'); volatile.rows.d = 1)", "13"},
       {"'a'; return; 'b'", "a"},
+      {"int elsewhere = 1; if true then 'x'; elsewhere = 2; elsewhere", "x2"},
       {"int i = 0; while (true) (while (true) (i++; last); if i == 3 then last); i", "3"},
   });
   EXPECT_EQ(Run("'a'"), "a") << "a flag was left behind";

@@ -2,7 +2,7 @@
 
 TEST_F(ScriptTest, SyntaxErrorsShowWhereTheyAre) {
   const Case cases[] = {
-      {"f(", "unknown variable 'f' in expression"},
+      {"f(", "unknown variable 'f' in expression; there is no built-in"},
       {"length(1, 2)", "Expected ) in expression; found ','"},
       {"split('a')", "Expected , in expression; found ')'"},
       {"(1", "Expected ) in expression; found the end of the text"},
@@ -14,6 +14,8 @@ TEST_F(ScriptTest, SyntaxErrorsShowWhereTheyAre) {
       {"if true", "ERROR_MISSING_THEN"},
       {"a }", ""},
       {"int 5", "Expected identifier"},
+      {"int last", "'last' is a keyword"},
+      {"int i; int j; i = j = 1", "one variable at a time"},
   };
   for (const Case& c : cases) {
     std::string message = Run(c.script);

@@ -71,7 +71,9 @@ void Call::EvaluateAll() {
 
 ConfigNode* Call::Node(size_t i) {
   EvaluateAll();
-  ConfigNode* designated = Argument(i).Node(ctx);
+  const Value& designation = Argument(i);
+  bool isEmpty = designation.IsText() && designation.Text(ctx).empty();
+  ConfigNode* designated = isEmpty ? nullptr : designation.Node(ctx);
   if (!designated) {
     RaiseText(ctx, std::string("NULL node in ") + Name() + "(); node name=" + std::string(Text(i)) + "\n");
   }
@@ -106,8 +108,4 @@ void Call::Trace(const char* message, std::initializer_list<std::string_view> pa
     SetMessageParameter(ctx, ("param" + std::to_string(++number)).c_str(), value);
   }
   DebugLine(ctx, 'f', ExpandText(ctx, message));
-}
-
-Value RaiseMissingBuiltin(Call& call) {
-  RaiseText(call.ctx, std::string("This program has no built-in ") + call.Name() + "()");
 }

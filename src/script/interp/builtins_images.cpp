@@ -5,6 +5,7 @@
 #include <gdfonts.h>
 #include <strings.h>
 
+#include <array>
 #include <filesystem>
 #include <memory>
 #include <vector>
@@ -32,14 +33,21 @@ static gdImage* Image(Call& call, size_t argument) {
   return image->get();
 }
 
+// Places and sizes: that many arguments, from the first one on.
+template <size_t count>
+static std::array<int, count> Ints(Call& call, size_t first) {
+  std::array<int, count> numbers;
+  for (size_t i = 0; i < count; i++) numbers[i] = call.Int(first + i);
+  return numbers;
+}
+
 // 0, which stands for no image, when the library could not make one.
 static Value KeepImage(gdImage* image) {
   return image ? std::to_string(Images().Add(ImagePointer(image, gdImageDestroy))) : "0";
 }
 
 static Value CreateImage(Call& call) {
-  int width = call.Int(0);
-  int height = call.Int(1);
+  auto [width, height] = Ints<2>(call, 0);
   gdImage* image = width > 0 && height > 0 ? gdImageCreateTrueColor(width, height) : nullptr;
   if (!image) {
     RaiseText(call.ctx,
@@ -52,16 +60,13 @@ static Value CreateImage(Call& call) {
 
 static Value AllocateColor(Call& call) {
   gdImage* image = Image(call, 0);
-  int red = call.Int(1);
-  int green = call.Int(2);
-  return std::to_string(gdImageColorAllocate(image, red, green, call.Int(3)));
+  auto [red, green, blue] = Ints<3>(call, 1);
+  return std::to_string(gdImageColorAllocate(image, red, green, blue));
 }
 
 static Value AddText(Call& call) {
   gdImage* image = Image(call, 0);
-  int color = call.Int(1);
-  int x = call.Int(2);
-  int y = call.Int(3);
+  auto [color, x, y] = Ints<3>(call, 1);
   std::string text(call.Text(4));
   auto* characters = reinterpret_cast<unsigned char*>(text.data());
   auto draw = call.Text(5) == "up" ? gdImageStringUp : gdImageString;
@@ -85,8 +90,7 @@ static Value AddFreetypeText(Call& call) {
   std::string font = FontPath(call, call.Text(2));
   double size = call.Float(3);
   double angle = call.Float(4);
-  int x = call.Int(5);
-  int y = call.Int(6);
+  auto [x, y] = Ints<2>(call, 5);
   std::string text(call.Text(7));
   gdFTUseFontConfig(0);  // the font is a file
   int boundingBox[8];
@@ -97,11 +101,7 @@ static Value AddFreetypeText(Call& call) {
 
 static Value AddRectangle(Call& call) {
   gdImage* image = Image(call, 0);
-  int color = call.Int(1);
-  int left = call.Int(2);
-  int top = call.Int(3);
-  int right = call.Int(4);
-  int bottom = call.Int(5);
+  auto [color, left, top, right, bottom] = Ints<5>(call, 1);
   auto draw = call.Text(6) == "true" ? gdImageFilledRectangle : gdImageRectangle;
   draw(image, left, top, right, bottom, color);
   return {};
@@ -109,11 +109,7 @@ static Value AddRectangle(Call& call) {
 
 static Value AddLine(Call& call) {
   gdImage* image = Image(call, 0);
-  int color = call.Int(1);
-  int x1 = call.Int(2);
-  int y1 = call.Int(3);
-  int x2 = call.Int(4);
-  int y2 = call.Int(5);
+  auto [color, x1, y1, x2, y2] = Ints<5>(call, 1);
   gdImageSetAntiAliased(image, color);
   gdImageLine(image, x1, y1, x2, y2, gdAntiAliased);
   return {};
@@ -122,13 +118,7 @@ static Value AddLine(Call& call) {
 // A slice of a pie, or without filling the arc alone; the angles are degrees, clockwise from the right.
 static Value AddArc(Call& call) {
   gdImage* image = Image(call, 0);
-  int color = call.Int(1);
-  int x = call.Int(2);
-  int y = call.Int(3);
-  int width = call.Int(4);
-  int height = call.Int(5);
-  int start = call.Int(6);
-  int end = call.Int(7);
+  auto [color, x, y, width, height, start, end] = Ints<7>(call, 1);
   int style = call.Bool(8) ? gdArc : gdNoFill;
   gdImageSetAntiAliased(image, color);
   gdImageFilledArc(image, x, y, width, height, start, end, gdAntiAliased, style);
@@ -154,9 +144,7 @@ static Value AddPolygon(Call& call) {
 static Value CopyResampled(Call& call) {
   gdImage* source = Image(call, 0);
   gdImage* target = Image(call, 1);
-  int places[8];
-  for (size_t i = 0; i < std::size(places); i++) places[i] = call.Int(i + 2);
-  auto [targetX, targetY, sourceX, sourceY, targetWidth, targetHeight, sourceWidth, sourceHeight] = places;
+  auto [targetX, targetY, sourceX, sourceY, targetWidth, targetHeight, sourceWidth, sourceHeight] = Ints<8>(call, 2);
   gdImageCopyResampled(target, source, targetX, targetY, sourceX, sourceY, targetWidth, targetHeight, sourceWidth,
                        sourceHeight);
   return {};
@@ -164,8 +152,8 @@ static Value CopyResampled(Call& call) {
 
 static int Pixel(Call& call) {
   gdImage* image = Image(call, 0);
-  int x = call.Int(1);
-  return gdImageGetTrueColorPixel(image, x, call.Int(2));
+  auto [x, y] = Ints<2>(call, 1);
+  return gdImageGetTrueColorPixel(image, x, y);
 }
 
 static Value GetPixel(Call& call) {

@@ -38,8 +38,8 @@ struct Operands {
 
  private:
   int64_t Whole(const Value& operand) const {
-    int32_t narrow = operand.Int();
-    return wide && narrow >= 0 ? static_cast<int64_t>(operand.Uint64()) : narrow;
+    if (!wide || (operand.IsText() && operand.Int() < 0)) return operand.Int();
+    return static_cast<int64_t>(operand.Uint64());
   }
 };
 

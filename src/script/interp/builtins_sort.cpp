@@ -9,6 +9,7 @@
 #include "foundation/errors.h"
 #include "script/interp/builtin.h"
 #include "script/interp/evaluate.h"
+#include "script/parser/text_cursor.h"
 
 namespace {
 
@@ -71,10 +72,6 @@ static SortMethod ParseSortMethod(Call& call, std::string_view text) {
   return method;
 }
 
-static bool IsNameCharacter(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '.';
-}
-
 // Values come from log data, so nothing in them is evaluated: only references to texts of the language module are
 // replaced, which can do no harm.
 static std::string ShowLanguageTexts(RunContext& ctx, std::string_view text) {
@@ -82,7 +79,7 @@ static std::string ShowLanguageTexts(RunContext& ctx, std::string_view text) {
   std::string result;
   for (size_t start; (start = text.find(mark)) != text.npos;) {
     size_t end = start + mark.size();
-    while (end < text.size() && IsNameCharacter(text[end])) end++;
+    while (end < text.size() && (IsNameCharacter(text[end]) || text[end] == '.')) end++;
     std::string_view reference = text.substr(start, end - start);
     bool exists = ctx.processState.root->HasSubnode(ctx, reference.substr(1));
     result.append(text.substr(0, start)).append(exists ? ExpandText(ctx, reference) : std::string(reference));

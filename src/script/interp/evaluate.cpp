@@ -45,6 +45,7 @@ Value Run(RunContext& ctx, const ParseTree& tree, ConfigNode* codeParent) {
 // The result refers to a node that holds the text and what was parsed.
 Value Compile(Call& call) {
   ConfigNode* holder = NewStringNode(call.ctx, call.Text(0));
+  holder->SetName(call.ctx, "compile()");  // errors name the text so
   GetParsedText(call.ctx, holder, FieldNames::None);
   return holder;
 }

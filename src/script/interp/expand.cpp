@@ -1,5 +1,6 @@
 // Template text: references and embedded statements give way to their values.
 
+#include <algorithm>
 #include <optional>
 #include <unordered_map>
 
@@ -8,18 +9,17 @@
 #include "config/web_text.h"
 #include "foundation/errors.h"
 #include "foundation/hooks.h"
+#include "script/interp/control_flow.h"
 #include "script/interp/evaluate.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
+#include "script/parser/node_kinds.h"
+#include "script/parser/text_cursor.h"
 
 namespace {
 
 // Texts that insert one another are followed this deep; what lies deeper is shown as it stands.
 constexpr int maximumDepth = 100;
-
-bool IsNameCharacter(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-}
 
 size_t FindSpecial(std::string_view text, size_t from) {
   while (from < text.size() && text[from] != '$' && text[from] != '{' && text[from] != '\\') ++from;
@@ -33,33 +33,62 @@ enum class Origin {
   Value,    // inserted into another text: nothing in it acts, and what means nothing is shown as it stands
 };
 
+struct Statements {
+  std::shared_ptr<const ParseTree> tree;
+  size_t length;  // of their text, "=}" included
+};
+
+// The statements in the text of a node, by their places in it.
+class StatementsOfNode final : public FieldSetDef {
+ public:
+  using FieldSetDef::FieldSetDef;
+  void Load(RunContext&) override { byPlace.clear(); }
+
+  std::unordered_map<size_t, Statements> byPlace;
+};
+
 // Expands one text. What a reference or embedded statements give is expanded in turn, on its own, and
 // then stands: it is not read again together with the text around it.
 class Expansion {
  public:
-  Expansion(RunContext& ctx, std::string& output, Origin origin) : ctx(ctx), output(output), origin(origin) {}
+  // `source` is the node whose text it is, or null: errors name it, and names are looked up near it.
+  Expansion(RunContext& ctx, std::string& output, Origin origin, std::string_view text, ConfigNode* source)
+      : ctx(ctx),
+        output(output),
+        origin(origin),
+        text(text),
+        source(source),
+        sourceStamp(source ? source->GetModificationStamp() : 0) {}
 
-  void Expand(std::string_view text, ConfigNode* source);
+  void Run();
 
  private:
   // These return the position behind what they have replaced.
-  size_t InsertReference(std::string_view text, size_t start, ConfigNode* source);
-  size_t InsertStatements(std::string_view text, size_t start, ConfigNode* source);
-  size_t RunStatements(std::string_view text, size_t start, ConfigNode* source);
+  size_t InsertReference(size_t start);
+  size_t InsertStatements(size_t start);
+  size_t RunStatements(size_t start);
   // False for what is to be shown as it stands: a name without a meaning in a value, which must not make the text
   // around it fail, and a variable whose own text this is.
-  bool InsertVariable(std::string_view name, ConfigNode* source);
-  void InsertValue(std::string_view value, Origin valueOrigin, const ConfigNode* valueVariable = nullptr);
+  bool InsertVariable(std::string_view name, size_t position);
+  void InsertValue(std::string_view value, Origin valueOrigin, ConfigNode* valueVariable = nullptr);
+  Statements GetStatements(size_t position);
+  Statements Parse(size_t position);
+  StatementsOfNode* FindParsedStatements();
+  // "templates.page:12", for errors; "" when the text is no node's.
+  std::string Place(size_t position) const;
 
   RunContext& ctx;
   std::string& output;
   const Origin origin;
+  const std::string_view text;
+  const WeakNode source;
+  const uint64_t sourceStamp;
   const Expansion* outer = nullptr;      // of the text that this one was inserted into
   const ConfigNode* variable = nullptr;  // whose value the text is
   int depth = 0;
 };
 
-void Expansion::Expand(std::string_view text, ConfigNode* source) {
+void Expansion::Run() {
   std::optional<FrameScope> frame;  // the statements of one text share their variables
   for (size_t position = 0;;) {
     size_t special = FindSpecial(text, position);
@@ -67,10 +96,10 @@ void Expansion::Expand(std::string_view text, ConfigNode* source) {
     if (special == text.size()) return;
     std::string_view rest = text.substr(special);
     if (rest[0] == '$') {
-      position = InsertReference(text, special, source);
+      position = InsertReference(special);
     } else if (rest.starts_with("{=")) {
       if (!frame) frame.emplace(ctx, nullptr, nullptr);
-      position = InsertStatements(text, special, source);
+      position = InsertStatements(special);
       if (ctx.nextFlag || ctx.lastFlag || ctx.returnFlag) return;
     } else {
       // A backslash makes the reference or the statements behind it plain text.
@@ -81,7 +110,14 @@ void Expansion::Expand(std::string_view text, ConfigNode* source) {
   }
 }
 
-size_t Expansion::InsertReference(std::string_view text, size_t start, ConfigNode* source) {
+std::string Expansion::Place(size_t position) const {
+  ConfigNode* node = source.Get();
+  if (!node) return "";
+  auto line = 1 + std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(position), '\n');
+  return std::string(node->GetFullName(ctx)) + ":" + std::to_string(line);
+}
+
+size_t Expansion::InsertReference(size_t start) {
   size_t nameStart = start + 1;
   size_t nameEnd = nameStart;
   size_t end;
@@ -89,17 +125,18 @@ size_t Expansion::InsertReference(std::string_view text, size_t start, ConfigNod
     nameEnd = text.find(')', ++nameStart);
     if (nameEnd == text.npos && origin != Origin::Value) {
       SetMessageParameter(ctx, "p", text.substr(start + 1));
-      RaiseMessage(ctx, "Evaluation error: $lang_messages.ERROR_MISSING_PAREN_TO_END_VAR");
+      sstring message = GetMessageText(ctx, "Evaluation error: $lang_messages.ERROR_MISSING_PAREN_TO_END_VAR");
+      if (source.Get()) message += " (at " + Place(start) + ")";
+      RaiseText(ctx, message);
     }
     end = nameEnd + 1;
   } else {
-    auto isNameAt = [text](size_t i) { return i < text.size() && IsNameCharacter(text[i]); };
+    auto isNameAt = [this](size_t i) { return i < text.size() && IsNameCharacter(text[i]); };
     while (isNameAt(nameEnd) || (nameEnd < text.size() && text[nameEnd] == '.' && isNameAt(nameEnd + 1))) ++nameEnd;
     end = nameEnd;
   }
   bool isLast = start + 1 == text.size();
-  if (!isLast && nameEnd != text.npos && InsertVariable(text.substr(nameStart, nameEnd - nameStart), source))
-    return end;
+  if (!isLast && nameEnd != text.npos && InsertVariable(text.substr(nameStart, nameEnd - nameStart), start)) return end;
   output += '$';
   return start + 1;
 }
@@ -113,7 +150,7 @@ bool IsInstalledText(RunContext& ctx, const ConfigNode* node) {
   return false;
 }
 
-bool Expansion::InsertVariable(std::string_view name, ConfigNode* source) {
+bool Expansion::InsertVariable(std::string_view name, size_t position) {
   bool mustExist = origin != Origin::Value;
   if (name.empty()) {
     if (mustExist) output += "(EMPTYVARNAME)";
@@ -127,7 +164,8 @@ bool Expansion::InsertVariable(std::string_view name, ConfigNode* source) {
     output += GetLastMatch(ctx).Group(ctx, number);
     return true;
   }
-  ConfigNode* node = mustExist ? ResolveVariableReference(ctx, name, source) : FindVariable(ctx, name, source);
+  ConfigNode* node = FindVariable(ctx, name, source.Get());
+  if (!node && mustExist) RaiseUnknownVariable(ctx, name, Place(position));
   if (!node) return false;
   for (const Expansion* e = this; e; e = e->outer) {
     if (e->variable == node) return false;
@@ -136,46 +174,62 @@ bool Expansion::InsertVariable(std::string_view name, ConfigNode* source) {
   return true;
 }
 
-void Expansion::InsertValue(std::string_view value, Origin valueOrigin, const ConfigNode* valueVariable) {
+void Expansion::InsertValue(std::string_view value, Origin valueOrigin, ConfigNode* valueVariable) {
   if (FindSpecial(value, 0) == value.size() || depth >= maximumDepth) {
     output += value;
     return;
   }
   std::string copy(value);  // statements in it may change the variable
-  Expansion inner(ctx, output, valueOrigin);
+  Expansion inner(ctx, output, valueOrigin, copy, valueOrigin == Origin::Value ? nullptr : valueVariable);
   inner.outer = this;
   inner.variable = valueVariable;
   inner.depth = depth + 1;
-  inner.Expand(copy, nullptr);
+  inner.Run();
 }
 
-// The statements at the position with the length of their text, "=}" included. Short texts are
-// remembered: those in a loop come again and again.
-std::pair<std::shared_ptr<const ParseTree>, size_t> Parse(RunContext& ctx, std::string_view text, size_t position,
-                                                          ConfigNode* source) {
+// Null when the text is no node's, or the node has another text by now.
+StatementsOfNode* Expansion::FindParsedStatements() {
+  ConfigNode* node = source.Get();
+  if (!node || node->GetModificationStamp() != sourceStamp) return nullptr;
+  if (!node->definition) node->definition = std::make_unique<StatementsOfNode>(node);
+  auto* parsed = dynamic_cast<StatementsOfNode*>(node->definition.get());
+  if (parsed) parsed->RefreshIfStale(ctx);
+  return parsed;
+}
+
+Statements Expansion::Parse(size_t position) {
+  size_t end = position;
+  std::shared_ptr<const ParseTree> tree = ParseEmbeddedStatements(ctx, text, end, source.Get());
+  return {std::move(tree), end - position};
+}
+
+// Those in a loop and those of a page come again and again, so they are remembered: by their place in the text of a
+// node, or by what they say, if that is short.
+Statements Expansion::GetStatements(size_t position) {
   constexpr size_t longestRemembered = 1000;
   constexpr size_t mostRemembered = 1000;
+  if (StatementsOfNode* parsed = FindParsedStatements()) {
+    auto known = parsed->byPlace.find(position);
+    if (known == parsed->byPlace.end()) known = parsed->byPlace.emplace(position, Parse(position)).first;
+    return known->second;
+  }
+  if (text.size() - position > longestRemembered) return Parse(position);
+
   auto& remembered = Interpreter(ctx).embeddedStatements;
-  std::string key;
-  if (!source && text.size() - position <= longestRemembered) {
-    key = text.substr(position);
-    auto known = remembered.find(key);
-    if (known != remembered.end()) return known->second;
-  }
-  size_t end = position;
-  auto tree = ParseEmbeddedStatements(ctx, text, end, source);
-  if (!key.empty()) {
-    if (remembered.size() >= mostRemembered) remembered.clear();
-    remembered.emplace(std::move(key), std::pair(tree, end - position));
-  }
-  return {tree, end - position};
+  std::string key(text.substr(position));
+  auto known = remembered.find(key);
+  if (known != remembered.end()) return {known->second.first, known->second.second};
+  Statements statements = Parse(position);
+  if (remembered.size() >= mostRemembered) remembered.clear();
+  remembered.emplace(std::move(key), std::pair(statements.tree, statements.length));
+  return statements;
 }
 
-size_t Expansion::RunStatements(std::string_view text, size_t start, ConfigNode* source) {
+size_t Expansion::RunStatements(size_t start) {
   constexpr size_t openingLength = 2;
   InterpreterState& state = Interpreter(ctx);
   Restore harmless(state.harmlessOnly, origin != Origin::Author || state.harmlessOnly);
-  auto [tree, length] = Parse(ctx, text, start + openingLength, source);
+  auto [tree, length] = GetStatements(start + openingLength);
   std::string value;
   {
     Restore toBeExpanded(state.joinsTemplateText, true);
@@ -186,11 +240,11 @@ size_t Expansion::RunStatements(std::string_view text, size_t start, ConfigNode*
 }
 
 // Statements that may not act, or that came with a value and mean nothing, are shown as they stand.
-size_t Expansion::InsertStatements(std::string_view text, size_t start, ConfigNode* source) {
+size_t Expansion::InsertStatements(size_t start) {
   size_t outputLength = output.size();
   try {
     Restore unreported(ctx.handlingError, ctx.handlingError || origin == Origin::Value);
-    return RunStatements(text, start, source);
+    return RunStatements(start);
   } catch (const RefusedCall&) {
   } catch (const sstring&) {
     if (origin != Origin::Value) throw;
@@ -220,20 +274,33 @@ std::string ExpandApart(RunContext& ctx, std::string_view text, Origin origin, C
   if (FindSpecial(text, 0) == text.size() || !ctx.processState.root) return output = text;
   SeparateFlow flow(ctx);
   WithoutTrace silence(ctx);
-  Expansion(ctx, output, origin).Expand(text, source);
+  Expansion(ctx, output, origin, text, source).Run();
   return output;
 }
 
-// "expand" and "print". Text that the script spells out may do what the script may do.
+// The node that the script prints: "print(templates.head)", "print(@'templates.head')". Null for other texts.
+ConfigNode* GetPrintedNode(Call& call) {
+  static const NodeKind* const nodeValue = FindNodeKind("node_value");
+  const ParseNode& message = *call.node.arguments[0];
+  if (message.kind == nodeValue) return Call(call.ctx, message).Node(0);
+  return message.run == VariableValue ? ResolveVariableTarget(call.ctx, *message.arguments[0], false) : nullptr;
+}
+
+// "expand" and "print". Text that the script spells out, or that comes with the installation, may do what the script
+// may do.
 Value ExpandArgument(Call& call) {
-  const Value& message = call.Argument(0);
+  RunContext& ctx = call.ctx;
+  ConfigNode* node = GetPrintedNode(call);
+  const Value message = node ? Value::Of(ctx, node) : call.Argument(0);
   if (!message.IsText()) return message;
+  bool isInstalled = node && IsInstalledText(ctx, node);
   std::string output;
-  Origin origin = call.Constant(0) ? Origin::Author : Origin::Value;
-  Expansion(call.ctx, output, origin).Expand(message.Text(call.ctx), nullptr);
-  if (!Interpreter(call.ctx).joinsTemplateText) return output;
+  Expansion(ctx, output, call.Constant(0) || isInstalled ? Origin::Author : Origin::Value, message.Text(ctx),
+            isInstalled ? node : nullptr)
+      .Run();
+  if (!Interpreter(ctx).joinsTemplateText) return output;
   // The text around it will be expanded; what was expanded once must come out of that as it is.
-  return EscapeDollars(call.ctx, output.c_str());
+  return EscapeDollars(ctx, output.c_str());
 }
 
 const BuiltinFamily family{{"expand", ExpandArgument}};

@@ -80,8 +80,12 @@ ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, Con
   if (createDotted && name.find('.') != name.npos) {
     return ctx.processState.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
   }
+  RaiseUnknownVariable(ctx, name, location ? location : "");
+}
+
+void RaiseUnknownVariable(RunContext& ctx, std::string_view name, std::string_view location) {
   SetMessageParameter(ctx, "variable_name", name);
-  SetMessageParameter(ctx, "parsing_location", location ? location : "expression");
+  SetMessageParameter(ctx, "parsing_location", location.empty() ? "expression" : location);
   RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_VARIABLE");
 }
 
@@ -99,6 +103,7 @@ struct ResolvedVariable {
 ConfigNode* ResolveVariableTarget(RunContext& ctx, const ParseNode& designator, bool createDotted) {
   if (!designator.IsConstant() || designator.constant.Type() == NodeType::NodeReference) {
     Value designated = Evaluate(ctx, designator);
+    const Call place(ctx, designator);  // that errors name
     if (designated.Type() != NodeType::NodeReference) {
       return ResolveVariableReference(ctx, designated.Text(ctx), designator.tree->Source(), createDotted);
     }
@@ -111,6 +116,7 @@ ConfigNode* ResolveVariableTarget(RunContext& ctx, const ParseNode& designator, 
   if (resolved && resolved->scope == scope && resolved->profile == ctx.processState.profile) {
     if (ConfigNode* variable = resolved->variable.Get()) return variable;
   }
+  const Call place(ctx, designator);
   ConfigNode* variable =
       ResolveVariableReference(ctx, designator.constant.Text(ctx), designator.tree->Source(), createDotted);
   if (!resolved) {

@@ -49,10 +49,6 @@ bool IsDigit(char c) {
   return c >= '0' && c <= '9';
 }
 
-bool IsNameCharacter(char c) {
-  return IsDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-}
-
 bool IsAllDigits(std::string_view text) {
   return text.find_first_not_of("0123456789") == text.npos;
 }
@@ -222,11 +218,15 @@ ParseNode* ScriptReader::FindField(std::string_view name, int line) {
   return nullptr;
 }
 
+bool ScriptReader::IsVariable(std::string_view name) {
+  return session.declaredNames.contains(name) || FindVariable(ctx, name, source);
+}
+
 void ScriptReader::CheckVariable(std::string_view name) {
-  if (name.find('.') != name.npos || IsAllDigits(name) || session.declaredNames.contains(name)) return;
-  if (FindVariable(ctx, name, source)) return;
+  if (name.find('.') != name.npos || IsAllDigits(name) || IsVariable(name)) return;
+  bool isCalled = *cursor == '(';
   cursor.position = std::min(cursor.text.rfind(name, cursor.position), cursor.position);
-  RaiseUnknownVariable(name);
+  RaiseUnknownVariable(name, isCalled);
 }
 
 // --- Calls
@@ -282,7 +282,7 @@ ParseNode* ScriptReader::ReadOperator(ParseNode* left, int level) {
     cursor.Advance(candidate.text.size());
     return New(candidate.kind, {left, ReadExpression(candidate.level + 1)});
   }
-  RaiseSyntaxError("Unknown operator in expression");
+  RaiseSyntaxError("Unknown operator in expression; perhaps ';' or 'then' is missing before it");
 }
 
 ParseNode* ScriptReader::ReadSubnodeOperator(ParseNode* left) {
@@ -303,6 +303,9 @@ ParseNode* ScriptReader::ReadStep(ParseNode* left) {
 // "=", ".=", "+=" and "-="
 ParseNode* ScriptReader::ReadAssignment(ParseNode* left) {
   RequireStatements();
+  for (const char* statement : {"set", "set_node_value", "set_log_field", "concatenate_and_set", "do_all"}) {
+    if (left->KindName() == statement) RaiseSyntaxError("A value can be assigned to one variable at a time");
+  }
   char c = *cursor;
   cursor.Advance(c == '=' ? 1 : 2);
   ParseNode* right = ReadExpression(assigning + 1);

@@ -70,17 +70,18 @@ void ScriptReader::RaiseUnexpected() {
   RaiseSyntaxError(MessageText(ctx, "lang_messages.ERROR_EXPECTED_VSI"));
 }
 
-void ScriptReader::RaiseUnknownVariable(std::string_view name) {
+void ScriptReader::RaiseUnknownVariable(std::string_view name, bool isCalled) {
   SetMessageParameter(ctx, "variable_name", name);
   SetMessageParameter(ctx, "parsing_location", "expression");
-  RaiseSyntaxError(MessageText(ctx, "lang_messages.ERROR_UNKNOWN_VARIABLE"));
+  std::string message = MessageText(ctx, "lang_messages.ERROR_UNKNOWN_VARIABLE");
+  if (isCalled) message += "; there is no built-in or subroutine of this name either";
+  RaiseSyntaxError(message);
 }
 
 // --- Keywords
 
-ParseNode* ScriptReader::ReadKeyword(std::string_view word) {
-  using Reader = ParseNode* (ScriptReader::*)(std::string_view word);
-  static const std::unordered_map<std::string_view, Reader> readers = {
+ScriptReader::KeywordReader ScriptReader::FindKeyword(std::string_view word) const {
+  static const std::unordered_map<std::string_view, KeywordReader> readers = {
       {"int", &ScriptReader::ReadDeclaration},
       {"float", &ScriptReader::ReadDeclaration},
       {"string", &ScriptReader::ReadDeclaration},
@@ -101,15 +102,28 @@ ParseNode* ScriptReader::ReadKeyword(std::string_view word) {
       {"session", &ScriptReader::ReadSession},
       {"subroutine", &ScriptReader::ReadSubroutine},
   };
+  if (word == "session" && fieldNames != FieldNames::Database) return nullptr;
   auto reader = readers.find(word);
-  bool isFilter = fieldNames == FieldNames::Database;
-  if (reader == readers.end() || (word == "session" && !isFilter)) return nullptr;
+  return reader == readers.end() ? nullptr : reader->second;
+}
+
+ParseNode* ScriptReader::ReadKeyword(std::string_view word) {
+  KeywordReader reader = FindKeyword(word);
+  if (!reader) return nullptr;
   if (word != "session") RequireStatements();
-  return (this->*reader->second)(word);
+  return (this->*reader)(word);
 }
 
 void ScriptReader::RequireStatements() {
   if (fieldNames == FieldNames::Database) RaiseSyntaxError("A filter can only compare");
+}
+
+// A keyword would be read as such wherever the variable is used.
+std::string_view ScriptReader::ReadVariableName() {
+  std::string_view name = ReadIdentifier();
+  if (FindKeyword(name))
+    RaiseSyntaxError("'" + std::string(name) + "' is a keyword and can't be the name of a variable");
+  return name;
 }
 
 ParseNode* ScriptReader::ReadPlain(std::string_view word) {
@@ -124,7 +138,7 @@ ParseNode* ScriptReader::ReadPrint(std::string_view) {
 ParseNode* ScriptReader::ReadDeclaration(std::string_view word) {
   std::vector<ParseNode*> steps;
   do {
-    std::string_view name = ReadIdentifier();
+    std::string_view name = ReadVariableName();
     int line = cursor.Line();
     session.declaredNames.emplace(name);
     ParseNode* variable = tree->NewText(name, line);
@@ -142,7 +156,7 @@ bool ScriptReader::TakeClause(std::string_view word) {
   TextCursor ahead = cursor;
   ahead.SkipWhitespace();
   if (ahead.Take(";")) ahead.SkipWhitespace();
-  if (!ahead.Take(word)) return false;
+  if (!ahead.Take(word) || IsNameCharacter(*ahead)) return false;
   cursor = ahead;
   return true;
 }
@@ -178,8 +192,20 @@ ParseNode* ScriptReader::ReadForEach(std::string_view) {
   std::string_view name = ReadIdentifier();
   int line = cursor.Line();
   CheckVariable(name);
-  ParseNode* container = ReadOperand();
+  ParseNode* container = ReadContainer();
   return New("foreach", {tree->NewText(name, line), container, ReadExpression()});
+}
+
+// The body follows in parentheses. So "rows (" is no call when there is a variable of that name.
+ParseNode* ScriptReader::ReadContainer() {
+  TextCursor start = cursor;
+  cursor.SkipWhitespace();
+  int line = cursor.Line();
+  std::string_view name = ReadName();
+  cursor.SkipWhitespace();
+  if (*cursor == '(' && IsVariable(name)) return New("variable_value", {tree->NewText(name, line)});
+  cursor = start;
+  return ReadOperand();
 }
 
 // "session contains 'page'" and "session start 'time'" choose sessions in a report filter.
@@ -233,7 +259,7 @@ std::vector<Parameter> ScriptReader::ReadParameters() {
     if (!parameters.empty()) Expect(',');
     cursor.SkipWhitespace();
     NodeType type = TypeFromName(ctx, ReadName());
-    parameters.push_back({std::string(ReadIdentifier()), type});
+    parameters.push_back({std::string(ReadVariableName()), type});
   }
   Expect(')');
   return parameters;

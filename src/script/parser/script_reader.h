@@ -63,29 +63,35 @@ class ScriptReader {
   ParseNode* Assign(ParseNode* target, ParseNode* value);
   // Report filters come from URLs, too: they compare, and neither change nor do anything.
   void RequireStatements();
-  // A name that is read or assigned must exist by now, or be declared. Paths are looked up when the script runs.
+  // Whether there is a variable of this name by now, or one was declared.
+  bool IsVariable(std::string_view name);
+  // Raises for a name that is read or assigned and is none. Paths are looked up when the script runs.
   void CheckVariable(std::string_view name);
 
   // --- Keywords (keywords.cpp)
-  ParseNode* ReadKeyword(std::string_view word);  // null when the word is none
+  using KeywordReader = ParseNode* (ScriptReader::*)(std::string_view word);
+  KeywordReader FindKeyword(std::string_view word) const;  // null when the word is none
+  ParseNode* ReadKeyword(std::string_view word);           // the same
   ParseNode* ReadDeclaration(std::string_view word);
   ParseNode* ReadIf(std::string_view word);
   ParseNode* ReadWhile(std::string_view word);
   ParseNode* ReadFor(std::string_view word);
   ParseNode* ReadForEach(std::string_view word);
+  ParseNode* ReadContainer();
   ParseNode* ReadPlain(std::string_view word);
   ParseNode* ReadPrint(std::string_view word);
   ParseNode* ReadInclude(std::string_view word);
   ParseNode* ReadSession(std::string_view word);
   ParseNode* ReadSubroutine(std::string_view word);
   std::vector<Parameter> ReadParameters();
+  std::string_view ReadVariableName();
   // Passes "then" or "else", also behind a ";".
   bool TakeClause(std::string_view word);
 
   ParseNode* New(std::string_view kind, std::initializer_list<ParseNode*> arguments = {});
   [[noreturn]] void RaiseSyntaxError(const std::string& message);
   [[noreturn]] void RaiseUnexpected();
-  [[noreturn]] void RaiseUnknownVariable(std::string_view name);
+  [[noreturn]] void RaiseUnknownVariable(std::string_view name, bool isCalled);
 
   RunContext& ctx;
   ConfigNode* source;

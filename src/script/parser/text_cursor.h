@@ -4,6 +4,11 @@
 
 #include "foundation/run_context.h"
 
+// Names of variables, built-ins and subroutines are made of these; "." joins the names of a path.
+inline bool IsNameCharacter(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
+
 // The place where the parser reads script text. Reading past the end gives NULs.
 class TextCursor {
  public:
