@@ -41,7 +41,9 @@ LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) 
       lineEnds += std::count(sample.data.begin() + known, sample.data.end(), '\n');
     }
   }
-  if (sample.data.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE");
+  if (sample.data.empty()) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+  }
   sample.lines = SplitLines(sample.data, lineCount);
   return sample;
 }

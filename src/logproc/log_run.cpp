@@ -196,7 +196,9 @@ LineCounts ReadAllLogSources(RunContext& ctx, EntrySink& sink, ReadMode mode) {
     reader.ReadFile(reachSafePoint);
   }
   bool mayBeEmpty = mode == ReadMode::New || GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
-  if (reader.GetBytes() == 0 && !mayBeEmpty) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE");
+  if (reader.GetBytes() == 0 && !mayBeEmpty) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+  }
 
   LineCounts counts = FinishLogProcessing(ctx);
   ctx.State<TaskState>().logEntriesAccepted = counts.accepted;

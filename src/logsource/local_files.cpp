@@ -51,9 +51,10 @@ class FileSearch {
   }
 
   void Search(const sstring& directory);
-  static void Add(std::vector<LocalFile>& files, const sstring& path) {
+  // A pipe is read only when it is asked for by name: it may have nothing to give for ever.
+  static void Add(std::vector<LocalFile>& files, const sstring& path, bool namedAlone) {
     struct stat status {};
-    if (stat(path.c_str(), &status) != 0) return;
+    if (stat(path.c_str(), &status) != 0 || !(namedAlone || S_ISREG(status.st_mode))) return;
     files.push_back({path, static_cast<uint64_t>(status.st_size), status.st_mtime});
   }
 
@@ -84,7 +85,7 @@ void FileSearch::Search(const sstring& directory) {
   std::vector<LocalFile> here;
   for (const DirectoryEntry& entry : ListDirectoryEntries(ctx, directory)) {
     if (!entry.isDirectory) {
-      if (Matches(entry.name)) Add(here, entry.path);
+      if (Matches(entry.name)) Add(here, entry.path, false);
     } else if (inSubdirectories) {
       Search(entry.path);
     }
@@ -101,7 +102,7 @@ void FileSearch::Search(const sstring& directory) {
 std::vector<LocalFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern, bool newestFirst) {
   FileSearch search(ctx, pattern, newestFirst);
   if (pattern.IsOneFile()) {  // it may be readable in a directory that is not
-    FileSearch::Add(search.found, pattern.directory + pattern.name);
+    FileSearch::Add(search.found, pattern.directory + pattern.name, true);
   } else {
     search.Search(pattern.directory);
   }

@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <filesystem>
 
 #include "script/builtins_test.h"
@@ -11,6 +13,7 @@ class LocalFilesTest : public BuiltinsTest {
          {"access.log", "access1.log", "xaccess.log", "notes", "old/access.log", "old/older/access9"})
       directory.Write(name, "x");
     std::filesystem::create_directory_symlink(directory.Path(), directory + "old/circle");
+    mkfifo((directory + "access.pipe").c_str(), 0600);
   }
 
   // The names of the files that an entry finds, below the scratch directory.
@@ -34,6 +37,7 @@ class LocalFilesTest : public BuiltinsTest {
 
 TEST_F(LocalFilesTest, FindsFilesByNameAndPattern) {
   EXPECT_EQ(Find("notes"), "notes ");
+  EXPECT_EQ(Find("access.pipe"), "access.pipe ");
   EXPECT_EQ(Find("missing"), "");
   EXPECT_EQ(Find("old"), "old/access.log ");
   EXPECT_EQ(Find("access*.log"), "access.log access1.log ");
