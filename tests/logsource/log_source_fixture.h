@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "foundation/errors.h"
-#include "foundation/scratch_directory.h"
 #include "logsource/log_data_reader.h"
+#include "support/scratch_directory.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 

@@ -89,14 +89,13 @@ TEST_F(JoinTableTest, JoinsJoinedTables) {
 }
 
 TEST_F(JoinTableTest, RefusesWhatCannotBeJoined) {
-  EXPECT_THAT(MessageOf([&] { Join("hits h join sizes s on h.page = h.loadorder"); }),
+  EXPECT_THAT(ErrorOf([&] { Join("hits h join sizes s on h.page = h.loadorder"); }),
               HasSubstr("KSQL 2: Attempt to join hits to sizes on 'h.page = h.loadorder'"));
-  EXPECT_THAT(MessageOf([&] { Join("hits h join sizes s on h.page = s.size"); }),
-              HasSubstr("ERROR_CANNOT_JOIN_COLUMN"));
-  EXPECT_THAT(MessageOf([&] { Join("hits h join nothing s on h.page = s.size"); }),
+  EXPECT_THAT(ErrorOf([&] { Join("hits h join sizes s on h.page = s.size"); }), HasSubstr("ERROR_CANNOT_JOIN_COLUMN"));
+  EXPECT_THAT(ErrorOf([&] { Join("hits h join nothing s on h.page = s.size"); }),
               HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
   auto table = Join("hits h join sizes s on h.page = s.itemnum");
-  EXPECT_THAT(MessageOf([&] { table->SetIntCell(ctx, 0, 0, 1); }), HasSubstr("read-only table hits_join_sizes"));
+  EXPECT_THAT(ErrorOf([&] { table->SetIntCell(ctx, 0, 0, 1); }), HasSubstr("read-only table hits_join_sizes"));
 }
 
 }  // namespace

@@ -152,7 +152,7 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
       {"drop index \"..\" on main_table", "ERROR_NOT_A_FILE_NAME"},
   };
   for (const Case& test : cases)
-    EXPECT_THAT(MessageOf([&] { Run(test.statement); }), HasSubstr(test.error)) << test.statement;
+    EXPECT_THAT(ErrorOf([&] { Run(test.statement); }), HasSubstr(test.error)) << test.statement;
   EXPECT_EQ(Run("select count(*) from main_table"), "6|");
   EXPECT_EQ(Run("select n from small"), "");
 }

@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "support/error_of.h"
 #include "support/test_context.h"
 
 using testing::HasSubstr;
@@ -12,12 +13,7 @@ namespace {
 
 struct KSQLQueryTest : testing::Test, TestContext {
   std::string ErrorOf(const std::string& text) {
-    try {
-      KSQLQuery query(ctx, text);
-      return "(none)";
-    } catch (const sstring& error) {
-      return error.c_str();
-    }
+    return ::ErrorOf([&] { KSQLQuery query(ctx, text); });
   }
 };
 
@@ -202,7 +198,7 @@ TEST_F(KSQLQueryTest, ReadsLongConditionsAndRefusesDeepOnes) {
   EXPECT_THAT(ErrorOf("select a from t where " + depths[0]), HasSubstr("nested too deeply"));
   EXPECT_THAT(ErrorOf("select a from t where " + depths[1]), HasSubstr("expected ')'"));
   EXPECT_THAT(ErrorOf("select a from t where " + depths[2]), HasSubstr("nested too deeply"));
-  EXPECT_EQ(ErrorOf("select a from t where " + depths[3]), "(none)");
+  EXPECT_EQ(ErrorOf("select a from t where " + depths[3]), "no error");
 }
 
 }  // namespace

@@ -191,7 +191,7 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
   table->SetIntCell(ctx, 0, 0, 1);
   table->Close(ctx);
   for (const char* name : {"", ".", "..", "../../../../profiles", "a/b"})
-    EXPECT_THAT(MessageOf([&] { Table::DropTable(ctx, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
+    EXPECT_THAT(ErrorOf([&] { Table::DropTable(ctx, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
   EXPECT_TRUE(std::filesystem::exists(installation + "profiles"));
 
   table = Open();
@@ -212,7 +212,7 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
       {[&] { table->SetCellValueAsString(ctx, 0, 0, "x"); }, "'x', but it is an integer column"},
       {[&] { table->GetUniqueIndex(ctx, "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
   };
-  for (const Case& c : cases) EXPECT_THAT(MessageOf(c.work), HasSubstr(c.message));
+  for (const Case& c : cases) EXPECT_THAT(ErrorOf(c.work), HasSubstr(c.message));
   EXPECT_EQ(table->GetIntCell(ctx, 0, 0), 1);
 }
 

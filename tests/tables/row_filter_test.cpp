@@ -101,11 +101,10 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
   }
   EXPECT_EQ(items[0].size(), 3u);  // looking for an item does not add it
 
-  EXPECT_THAT(MessageOf([&] { Match(*table, "x.m = 1"); }),
-              HasSubstr("Can't find tableAlias=x, fieldName=m in table t"));
-  EXPECT_THAT(MessageOf([&] { Match(*table, "n = 'abc'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
-  EXPECT_THAT(MessageOf([&] { Match(*table, "n = '2010-13-01 12:00:00'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
-  EXPECT_THAT(MessageOf([&] { Match(*table, "page > '404'"); }), HasSubstr("ERROR_KSQL_ITEMS_HAVE_NO_ORDER"));
+  EXPECT_THAT(ErrorOf([&] { Match(*table, "x.m = 1"); }), HasSubstr("Can't find tableAlias=x, fieldName=m in table t"));
+  EXPECT_THAT(ErrorOf([&] { Match(*table, "n = 'abc'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
+  EXPECT_THAT(ErrorOf([&] { Match(*table, "n = '2010-13-01 12:00:00'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
+  EXPECT_THAT(ErrorOf([&] { Match(*table, "page > '404'"); }), HasSubstr("ERROR_KSQL_ITEMS_HAVE_NO_ORDER"));
 }
 
 // Indices only leave out rows that cannot match.

@@ -3,12 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <functional>
 #include <map>
 #include <string>
 #include <vector>
 
-#include "foundation/errors.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 #include "tables/database_items.h"
@@ -56,16 +55,6 @@ struct TableFixture : testing::Test, TestContext {
     std::vector<int64_t> cells;
     for (rownum_t row = 0; row < table.GetNumRows(); row++) cells.push_back(table.GetIntCell(ctx, row, col));
     return cells;
-  }
-
-  std::string MessageOf(const std::function<void()>& work) {
-    try {
-      work();
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return message.c_str();
-    }
-    return "";
   }
 
   std::string TableFile(const char* name) { return installation + "Databases/test/main/Tables/t/" + name; }

@@ -73,8 +73,8 @@ TEST_F(TableIndicesTest, LeaveTheRestToReadingAllRows) {
 
   table->DropIndex(ctx, "n");
   EXPECT_FALSE(table->FindRows(ctx, "n", {1}));
-  EXPECT_THAT(MessageOf([&] { table->DropIndex(ctx, "n"); }), HasSubstr("Attempt to drop index n on table t"));
-  EXPECT_THAT(MessageOf([&] { table->DropIndex(ctx, ".."); }), HasSubstr("ERROR_NOT_A_FILE_NAME"));
+  EXPECT_THAT(ErrorOf([&] { table->DropIndex(ctx, "n"); }), HasSubstr("Attempt to drop index n on table t"));
+  EXPECT_THAT(ErrorOf([&] { table->DropIndex(ctx, ".."); }), HasSubstr("ERROR_NOT_A_FILE_NAME"));
 }
 
 TEST_F(TableIndicesTest, FindUniqueValues) {

@@ -1,1 +1,0 @@
-#include "support/scratch_directory.h"

@@ -1,2 +1,0 @@
-#include "support/plain_context.h"
-using TestContext = PlainContext;
