@@ -9,7 +9,6 @@
 #include "foundation/files.h"
 #include "storage/integer_lists.h"
 #include "tables/local_file_table.h"
-#include "tables/sort_entries.h"
 #include "tables/table_cells.h"
 #include "tables/table_directory.h"
 #include "tables/table_info.h"
@@ -40,7 +39,6 @@ constexpr const char* uniqueIndexHeader =
 
 constexpr int64_t firstUnindexedInteger = 1 << 20;
 constexpr rownum_t largestIndexedTable = IntegerLists::endOfList - 1;
-constexpr rownum_t rowsAtOnce = 4 << 20;
 
 constexpr rownum_t fewRows = 10'000;  // reading them is faster than opening an index
 
@@ -150,17 +148,9 @@ bool LocalFileTable::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t 
   IntegerLists lists(ctx, index.directory);
   const TableColumn& column = GetColumn(col);
   const char* rows = GetRows(ctx);
-  // List after list, which touches each of them once.
-  std::vector<SortEntry> entries, room;
-  for (rownum_t first = index.rowsIndexed; first < numRows; first += rowsAtOnce) {
-    entries.clear();
-    for (rownum_t row = first; row < std::min(first + rowsAtOnce, numRows); row++) {
-      int64_t value = ReadIntCell(rows + row * rowSize, column);
-      if (IsIndexed(column, value)) entries.push_back({static_cast<uint64_t>(value), static_cast<uint32_t>(row)});
-    }
-    SortByValue(entries, room);
-    for (const SortEntry& entry : entries)
-      lists.Append(ctx, static_cast<uint32_t>(entry.value), static_cast<int32_t>(entry.row + 1));
+  for (rownum_t row = index.rowsIndexed; row < numRows; row++) {
+    int64_t value = ReadIntCell(rows + row * rowSize, column);
+    if (IsIndexed(column, value)) lists.Append(ctx, static_cast<uint32_t>(value), static_cast<int32_t>(row + 1));
   }
   lists.Save(ctx);
   NoteIndexedRows(ctx, index);

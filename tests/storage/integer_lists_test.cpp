@@ -110,7 +110,7 @@ TEST_F(IntegerListsTest, ReadOneListWhileOthersChange) {
 // So many values that some of them wait in a file for their lists.
 TEST_F(IntegerListsTest, TakeMillionsOfValuesForThousandsOfLists) {
   SetUpTestProfile(ctx, {{"database.tuning.list_cache_size", "1MB"}});
-  constexpr int32_t count = 3'500'000;
+  constexpr int32_t count = 11'000'000;
   auto listOf = [](int32_t value) { return static_cast<uint32_t>(value * uint64_t{7919} % 20'000); };
   IntegerLists lists(ctx, directory);
   for (int32_t value = 1; value <= count; value++) lists.Append(ctx, listOf(value), value);
