@@ -104,7 +104,10 @@ void IntegerLists::AddWaiting(RunContext& ctx) {
 }
 
 void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last) {
-  if (files && memoryUsed > memoryLimit) WriteLists(ctx, false);
+  if (files && memoryUsed > memoryLimit) {
+    WriteLists(ctx, false);
+    ForgetLists();
+  }
   isChanged = true;
   List* loaded = FindLoaded(listnum);
   List& list = loaded ? *loaded : Load(ctx, listnum);
@@ -284,6 +287,7 @@ void IntegerLists::Save(RunContext& ctx) {
   WriteLists(ctx, true);
   files->nextListNum = nextListNum;
   files->Commit(ctx);
+  ForgetLists();
   isChanged = false;
 }
 
@@ -298,6 +302,9 @@ void IntegerLists::WriteLists(RunContext& ctx, bool commitFollows) {
       files->Write(ctx, listnum, list.kept, list.added, commitFollows);
     }
   }
+}
+
+void IntegerLists::ForgetLists() {
   pages.clear();
   memoryUsed = 0;
 }

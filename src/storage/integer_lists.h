@@ -97,8 +97,9 @@ class IntegerLists {
   void Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);
   void AppendLate(RunContext& ctx, uint32_t listnum, List& list, int32_t value);
   void SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& list);
-  // Writes the lists that are in memory, and takes them out of it.
   void WriteLists(RunContext& ctx, bool commitFollows);
+  // Takes them out of the memory.
+  void ForgetLists();
 
   bool readOnly;
   std::optional<ListFiles> files;

@@ -187,7 +187,7 @@ void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::spa
     for (size_t i = 0; i < common; i++) {
       if (old[kept + i] == added[i]) continue;
       uint64_t position = areasStart + entry.offset + (kept + i) * sizeof(int32_t);
-      Replace(*lists, position, {reinterpret_cast<const char*>(&added[i]), sizeof(int32_t)});
+      AddChange(newEnds, true, position, {reinterpret_cast<const char*>(&added[i]), sizeof(int32_t)});
     }
     std::copy(added.begin() + common, added.end(), Area(entry.offset) + kept + common);
   } else {
@@ -224,44 +224,45 @@ uint64_t ListFiles::TakeArea(RunContext& ctx, uint32_t max) {
   return offset;
 }
 
-void ListFiles::Replace(MappedFile& file, uint64_t position, std::span<const char> bytes) {
+void ListFiles::AddChange(Changes& changes, bool isInLists, uint64_t position, std::span<const char> bytes) {
   while (!bytes.empty()) {
-    Change change = {};
-    change.isInLists = &file == &*lists;
+    Change& change = changes.emplace_back();
+    change.isInLists = isInLists;
     change.size = static_cast<uint32_t>(std::min(bytes.size(), sizeof change.bytes));
     change.position = position;
     std::copy_n(bytes.begin(), change.size, change.bytes);
-    changes.push_back(change);
     position += change.size;
     bytes = bytes.subspan(change.size);
   }
 }
 
 void ListFiles::Commit(RunContext& ctx) {
+  Changes changes = newEnds;
   for (const auto& [listnum, entry] : written) {
     char bytes[16];
-    Replace(*header, HeaderSize() + listnum * EntrySize(), {bytes, EncodeEntry(ctx, entry, bytes)});
+    AddChange(changes, false, HeaderSize() + listnum * EntrySize(), {bytes, EncodeEntry(ctx, entry, bytes)});
   }
-  written.clear();
-  placeInWritten = MultiIntegerHashMap(1);
   poolSize = std::max(poolSize, poolPos);
-  committedPoolPos = poolPos;
-  Replace(*header, 0, HeaderBytes());
+  AddChange(changes, false, 0, HeaderBytes());
   static_assert(sizeof(Change) == 32);
   WriteTemporaryFile(ctx, {reinterpret_cast<const char*>(changes.data()), changes.size() * sizeof(Change)},
                      directory + "changes.dat");
-  ApplyChanges(ctx);
+
+  newEnds.clear();
+  written.clear();
+  placeInWritten = MultiIntegerHashMap(1);
+  committedPoolPos = poolPos;
+  ApplyChanges(ctx, changes);
   lists->Resize(ctx, areasStart + poolPos);
 }
 
-void ListFiles::ApplyChanges(RunContext& ctx) {
+void ListFiles::ApplyChanges(RunContext& ctx, const Changes& changes) {
   for (const Change& change : changes) {
     MappedFile& file = change.isInLists ? *lists : *header;
     if (change.size > sizeof change.bytes || change.position + change.size > file.Size())
       RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
     memcpy(file.Data() + change.position, change.bytes, change.size);
   }
-  changes.clear();
   unlink((directory + "changes.dat").c_str());
 }
 
@@ -269,9 +270,9 @@ void ListFiles::ApplyChanges(RunContext& ctx) {
 void ListFiles::RecoverChanges(RunContext& ctx) {
   if (!FileExists(ctx, directory + "changes.dat")) return;  // somebody else was faster
   std::string bytes = ReadWholeFile(ctx, directory + "changes.dat");
-  changes.resize(bytes.size() / sizeof(Change));
+  Changes changes(bytes.size() / sizeof(Change));
   memcpy(changes.data(), bytes.data(), changes.size() * sizeof(Change));
   header.emplace(ctx, directory + "header.dat", MappedFile::ReadWrite);
   lists.emplace(ctx, directory + "lists.dat", MappedFile::ReadWrite);
-  ApplyChanges(ctx);
+  ApplyChanges(ctx, changes);
 }

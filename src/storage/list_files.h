@@ -33,8 +33,8 @@ class ListFiles {
 
   uint32_t nextListNum = 0;  // for AllocateListNum
 
-  // The list gets the first `kept` elements that it has in the files, and the added ones behind them. If Commit follows
-  // before the list is read again, that saves moving it when only its end changes.
+  // The list gets the first `kept` elements that it has in the files, and the added ones behind them. If nobody reads
+  // it before Commit has ended, it need not be moved when only its end changes.
   void Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added, bool commitFollows);
   void Commit(RunContext& ctx);
 
@@ -49,13 +49,18 @@ class ListFiles {
     uint64_t position;
     char bytes[16];
   };
+  using Changes = std::vector<Change>;
+  struct WrittenEntry {
+    uint32_t listnum;
+    Entry entry;
+  };
 
   void Open(RunContext& ctx);
   void Create(RunContext& ctx);
   void ReadHeader(RunContext& ctx);
   std::vector<char> HeaderBytes() const;
-  void Replace(MappedFile& file, uint64_t position, std::span<const char> bytes);
-  void ApplyChanges(RunContext& ctx);
+  static void AddChange(Changes& changes, bool isInLists, uint64_t position, std::span<const char> bytes);
+  void ApplyChanges(RunContext& ctx, const Changes& changes);
   void RecoverChanges(RunContext& ctx);
 
   size_t HeaderSize() const { return oldFormat ? 36 : 60; }
@@ -70,13 +75,11 @@ class ListFiles {
   std::optional<FileLock> lock;
   std::optional<MappedFile> header;
   std::optional<MappedFile> lists;
-  struct WrittenEntry {
-    uint32_t listnum;
-    Entry entry;
-  };
-  std::vector<WrittenEntry> written;      // since the last Commit
+
+  // Since the last Commit:
+  std::vector<WrittenEntry> written;
   MultiIntegerHashMap placeInWritten{1};  // of each list, from 1
-  std::vector<Change> changes;            // to bytes that the last Commit left, for the next one
+  Changes newEnds;                        // of lists that stay where they are
 
   bool oldFormat = false;
   uint32_t numLists = 0;

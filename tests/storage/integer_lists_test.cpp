@@ -288,25 +288,26 @@ TEST_F(IntegerListsTest, SurviveAKilledWriter) {
 }
 
 TEST_F(IntegerListsTest, CanBeSavedLaterWhenTheDiskIsFull) {
+  constexpr uint32_t count = 3000;
   IntegerLists lists(ctx, directory);
-  for (uint32_t n = 0; n < 100; n++) lists.Append(ctx, n, 1);
+  auto appendToAll = [&](int32_t value) {
+    for (uint32_t n = 0; n < count; n++) lists.Append(ctx, n, value);
+  };
+  appendToAll(1);
   lists.Save(ctx);
-  for (int32_t value = 2; value < 100'000; value += 3) lists.Append(ctx, value % 100, value);
-  {
+  std::vector<int32_t> expected = {1};
+  // There is no room for the file of the changes, then none for the lists either.
+  for (int valuesAtOnce : {1, 1, 10, 10}) {
+    for (int i = 0; i < valuesAtOnce; i++) {
+      expected.push_back(expected.back() + 1 + i % 2);
+      appendToAll(expected.back());
+    }
     FullDisk disk(50'000);
     EXPECT_THROW(lists.Save(ctx), sstring);
-    EXPECT_THROW(lists.Save(ctx), sstring);
+    for (uint32_t n = 0; n < count; n += 100) ASSERT_EQ(Values(lists, n), expected);
   }
-  for (uint32_t n = 0; n < 100; n++) lists.Append(ctx, n, 200'000);
   lists.Save(ctx);
-  for (uint32_t n = 0; n < 100; n++) {
-    std::vector<int32_t> expected = {1};
-    for (int32_t value = 2; value < 100'000; value += 3) {
-      if (value % 100 == static_cast<int32_t>(n)) expected.push_back(value);
-    }
-    expected.push_back(200'000);
-    ASSERT_EQ(Values(lists, n), expected);
-  }
+  for (uint32_t n = 0; n < count; n++) ASSERT_EQ(Values(lists, n), expected);
 }
 
 TEST_F(IntegerListsTest, WaitForTheWriter) {
