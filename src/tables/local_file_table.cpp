@@ -287,13 +287,13 @@ uint32_t LocalFileTable::GetListForWriting(RunContext& ctx, rownum_t row, colnum
 }
 
 // Lists are taken many at a time, and the files know it before a row refers to one: they will not hand it out again,
-// even if this process is killed.
+// even if this process is killed. Those that nobody needs in the end stay empty, so they must not outnumber the others.
 uint32_t LocalFileTable::GetFreeListNum(RunContext& ctx, ColumnFiles& files) {
   if (files.nextListNum == files.listNumsEnd) {
-    uint32_t count = std::max(64u, files.listNumsEnd);
     files.nextListNum = files.lists->AllocateListNum(ctx);
-    for (uint32_t i = 1; i < count; i++) files.lists->AllocateListNum(ctx);
-    files.listNumsEnd = files.nextListNum + count;
+    for (uint32_t i = 1; i < files.listNumsAtOnce; i++) files.lists->AllocateListNum(ctx);
+    files.listNumsEnd = files.nextListNum + files.listNumsAtOnce;
+    files.listNumsAtOnce *= 2;
     if (files.nextListNum == 0) files.nextListNum = 1;  // 0 stands for no list
     if (!dropOnClose) files.lists->Save(ctx);
   }

@@ -72,7 +72,8 @@ class LocalFileTable final : public Table {
     bool listsAreWritable = false;
     uint32_t nextListNum = 0;  // up to listNumsEnd: free lists
     uint32_t listNumsEnd = 0;
-    int64_t nextNumber = 0;  // for auto-increment; 0 until it is needed
+    uint32_t listNumsAtOnce = 64;  // to take next
+    int64_t nextNumber = 0;        // for auto-increment; 0 until it is needed
   };
 
   LocalFileTable(RunContext& ctx, const sstring& name, ConfigNode* header, bool readOnly);

@@ -115,6 +115,12 @@ TEST_F(KSQLExecuteTest, FillsTables) {
                 "f.itemnum where not (f.itemnum is null) group by x.page"),
             "1 6000000000 2|");
 
+  // Integers of one byte have no null, but the rows of a join do.
+  EXPECT_EQ(Run("create table kinds (item int, kind int8) select itemnum, 5 from filter"), "no table");
+  EXPECT_EQ(Run("select x.page, k.kind from xref x left join kinds k on x.page = k.item limit 3"),
+            "1 5|2 NULL|3 NULL|");
+  EXPECT_EQ(Run("select max(kind) from kinds where 1=0"), "NULL|");
+
   EXPECT_EQ(Run("insert into xref select page, bytes, visitors from update1 order by page desc, bytes"), "no table");
   EXPECT_EQ(Run("select page, bytes from xref"), "3 1|3 1|2 20|2 20|2 30|1 3000000000|1 3000000000|1 3000000000|");
   EXPECT_EQ(Run("delete from xref x left join filter f on x.page = f.itemnum where !(f.itemnum is null)"), "no table");

@@ -101,6 +101,14 @@ TEST_F(LocalFileTableTest, KeepsSets) {
   std::ostringstream values;
   table->GetSetColumnIntegerLists(ctx, 0).PrintValue(ctx, table->GetSetCellListNum(ctx, 1, 0), values);
   EXPECT_EQ(values.str(), "-3;5;9");
+
+  // Each writer takes numbers for new lists in advance, which must not add up.
+  for (rownum_t row = 2; row < 30; row++) {
+    table = Open(false);
+    table->AddSetValue(ctx, row, 0, 1);
+    table->Close(ctx);
+  }
+  EXPECT_LT(std::filesystem::file_size(TableFile("sets/visitors/header.dat")), 50'000);
 }
 
 TEST_F(LocalFileTableTest, CountsOnAfterReopening) {

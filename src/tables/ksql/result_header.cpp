@@ -46,6 +46,12 @@ ConfigNode* MakeGivenColumn(RunContext& ctx, KSQLCreateColumn column, Table& sou
   return MakeKSQLColumnNode(ctx, column);
 }
 
+// Integers of one or two bytes have no null, but rows without a partner do, and the maximum of nothing.
+bool NeedsRoomForNull(Table& source, const ResultValue& value) {
+  return source.GetColumn(value.source).integerBytes < 4 &&
+         (source.IsJoin() || value.aggregationOperator != Operator::None);
+}
+
 ConfigNode* MakeColumnLikeSource(RunContext& ctx, Table& source, const ResultValue& value) {
   if (value.source == noColumn) return MakeKSQLColumnNode(ctx, {"constant", "int64"});
   ConfigNode* node = source.GetHeader()->GetSubnodeByNumber(ctx, value.source)->Clone(ctx);
@@ -53,7 +59,11 @@ ConfigNode* MakeColumnLikeSource(RunContext& ctx, Table& source, const ResultVal
   SetNodeString(ctx, node, "table_field_name", source.GetColumnName(value.source));
   TableColumnType type = GetResultType(source, value);
   if (type == tct_set) SetNodeString(ctx, node, "table_field_type", "set");
-  if (type == tct_int && AddsUp(value.aggregationOperator)) SetNodeString(ctx, node, "table_field_type", "int64");
+  if (type == tct_int && AddsUp(value.aggregationOperator)) {
+    SetNodeString(ctx, node, "table_field_type", "int64");
+  } else if (type == tct_int && NeedsRoomForNull(source, value)) {
+    SetNodeString(ctx, node, "table_field_type", "int");
+  }
   return node;
 }
 
