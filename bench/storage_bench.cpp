@@ -69,6 +69,30 @@ void ItemNumsStoredTexts(benchmark::State& state) {
 }
 BENCHMARK(ItemNumsStoredTexts)->Arg(1'000'000)->Arg(5'000);
 
+// What a page does with a large table: it looks up ten texts and shows a thousand others.
+void ItemNumsOpenAndLookUp(benchmark::State& state) {
+  BenchContext context;
+  RunContext& ctx = context.ctx;
+  std::filesystem::remove_all(directory);
+  {
+    ItemNums items(ctx, directory, {.caseSensitive = false}, false);
+    AddItems(ctx, items);
+    items.Save(ctx);
+  }
+  // For the hash of the file, texts with a run of zeros at their end are nearly all the same.
+  bool isHashedBadly = state.range(0);
+  std::vector<std::string> texts;
+  for (size_t i = 0; texts.size() < 10; i++) {
+    if (Texts()[i].ends_with("00000000.gif") == isHashedBadly) texts.push_back(Texts()[i]);
+  }
+  for (auto _ : state) {
+    ItemNums items(ctx, directory, {.caseSensitive = false}, true);
+    for (const std::string& text : texts) benchmark::DoNotOptimize(items.GetNumFromItem(ctx, text, false));
+    for (uint32_t n = 1; n <= 1000; n++) benchmark::DoNotOptimize(items.GetItemFromNum(ctx, n * 997));
+  }
+}
+BENCHMARK(ItemNumsOpenAndLookUp)->Arg(false)->Arg(true)->Unit(benchmark::kMicrosecond);
+
 // Texts as often as logs have them: the n-th most frequent one n times as seldom as the first.
 void ItemNumsStoredTextsOfALog(benchmark::State& state) {
   BenchContext context;

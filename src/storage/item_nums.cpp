@@ -148,7 +148,8 @@ bool ItemNums::AreNewestItemsFound(RunContext& ctx) {
   uint32_t highest = GetNumItems();
   for (uint32_t n = highest; n > 0 && n + enough > highest; n--) {
     const char* form = FindStoredForm(ctx, n);
-    if (form && FindNum(ctx, form) == 0) return false;
+    std::optional<size_t> slot = form ? FindSlot(ctx, form) : std::nullopt;
+    if (slot && Word(slots, *slot) == 0) return false;
   }
   return true;
 }
@@ -274,21 +275,26 @@ bool ItemNums::Equals(const char* stored, std::string_view form) const {
 }
 
 uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {
-  if (slots) {
+  constexpr int scansThatCostAnIndex = 16;
+  if (slots && effort < uint64_t{GetNumItems()} + firstSlots) {
     if (std::optional<size_t> slot = FindSlot(ctx, form)) return Word(slots, *slot);
-    slots.reset();
+    effort += GetNumItems() / scansThatCostAnIndex;
+    return ScanTexts(ctx, form);
   }
+  slots.reset();
   if (index.empty()) BuildIndex(ctx);
   return FindIndexEntry(form, HashForIndex(form)).itemnum;
 }
 
-// The slot that holds the item, or the free one that it belongs into. Nothing when the visits to the slots have taken
-// as long as making an index: the hash functions of the file are poor, and some logs fill it with long runs.
+// The slot that holds the item, or the free one that it belongs into. Nothing when that is far away: the hash functions
+// of the file are poor, and some logs fill it with long runs.
 std::optional<size_t> ItemNums::FindSlot(RunContext& ctx, std::string_view form) {
+  constexpr int longestWalk = 100;
   size_t numSlots = slots->Elements<uint32_t>().size();
   if (numSlots == 0) return {};
   size_t slot = HashItem(rules.hashFunction, form, IgnoresCase(form)) % numSlots;
-  while (slotsVisited++ < uint64_t{GetNumItems()} + firstSlots) {
+  for (int step = 0; step < longestWalk; step++) {
+    effort++;
     uint32_t itemnum = Word(slots, slot);
     if (itemnum == 0) return slot;
     const char* stored = FindStoredForm(ctx, itemnum);
@@ -296,6 +302,19 @@ std::optional<size_t> ItemNums::FindSlot(RunContext& ctx, std::string_view form)
     if (++slot == numSlots) slot = 0;
   }
   return {};
+}
+
+// Of items with the same text the newest is found.
+uint32_t ItemNums::ScanTexts(RunContext& ctx, std::string_view form) {
+  uint32_t n = GetNumItems();
+  FindStoredForm(ctx, n);  // the files may have grown
+  std::span<const uint32_t> places = offsets->Elements<const uint32_t>();
+  const char* texts = pool->Data();
+  for (n = std::min<uint32_t>(n, places.size() - 1); n > 0; n--) {
+    size_t end = places[n] + form.size();
+    if (end < pool->Size() && texts[end] == '\0' && places[n] != 0 && Equals(texts + places[n], form)) return n;
+  }
+  return 0;
 }
 
 uint32_t ItemNums::HashForIndex(std::string_view form) const {

@@ -74,6 +74,7 @@ class ItemNums {
 
   uint32_t FindNum(RunContext& ctx, std::string_view form);
   std::optional<size_t> FindSlot(RunContext& ctx, std::string_view form);
+  uint32_t ScanTexts(RunContext& ctx, std::string_view form);
   uint32_t HashForIndex(std::string_view form) const;
   IndexEntry& FindIndexEntry(std::string_view form, uint32_t hash);
   void BuildIndex(RunContext& ctx);
@@ -94,10 +95,10 @@ class ItemNums {
   std::optional<MappedFile> offsets;
   std::optional<MappedFile> pool;
 
-  // Texts are found through the slots of the file as long as that is complete and quick; then through an index in
-  // memory, which is made when it is needed.
+  // Texts are found through the slots of the file if that is complete, until it has taken as long as making an index in
+  // memory; then through that.
   std::optional<MappedFile> slots;
-  uint64_t slotsVisited = 0;
+  uint64_t effort = 0;            // slots visited, or as much time
   std::vector<IndexEntry> index;  // a power of two, at least half of it free
   size_t indexedItems = 0;
 
