@@ -225,17 +225,18 @@ void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
 }
 
 void IntegerLists::MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
-                                 const int32_t* map) {
+                                 std::span<const int32_t> map) {
   CheckWritable(ctx);
   if (&other == this && otherListnum == listnum) return;
   AddWaiting(ctx);
   other.AddWaiting(ctx);
   for (Cursor cursor = {otherListnum}; other.ReadRun(ctx, cursor);) {
-    if (!map) {
+    if (map.empty()) {
       Add(ctx, listnum, cursor.next, cursor.last);
-    } else {
-      for (int32_t value = cursor.next; value <= cursor.last; value++) Add(ctx, listnum, map[value], map[value]);
+      continue;
     }
+    if (static_cast<size_t>(cursor.last) >= map.size()) RaiseInternalError(ctx);
+    for (int32_t value : map.subspan(cursor.next, cursor.last - cursor.next + 1)) Add(ctx, listnum, value, value);
   }
 }
 

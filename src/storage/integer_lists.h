@@ -49,7 +49,7 @@ class IntegerLists {
   void ClearList(RunContext& ctx, uint32_t listnum);
   // Adds the values of a list of another object, or of this one. With a map, the values are map[v].
   void MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
-                     const int32_t* map = nullptr);
+                     std::span<const int32_t> map = {});
 
   // The text form in which sets travel between servers: {1;-3;5} holds 1, 3, 4 and 5.
   void SetListFromString(RunContext& ctx, uint32_t listnum, std::string_view text);

@@ -214,6 +214,15 @@ TEST_F(IntegerListsTest, TravelAsText) {
   }
 }
 
+TEST_F(IntegerListsTest, TakeValuesUnderOtherNumbers) {
+  IntegerLists source(ctx), lists(ctx);
+  for (int32_t value : {1, 2, 3, 5}) source.Append(ctx, 1, value);
+  lists.Append(ctx, 7, 20);
+  lists.MergeListFrom(ctx, 7, source, 1, std::vector<int32_t>{0, 30, 10, 20, 0, 11});
+  EXPECT_THAT(Values(lists, 7), ElementsAre(10, 11, 20, 30));
+  EXPECT_THROW(lists.MergeListFrom(ctx, 7, source, 1, std::vector<int32_t>{0, 30, 10, 20, 0}), sstring);
+}
+
 TEST_F(IntegerListsTest, MoveFromMemoryToADirectory) {
   IntegerLists lists(ctx);
   for (int32_t value = 20'000; value > 0; value -= 2) lists.Append(ctx, 3, value);
