@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "foundation/sstring.h"
 
 class RunContext;
@@ -13,6 +15,8 @@ class FileWatch {
   FileWatch& operator=(const FileWatch&) = delete;
 
   bool IsReplaced() const;
+  // Leads to the same file or directory after it was moved, too, as long as this object lives.
+  sstring GetLastingPath() const { return "/proc/self/fd/" + std::to_string(descriptor); }
 
  private:
   sstring path;

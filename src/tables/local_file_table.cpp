@@ -80,11 +80,14 @@ std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* h
 std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, const sstring& name, bool readOnly) {
   sstring directory = GetTableDirectory(ctx, name);
   while (Table::TableExists(ctx, name)) {
-    FileWatch watch(ctx, directory);
+    auto watch = std::make_unique<FileWatch>(ctx, directory);
     std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, name, ReadHeader(ctx, directory), readOnly));
     table->OpenData(ctx);
     // The rows of a new table do not fit the header of the old one.
-    if (!watch.IsReplaced()) return table;
+    if (!watch->IsReplaced()) {
+      table->directoryWatch = std::move(watch);
+      return table;
+    }
     table->isClosed = true;
   }
   RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
@@ -226,6 +229,15 @@ void LocalFileTable::SetFloatCell(RunContext& ctx, rownum_t row, colnum_t col, d
   WriteCell(GetRowForWriting(ctx, row), GetColumn(col), value);
 }
 
+// Where the items and sets of the columns are. They are opened late: by then another table may have the name of the one
+// that a reader has open, whose own files have been moved away and stay for a while.
+sstring LocalFileTable::GetColumnFilesDirectory(RunContext& ctx) {
+  if (!readOnly) return directory;
+  sstring own = directoryWatch->GetLastingPath();
+  if (!FileExists(ctx, own + "/header.cfg")) RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
+  return own;
+}
+
 ItemNums& LocalFileTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
   std::unique_ptr<ItemNums>& items = columnFiles[col].itemNums;
   if (items) return *items;
@@ -240,18 +252,18 @@ ItemNums& LocalFileTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
     break;
   }
   int field = GetColumn(col).dbfieldnum;
-  items = std::make_unique<ItemNums>(ctx, directory + "/itemnums/" + ColumnFileName(ctx, name),
+  items = std::make_unique<ItemNums>(ctx, GetColumnFilesDirectory(ctx) + "/itemnums/" + ColumnFileName(ctx, name),
                                      field == -1 ? ItemRules() : GetItemRules(ctx, field), readOnly);
   return *items;
 }
 
-sstring LocalFileTable::GetListsDirectory(colnum_t col) {
+sstring LocalFileTable::GetListsDirectory(RunContext& ctx, colnum_t col) {
   const sstring& columnName = GetColumn(col).name;
   sstring fileName = ::ReplaceAll(columnName.view(), ":", "_");
   for (colnum_t other = 0; other < col; other++) {
     if (GetColumnType(other) == tct_set && GetColumn(other).name == columnName) fileName += std::to_string(col);
   }
-  return directory + "/sets/" + ColumnFileName(ctx, fileName);
+  return GetColumnFilesDirectory(ctx) + "/sets/" + ColumnFileName(ctx, fileName);
 }
 
 IntegerLists& LocalFileTable::GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) {
@@ -260,7 +272,7 @@ IntegerLists& LocalFileTable::GetSetColumnIntegerLists(RunContext& ctx, colnum_t
   if (GetColumnType(col) != tct_set)
     RaiseText(
         ctx, "Internal: Attempt to get IntegerLists for non-set column '" + std::to_string(col) + "' of table " + name);
-  sstring path = GetListsDirectory(col);
+  sstring path = GetListsDirectory(ctx, col);
   files.lists = std::make_unique<IntegerLists>(ctx, FileExists(ctx, path + "/header.dat") ? path : "", true);
   return *files.lists;
 }
@@ -269,7 +281,7 @@ IntegerLists& LocalFileTable::GetListsForWriting(RunContext& ctx, colnum_t col) 
   ColumnFiles& files = columnFiles[col];
   if (!files.listsAreWritable) {
     files.lists.reset();  // it keeps writers away
-    files.lists = std::make_unique<IntegerLists>(ctx, GetListsDirectory(col), false);
+    files.lists = std::make_unique<IntegerLists>(ctx, GetListsDirectory(ctx, col), false);
     files.listsAreWritable = true;
   }
   return *files.lists;

@@ -84,7 +84,8 @@ class LocalFileTable final : public Table {
   char* GetRowForWriting(RunContext& ctx, rownum_t row);
   void AddRowsUpTo(RunContext& ctx, rownum_t row);
 
-  sstring GetListsDirectory(colnum_t col);
+  sstring GetColumnFilesDirectory(RunContext& ctx);
+  sstring GetListsDirectory(RunContext& ctx, colnum_t col);
   IntegerLists& GetListsForWriting(RunContext& ctx, colnum_t col);
   uint32_t GetListForWriting(RunContext& ctx, rownum_t row, colnum_t col);
   uint32_t GetFreeListNum(RunContext& ctx, ColumnFiles& files);
@@ -111,7 +112,8 @@ class LocalFileTable final : public Table {
   bool readOnly;
   bool dropOnClose = false;
   bool isClosed = false;
-  sstring directory;  // without a "/" at its end
+  sstring directory;                          // without a "/" at its end
+  std::unique_ptr<FileWatch> directoryWatch;  // null for a new table
   sstring dataPath;
   size_t rowSize = 0;
   bool hasSets = false;

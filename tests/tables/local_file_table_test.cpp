@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "storage/integer_lists.h"
+#include "storage/item_nums.h"
 #include "tables/table_fixture.h"
 #include "tables/unique_index.h"
 
@@ -178,6 +179,28 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirRows) {
   EXPECT_THAT(Column(*readers[2], 0), ElementsAre(4, 2, 0));
   EXPECT_THAT(Column(*readers[3], 0), ElementsAre(7));
   EXPECT_FALSE(Table::TableExists(ctx, "t"));
+}
+
+TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
+  auto write = [&](const char* text, int member) {
+    auto table = NewTable({{"text", "custom_itemnum"}, {"members", "set"}});
+    table->SetCellValueAsString(ctx, 0, 0, text);
+    table->AddSetValue(ctx, 0, 1, member);
+    table->Close(ctx);
+  };
+  write("old", 1);
+  auto reader = Open();
+  write("new", 2);
+  ItemNums& texts = reader->GetColumnItemNums(ctx, 0);
+  EXPECT_STREQ(texts.GetItemFromNum(ctx, reader->GetIntCell(ctx, 0, 0)), "old");
+  IntegerLists& sets = reader->GetSetColumnIntegerLists(ctx, 1);
+  EXPECT_EQ(sets.GetMaxValue(ctx, reader->GetSetCellListNum(ctx, 0, 1)), 1);
+
+  // The clean-up has deleted the old table before it was read.
+  reader = Open();
+  Table::DropTable(ctx, "t", true);
+  std::filesystem::remove_all(installation + "TemporaryFiles/DeleteMe");
+  EXPECT_THAT(ErrorOf([&] { reader->GetColumnItemNums(ctx, 0); }), HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
 }
 
 TEST_F(LocalFileTableTest, FindsColumnsByAllTheirNames) {

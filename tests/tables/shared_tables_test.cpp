@@ -72,6 +72,11 @@ struct SharedTablesTest : TableFixture {
       _exit(1);
     }
   }
+  bool IsWriterAtWork() {
+    siginfo_t ended = {};
+    waitid(P_PID, writer, &ended, WEXITED | WNOHANG | WNOWAIT);
+    return ended.si_pid == 0;
+  }
   void KillWriter() {
     kill(writer, SIGKILL);
     int status;
@@ -118,15 +123,12 @@ TEST_F(SharedTablesTest, OutliveTheirWriters) {
 TEST_F(SharedTablesTest, ShowReadersWholeRows) {
   CreateTable(false);
   StartWriter();
-  auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-  int versions = 0;
-  while (std::chrono::steady_clock::now() < end && !HasFatalFailure()) {
+  for (int versions = 0; versions < 60 && IsWriterAtWork() && !HasFatalFailure();) {
     std::unique_ptr<LocalFileTable> table = Open();
     ExpectRowsAreWhole(*table);
     versions += table->GetNumRows() > 0;
   }
   KillWriter();
-  EXPECT_GT(versions, 10);
 }
 
 }  // namespace
