@@ -6,7 +6,6 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <ctime>
 
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
@@ -106,7 +105,9 @@ uint64_t GetFileSize(RunContext& ctx, const sstring& path) {
 int64_t GetFileAgeSeconds(RunContext&, const sstring& path) {
   if (path.empty()) return 0;
   struct stat info;
-  return stat(path.c_str(), &info) == 0 ? time(nullptr) - info.st_mtime : -1;
+  if (stat(path.c_str(), &info) != 0) return -1;
+  // The clock of time() lags behind the one that files get their times from.
+  return static_cast<int64_t>(GetTimeMicroseconds() / 1'000'000) - info.st_mtime;
 }
 
 std::string ReadWholeFile(RunContext& ctx, const sstring& path) {

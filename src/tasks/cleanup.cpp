@@ -17,6 +17,7 @@
 #include "foundation/errors.h"
 #include "foundation/file_lock.h"
 #include "foundation/file_replacement.h"
+#include "foundation/files.h"
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
 #include "tasks/database_writing.h"
@@ -109,9 +110,7 @@ void DeleteOldFiles(RunContext& ctx, const OpenDirectory& directory, int64_t max
 
 // True for one process of the installation each minute.
 bool ClaimThisMinute(RunContext& ctx, const char* markerFile) {
-  struct stat info;
-  const bool exists = stat(GetIpcFilePath(markerFile).c_str(), &info) == 0;
-  const int64_t age = exists ? time(nullptr) - info.st_mtime : minute;
+  const int64_t age = GetFileAgeSeconds(ctx, GetIpcFilePath(markerFile));
   if (age >= 0 && age < minute) {
     DebugLine(ctx, 'c', "Not cleaning up because the last cleanup was only ", age, " seconds ago");
     return false;
