@@ -1,6 +1,8 @@
 // Tasks that run on their own: scheduled, watched, cancelled and killed.
 
+#include <poll.h>
 #include <signal.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <functional>
@@ -20,6 +22,13 @@ class TasksTest : public ProgramTest {
   bool WaitFor(const std::function<bool()>& condition) {
     for (int i = 0; i < 3000 && !condition(); i++) usleep(10'000);
     return condition();
+  }
+  // Does what ends a task, and waits for the end of its process.
+  void EndTask(const std::string& id, const std::function<void()>& end) {
+    pollfd process = {static_cast<int>(syscall(SYS_pidfd_open, std::stoi(id), 0)), POLLIN, 0};
+    end();
+    EXPECT_EQ(poll(&process, 1, 60'000), 1) << "task " << id << " goes on";
+    close(process.fd);
   }
   size_t Count(const std::string& path, const std::string& text) {
     const std::string contents = Exists(path) ? ReadFile(path) : "";
@@ -78,13 +87,13 @@ TEST_F(TasksTest, ARunningTaskIsSeenAndCancelledAndMissedWhenItIsKilled) {
   const std::string cancelled = Evaluate(findTask);
   ASSERT_NE(cancelled, "");
   EXPECT_EQ(Evaluate("get_progress_info(" + cancelled + ", 'volatile.p'); volatile.p.task_id"), cancelled);
-  Evaluate("cancel_task(" + cancelled + ")");
+  EndTask(cancelled, [&] { Evaluate("cancel_task(" + cancelled + ")"); });
   EXPECT_EQ(Evaluate(findTask), "");
 
   start();
   const std::string killed = Evaluate(findTask);
   ASSERT_NE(killed, "");
-  kill(std::stoi(killed), SIGKILL);
+  EndTask(killed, [&] { kill(std::stoi(killed), SIGKILL); });
   EXPECT_EQ(Evaluate(findTask), "");
   EXPECT_EQ(Count("TaskLog", "END_TASK\twork"), 0u);
 }

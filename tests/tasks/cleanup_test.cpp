@@ -143,7 +143,10 @@ TEST_F(CleanUp, DisturbsNoTaskWhileManyStartAndEnd) {
     kill(cleaner, SIGKILL);
     WaitForProcess(cleaner);
   }
-  // What the dead tasks left goes with the next clean-up.
+  // What the dead left, cleaners too, goes with a later clean-up.
+  for (const auto& file : std::filesystem::directory_iterator(installation.files + "IPC")) {
+    installation.SetAge("IPC/" + file.path().filename().string(), 40 * day);
+  }
   Clean();
   for (const auto& file : std::filesystem::directory_iterator(installation.files + "IPC")) {
     EXPECT_FALSE(file.path().filename().string().starts_with("Task-")) << file.path();
