@@ -38,6 +38,7 @@ constexpr Statement statements[] = {
     {"drop index sui5 on pagesubitem", "DROP INDEX sui5 ON pagesubitem"},
     {"drop table \"my-site_main_table\"", "DROP TABLE \"my-site_main_table\""},
     {"show tables like 'xref*'", "SHOW TABLES LIKE 'xref*'"},
+    {"show tables like xref*", "SHOW TABLES LIKE 'xref*'"},
 
     // Cross-reference tables and hierarchies
     {"create temporary table x3l0_0ux3 (page int, \"user\" int, hits int, visitors set) select x.page, x.\"user\", "
@@ -168,6 +169,11 @@ TEST_F(KSQLQueryTest, NamesThePlaceOfAMistake) {
       {"create table t (a varchar(20))",
        "Unsupported field type in CREATE TABLE field list: 'varchar' at character 19: "
        "create table t (a [varchar](20))"},
+      {"create table t",
+       "Error parsing KSQL query; expected the columns of the table; found '' at the end of: create table t"},
+      {"create table t (a int, \"A\" float)",
+       "The column 'A' stands twice in the CREATE TABLE field list at character 24: create table t (a int, [\"A\"] "
+       "float)"},
       {"delete from t", "Error parsing KSQL query; expected 'where'; found '' at the end of: delete from t"},
       {"delete from t where a = 1 b = 2",
        "Unexpected text at end of KSQL query: 'b' at character 27: delete from t where "

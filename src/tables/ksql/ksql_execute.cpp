@@ -5,6 +5,7 @@
 #include "foundation/debug_output.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
+#include "foundation/file_replacement.h"
 #include "foundation/regexp.h"
 #include "foundation/system_facts.h"
 #include "tables/database_items.h"
@@ -53,7 +54,7 @@ std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, const KSQLQuery& que
   Regexp pattern(WildcardToRegexp((query.showTablesLike + "*").view(), true));
   rownum_t row = 0;
   for (const sstring& name : ListDirectory(ctx, GetDatabaseMainDirectory(ctx) + "Tables")) {
-    if (pattern.Matches(name.view()) && !(name == result->GetName()))
+    if (pattern.Matches(name.view()) && !(name == result->GetName()) && !IsHiddenSiblingName(name.view()))
       result->SetCellValueAsString(ctx, row++, 0, name.view());
   }
   return result;

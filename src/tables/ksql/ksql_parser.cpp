@@ -132,6 +132,8 @@ void KSQLParser::ReadCreate() {
   if (Take("select")) {
     query.queryType = KSQLQueryType::CreateSelect;
     ReadSelect();
+  } else if (query.createColumns.empty()) {
+    RaiseExpected("the columns of the table");
   }
 }
 
@@ -150,7 +152,13 @@ void KSQLParser::ReadCreateIndex() {
 
 void KSQLParser::ReadCreateColumn() {
   KSQLCreateColumn column;
+  const bool isNamedTwice = std::ranges::any_of(query.createColumns, [&](const KSQLCreateColumn& other) {
+    return EqualsIgnoreCase(other.columnName.view(), Next().text);
+  });
+  if (isNamedTwice) Raise("The column '" + Next().Shown() + "' stands twice in the CREATE TABLE field list");
   column.columnName = ReadName();
+  if (Next().kind != Kind::Word)
+    Raise(std::string("Invalid 'name type' specification in CREATE fields list: '") + column.columnName.c_str() + "'");
   std::string type;
   const size_t typePosition = position;
   for (; Next().kind == Kind::Word; position++) {
@@ -187,9 +195,9 @@ void KSQLParser::ReadShowTables() {
   query.queryType = KSQLQueryType::ShowTables;
   Expect("tables");
   Expect("like");
-  if (Next().kind != Kind::Text && Next().kind != Kind::QuotedName) RaiseExpected("a pattern in quotes");
-  query.showTablesLike = sstring(Next().text).ToLowerASCII();
-  position++;
+  if (Next().text.empty()) RaiseExpected("a pattern");
+  // Without quotes it may consist of several words: a*
+  for (; Next().kind != Kind::End; position++) query.showTablesLike += sstring(Next().text).ToLowerASCII();
 }
 
 void KSQLParser::ReadInsert() {
