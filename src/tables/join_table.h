@@ -23,6 +23,7 @@ class JoinTable final : public Table {
   void DropRowsWithoutPartner(RunContext& ctx);
 
   bool IsJoin() const override { return true; }
+  const char* GetKind() const override { return "join table"; }
   Table& GetLeftTable() const { return *left; }
   Table& GetRightTable() const { return *right; }
   colnum_t GetLeftJoinColumn() const { return leftJoinColumn; }

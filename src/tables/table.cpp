@@ -33,6 +33,10 @@ bool ResolvesItemnums(RunContext& ctx) {
   return option && option->GetBoolValue(ctx);
 }
 
+[[noreturn]] void RaiseNoField(RunContext& ctx, const char* operation, colnum_t col) {
+  RaiseText(ctx, sstring("Internal: Table::") + operation + "(); columnDbfieldnums[" + std::to_string(col) + "]: -1");
+}
+
 }  // namespace
 
 Table::Table(RunContext& ctx, const sstring& name, ConfigNode* header)
@@ -112,8 +116,7 @@ const char* Table::GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t 
   if (resolveItemnums && column.type == tct_custom_itemnum) {
     item = value > 0 ? GetColumnItemNums(ctx, col).GetItemFromNum(ctx, static_cast<uint32_t>(value)) : "";
   } else if (resolveItemnums && column.type == tct_database_itemnum) {
-    if (column.dbfieldnum == -1)
-      RaiseText(ctx, "Internal: Table::GetCellValueAsString(); columnDbfieldnums[" + std::to_string(col) + "]: -1");
+    if (column.dbfieldnum == -1) RaiseNoField(ctx, "GetCellValueAsString", col);
     item = value > 0 ? databaseItems.getItemFromNum(ctx, GetFieldOfItems(ctx, column.dbfieldnum), value) : "";
   } else {
     return CopyToTempString(ctx, std::to_string(value));
@@ -131,6 +134,7 @@ void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, st
     case tct_float:
       RaiseText(ctx, attempt + "float column");
     case tct_database_itemnum: {
+      if (column.dbfieldnum == -1) RaiseNoField(ctx, "SetCellValueAsString", col);
       uint32_t itemnum = databaseItems.getNumFromItem(ctx, GetFieldOfItems(ctx, column.dbfieldnum), text);
       if (itemnum == 0)
         RaiseText(ctx, attempt + "read-only database, and that value does not exist in the " +
@@ -199,25 +203,25 @@ const char* Table::TableColumnTypeToString(TableColumnType type) {
 }
 
 void Table::RaiseReadOnly(RunContext& ctx, const char* what) {
-  RaiseText(ctx, sstring("Attempt to ") + what + " in read-only table " + name);
+  RaiseText(ctx, sstring("Attempt to ") + what + " read-only " + GetKind());
 }
 void Table::SetIntCell(RunContext& ctx, rownum_t, colnum_t, int64_t) {
-  RaiseReadOnly(ctx, "set integer cell");
+  RaiseReadOnly(ctx, "set integer cell in");
 }
 void Table::SetFloatCell(RunContext& ctx, rownum_t, colnum_t, double) {
-  RaiseReadOnly(ctx, "set float cell");
+  RaiseReadOnly(ctx, "set float cell in");
 }
 void Table::AddSetValue(RunContext& ctx, rownum_t, colnum_t, int32_t) {
-  RaiseReadOnly(ctx, "add set value");
+  RaiseReadOnly(ctx, "add set value to cell in");
 }
 void Table::MergeSetCell(RunContext& ctx, rownum_t, colnum_t, Table&, rownum_t, colnum_t) {
-  RaiseReadOnly(ctx, "merge set");
+  RaiseReadOnly(ctx, "merge set into cell of");
 }
 void Table::Clear(RunContext& ctx) {
-  RaiseReadOnly(ctx, "delete all rows");
+  RaiseReadOnly(ctx, "clear");
 }
 void Table::Sort(RunContext& ctx, const std::vector<SortKey>&) {
-  RaiseReadOnly(ctx, "sort the rows");
+  RaiseReadOnly(ctx, "sort");
 }
 std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, std::string_view) {
   RaiseText(ctx, "Table::GetUniqueIndex is not implemented for non-local tables");

@@ -70,6 +70,8 @@ class Table {
 
   virtual bool IsLocal() const { return false; }  // a LocalFileTable
   virtual bool IsJoin() const { return false; }   // a JoinTable
+  // What messages call a table that refuses changes.
+  virtual const char* GetKind() const { return "table"; }
 
   const char* GetName() const { return name.c_str(); }
   rownum_t GetNumRows() const { return numRows; }

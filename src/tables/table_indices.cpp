@@ -9,6 +9,7 @@
 #include "foundation/files.h"
 #include "storage/integer_lists.h"
 #include "tables/local_file_table.h"
+#include "tables/row_rate.h"
 #include "tables/table_cells.h"
 #include "tables/table_directory.h"
 #include "tables/table_info.h"
@@ -124,9 +125,11 @@ void LocalFileTable::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
 }
 
 void LocalFileTable::AddIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName) {
-  GetIntegerColumn(ctx, columnName);
+  colnum_t col = GetIntegerColumn(ctx, columnName);
   RegisterIndex(ctx, indexName, columnName, "nonunique");
-  UpdateIndex(ctx, columnName);
+  LockedIndex index(ctx, directory, indexName);
+  CreateParentDirectories(ctx, index.directory + "/");  // a table without rows can have it, too
+  IndexNewRows(ctx, index, col);
 }
 
 void LocalFileTable::UpdateIndex(RunContext& ctx, std::string_view columnName) {
@@ -148,7 +151,10 @@ bool LocalFileTable::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t 
   IntegerLists lists(ctx, index.directory);
   const TableColumn& column = GetColumn(col);
   const char* rows = GetRows(ctx);
+  RowRate rate(ctx, "ADD INDEX " + std::string(index.name.c_str()), index.rowsIndexed, numRows,
+               "exit_index_after_rows");
   for (rownum_t row = index.rowsIndexed; row < numRows; row++) {
+    rate.Reach(row);
     int64_t value = ReadIntCell(rows + row * rowSize, column);
     if (IsIndexed(column, value)) lists.Append(ctx, static_cast<uint32_t>(value), static_cast<int32_t>(row + 1));
   }

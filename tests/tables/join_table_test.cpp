@@ -95,7 +95,8 @@ TEST_F(JoinTableTest, RefusesWhatCannotBeJoined) {
   EXPECT_THAT(ErrorOf([&] { Join("hits h join nothing s on h.page = s.size"); }),
               HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
   auto table = Join("hits h join sizes s on h.page = s.itemnum");
-  EXPECT_THAT(ErrorOf([&] { table->SetIntCell(ctx, 0, 0, 1); }), HasSubstr("read-only table hits_join_sizes"));
+  EXPECT_THAT(ErrorOf([&] { table->SetIntCell(ctx, 0, 0, 1); }),
+              HasSubstr("Attempt to set integer cell in read-only join table"));
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <random>
@@ -61,6 +62,28 @@ TEST_F(TableIndicesTest, FollowTheRows) {
   EXPECT_FALSE(reader->FindRows(ctx, "page", {7}));
   table->KeepRows(ctx, [](rownum_t row) { return row % 3 != 0; });
   ExpectIndexIsRight(*table, 0);
+}
+
+TEST_F(TableIndicesTest, ExistUnderTheirOwnNames) {
+  for (const char* name : {"first", "second"}) {
+    table->AddIndex(ctx, name, "n");
+    EXPECT_TRUE(std::filesystem::exists(TableFile("indices/") + name));
+  }
+  AddRows(15'000);
+  ExpectIndexIsRight(*table, 1);
+  table->DropIndex(ctx, "first");
+  ExpectIndexIsRight(*table, 1);
+}
+
+// For a profiler that is to see the first rows only.
+TEST_F(TableIndicesTest, EndTheProgramAtARow) {
+  while (table->GetNumRows() < 300'000) table->AddRow(ctx);
+  SetNodeString(ctx, state.volatileNode, "exit_index_after_rows", "200000");
+  auto build = [&] {
+    table->AddIndex(ctx, "n", "n");
+    _exit(1);
+  };
+  EXPECT_EXIT(build(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(TableIndicesTest, LeaveTheRestToReadingAllRows) {

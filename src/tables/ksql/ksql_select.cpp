@@ -10,6 +10,7 @@
 #include "tables/ksql/ksql_tables.h"
 #include "tables/ksql/result_header.h"
 #include "tables/ksql/row_filter.h"
+#include "tables/row_rate.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -71,11 +72,13 @@ class Selection {
   template <class Use>
   void ForEachMatch(Use use) {
     RowFilter filter(ctx, query.whereCondition, source);
+    RowRate rate(ctx, "Query", 0, source.GetNumRows(), "exit_query_after_rows");
     TaskProgress* progress = IsMainQuery() ? FindTaskProgress(ctx) : nullptr;
     if (progress) progress->SetStepMaximum(static_cast<double>(source.GetNumRows()));
     for (;;) {
       const std::vector<rownum_t>& rows = filter.NextRows(ctx);
       if (rows.empty() || !use(rows)) break;
+      rate.Reach(rows.back());
       if (progress) progress->SetPosition(static_cast<double>(rows.back()));
     }
   }
