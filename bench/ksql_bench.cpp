@@ -1,24 +1,18 @@
 #include <benchmark/benchmark.h>
 
-#include "config/node_access.h"
-#include "config/process_state.h"
+#include "table_context.h"
 #include "tables/join_table.h"
 #include "tables/ksql/ksql_query.h"
 #include "tables/ksql/ksql_tables.h"
 #include "tables/ksql/row_filter.h"
-#include "tables/local_file_table.h"
 
 namespace {
 
 constexpr rownum_t numRows = 5'000'000;
 
 // A main table like that of a web site, and the table of a filter with every tenth page.
-struct Database {
-  Database() : ctx(state) {
-    state.SetUpRoot(ctx);
-    state.profile = AddSubnode(ctx, state.profiles, "bench");
-    SetNodeString(ctx, state.profile, "log.fields", "");
-    SetNodeString(ctx, state.profile, "database.fields", "");
+struct Database : TableContext {
+  Database() {
     auto hits = NewTable("main_table", {{"loadorder", "int64"},
                                         {"page", "int"},
                                         {"server", "int8"},
@@ -41,16 +35,6 @@ struct Database {
     for (int row = 0; row < 10'000; row++) pages->SetIntCell(ctx, row, 0, row * 10);
     pages->Close(ctx);
   }
-
-  std::unique_ptr<LocalFileTable> NewTable(const char* name, std::vector<std::pair<const char*, const char*>> columns) {
-    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-    for (auto& [column, type] : columns)
-      SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", type);
-    return NewLocalFileTable(ctx, header.get(), name);
-  }
-
-  ProcessState state;
-  RunContext ctx;
 };
 
 Database& GetDatabase() {

@@ -2,9 +2,7 @@
 
 #include <random>
 
-#include "config/node_access.h"
-#include "config/process_state.h"
-#include "tables/local_file_table.h"
+#include "table_context.h"
 #include "tables/table_cells.h"
 #include "tables/unique_index.h"
 
@@ -13,19 +11,8 @@ namespace {
 constexpr rownum_t numRows = 10'000'000;
 
 // A table like the main table of a small web site: 40 bytes a row.
-struct BenchTable {
-  BenchTable() : ctx(state) {
-    state.SetUpRoot(ctx);
-    state.profile = AddSubnode(ctx, state.profiles, "bench");
-    SetNodeString(ctx, state.profile, "log.fields", "");
-    SetNodeString(ctx, state.profile, "database.fields", "");
-    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-    for (const char* name : {"date", "page", "host", "agent", "status", "hits", "visitor", "hour"})
-      SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", "int");
-    SetNodeString(ctx, AddSubnode(ctx, header.get(), "bytes"), "table_field_type", "float");
-    table = NewLocalFileTable(ctx, header.get(), "bench");
-    table->SetDropOnClose(true);
-  }
+struct BenchTable : TableContext {
+  BenchTable() { table->SetDropOnClose(true); }
   void Fill() {
     std::mt19937 random(1);
     const TableColumn& last = table->GetColumn(8);
@@ -37,9 +24,15 @@ struct BenchTable {
   }
   uint64_t Bytes() const { return table->GetNumRows() * table->GetRowSize(); }
 
-  ProcessState state;
-  RunContext ctx;
-  std::unique_ptr<LocalFileTable> table;
+  std::unique_ptr<LocalFileTable> table = NewTable("bench", {{"date", "int"},
+                                                             {"page", "int"},
+                                                             {"host", "int"},
+                                                             {"agent", "int"},
+                                                             {"status", "int"},
+                                                             {"hits", "int"},
+                                                             {"visitor", "int"},
+                                                             {"hour", "int"},
+                                                             {"bytes", "float"}});
 };
 
 BenchTable& FilledTable() {
@@ -95,10 +88,7 @@ BENCHMARK(SortByInteger)->Unit(benchmark::kMillisecond)->Iterations(4);
 
 void SortByItemText(benchmark::State& run) {
   BenchTable& bench = FilledTable();
-  ScopedNode header(bench.ctx, NewNode(bench.ctx, nullptr, "columns"));
-  SetNodeString(bench.ctx, header.get(), "page.table_field_type", "custom_itemnum");
-  SetNodeString(bench.ctx, header.get(), "hits.table_field_type", "int");
-  auto table = NewLocalFileTable(bench.ctx, header.get(), "pages");
+  auto table = bench.NewTable("pages", {{"page", "custom_itemnum"}, {"hits", "int"}});
   table->SetDropOnClose(true);
   std::mt19937 random(1);
   for (rownum_t row = 0; row < 1'000'000; row++) {

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "config/node_access.h"
+#include "context.h"
+#include "tables/local_file_table.h"
+
+// A context for tables of a database without fields.
+struct TableContext : BenchContext {
+  TableContext() {
+    state.profile = AddSubnode(ctx, state.profiles, "bench");
+    SetNodeString(ctx, state.profile, "log.fields", "");
+    SetNodeString(ctx, state.profile, "database.fields", "");
+  }
+
+  // The columns are names and types.
+  std::unique_ptr<LocalFileTable> NewTable(const char* name, std::vector<std::pair<const char*, const char*>> columns) {
+    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    for (auto& [column, type] : columns)
+      SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", type);
+    return NewLocalFileTable(ctx, header.get(), name);
+  }
+};
