@@ -11,7 +11,8 @@
 // Mistakes in the script itself, and internal errors, which name their place in the program.
 static bool IsMistakeOfScript(const RunContext& ctx) {
   const sstring& source = ctx.errorSourceFile;
-  return source.StartsWith("src/script/") || source.StartsWith("src/config/node_") || ctx.errorMessage.Contains(source);
+  return source.StartsWith("src/script/") || source.StartsWith("src/config/node_") ||
+         source == "src/config/config_node.cpp" || ctx.errorMessage.Contains(source);
 }
 
 // Where in which script the error arose, and how it got there. That helps whoever wrote the script. A user who gave it

@@ -10,13 +10,6 @@
 #include "config/process_state.h"
 #include "foundation/errors.h"
 
-namespace {
-
-// More than any configuration needs, and far from what the stack can hold when the nodes are written or deleted.
-constexpr size_t maximumDepth = 1000;
-
-}  // namespace
-
 // Reads one text. The groups that are open lie on a stack of its own, not on the program's.
 class CfgReader {
  public:
@@ -114,8 +107,8 @@ class CfgReader {
   }
 
   void CheckDepth(size_t depth) {
-    if (depth >= maximumDepth)
-      RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumDepth)});
+    if (depth >= maximumNodeDepth)
+      RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumNodeDepth)});
   }
 
   void Inherit(ConfigNode* group, ConfigNode* node) {

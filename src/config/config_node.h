@@ -15,6 +15,10 @@ class Table;
 struct NodeName;
 struct SubnodeList;
 
+// More groups than any configuration needs one inside the other, and far from what the stack can hold when the nodes are
+// written or deleted.
+inline constexpr size_t maximumNodeDepth = 1000;
+
 // What a look-up does with a path that leads nowhere.
 enum class IfMissing { ReturnNull, Raise, Create };
 

@@ -1,5 +1,6 @@
 // Dotted paths: how a path leads from one node to another.
 
+#include <algorithm>
 #include <string>
 
 #include "config/config_node.h"
@@ -14,9 +15,17 @@ ConfigNode* ConfigNode::FindSubnode(RunContext& ctx, std::string_view subnodeNam
   return known ? subnodes->Find(known) : nullptr;
 }
 
+static bool IsTooDeep(std::string_view path) {
+  return path.size() > 2 * maximumNodeDepth && std::count(path.begin(), path.end(), '.') > int{maximumNodeDepth};
+}
+
 ConfigNode* ConfigNode::GetSubnodeByPath(RunContext& ctx, std::string_view path, IfMissing ifMissing,
                                          bool searchDescendants) {
   ProcessState& state = ctx.processState;
+  if (IsTooDeep(path)) {
+    if (ifMissing == IfMissing::ReturnNull) return nullptr;
+    RaiseText(ctx, "No node has so long a path: " + std::string(path.substr(0, 100)) + "...");
+  }
   if (searchDescendants) {
     // These are too large to be read and searched as a whole.
     if (this == state.currentLanguage || this == state.preferences || this == state.language || this == state.internal)

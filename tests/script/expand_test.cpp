@@ -76,6 +76,9 @@ TEST_F(ScriptTest, OutsideTextIsShownAsItStands) {
   EXPECT_EQ(Expand("{= print(escape(volatile.value)); escape(volatile.value) =}"), alsoReads + alsoReads);
   EXPECT_EQ(Expand("{= length(print('\\$')) . print('\\$') =}"), "1$");
 
+  Set("volatile.twice", "{= print(volatile.twice) . print(volatile.twice) =}");
+  EXPECT_EQ(Expand("$volatile.twice"), Get("volatile.twice"));
+
   // Nor does it prepare something that acts later, with the rights of other code.
   for (const char* statement :
        {"volatile.secret = 1", "set_node_value('volatile.secret', 1)", "split('1', ',', 'volatile.secret')",

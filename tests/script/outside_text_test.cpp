@@ -26,6 +26,21 @@ TEST_F(OutsideTextTest, AppearsOnPagesAsItStands) {
   EXPECT_FALSE(std::filesystem::exists("x"));
 }
 
+TEST_F(OutsideTextTest, LeadsToNoOtherNode) {
+  SetNodeString(ctx, state.volatileNode, "secret", "secret");
+  std::string deep = "d";
+  for (int i = 0; i < 100'000; ++i) deep += ".d";
+  for (const std::string& page : {std::string(".secret"), std::string("..volatile.secret"), std::string("*.secret"),
+                                  std::string("/a..b"), deep}) {
+    SetNodeString(ctx, state.volatileNode, "page", page);
+    EXPECT_EQ(
+        Run("volatile.hits.x = 1; node hits = 'volatile.hits'; string page = volatile.page; string known = hits?{page};"
+            "hits{page} = 5; set_subnode_value(hits, page, @hits{page} + 1);"
+            "known . hits?{page} . @hits{page} . node_name(hits[1]) . volatile.secret; delete_node('volatile.hits')"),
+        "falsetrue6" + page + "secret");
+  }
+}
+
 TEST_F(OutsideTextTest, AppearsInMessagesAsItStands) {
   SetNodeString(ctx, state.currentLanguage, "lang_messages.ERROR_FILE_IS_DIRECTORY", "No file: '$param1'!");
   std::filesystem::create_directories(installation + "data/{=write_file('x','y')=}$y");

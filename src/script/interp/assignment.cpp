@@ -19,7 +19,7 @@ static Value CaptureValue(Call& call) {
 }
 
 static Value DefineVariable(Call& call) {
-  DefineLocalVariable(call.ctx, call.Text(0), TypeFromName(call.ctx, call.Text(1)));
+  DefineLocalVariable(call.ctx, call.Text(0), FindTypeOfName(call.Text(1)));
   return {};
 }
 

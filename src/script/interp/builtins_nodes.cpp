@@ -69,9 +69,30 @@ static Value CountSubnodes(Call& call) {
   return static_cast<int32_t>(call.Node(0)->GetSubnodeCount(call.ctx));
 }
 
-static Value SubnodeByName(Call& call) {
+// Whether the path leads elsewhere than to a place below the node: ".x" to a neighbour, "*.x" to the first x anywhere,
+// and one of too many parts to an error.
+static bool LeadsElsewhere(std::string_view path) {
+  size_t parts = 0;
+  for (size_t start = 0, end; start != path.npos; start = end == path.npos ? end : end + 1) {
+    end = path.find('.', start);
+    std::string_view part = path.substr(start, end - start);
+    if (part.empty() || part == "*" || ++parts > maximumNodeDepth) return true;
+  }
+  return false;
+}
+
+// The subnode that the second argument names. Scripts sort hits into nodes by what logs and requests say: a path that
+// they have not spelled out themselves can't lead out of the node, and is a plain name where it would.
+static ConfigNode* FindSubnode(Call& call, IfMissing ifMissing) {
   ConfigNode* node = call.Node(0);
-  return node->GetSubnodeByPath(call.ctx, call.Text(1), IfMissing::Create);
+  std::string_view path = call.Text(1);
+  if (call.Constant(1) || !LeadsElsewhere(path)) return node->GetSubnodeByPath(call.ctx, path, ifMissing);
+  ConfigNode* subnode = node->FindSubnode(call.ctx, path);
+  return subnode || ifMissing == IfMissing::ReturnNull ? subnode : AddSubnode(call.ctx, node, path);
+}
+
+static Value SubnodeByName(Call& call) {
+  return FindSubnode(call, IfMissing::Create);
 }
 
 static Value SubnodeByNumber(Call& call) {
@@ -80,8 +101,7 @@ static Value SubnodeByNumber(Call& call) {
 }
 
 static Value SubnodeExists(Call& call) {
-  ConfigNode* node = call.Node(0);
-  return node->HasSubnode(call.ctx, call.Text(1));
+  return FindSubnode(call, IfMissing::ReturnNull) != nullptr;
 }
 
 // --- Values
@@ -94,11 +114,8 @@ static Value SetNodeValue(Call& call) {
 }
 
 static Value SetSubnodeValue(Call& call) {
-  ConfigNode* node = call.Node(0);
-  std::string_view path = call.Text(1);
-  const Value& value = call.Argument(2);
-  ConfigNode* subnode = node->GetSubnodeByPath(call.ctx, path, IfMissing::Create);
-  value.StoreIn(call.ctx, subnode);
+  ConfigNode* subnode = FindSubnode(call, IfMissing::Create);
+  call.Argument(2).StoreIn(call.ctx, subnode);
   subnode->MarkModified(call.ctx);
   return {};
 }

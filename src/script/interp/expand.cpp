@@ -74,7 +74,7 @@ class Expansion {
   Statements GetStatements(size_t position);
   Statements Parse(size_t position);
   StatementsOfNode* FindParsedStatements();
-  // "templates.page:12", for errors; "" when the text is no node's.
+  // "templates.page:12", for errors.
   std::string Place(size_t position) const;
 
   RunContext& ctx;
@@ -112,7 +112,7 @@ void Expansion::Run() {
 
 std::string Expansion::Place(size_t position) const {
   ConfigNode* node = source.Get();
-  if (!node) return "";
+  if (!node) return "expression";
   auto line = 1 + std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(position), '\n');
   return std::string(node->GetFullName(ctx)) + ":" + std::to_string(line);
 }
@@ -239,15 +239,19 @@ size_t Expansion::RunStatements(size_t start) {
   return start + openingLength + length;
 }
 
-// Statements that may not act, or that came with a value and mean nothing, are shown as they stand.
+// Statements that may not act, or that came with a value and mean nothing, are shown as they stand. When values run one
+// another, the outermost one is: one that prints itself twice would otherwise go on for ages.
 size_t Expansion::InsertStatements(size_t start) {
   size_t outputLength = output.size();
+  bool& runsValue = Interpreter(ctx).runsValue;
+  bool isShownOnFailure = origin == Origin::Value && !runsValue;
   try {
     Restore unreported(ctx.handlingError, ctx.handlingError || origin == Origin::Value);
+    Restore running(runsValue, runsValue || origin == Origin::Value);
     return RunStatements(start);
   } catch (const RefusedCall&) {
   } catch (const sstring&) {
-    if (origin != Origin::Value) throw;
+    if (!isShownOnFailure) throw;
   }
   output.resize(outputLength);
   size_t end = text.find("=}", start);
@@ -290,6 +294,7 @@ ConfigNode* GetPrintedNode(Call& call) {
 // may do.
 Value ExpandArgument(Call& call) {
   RunContext& ctx = call.ctx;
+  CheckStackDepth(ctx);
   ConfigNode* node = GetPrintedNode(call);
   const Value message = node ? Value::Of(ctx, node) : call.Argument(0);
   if (!message.IsText()) return message;

@@ -44,6 +44,8 @@ struct InterpreterState : FolderState {
   ConfigNode* codeParent = nullptr;     // of the node whose text runs: names are also looked up below it
   // Set while text that came out of a substitution runs: it may neither act nor change more than its own variables.
   bool harmlessOnly = false;
+  // Set while statements run that stood in an inserted value.
+  bool runsValue = false;
   // Set while values are joined to a text that will then be expanded; not for the arguments of built-ins.
   bool joinsTemplateText = false;
   LastMatch lastMatch;

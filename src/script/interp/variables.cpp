@@ -26,7 +26,7 @@ ConfigNode* DefineLocalVariable(RunContext& ctx, std::string_view name, NodeType
   return variable;
 }
 
-NodeType TypeFromName(RunContext& ctx, std::string_view name) {
+NodeType FindTypeOfName(std::string_view name) {
   static constexpr std::pair<std::string_view, NodeType> types[] = {
       {"int", NodeType::Int},   {"uint64", NodeType::Uint64},      {"string", NodeType::String},
       {"bool", NodeType::Bool}, {"float", NodeType::Float},        {"table", NodeType::Table},
@@ -35,7 +35,7 @@ NodeType TypeFromName(RunContext& ctx, std::string_view name) {
   for (auto& [typeName, type] : types) {
     if (typeName == name) return type;
   }
-  RaiseText(ctx, "Internal: unknown node type '" + std::string(name) + "' in SetTypeFromTypeName()");
+  return NodeType::None;
 }
 
 // Asks for the first part of the path by its name alone: a look-up by path would search the disk for
@@ -74,18 +74,17 @@ ConfigNode* FindVariable(RunContext& ctx, std::string_view name, ConfigNode* sou
   return process.root->GetSubnodeByPath(ctx, name);  // perhaps a group that has not been read yet
 }
 
-ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, ConfigNode* source, bool createDotted,
-                                     const char* location) {
+ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, ConfigNode* source, bool createDotted) {
   if (ConfigNode* found = FindVariable(ctx, name, source)) return found;
   if (createDotted && name.find('.') != name.npos) {
     return ctx.processState.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
   }
-  RaiseUnknownVariable(ctx, name, location ? location : "");
+  RaiseUnknownVariable(ctx, name);
 }
 
 void RaiseUnknownVariable(RunContext& ctx, std::string_view name, std::string_view location) {
   SetMessageParameter(ctx, "variable_name", name);
-  SetMessageParameter(ctx, "parsing_location", location.empty() ? "expression" : location);
+  SetMessageParameter(ctx, "parsing_location", location);
   RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_VARIABLE");
 }
 

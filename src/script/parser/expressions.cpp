@@ -194,7 +194,7 @@ ParseNode* ScriptReader::ReadNamed() {
     if (name == "not") return New("not", {ReadExpression(subnode)});
     if (ParseNode* statement = ReadKeyword(name)) return statement;
     const NodeKind* kind = FindNodeKind(name);
-    if (kind && (isCall ? kind->form <= CallForm::Operand : kind->form == CallForm::Operand)) {
+    if (kind && (isCall ? IsCallable(*kind) : kind->form == CallForm::Operand)) {
       if (kind->actsOutside) RequireStatements();
       return ReadBuiltinCall(*kind, line);
     }

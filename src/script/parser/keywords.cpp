@@ -57,12 +57,15 @@ static std::string MessageText(RunContext& ctx, const std::string& key) {
 }
 
 void ScriptReader::RaiseSyntaxError(const std::string& message) {
+  RaiseWithExcerpt("Syntax error: " + message);
+}
+
+void ScriptReader::RaiseWithExcerpt(const std::string& message) {
   SetMessageParameter(ctx, "parsing_node", tree->SourcePath());
   const char* place = source ? "lang_messages.ERROR_WHILE_PARSING_NODE" : "lang_messages.ERROR_WHILE_PARSING";
   const std::string dashes(60, '-');
-  RaiseText(ctx, "Syntax error: " + message + "\n\n" + MessageText(ctx, place) + " (line " +
-                     std::to_string(cursor.Line()) + "):\n\n" + dashes + "\n" + cursor.Excerpt() + "\n" + dashes +
-                     "\n");
+  RaiseText(ctx, message + "\n\n" + MessageText(ctx, place) + " (line " + std::to_string(cursor.Line()) + "):\n\n" +
+                     dashes + "\n" + cursor.Excerpt() + "\n" + dashes + "\n");
 }
 
 void ScriptReader::RaiseUnexpected() {
@@ -222,7 +225,8 @@ ParseNode* ScriptReader::ReadInclude(std::string_view) {
   ParseNode* operand = ReadOperand();
   if (operand->KindName() == "variable_value") operand = operand->arguments[0];
   if (!operand->IsConstant()) RaiseSyntaxError("include needs the name of a node");
-  ConfigNode* node = ResolveVariableReference(ctx, operand->constant.Text(ctx), source, false, "include");
+  ConfigNode* node = FindVariable(ctx, operand->constant.Text(ctx), source);
+  if (!node) RaiseUnknownVariable(operand->constant.Text(ctx), false);
   if (std::ranges::find(session.beingRead, node) != session.beingRead.end()) {
     RaiseSyntaxError(std::string(node->GetFullName(ctx)) + " includes itself");
   }
@@ -240,6 +244,10 @@ ParseNode* ScriptReader::ReadSubroutine(std::string_view) {
   Expect('(');
   std::string_view name = ReadIdentifier();
   int line = cursor.Line();
+  const NodeKind* builtin = FindNodeKind(name);
+  if (FindKeyword(name) || (builtin && IsCallable(*builtin))) {
+    RaiseSyntaxError("'" + std::string(name) + "' is a built-in and can't be the name of a subroutine");
+  }
   std::vector<Parameter> parameters = ReadParameters();
   for (const Parameter& parameter : parameters) session.declaredNames.insert(parameter.name);
   Subroutine& subroutine = DeclareSubroutine(ctx, name, parameters);
@@ -258,7 +266,11 @@ std::vector<Parameter> ScriptReader::ReadParameters() {
   for (cursor.SkipWhitespace(); *cursor != ')'; cursor.SkipWhitespace()) {
     if (!parameters.empty()) Expect(',');
     cursor.SkipWhitespace();
-    NodeType type = TypeFromName(ctx, ReadName());
+    std::string_view typeName = ReadName();
+    NodeType type = FindTypeOfName(typeName);
+    if (type == NodeType::None) {
+      RaiseWithExcerpt("Internal: unknown node type '" + std::string(typeName) + "' in SetTypeFromTypeName()");
+    }
     parameters.push_back({std::string(ReadVariableName()), type});
   }
   Expect(')');

@@ -33,5 +33,10 @@ struct NodeKind {
   bool actsOutside = false;
 };
 
+// Whether scripts call it by its name.
+inline bool IsCallable(const NodeKind& kind) {
+  return kind.form <= CallForm::Operand;
+}
+
 // The kind of this exact name, or null.
 NodeKind* FindNodeKind(std::string_view name);

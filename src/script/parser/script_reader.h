@@ -90,6 +90,7 @@ class ScriptReader {
 
   ParseNode* New(std::string_view kind, std::initializer_list<ParseNode*> arguments = {});
   [[noreturn]] void RaiseSyntaxError(const std::string& message);
+  [[noreturn]] void RaiseWithExcerpt(const std::string& message);
   [[noreturn]] void RaiseUnexpected();
   [[noreturn]] void RaiseUnknownVariable(std::string_view name, bool isCalled);
 
