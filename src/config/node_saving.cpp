@@ -16,6 +16,7 @@
 namespace {
 
 void SaveProfile(RunContext& ctx, ConfigNode* profile) {
+  const sstring path = profile->GetFilePath(ctx);  // refuses a name that leads elsewhere
   const sstring& installation = GetLogAnalysisInfoDirectory();
   // A profile that was marked without being used is read now: who holds its lock cannot read it.
   profile->GetSubnodeCount(ctx);
@@ -23,7 +24,7 @@ void SaveProfile(RunContext& ctx, ConfigNode* profile) {
   CreateDirectoryPath(ctx, installation + "profiles", true,
                       PermissionsOption(ctx, "security.profiles_directory_permissions"));
   FileLock lock(ctx, installation + "Locks/profile_" + profile->GetName() + ".lock");
-  WriteConfigFile(ctx, profile, profile->GetFilePath(ctx));
+  WriteConfigFile(ctx, profile, path);
 }
 
 void ClearIfValueIs(RunContext& ctx, ConfigNode* group, const char* name, std::string_view value) {

@@ -44,6 +44,10 @@ TEST_F(ScriptTest, ErrorsInTextsNameTheirPlace) {
   Set("templates.part", "{= int i; while (i < 3) (i++; i) =}\n{= volatile.n =}\n$volatile.n");
   EXPECT_EQ(Expand("$templates.page"), "unknown variable 'volatile.n' in expression");
   EXPECT_NE(traceback.find("Tivlex at templates.part:2"), std::string::npos) << traceback;
+  Set("lib.show", "\nprint(templates.page)");
+  RunNode("lib.show");
+  EXPECT_NE(traceback.find("Tivlex at templates.part:2\n          called from Tivlex at lib.show:2"), std::string::npos)
+      << traceback;
   Set("volatile.n", "5");
   EXPECT_EQ(Expand("$templates.page"), "one\n123\n5\n5\n");
   Set("templates.part", "\n$nowhere");

@@ -90,6 +90,7 @@ class Expansion {
 
 void Expansion::Run() {
   std::optional<FrameScope> frame;  // the statements of one text share their variables
+  const Call* caller = Interpreter(ctx).innermostCall;
   for (size_t position = 0;;) {
     size_t special = FindSpecial(text, position);
     output += text.substr(position, special - position);
@@ -98,7 +99,7 @@ void Expansion::Run() {
     if (rest[0] == '$') {
       position = InsertReference(special);
     } else if (rest.starts_with("{=")) {
-      if (!frame) frame.emplace(ctx, nullptr, nullptr);
+      if (!frame) frame.emplace(ctx, nullptr, caller ? &caller->node : nullptr);
       position = InsertStatements(special);
       if (ctx.nextFlag || ctx.lastFlag || ctx.returnFlag) return;
     } else {

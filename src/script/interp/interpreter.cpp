@@ -87,6 +87,10 @@ void CheckStackDepth(RunContext& ctx) {
   if (&here < limit) RaiseText(ctx, "The script calls itself without end, or is nested too deeply");
 }
 
+static std::string SubroutineOf(const Frame& frame) {
+  return frame.subroutine ? " subroutine " + *frame.subroutine + "()" : "";
+}
+
 static std::string Position(const ParseNode& node) {
   return " at " + node.tree->SourcePath() + ":" + std::to_string(node.line);
 }
@@ -97,14 +101,14 @@ static sstring DescribeScriptPosition(RunContext& ctx) {
   if (!state.innermostCall) return "";
   std::vector<const Frame*> calls;
   for (const Frame& frame : state.frames) {
-    if (frame.subroutine) calls.push_back(&frame);
+    if (frame.call) calls.push_back(&frame);
   }
   std::string text = "\n    Error occurred in Tivlex";
-  if (!calls.empty()) text += " in subroutine " + *calls.back()->subroutine + "()";
+  if (!calls.empty() && calls.back()->subroutine) text += " in" + SubroutineOf(*calls.back());
   text += Position(state.innermostCall->node);
   for (size_t i = calls.size(); i-- > 0;) {
     text += "\n          called from Tivlex";
-    if (i > 0) text += " subroutine " + *calls[i - 1]->subroutine + "()";
+    if (i > 0) text += SubroutineOf(*calls[i - 1]);
     text += Position(*calls[i]->call);
   }
   return text;

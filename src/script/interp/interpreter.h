@@ -26,10 +26,10 @@ LastMatch& GetLastMatch(RunContext& ctx);
 // The local variables of one call of a subroutine, or of one text with embedded statements.
 struct Frame {
   const std::string* subroutine = nullptr;  // null for a text
-  const ParseNode* call = nullptr;
-  size_t firstLocal = 0;    // its variables are the last ones of InterpreterState::locals
-  size_t firstVisible = 0;  // a text also sees the variables of the code that it stands in
-  uint64_t scope = 0;       // changes whenever a name could mean another variable than before; never reused
+  const ParseNode* call = nullptr;  // what called the subroutine or inserted the text; null when the program did
+  size_t firstLocal = 0;            // its variables are the last ones of InterpreterState::locals
+  size_t firstVisible = 0;          // a text also sees the variables of the code that it stands in
+  uint64_t scope = 0;               // changes whenever a name could mean another variable than before; never reused
 };
 
 struct InterpreterState : FolderState {

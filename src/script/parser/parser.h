@@ -17,7 +17,9 @@
 //
 // @x is the value of the node that x designates, x{'a'} and x[0] are subnodes, x?{'a'} asks for one,
 // ?'a.b' asks for a path, $x is the variable that x names and $1 a group of the last regular expression.
-// == < + compare and calculate numbers, eq ne lt le gt ge texts. "#" starts a comment, "#* *#" holds one.
+// x{name} is also where names from logs and requests belong: put together to a path, they could lead anywhere.
+// == < + compare and calculate numbers, eq ne lt le gt ge texts. "." and "+" bind alike, from the left: 'a' . 1 + 2
+// adds 2 to 'a1'. "#" starts a comment, "#* *#" holds one.
 
 // What a bare name in statements may also stand for. With database fields the text is a report filter:
 // a condition, without statements.
