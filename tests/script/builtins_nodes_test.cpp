@@ -48,6 +48,9 @@ TEST_F(BuiltinsNodesTest, SetsValuesByTheirTypes) {
        "nodeb"},
       {"set_by_reference('volatile.n.r', '7', 3); node_type('volatile.n.r') . volatile.n.r", "int7"},
       {"node_type(new_node()) . node_value(new_node())", "string"},
+      {"node a = 'volatile.n.a'; node b = 'volatile.n.b'; node c = a; (a == c) . (a == b) . (a != null) . "
+       "(node_parent(b) == null)",
+       "truefalsetruefalse"},
   });
 }
 

@@ -15,6 +15,7 @@ TEST_F(ScriptTest, SyntaxErrorsShowWhereTheyAre) {
       {"a }", ""},
       {"int 5", "Expected identifier"},
       {"int last", "'last' is a keyword"},
+      {"int i; --i", "-- must stand behind the variable"},
       {"int i; int j; i = j = 1", "one variable at a time"},
   };
   for (const Case& c : cases) {

@@ -11,14 +11,14 @@
 
 namespace {
 
-// How two operands are worked with: as floats when one of them is a float; as 64-bit whole numbers when one is a size
-// or a time; otherwise as 32-bit ones, which wrap around.
+// How two operands are worked with: as floats when one of them is a float; as 64-bit whole numbers when one is a size,
+// a time or a node (so that "==" tells nodes apart); otherwise as 32-bit ones, which wrap around.
 struct Operands {
   explicit Operands(Call& call)
       : left(call.Argument(0)),
         right(call.Argument(1)),
         floating(left.IsFloat() || right.IsFloat()),
-        wide(left.Type() == NodeType::Uint64 || right.Type() == NodeType::Uint64) {}
+        wide(IsWide(left) || IsWide(right)) {}
 
   int64_t Left() const { return Whole(left); }
   int64_t Right() const { return Whole(right); }
@@ -37,6 +37,9 @@ struct Operands {
   const bool wide;
 
  private:
+  static bool IsWide(const Value& operand) {
+    return operand.Type() == NodeType::Uint64 || operand.Type() == NodeType::NodeReference;
+  }
   int64_t Whole(const Value& operand) const {
     if (!wide || (operand.IsText() && operand.Int() < 0)) return operand.Int();
     return static_cast<int64_t>(operand.Uint64());

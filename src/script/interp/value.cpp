@@ -137,6 +137,8 @@ int32_t Value::Int() const {
       return static_cast<int32_t>(content.number);
     case NodeType::Float:
       return Truncate<int32_t>(content.real);
+    case NodeType::NodeReference:
+      return static_cast<int32_t>(Uint64());
     default:
       return 0;
   }
@@ -152,6 +154,8 @@ uint64_t Value::Uint64() const {
       return static_cast<uint64_t>(content.number);
     case NodeType::Float:
       return Truncate<uint64_t>(content.real);
+    case NodeType::NodeReference:
+      return reinterpret_cast<uintptr_t>(content.node.Get());
     default:
       return 0;
   }

@@ -108,7 +108,10 @@ ParseNode* ScriptReader::ReadPrimary() {
     case '@':
       cursor.Advance(1);
       return New("node_value", {ReadExpression(subnode)});
+    case '+':
     case '-':
+      if (cursor[1] == c) RaiseSyntaxError(std::string(2, c) + " must stand behind the variable");
+      if (c == '+') RaiseUnexpected();
       cursor.Advance(1);
       return New("negate", {ReadExpression(subnode)});
     default:

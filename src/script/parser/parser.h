@@ -15,6 +15,7 @@
 //   subroutine(greet(string name, node n), ('Hello ' . name));  greet('you', r);
 //   include 'lib.html';                                            the statements of that node, once for each text
 //
+// A condition of "if" holds for true, "true" and numbers but 0. A loop ends only at false: "while (i)" never does.
 // @x is the value of the node that x designates, x{'a'} and x[0] are subnodes, x?{'a'} asks for one,
 // ?'a.b' asks for a path, $x is the variable that x names and $1 a group of the last regular expression.
 // x{name} is also where names from logs and requests belong: put together to a path, they could lead anywhere.
