@@ -1,17 +1,16 @@
 // Typed values of nodes: every getter converts from what is stored, every setter into the node's type.
 
 #include <charconv>
-#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
-#include <limits>
 
 #include "config/config_node.h"
 #include "config/config_state.h"
 #include "config/process_state.h"
 #include "config/size_units.h"
 #include "foundation/errors.h"
+#include "foundation/truncate.h"
 
 namespace {
 
@@ -28,10 +27,7 @@ Integer Convert(Number n) {
 }
 template <class Integer>
 Integer Convert(double x) {
-  if (std::isnan(x)) return 0;
-  if (x <= static_cast<double>(std::numeric_limits<Integer>::min())) return std::numeric_limits<Integer>::min();
-  if (x >= static_cast<double>(std::numeric_limits<Integer>::max())) return std::numeric_limits<Integer>::max();
-  return static_cast<Integer>(x);
+  return Truncate<Integer>(x);
 }
 
 // Writes the text of a number and its terminator; the length comes back.

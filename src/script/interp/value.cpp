@@ -1,11 +1,11 @@
 #include "script/interp/value.h"
 
 #include <charconv>
-#include <cmath>
 #include <limits>
 
 #include "config/process_state.h"
 #include "foundation/errors.h"
+#include "foundation/truncate.h"
 
 Value::Value(std::shared_ptr<DataBuffer> data) : type(NodeType::Data) {
   content.data = new std::shared_ptr<DataBuffer>(std::move(data));
@@ -116,15 +116,6 @@ static T LeadingNumber(std::string_view text) {
     return text[start] == '-' ? std::numeric_limits<T>::lowest() : std::numeric_limits<T>::max();
   }
   return number;
-}
-
-// A C++ cast of a number that does not fit is undefined.
-template <class T>
-static T Truncate(double real) {
-  if (std::isnan(real)) return 0;
-  if (real <= static_cast<double>(std::numeric_limits<T>::lowest())) return std::numeric_limits<T>::lowest();
-  if (real >= static_cast<double>(std::numeric_limits<T>::max())) return std::numeric_limits<T>::max();
-  return static_cast<T>(real);
 }
 
 int32_t Value::Int() const {
