@@ -130,6 +130,7 @@ void LocalFileTable::Close(RunContext& ctx) {
     }
     Flush(ctx);
     SaveNextNumbers(ctx);
+    NoteAscendingColumns(ctx);
   }
   columnFiles.clear();
   data.reset();

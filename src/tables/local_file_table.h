@@ -60,6 +60,8 @@ class LocalFileTable final : public Table {
   std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, std::string_view columnName,
                                                 const std::vector<int64_t>& values);
   std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, std::string_view columnName) override;
+  // All rows with a cell from `least` to `most` are in this range. It is small only in columns that ascend.
+  RowRange FindRange(RunContext& ctx, colnum_t col, int64_t least, int64_t most);
 
  private:
   friend std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* header, const sstring& name);
@@ -106,6 +108,7 @@ class LocalFileTable final : public Table {
   void NoteIndexedRows(RunContext& ctx, LockedIndex& index);
   void ForgetIndices(RunContext& ctx);
   std::unique_ptr<UniqueIndex> MakeUniqueIndex(RunContext& ctx, colnum_t col);
+  void NoteAscendingColumns(RunContext& ctx);
   std::unique_ptr<UniqueIndex> GetStoredUniqueIndex(RunContext& ctx, const sstring& indexName, colnum_t col);
 
   RunContext& ctx;  // for the destructor

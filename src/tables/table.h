@@ -19,6 +19,12 @@ using rownum_t = uint64_t;
 using colnum_t = uint32_t;
 inline constexpr colnum_t noColumn = static_cast<colnum_t>(-1);
 
+// The rows from `first` to the one before `end`.
+struct RowRange {
+  rownum_t first = 0;
+  rownum_t end = static_cast<rownum_t>(-1);
+};
+
 // The values of cells that hold nothing.
 inline constexpr int64_t nullInt = 0x7FFFFFFF;
 inline constexpr double nullFloat = DBL_MAX;

@@ -21,7 +21,7 @@ ConfigNode* TableInfo::GetOrAdd(RunContext& ctx, std::string_view name, ConfigNo
 }
 
 bool TableInfo::ForgetRows(RunContext& ctx) {
-  bool isChanged = RemoveSubnode(ctx, node.get(), "rows_counted");
+  bool isChanged = RemoveSubnode(ctx, node.get(), "rows_counted") | RemoveSubnode(ctx, node.get(), "ascending");
   for (ConfigNode* index : GetOrAdd(ctx, "indices")->Subnodes(ctx))
     isChanged |= RemoveSubnode(ctx, index, "rows_indexed");
   return isChanged;

@@ -132,12 +132,13 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
   } cases[] = {
       {"hits where page = 3", 40, 40},
       {"hits where (page = 3 or page = 5 or page = 3) and server = 1", 80, 80},
-      {"hits where server = 1 and n < 100", 50, 20'000},
-      {"hits where page = 3 or n < 10", 50, 20'000},
+      {"hits where server = 1 and n < 100", 50, 101},
+      {"hits where n > 19000 and 19100 >= n and not (n = 19050)", 99, 101},
+      {"hits where server = 3 or n < 10", 10, 20'000},
       {"hits where not (page = 3)", 19'960, 20'000},
       {"hits where page = 1000", 0, 0},
       {"hits where n >= 0 and 1=0", 0, 0},
-      {left + "where not (c.itemnum is null) and n >= 100", 357, 360},
+      {left + "where not (c.itemnum is null) and n >= 100", 357, 357},
       {left + "and c.kind = 1 where not (c.kind is null)", 120, 360},
       {left + "where c.itemnum is null", 19'640, 20'000},
       {"hits x left join chosen d on x.server = d.itemnum left join chosen c on x.page = c.itemnum where not (c.kind "
@@ -166,7 +167,7 @@ TEST_F(RowFilterTest, KeepsToARangeOfRows) {
   auto table = NewTable({{"n", "int"}});
   for (int row = 0; row < 5000; row++) table->SetIntCell(ctx, row, 0, row);
   KSQLQuery query(ctx, "select n from t where n >= 1500 and not (n = 3000)");
-  RowFilter filter(ctx, query.whereCondition, *table, 1000, 4000);
+  RowFilter filter(ctx, query.whereCondition, *table, {1000, 4000});
   Rows matches = All(filter);
   EXPECT_EQ(matches.size(), 2499u);
   EXPECT_EQ(matches.front(), 1500u);

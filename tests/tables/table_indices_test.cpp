@@ -75,6 +75,42 @@ TEST_F(TableIndicesTest, ExistUnderTheirOwnNames) {
   ExpectIndexIsRight(*table, 1);
 }
 
+TEST_F(TableIndicesTest, KnowTheColumnsThatAscend) {
+  table = NewTable({{"time", "int64"}, {"n", "int"}});
+  using Rows = std::pair<rownum_t, rownum_t>;
+  auto add = [&](int64_t time) {
+    rownum_t row = table->GetNumRows();
+    table->SetIntCell(ctx, row, 0, time);
+    table->SetIntCell(ctx, row, 1, row % 100);
+  };
+  auto reopen = [&] {
+    table->Close(ctx);
+    table = Open(false);
+  };
+  auto range = [&](colnum_t col, int64_t least, int64_t most) {
+    auto [first, end] = table->FindRange(ctx, col, least, most);
+    return Rows(first, std::min(end, table->GetNumRows()));
+  };
+  for (int i = 0; i < 20'000; i++) add(i / 2);
+  EXPECT_EQ(range(0, 50, 51), Rows(0, 20'000)) << "nobody has looked yet";
+  reopen();
+  EXPECT_EQ(range(0, 50, 51), Rows(100, 104));
+  EXPECT_EQ(range(0, -1, -1), Rows(0, 0));
+  EXPECT_EQ(range(0, 10'000, INT64_MAX), Rows(20'000, 20'000));
+  EXPECT_EQ(range(1, 50, 51), Rows(0, 20'000));
+
+  auto reader = Open();
+  for (int i = 0; i < 100; i++) add(10'000);
+  EXPECT_EQ(range(0, 50, 51), Rows(100, 20'100)) << "the new rows can hold anything";
+  reopen();
+  EXPECT_EQ(range(0, 50, 51), Rows(100, 104));
+  EXPECT_EQ(reader->FindRange(ctx, 0, 10'000, 10'000).first, 20'000);
+  table->SetIntCell(ctx, 7, 0, 50);
+  EXPECT_EQ(range(0, 50, 51), Rows(0, 20'100));
+  reopen();
+  EXPECT_EQ(range(0, 50, 51), Rows(0, 20'100));
+}
+
 // For a profiler that is to see the first rows only.
 TEST_F(TableIndicesTest, EndTheProgramAtARow) {
   while (table->GetNumRows() < 300'000) table->AddRow(ctx);

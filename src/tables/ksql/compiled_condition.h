@@ -18,6 +18,8 @@ class CompiledCondition {
 
   // Asks the indices for the rows that can match, in ascending order; others cannot. Nothing when no index helps.
   virtual std::optional<std::vector<rownum_t>> FindRows(RunContext&) { return {}; }
+  // No rows outside of this range match.
+  virtual RowRange FindRange(RunContext&) { return {}; }
 
  protected:
   Table& table;

@@ -71,6 +71,11 @@ std::optional<RowNumbers> FindRowsWithPartner(RunContext& ctx, Table& table, col
   return source->FindRows(ctx, values);
 }
 
+RowRange FindRangeOfValues(RunContext& ctx, Table& table, colnum_t col, int64_t least, int64_t most) {
+  auto source = FindSourceColumn(table, col);
+  return source ? source->table->FindRange(ctx, source->col, least, most) : RowRange();
+}
+
 }  // namespace
 
 // --- Comparisons
@@ -109,6 +114,16 @@ void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
   WithComparison(type, [&](auto compare) {
     KeepRowsWhere(rows, [&](size_t i) { return (values[i] != nullCell<Value>)&compare(values[i], constant); });
   });
+}
+
+template <class Value>
+RowRange ComparisonWithConstant<Value>::FindRange(RunContext& ctx) {
+  if constexpr (std::is_same_v<Value, int64_t>) {
+    if (type == Type::NotEqual) return {};
+    bool isLeast = type == Type::GreaterOrEqual || type == Type::Greater;
+    return FindRangeOfValues(ctx, table, col, isLeast ? constant : INT64_MIN, isLeast ? INT64_MAX : constant);
+  }
+  return {};
 }
 template class ComparisonWithConstant<int64_t>;
 template class ComparisonWithConstant<double>;
@@ -158,6 +173,11 @@ std::optional<RowNumbers> OneOf::FindRows(RunContext& ctx) {
   return source ? source->FindRows(ctx, values) : std::nullopt;
 }
 
+RowRange OneOf::FindRange(RunContext& ctx) {
+  auto [least, most] = std::ranges::minmax(values);
+  return FindRangeOfValues(ctx, table, col, least, most);
+}
+
 void NullTest::Filter(RunContext& ctx, RowNumbers& rows) {
   auto test = [&]<class Value>(std::vector<Value>& values) {
     ReadCells(ctx, table, rows, col, values);
@@ -185,6 +205,15 @@ std::optional<RowNumbers> AndCondition::FindRows(RunContext& ctx) {
     if (rows && (!fewest || rows->size() < fewest->size())) fewest = std::move(rows);
   }
   return fewest;
+}
+
+RowRange AndCondition::FindRange(RunContext& ctx) {
+  RowRange range;
+  for (auto& part : parts) {
+    auto [first, end] = part->FindRange(ctx);
+    range = {std::max(range.first, first), std::min(range.end, end)};
+  }
+  return range;
 }
 
 // Each part sees the rows that match no part before it.

@@ -15,13 +15,7 @@
 
 namespace {
 
-// Rows from `first` to the one before `end`, for results in which no row depends on another.
-struct Range {
-  uint64_t first = 0;
-  uint64_t end = KSQLQuery::noLimit;
-};
-
-Range GetLimit(const KSQLQuery& query) {
+RowRange GetLimit(const KSQLQuery& query) {
   bool isOpen = query.limitNumRows > KSQLQuery::noLimit - query.limitFirstRow;
   return {query.limitFirstRow, isOpen ? KSQLQuery::noLimit : query.limitFirstRow + query.limitNumRows};
 }
@@ -39,7 +33,7 @@ class Selection {
       columns.push_back(MakeResultColumn(ctx, values[col], &source, target, col));
   }
 
-  void CopyRows(Range range) {
+  void CopyRows(RowRange range) {
     uint64_t matches = 0;  // before the rows at hand
     std::vector<uint32_t> groups;
     ForEachMatch([&](std::span<const rownum_t> rows) {
@@ -127,13 +121,13 @@ void SortRows(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target) {
 
 void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values,
                  LocalFileTable& target) {
-  const Range limit = GetLimit(query);
+  const RowRange limit = GetLimit(query);
   const bool limitsAtEnd = FormsGroups(query) || !query.orderBy.empty();
   Selection selection(ctx, query, source, values, target);
   if (FormsGroups(query)) {
     selection.FormGroups();
   } else {
-    selection.CopyRows(limitsAtEnd ? Range() : limit);
+    selection.CopyRows(limitsAtEnd ? RowRange() : limit);
   }
   SortRows(ctx, query, target);
   if (limitsAtEnd && query.limitNumRows != KSQLQuery::noLimit)

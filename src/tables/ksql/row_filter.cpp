@@ -18,14 +18,15 @@ bool MayUseIndices(RunContext& ctx) {
 
 }  // namespace
 
-RowFilter::RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, rownum_t first, rownum_t end)
-    : table(table),
-      condition(CompileCondition(ctx, condition, table)),
-      next(std::min(first, table.GetNumRows())),
-      end(std::clamp(end, next, table.GetNumRows())) {
-  if (!MayUseIndices(ctx)) return;
+RowFilter::RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, RowRange range)
+    : table(table), condition(CompileCondition(ctx, condition, table)) {
+  const bool mayUseIndices = MayUseIndices(ctx);
+  RowRange matches = mayUseIndices ? this->condition->FindRange(ctx) : RowRange();
+  next = std::min(std::max(range.first, matches.first), table.GetNumRows());
+  end = std::max(next, std::min({range.end, matches.end, table.GetNumRows()}));
+  if (!mayUseIndices || next == end) return;
   candidates = this->condition->FindRows(ctx);
-  if (candidates) std::erase_if(*candidates, [&](rownum_t row) { return row < next || row >= this->end; });
+  if (candidates) std::erase_if(*candidates, [&](rownum_t row) { return row < next || row >= end; });
 }
 
 const std::vector<rownum_t>& RowFilter::NextRows(RunContext& ctx) {

@@ -10,9 +10,8 @@
 // looked up once; after that a row costs some nanoseconds.
 class RowFilter {
  public:
-  // Of the rows from `first` to the one before `end`.
-  RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, rownum_t first = 0,
-            rownum_t end = static_cast<rownum_t>(-1));
+  // Of the rows in the range.
+  RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, RowRange range = {});
 
   // The next rows that match, in their order: up to some thousand. Empty when there are no more; good until the next
   // call.
