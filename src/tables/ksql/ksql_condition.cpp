@@ -15,6 +15,12 @@ void KSQLColumn::AppendTo(std::string& text) const {
   AppendKSQLName(text, columnName.view());
 }
 
+std::string KSQLColumn::ToText() const {
+  std::string text;
+  AppendTo(text);
+  return text;
+}
+
 void KSQLOperand::AppendTo(std::string& text) const {
   switch (kind) {
     case Kind::Column:

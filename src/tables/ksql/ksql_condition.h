@@ -11,6 +11,8 @@ struct KSQLColumn {
   sstring tableName;  // or an alias of it; empty when the query leaves it out
   sstring columnName;
 
+  // As it stands in a query.
+  std::string ToText() const;
   void AppendTo(std::string& text) const;
   bool operator==(const KSQLColumn&) const = default;
 };

@@ -180,12 +180,6 @@ void DumpLine(std::ostream& out, const char* label, const sstring& value) {
   if (!value.empty()) out << label << value << '\n';
 }
 
-sstring ToText(const KSQLColumn& column) {
-  std::string text;
-  column.AppendTo(text);
-  return text;
-}
-
 void DumpSelectColumn(std::ostream& out, const KSQLSelectColumn& column) {
   const char* separator = "  ";
   auto write = [&](const char* label, const sstring& value) {
@@ -202,8 +196,8 @@ void DumpSelectColumn(std::ostream& out, const KSQLSelectColumn& column) {
 }
 
 void DumpJoin(std::ostream& out, const KSQLJoin& join) {
-  out << "Join " << join.joinTableName << " [" << join.joinTableAlias << "] on " << ToText(join.leftColumn) << " = "
-      << ToText(join.rightColumn) << '\n';
+  out << "Join " << join.joinTableName << " [" << join.joinTableAlias << "] on " << join.leftColumn.ToText() << " = "
+      << join.rightColumn.ToText() << '\n';
   if (join.joinCondition.type == KSQLConditionType::True) return;
   out << "Join condition:\n";
   join.joinCondition.Dump("  ", out);
@@ -232,10 +226,10 @@ void KSQLQuery::Dump(RunContext& ctx, std::ostream* stream) const {
   for (const KSQLJoin& join : joins) DumpJoin(out, join);
   if (!selectFromTableName.empty()) whereCondition.Dump("", out);
   for (const KSQLOrderBy& entry : orderBy)
-    out << "Order by: columnName=" << ToText(entry.column) << "; descending=" << entry.descending << '\n';
+    out << "Order by: columnName=" << entry.column.ToText() << "; descending=" << entry.descending << '\n';
   if (!groupByColumns.empty()) {
     out << "Group by columns: ";
-    for (const KSQLColumn& column : groupByColumns) out << ToText(column) << ", ";
+    for (const KSQLColumn& column : groupByColumns) out << column.ToText() << ", ";
     out << '\n';
   }
   DumpLine(out, "Index table name: ", indexTableName);

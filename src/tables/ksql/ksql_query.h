@@ -37,7 +37,7 @@ struct KSQLSelectColumn {
 
 struct KSQLCreateColumn {
   sstring columnName;
-  sstring columnType;  // int, int8, int16, int32, int64, float or set
+  sstring columnType;  // int, int8, int16, int32, int64, float or set; a sum of many rows needs int64
   bool autoIncrement = false;
 
   bool operator==(const KSQLCreateColumn&) const = default;

@@ -8,10 +8,6 @@
 
 namespace {
 
-sstring ToText(const KSQLColumn& column) {
-  return column.tableName.empty() ? column.columnName : column.tableName + "." + column.columnName;
-}
-
 colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
   return FindColumnNumFromTableAliasAndFieldName(table, column.tableName.view(), column.columnName.view());
 }
@@ -39,7 +35,7 @@ std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique
   }
   if (leftColumn == noColumn || rightColumn == noColumn)
     RaiseText(ctx, "KSQL 2: Attempt to join " + query.selectFromTableName + " to " + join.joinTableName + " on '" +
-                       ToText(join.leftColumn) + " = " + ToText(join.rightColumn) +
+                       join.leftColumn.ToText() + " = " + join.rightColumn.ToText() +
                        "', but there must be one column from each of the two tables in the ON condition, and there "
                        "doesn't seem to be");
 
