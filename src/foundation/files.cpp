@@ -111,10 +111,17 @@ int64_t GetFileAgeSeconds(RunContext&, const sstring& path) {
 }
 
 std::string ReadWholeFile(RunContext& ctx, const sstring& path) {
+  std::optional<std::string> data = ReadFileIfExists(ctx, path);
+  if (!data) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(ENOENT)});
+  return std::move(*data);
+}
+
+std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path) {
   RetrySchedule schedule;
   int file;
   while ((file = open(path.c_str(), O_RDONLY | O_CLOEXEC)) < 0) {
     int error = errno;
+    if (error == ENOENT) return {};
     if (!schedule.WaitAfter(ctx, error, "open of " + path))
       RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
   }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -52,6 +53,8 @@ int64_t GetFileAgeSeconds(RunContext& ctx, const sstring& path);
 
 // The bytes of a file.
 std::string ReadWholeFile(RunContext& ctx, const sstring& path);
+// The same for a file that others may delete at any moment: nothing when there is none.
+std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path);
 // The text of a file. NUL bytes are left out.
 sstring ReadFileToString(RunContext& ctx, const sstring& path, bool stripFinalNewline = false);
 void ReadFileToString(RunContext& ctx, sstring& text, const sstring& path);

@@ -7,7 +7,7 @@
 TableInfo::TableInfo(RunContext& ctx, const sstring& tableDirectory, Purpose purpose)
     : path(tableDirectory + "/info.cfg"), node(ctx, NewNode(ctx, nullptr, "info")) {
   if (purpose == Change) lock.emplace(ctx, tableDirectory + "/info.lock");
-  if (FileExists(ctx, path)) ReadConfigFromString(ctx, node.get(), ReadWholeFile(ctx, path), path);
+  if (auto text = ReadFileIfExists(ctx, path)) ReadConfigFromString(ctx, node.get(), *text, path);
 }
 
 void TableInfo::Write(RunContext& ctx) {

@@ -42,8 +42,8 @@ sstring GetReadyFileName(RunContext& ctx) {
 constexpr unsigned longestPause = 100;  // milliseconds between two looks
 
 long GetWritingTask(RunContext& ctx, const sstring& databaseDirectory) {
-  const sstring path = databaseDirectory + "writing_task_id";
-  return FileExists(ctx, path) ? atol(ReadFileToString(ctx, path).c_str()) : 0;
+  const auto id = ReadFileIfExists(ctx, databaseDirectory + "writing_task_id");
+  return id ? atol(id->c_str()) : 0;
 }
 
 }  // namespace
