@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <charconv>
 
+#include "config/display_format.h"
 #include "config/node_access.h"
 #include "config/size_units.h"
+#include "foundation/debug_output.h"
 #include "foundation/errors.h"
 
 // A list is a sequence of elements: a value, or the negated first value of a range and behind it the last one. Ranges
@@ -104,10 +106,7 @@ void IntegerLists::AddWaiting(RunContext& ctx) {
 }
 
 void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last) {
-  if (files && memoryUsed > memoryLimit) {
-    WriteLists(ctx, false);
-    ForgetLists();
-  }
+  if (files && memoryUsed > memoryLimit) MakeRoomInMemory(ctx);
   isChanged = true;
   List* loaded = FindLoaded(listnum);
   List& list = loaded ? *loaded : Load(ctx, listnum);
@@ -116,6 +115,14 @@ void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t
   uint64_t before = BytesOf(list.added);
   AppendRun(list.added, first, last);
   memoryUsed += BytesOf(list.added) - before;
+}
+
+void IntegerLists::MakeRoomInMemory(RunContext& ctx) {
+  DebugLine(ctx, 'Q', "Maximum memory exceeded for IntegerLists ", GetName(),
+            " (used=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(memoryUsed)),
+            "; max=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(memoryLimit)), ")");
+  WriteLists(ctx, false);
+  ForgetLists();
 }
 
 // Values that come out of order are gathered, so that sorting them in takes little time for each.
@@ -224,22 +231,6 @@ void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
   list.added = {};
 }
 
-void IntegerLists::MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
-                                 std::span<const int32_t> map) {
-  CheckWritable(ctx);
-  if (&other == this && otherListnum == listnum) return;
-  AddWaiting(ctx);
-  other.AddWaiting(ctx);
-  for (Cursor cursor = {otherListnum}; other.ReadRun(ctx, cursor);) {
-    if (map.empty()) {
-      Add(ctx, listnum, cursor.next, cursor.last);
-      continue;
-    }
-    if (static_cast<size_t>(cursor.last) >= map.size()) RaiseInternalError(ctx);
-    for (int32_t value : map.subspan(cursor.next, cursor.last - cursor.next + 1)) Add(ctx, listnum, value, value);
-  }
-}
-
 // The text may come from another server, and its values are used as places in tables.
 void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::string_view text) {
   const std::string invalid = "Internal: invalid format for Itemnums in Meta ESQ string; ";
@@ -316,28 +307,4 @@ void IntegerLists::SaveToDirectory(RunContext& ctx, const sstring& directory) {
   readOnly = false;
   isChanged = true;
   Save(ctx);
-}
-
-IntegerLists::Statistics IntegerLists::GetListsStatistics(RunContext& ctx) {
-  AddWaiting(ctx);
-  Statistics statistics;
-  for (uint32_t n = 0; n < GetNumLists(); n++) statistics.used += 16 + sizeof(int32_t) * GetElements(ctx, n).size();
-  statistics.allocated = statistics.used + (files ? files->GetPoolSize() : 0);
-  return statistics;
-}
-
-void IntegerLists::Dump(RunContext& ctx, std::ostream& out) {
-  out << "Dump of " << GetName() << "; arrayMax=" << GetNumLists() << "\n";
-  for (uint32_t n = 0; n < GetNumLists(); n++) {
-    if (ListIsEmpty(ctx, n)) continue;
-    out << "listnum=" << n << ": ";
-    for (Cursor cursor = {n}; ReadRun(ctx, cursor);) {
-      out << cursor.next;
-      if (cursor.last != cursor.next) out << "-" << cursor.last;
-      out << " ";
-    }
-    out << "[";
-    PrintValue(ctx, n, out);
-    out << "]\n";
-  }
 }

@@ -11,6 +11,8 @@
 #include "storage/list_files.h"
 #include "storage/waiting_values.h"
 
+class ItemNums;
+
 // Many sets of numbers: list 0, 1, 2 ... Each holds its values, 0 to 0x7ffffffd, in ascending order and once. Any list
 // number may be used; lists that nobody has written are empty. Appending in ascending order is fastest.
 //
@@ -47,9 +49,21 @@ class IntegerLists {
   uint32_t CountNonEmptyLists(RunContext& ctx);
 
   void ClearList(RunContext& ctx, uint32_t listnum);
-  // Adds the values of a list of another object, or of this one. With a map, the values are map[v].
-  void MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
-                     std::span<const int32_t> map = {});
+  // Adds the values of a list of another object, or of this one.
+  void MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum) {
+    AppendListFrom(ctx, listnum, other, otherListnum, {});
+  }
+  // The same with a map: it adds map[v] for each value v, or v itself when the map is empty.
+  void AppendListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
+                      std::span<const int32_t> map);
+  // Puts map[v] in the place of each value v, in all lists.
+  void RenumberValues(RunContext& ctx, std::span<const int32_t> map);
+
+  // The list gets the values v whose flags[v] is set.
+  void SetListFromFlags(RunContext& ctx, uint32_t listnum, const std::vector<bool>& flags);
+  // For lists that form a tree, in which list n holds the children of n: sets the flags of all children of a list. With
+  // `leavesOnly`, of those below it that have no children themselves. There must be a flag for each value.
+  void GatherLeavesRecursive(RunContext& ctx, uint32_t listnum, std::vector<bool>& flags, bool leavesOnly);
 
   // The text form in which sets travel between servers: {1;-3;5} holds 1, 3, 4 and 5.
   void SetListFromString(RunContext& ctx, uint32_t listnum, std::string_view text);
@@ -68,6 +82,8 @@ class IntegerLists {
   };
   Statistics GetListsStatistics(RunContext& ctx);
   void Dump(RunContext& ctx, std::ostream& out);
+  // Shows such a tree of the items of a field on the console.
+  void PrintHierarchy(RunContext& ctx, const sstring& fieldName, ItemNums& items);
 
  private:
   // A list that was changed since it was read from the files. Its elements are the first ones there, then the added.
@@ -97,9 +113,11 @@ class IntegerLists {
   void Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);
   void AppendLate(RunContext& ctx, uint32_t listnum, List& list, int32_t value);
   void SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& list);
+  std::vector<int32_t> GetMappedValues(RunContext& ctx, uint32_t listnum, std::span<const int32_t> map);
   void WriteLists(RunContext& ctx, bool commitFollows);
   // Takes them out of the memory.
   void ForgetLists();
+  void MakeRoomInMemory(RunContext& ctx);
 
   bool readOnly;
   std::optional<ListFiles> files;

@@ -37,7 +37,6 @@ constexpr uint64_t largestPoolSize = 0xFFFFFFFE;
 constexpr uint64_t largestPoolGrowth = 256 << 20;
 constexpr char textTag = 2;
 constexpr uint32_t noOffset = 0xFFFFFFFF;
-enum HeaderWord { HighestNum = 1, UsedSlots, HeaderWords };
 
 std::atomic_ref<uint32_t> Word(const std::optional<MappedFile>& file, size_t n) {
   return std::atomic_ref(file->Elements<uint32_t>()[n]);
@@ -50,7 +49,7 @@ uint64_t Load8(const char* p) {
 }
 
 // The last bytes of a text of less than 8, in any order that is always the same.
-uint64_t LoadUpTo8(const char* p, size_t n) {
+inline uint64_t LoadUpTo8(const char* p, size_t n) {
   if (n >= 4) {
     uint32_t first, last;
     memcpy(&first, p, 4);
@@ -178,18 +177,13 @@ uint32_t ItemNums::GetNumItems() const {
 }
 
 uint32_t ItemNums::GetNumFromItem(RunContext& ctx, std::string_view item, bool add) {
-  if (lastItemnum != 0 && item == lastItem) return lastItemnum;
   std::string_view form = StoredForm(item);
-  uint32_t itemnum = FindNum(ctx, form);
-  if (itemnum == 0) {
-    // No text of the table has a NUL in it, so that such an item always comes here.
-    if (size_t nul = item.find('\0'); nul != item.npos) return GetNumFromItem(ctx, item.substr(0, nul), add);
-    if (!add || readOnly) return 0;
-    itemnum = GetNumItems() + 1;
-    Store(ctx, itemnum, form);
-  }
-  lastItem = item;
-  lastItemnum = itemnum;
+  if (uint32_t itemnum = FindNum(ctx, form)) return itemnum;
+  // No text of the table has a NUL in it, so that such an item always comes here.
+  if (size_t nul = item.find('\0'); nul != item.npos) return GetNumFromItem(ctx, item.substr(0, nul), add);
+  if (!add || readOnly) return 0;
+  uint32_t itemnum = GetNumItems() + 1;
+  Store(ctx, itemnum, form);
   return itemnum;
 }
 
@@ -213,9 +207,12 @@ void ItemNums::AddItemWithNum(RunContext& ctx, uint32_t itemnum, std::string_vie
   std::string_view form = StoredForm(item.substr(0, item.find('\0')));
   const char* old = FindStoredForm(ctx, itemnum);
   if (old && old == form) return;
-  if (old) index.clear();  // it would still find the old text
+  if (old) {
+    // They lead to this number by its old text, which another item may have as well.
+    slots.reset();
+    index.reset();
+  }
   Store(ctx, itemnum, form);
-  lastItemnum = 0;
 }
 
 void ItemNums::CopyItemsTo(RunContext& ctx, ItemNums& other) {
@@ -227,14 +224,21 @@ void ItemNums::CopyItemsTo(RunContext& ctx, ItemNums& other) {
   other.SetReadOnly(ctx, wasReadOnly);
 }
 
+void ItemNums::WriteCacheToDisk(RunContext& ctx, const sstring& newDirectory) {
+  if (newDirectory.empty())
+    RaiseText(ctx, "Internal: Called ItemNums::WriteCacheToDisk() with empty directoryPathname");
+  ItemNums copy(ctx, newDirectory, rules, false);
+  CopyItemsTo(ctx, copy);
+  copy.Save(ctx);
+}
+
 void ItemNums::SetReadOnly(RunContext& ctx, bool newReadOnly) {
   if (newReadOnly == readOnly) return;
   Save(ctx);
   readOnly = newReadOnly;
   if (directory.empty()) return;
   slots.reset();
-  index.clear();
-  lastItemnum = 0;
+  index.reset();
   Open(ctx);
 }
 
@@ -263,18 +267,18 @@ const char* ItemNums::FindStoredForm(RunContext& ctx, uint32_t itemnum) {
 }
 
 // Packed addresses have no letters, though some of their bytes look so.
-bool ItemNums::IgnoresCase(std::string_view form) const {
+inline bool ItemNums::IgnoresCase(std::string_view form) const {
   return !rules.caseSensitive && !(rules.packsIpAddresses && form[0] != textTag);
 }
 
-bool ItemNums::Equals(const char* stored, std::string_view form) const {
+inline bool ItemNums::Equals(const char* stored, std::string_view form) const {
   if (pool->Data() + pool->Size() - stored <= static_cast<ptrdiff_t>(form.size())) return false;
   if (stored[form.size()] != '\0') return false;
   if (memcmp(stored, form.data(), form.size()) == 0) return true;
   return IgnoresCase(form) && EqualsIgnoreCase({stored, form.size()}, form);
 }
 
-uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {
+inline uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {
   constexpr int scansThatCostAnIndex = 16;
   if (slots && effort < uint64_t{GetNumItems()} + firstSlots) {
     if (std::optional<size_t> slot = FindSlot(ctx, form)) return Word(slots, *slot);
@@ -282,8 +286,9 @@ uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {
     return ScanTexts(ctx, form);
   }
   slots.reset();
-  if (index.empty()) BuildIndex(ctx);
-  return FindIndexEntry(form, HashForIndex(form)).itemnum;
+  if (!index) BuildIndex(ctx);
+  const IndexEntry* entry = FindIndexEntry(form, HashForIndex(form));
+  return entry ? entry->number : 0;
 }
 
 // The slot that holds the item, or the free one that it belongs into. Nothing when that is far away: the hash functions
@@ -317,23 +322,17 @@ uint32_t ItemNums::ScanTexts(RunContext& ctx, std::string_view form) {
   return 0;
 }
 
-uint32_t ItemNums::HashForIndex(std::string_view form) const {
+inline uint32_t ItemNums::HashForIndex(std::string_view form) const {
   return IgnoresCase(form) ? HashWords<true>(form) : HashWords<false>(form);
 }
 
-// The entry of the item, or the free one that it belongs into.
-ItemNums::IndexEntry& ItemNums::FindIndexEntry(std::string_view form, uint32_t hash) {
-  for (size_t i = hash & (index.size() - 1);; i = (i + 1) & (index.size() - 1)) {
-    IndexEntry& entry = index[i];
-    if (entry.itemnum == 0) return entry;
-    if (entry.hash == hash && Equals(pool->Data() + entry.offset, form)) return entry;
-  }
+ItemNums::IndexEntry* ItemNums::FindIndexEntry(std::string_view form, uint32_t hash) {
+  return index->Find(hash, [&](const IndexEntry& entry) { return Equals(pool->Data() + entry.offset, form); });
 }
 
 void ItemNums::BuildIndex(RunContext& ctx) {
   uint32_t highest = GetNumItems();
-  index.assign(std::bit_ceil(std::max<size_t>(size_t{highest} * 2, 1024)), {});
-  indexedItems = 0;
+  index.emplace(highest);
   for (uint32_t n = 1; n <= highest; n++) {
     if (const char* stored = FindStoredForm(ctx, n)) AddToIndex(n, stored);
   }
@@ -341,21 +340,12 @@ void ItemNums::BuildIndex(RunContext& ctx) {
 
 // `stored` is the text in the pool.
 void ItemNums::AddToIndex(uint32_t itemnum, const char* stored) {
-  if (index.size() < (indexedItems + 1) * 2) DoubleIndex();
   uint32_t hash = HashForIndex(stored);
-  IndexEntry& entry = FindIndexEntry(stored, hash);
-  if (entry.itemnum == 0) indexedItems++;
-  entry = {hash, itemnum, static_cast<uint32_t>(stored - pool->Data())};
-}
-
-void ItemNums::DoubleIndex() {
-  std::vector<IndexEntry> old(index.size() * 2);
-  old.swap(index);
-  for (const IndexEntry& entry : old) {
-    if (entry.itemnum == 0) continue;
-    size_t i = entry.hash & (index.size() - 1);
-    while (index[i].itemnum != 0) i = (i + 1) & (index.size() - 1);
-    index[i] = entry;
+  IndexEntry added = {hash, itemnum, static_cast<uint32_t>(stored - pool->Data())};
+  if (IndexEntry* entry = FindIndexEntry(stored, hash)) {
+    *entry = added;
+  } else {
+    index->Add(added);
   }
 }
 
@@ -369,7 +359,7 @@ void ItemNums::Store(RunContext& ctx, uint32_t itemnum, std::string_view form) {
     slots.reset();
     Word(header, UsedSlots) = 0;
   }
-  if (!slots && !index.empty()) AddToIndex(itemnum, pool->Data() + offset);
+  if (!slots && index) AddToIndex(itemnum, pool->Data() + offset);
 }
 
 uint32_t ItemNums::AppendToPool(RunContext& ctx, std::string_view form) {

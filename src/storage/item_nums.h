@@ -9,6 +9,7 @@
 
 #include "fields/database_fields.h"
 #include "foundation/mapped_file.h"
+#include "storage/hash_slots.h"
 
 // How a table of items compares and stores them. `packsIpAddresses` never changes for the files of a table.
 struct ItemRules {
@@ -45,6 +46,8 @@ class ItemNums {
   // Stores a text under a number of the caller's choice, in place of what had it.
   void AddItemWithNum(RunContext& ctx, uint32_t itemnum, std::string_view item);
   void CopyItemsTo(RunContext& ctx, ItemNums& other);
+  // Copies the table, which may live in memory only, to files in a directory that has none.
+  void WriteCacheToDisk(RunContext& ctx, const sstring& newDirectory);
 
   // Leaves the files so that the next process finds texts in them at once, without reading them all. Call it when much
   // was added, and at the end.
@@ -53,14 +56,21 @@ class ItemNums {
   void SetReadOnly(RunContext& ctx, bool newReadOnly);
 
   void Dump(RunContext& ctx, std::ostream& out);
+  struct Statistics {
+    uint64_t allocated = 0;
+    uint64_t used = 0;
+  };
+  // Shows the sizes of the files, and returns the sums.
+  Statistics PrintStatistics(RunContext& ctx, const sstring& fieldName, std::ostream& out);
   // Finds items without a text. Repairing gives each a text of its own.
   void CheckAndRepair(RunContext& ctx, bool repair, std::ostream& out);
 
  private:
+  enum HeaderWord { HighestNum = 1, UsedSlots, HeaderWords };
   struct IndexEntry {
     uint32_t hash = 0;
-    uint32_t itemnum = 0;  // 0 in a free entry
-    uint32_t offset = 0;   // of the text in the pool
+    uint32_t number = 0;  // of the item
+    uint32_t offset = 0;  // of its text in the pool
   };
 
   void Open(RunContext& ctx);
@@ -76,10 +86,9 @@ class ItemNums {
   std::optional<size_t> FindSlot(RunContext& ctx, std::string_view form);
   uint32_t ScanTexts(RunContext& ctx, std::string_view form);
   uint32_t HashForIndex(std::string_view form) const;
-  IndexEntry& FindIndexEntry(std::string_view form, uint32_t hash);
+  IndexEntry* FindIndexEntry(std::string_view form, uint32_t hash);
   void BuildIndex(RunContext& ctx);
   void AddToIndex(uint32_t itemnum, const char* stored);
-  void DoubleIndex();
 
   void Store(RunContext& ctx, uint32_t itemnum, std::string_view form);
   bool TakeSlot(RunContext& ctx, uint32_t itemnum, std::string_view form);
@@ -98,11 +107,8 @@ class ItemNums {
   // Texts are found through the slots of the file if that is complete, until it has taken as long as making an index in
   // memory; then through that.
   std::optional<MappedFile> slots;
-  uint64_t effort = 0;            // slots visited, or as much time
-  std::vector<IndexEntry> index;  // a power of two, at least half of it free
-  size_t indexedItems = 0;
+  uint64_t effort = 0;  // slots visited, or as much time
+  std::optional<HashSlots<IndexEntry>> index;
 
   std::string formBuffer;
-  std::string lastItem;  // logs repeat themselves
-  uint32_t lastItemnum = 0;
 };

@@ -1,12 +1,19 @@
+#include "config/display_format.h"
 #include "foundation/files.h"
 #include "storage/item_nums.h"
 
 // What the actions that print and check a database show of an item table.
 
+// A table in memory has no such file.
+static std::optional<MappedFile> OpenNumsByItem(RunContext& ctx, const sstring& directory) {
+  sstring path = directory + "nums_by_item";
+  if (directory.empty() || !FileExists(ctx, path)) return {};
+  return std::optional<MappedFile>(std::in_place, ctx, path, MappedFile::ReadOnly);
+}
+
 void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
   Save(ctx);
-  std::optional<MappedFile> file;  // a table in memory has none
-  if (FileExists(ctx, directory + "nums_by_item")) file.emplace(ctx, directory + "nums_by_item", MappedFile::ReadOnly);
+  std::optional<MappedFile> file = OpenNumsByItem(ctx, directory);
   std::span<const uint32_t> numsByItem = file ? file->Elements<const uint32_t>() : std::span<const uint32_t>();
   out << "---- Dumping items from itemnum table " << directory << " (cache=" << directory.empty() << "): \n"
       << "Hash table size: " << numsByItem.size() << "\nnumitems: " << GetNumItems() << "\n";
@@ -27,6 +34,27 @@ void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
     if (FindStoredForm(ctx, n)) out << "  num " << n << " -> offset " << places[n] << "\n";
   }
   out << "Total slots occupied: " << used << "\n---------- END OF DUMP\n";
+}
+
+ItemNums::Statistics ItemNums::PrintStatistics(RunContext& ctx, const sstring& fieldName, std::ostream& out) {
+  Save(ctx);
+  std::optional<MappedFile> numsByItem = OpenNumsByItem(ctx, directory);
+  uint64_t slotBytes = numsByItem ? numsByItem->Size() : 0;
+  uint32_t usedSlots = header->Elements<uint32_t>()[UsedSlots];
+  uint32_t usedPool = pool->Elements<uint32_t>()[0];
+  Statistics statistics = {.allocated = slotBytes + offsets->Size() + pool->Size(),
+                           .used = (uint64_t{usedSlots} + GetNumItems()) * sizeof(uint32_t) + usedPool};
+  auto print = [&](const char* name, auto value) {
+    out << "itemmaps." << fieldName << "." << name << " = " << value << "\n";
+  };
+  print("nums_by_item_size", slotBytes / sizeof(uint32_t));
+  print("nums_by_item_slots_occupied", usedSlots);
+  print("offsets_by_num_size", offsets->Size() / sizeof(uint32_t));
+  print("itemnamepool_size", pool->Size());
+  print("poolpos offset", usedPool);
+  print("bytes_allocated", FormatByteCount(ctx, static_cast<int64_t>(statistics.allocated)));
+  print("bytes_used", FormatByteCount(ctx, static_cast<int64_t>(statistics.used)));
+  return statistics;
 }
 
 void ItemNums::CheckAndRepair(RunContext& ctx, bool repair, std::ostream& out) {

@@ -47,10 +47,6 @@ Integer ReadInteger(const char* bytes) {
   return value;
 }
 
-const int32_t* KeyOf(const uint32_t& listnum) {
-  return reinterpret_cast<const int32_t*>(&listnum);
-}
-
 // Writes integers one after the other.
 struct Encoder {
   std::vector<char> bytes;
@@ -135,8 +131,7 @@ std::vector<char> ListFiles::HeaderBytes() const {
 
 ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) const {
   if (listnum >= numLists) return {};
-  if (const uint64_t* place = written.empty() ? nullptr : placeInWritten.FindValue(KeyOf(listnum)))
-    return written[*place - 1].entry;
+  if (const Entry* entry = written.FindValue(listnum)) return *entry;
   const char* bytes = header->Data() + HeaderSize() + listnum * EntrySize();
   if (oldFormat)
     return {ReadInteger<uint32_t>(bytes), ReadInteger<uint32_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 8)};
@@ -197,12 +192,7 @@ void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::spa
     std::ranges::copy(added, area);
   }
   entry.length = length;
-  uint64_t& place = placeInWritten.GetValue(KeyOf(listnum));
-  if (place == 0) {
-    written.push_back({listnum, entry});
-    place = written.size();
-  }
-  written[place - 1].entry = entry;
+  written.SetValue(listnum, entry);
 }
 
 // Makes room for the list, and for as many again behind it.
@@ -238,7 +228,7 @@ void ListFiles::AddChange(Changes& changes, bool isInLists, uint64_t position, s
 
 void ListFiles::Commit(RunContext& ctx) {
   Changes changes = newEnds;
-  for (const auto& [listnum, entry] : written) {
+  for (const auto& [listnum, entry] : written.GetSortedRecords()) {
     char bytes[16];
     AddChange(changes, false, HeaderSize() + listnum * EntrySize(), {bytes, EncodeEntry(ctx, entry, bytes)});
   }
@@ -249,8 +239,7 @@ void ListFiles::Commit(RunContext& ctx) {
                      directory + "changes.dat");
 
   newEnds.clear();
-  written.clear();
-  placeInWritten = MultiIntegerHashMap(1);
+  written = {};
   committedPoolPos = poolPos;
   ApplyChanges(ctx, changes);
   lists->Resize(ctx, areasStart + poolPos);

@@ -7,7 +7,7 @@
 
 #include "foundation/file_lock.h"
 #include "foundation/mapped_file.h"
-#include "storage/multi_integer_hash_map.h"
+#include "storage/integer_hash_map.h"
 
 // The files of a directory of integer lists, locked as long as the object lives: by one writer or by any number of
 // readers. The next process finds what was written when Commit has ended, all of it; when the writer is killed before,
@@ -50,10 +50,6 @@ class ListFiles {
     char bytes[16];
   };
   using Changes = std::vector<Change>;
-  struct WrittenEntry {
-    uint32_t listnum;
-    Entry entry;
-  };
 
   void Open(RunContext& ctx);
   void Create(RunContext& ctx);
@@ -77,9 +73,8 @@ class ListFiles {
   std::optional<MappedFile> lists;
 
   // Since the last Commit:
-  std::vector<WrittenEntry> written;
-  MultiIntegerHashMap placeInWritten{1};  // of each list, from 1
-  Changes newEnds;                        // of lists that stay where they are
+  IntegerHashMap<Entry> written;  // by list number
+  Changes newEnds;                // of lists that stay where they are
 
   bool oldFormat = false;
   uint32_t numLists = 0;

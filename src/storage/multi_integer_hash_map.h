@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <vector>
 
+#include "storage/hash_slots.h"
+
 // Finds a number for a key that consists of several integers, such as the result row of a group of equal columns.
 class MultiIntegerHashMap {
  public:
-  explicit MultiIntegerHashMap(size_t keyLength) : keyLength(keyLength), slots(16) {}
+  explicit MultiIntegerHashMap(size_t keyLength) : keyLength(keyLength) {}
 
   // The value of a key. A key that is new gets the value 0. Good until the next key is added.
   uint64_t& GetValue(const int32_t* key);
@@ -18,16 +20,14 @@ class MultiIntegerHashMap {
  private:
   struct Slot {
     uint32_t hash = 0;
-    uint32_t record = 0;  // from 1; 0 in a free slot
+    uint32_t number = 0;  // of the key, from 1
   };
 
   uint32_t Hash(const int32_t* key) const;
-  // The slot that holds the key, or the free one that it belongs into.
-  size_t FindSlot(const int32_t* key, uint32_t hash) const;
-  void DoubleSlots();
+  const Slot* Find(const int32_t* key, uint32_t hash) const;
 
   size_t keyLength;
-  std::vector<Slot> slots;    // a power of two, at least half of them free
-  std::vector<int32_t> keys;  // of the records, one after the other
+  HashSlots<Slot> slots;
+  std::vector<int32_t> keys;  // one after the other
   std::vector<uint64_t> values;
 };

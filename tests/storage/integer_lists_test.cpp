@@ -6,6 +6,7 @@
 #include <set>
 
 #include "storage/full_disk.h"
+#include "storage/item_nums.h"
 #include "storage/killed_writer.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
@@ -215,12 +216,45 @@ TEST_F(IntegerListsTest, TravelAsText) {
 }
 
 TEST_F(IntegerListsTest, TakeValuesUnderOtherNumbers) {
+  const std::vector<int32_t> map = {0, 30, 10, 20, 0, 11};
   IntegerLists source(ctx), lists(ctx);
   for (int32_t value : {1, 2, 3, 5}) source.Append(ctx, 1, value);
+  source.Append(ctx, 5000, 3);
   lists.Append(ctx, 7, 20);
-  lists.MergeListFrom(ctx, 7, source, 1, std::vector<int32_t>{0, 30, 10, 20, 0, 11});
+  lists.AppendListFrom(ctx, 7, source, 1, map);
   EXPECT_THAT(Values(lists, 7), ElementsAre(10, 11, 20, 30));
-  EXPECT_THROW(lists.MergeListFrom(ctx, 7, source, 1, std::vector<int32_t>{0, 30, 10, 20, 0}), sstring);
+  EXPECT_THROW(lists.AppendListFrom(ctx, 7, source, 1, std::span(map).first(5)), sstring);
+
+  source.RenumberValues(ctx, map);
+  EXPECT_THAT(Values(source, 1), ElementsAre(10, 11, 20, 30));
+  EXPECT_THAT(Values(source, 5000), ElementsAre(20));
+}
+
+TEST_F(IntegerListsTest, HoldTreesOfItems) {
+  ItemNums items(ctx, "", {}, false);
+  for (const char* item : {"/a/", "/a/x", "/a/b/", "/a/b/y", "/z"}) items.GetNumFromItem(ctx, item, true);
+  IntegerLists lists(ctx);
+  lists.SetListFromString(ctx, 1, "{2;6}");
+  lists.SetListFromString(ctx, 2, "{-3;4}");
+  lists.SetListFromString(ctx, 4, "{5}");
+  auto gather = [&](uint32_t listnum, bool leavesOnly) {
+    std::vector<bool> flags(7);
+    lists.GatherLeavesRecursive(ctx, listnum, flags, leavesOnly);
+    lists.SetListFromFlags(ctx, 100, flags);
+    return Text(lists, 100);
+  };
+  EXPECT_EQ(gather(1, false), "2;6");
+  EXPECT_EQ(gather(1, true), "3;-5;6");
+  EXPECT_EQ(gather(2, true), "3;5");
+  lists.ClearList(ctx, 100);
+
+  std::ostringstream console;
+  ctx.outputStream = std::make_unique<std::ostream>(console.rdbuf());
+  lists.PrintHierarchy(ctx, "page", items);
+  EXPECT_THAT(console.str(), testing::StartsWith("[*]: The subpages hierarchy:\n\n"
+                                                 "[*]: Subpages of \"\" (1):\n"
+                                                 "[*]:   \"/a/\" (2)\n"
+                                                 "[*]:   \"/z\" (6)\n"));
 }
 
 TEST_F(IntegerListsTest, MoveFromMemoryToADirectory) {

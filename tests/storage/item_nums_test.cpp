@@ -131,9 +131,12 @@ TEST_F(ItemNumsTest, StoresTextsUnderGivenNumbers) {
 
   ItemNums copy(ctx, "", {}, readOnly);
   items.CopyItemsTo(ctx, copy);
-  EXPECT_EQ(copy.GetNumItems(), 5001u);
-  EXPECT_STREQ(copy.GetItemFromNum(ctx, 7), "new");
   EXPECT_THROW(copy.AddItemWithNum(ctx, 8, "x"), sstring);
+  copy.WriteCacheToDisk(ctx, scratch + "copy");
+  ItemNums stored(ctx, scratch + "copy", {}, readOnly);
+  EXPECT_EQ(stored.GetNumItems(), 5001u);
+  EXPECT_STREQ(stored.GetItemFromNum(ctx, 7), "new");
+  EXPECT_EQ(stored.GetNumFromItem(ctx, "far", false), 5000u);
 }
 
 std::string TextOfNum(uint32_t n) {
@@ -141,8 +144,12 @@ std::string TextOfNum(uint32_t n) {
 }
 
 TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
+  {
+    ItemNums items(ctx, directory, {}, writable);
+    items.AddItemWithNum(ctx, 3, "three");
+    items.Save(ctx);
+  }
   ItemNums items(ctx, directory, {}, writable);
-  items.AddItemWithNum(ctx, 3, "three");
   items.AddItemWithNum(ctx, 2, "");
   std::ostringstream report;
   items.CheckAndRepair(ctx, true, report);
@@ -154,6 +161,12 @@ TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
               HasSubstr("numitems: 3\n  num 1: \n  num 2: item#2\n  num 3: three\nnums_by_item_size: 1000\n"));
   EXPECT_THAT(dump.str(), HasSubstr("  num 3 -> offset 5\n"));
   EXPECT_THAT(dump.str(), HasSubstr("Total slots occupied: 3\n"));
+  EXPECT_EQ(items.GetNumFromItem(ctx, "", false), 1u);
+
+  std::ostringstream statistics;
+  EXPECT_EQ(items.PrintStatistics(ctx, "page", statistics).used, 3 * 8 + 19u);
+  EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.nums_by_item_slots_occupied = 3\n"));
+  EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.poolpos offset = 19\n"));
 }
 
 TEST_F(ItemNumsTest, FollowsTheFieldsOfTheProfile) {
