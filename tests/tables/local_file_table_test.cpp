@@ -143,6 +143,9 @@ TEST_F(LocalFileTableTest, TakesNoNoticeOfHalfARow) {
 
 TEST_F(LocalFileTableTest, WorksBehindFourGigabytes) {
   auto table = NewTable({{"a", "int"}, {"b", "int64"}});
+  // A descent in the first rows: the writer need not read the empty ones to see whether the columns ascend.
+  for (colnum_t col : {0, 1}) table->SetIntCell(ctx, 0, col, 1);
+  table->SetIntCell(ctx, 1, 0, 0);
   table->Close(ctx);
   rownum_t rows = (uint64_t{5} << 30) / 12;
   std::filesystem::resize_file(TableFile("data.tbl"), rows * 12);  // takes no space
