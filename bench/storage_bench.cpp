@@ -12,6 +12,16 @@
 
 namespace {
 
+// So quick that it does not count.
+struct QuickRandom {
+  uint64_t state = 1;
+
+  int32_t Below(uint64_t end) {
+    state = state * 6364136223846793005 + 1442695040888963407;
+    return static_cast<int32_t>((state >> 32) * end >> 32);
+  }
+};
+
 // The first texts in a random order, which is also their order in memory: those of a log line are at hand.
 std::vector<std::string> Shuffled(std::vector<std::string> texts, size_t count) {
   texts.resize(count);
@@ -120,10 +130,9 @@ void IntegerListsIndex(benchmark::State& state) {
   for (auto _ : state) {
     std::filesystem::remove_all(directory);
     IntegerLists lists(ctx, directory);
-    uint64_t random = 1;
+    QuickRandom random;
     for (int32_t row = 1; row <= rows; row++) {
-      random = random * 6364136223846793005 + 1442695040888963407;
-      lists.Append(ctx, static_cast<uint32_t>((random >> 32) * state.range(0) >> 32), row);
+      lists.Append(ctx, random.Below(state.range(0)), row);
     }
     lists.Save(ctx);
   }
@@ -153,10 +162,9 @@ void IntegerListsUnordered(benchmark::State& state) {
   RunContext& ctx = context.ctx;
   for (auto _ : state) {
     IntegerLists lists(ctx);
-    uint64_t random = 1;
+    QuickRandom random;
     for (int32_t i = 0; i < 10'000'000; i++) {
-      random = random * 6364136223846793005 + 1442695040888963407;
-      lists.Append(ctx, 1, static_cast<int32_t>((random >> 32) * 1'000'000 >> 32));
+      lists.Append(ctx, 1, random.Below(1'000'000));
     }
     benchmark::DoNotOptimize(lists.CountValues(ctx, 1));
   }
@@ -167,10 +175,9 @@ BENCHMARK(IntegerListsUnordered)->Unit(benchmark::kMillisecond);
 void MultiIntegerHashMapGroups(benchmark::State& state) {
   for (auto _ : state) {
     MultiIntegerHashMap map(3);
-    uint64_t random = 1;
+    QuickRandom random;
     for (int i = 0; i < 1'000'000; i++) {
-      random = random * 6364136223846793005 + 1442695040888963407;
-      int32_t key[3] = {i % 24, static_cast<int32_t>(random >> 50), 7};
+      int32_t key[3] = {i % 24, random.Below(16'384), 7};
       map.GetValue(key)++;
     }
   }

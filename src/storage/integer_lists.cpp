@@ -215,7 +215,8 @@ uint32_t IntegerLists::CountNonEmptyLists(RunContext& ctx) {
   return count;
 }
 
-uint32_t IntegerLists::AllocateListNum(RunContext&) {
+uint32_t IntegerLists::AllocateListNum(RunContext& ctx) {
+  CheckWritable(ctx);
   isChanged = true;
   return nextListNum++;
 }

@@ -13,10 +13,11 @@ IntegerLists::Statistics IntegerLists::GetListsStatistics(RunContext& ctx) {
 }
 
 void IntegerLists::Dump(RunContext& ctx, std::ostream& out) {
-  out << "Dump of " << GetName() << "; arrayMax=" << GetNumLists() << "\n";
+  out << "Dump of " << GetName() << "; arrayMax=" << GetNumLists()
+      << ", poolSize=" << (files ? files->GetPoolSize() : 0) << "\n";
   for (uint32_t n = 0; n < GetNumLists(); n++) {
     if (ListIsEmpty(ctx, n)) continue;
-    out << "listnum=" << n << ": ";
+    out << "listnum=" << n << ", length=" << GetElements(ctx, n).size() << ": ";
     for (Cursor cursor = {n}; ReadRun(ctx, cursor);) {
       out << cursor.next;
       if (cursor.last != cursor.next) out << "-" << cursor.last;

@@ -130,6 +130,7 @@ void ItemNums::Open(RunContext& ctx) {
   if (pool->Size() > 0 && pool->Data()[pool->Size() - 1] != 0) pool->FollowGrowth(ctx);
   if (header->Size() < emptyHeader.size() || pool->Size() < sizeof(uint32_t) || pool->Data()[pool->Size() - 1] != 0)
     RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
+  findableItems = GetNumItems();
   // Only now: the writer puts a complete file there before it says so in the header.
   if (Word(header, UsedSlots) != 0) slots.emplace(ctx, path("nums_by_item"), access);
   if (access == MappedFile::ReadWrite) RepairSizes();
@@ -267,7 +268,7 @@ const char* ItemNums::FindStoredForm(RunContext& ctx, uint32_t itemnum) {
 }
 
 // Packed addresses have no letters, though some of their bytes look so.
-inline bool ItemNums::IgnoresCase(std::string_view form) const {
+bool ItemNums::IgnoresCase(std::string_view form) const {
   return !rules.caseSensitive && !(rules.packsIpAddresses && form[0] != textTag);
 }
 
@@ -278,17 +279,27 @@ inline bool ItemNums::Equals(const char* stored, std::string_view form) const {
   return IgnoresCase(form) && EqualsIgnoreCase({stored, form.size()}, form);
 }
 
-inline uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {
-  constexpr int scansThatCostAnIndex = 16;
+uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {
   if (slots && effort < uint64_t{GetNumItems()} + firstSlots) {
-    if (std::optional<size_t> slot = FindSlot(ctx, form)) return Word(slots, *slot);
-    effort += GetNumItems() / scansThatCostAnIndex;
-    return ScanTexts(ctx, form);
+    uint32_t itemnum = FindNumInFile(ctx, form);
+    if (itemnum != 0 || findableItems == GetNumItems()) return itemnum;
   }
   slots.reset();
-  if (!index) BuildIndex(ctx);
-  const IndexEntry* entry = FindIndexEntry(form, HashForIndex(form));
+  if (!index) IndexNewItems(ctx);
+  uint32_t hash = HashForIndex(form);
+  const IndexEntry* entry = FindIndexEntry(form, hash);
+  if (!entry && findableItems != GetNumItems()) {
+    IndexNewItems(ctx);
+    entry = FindIndexEntry(form, hash);
+  }
   return entry ? entry->number : 0;
+}
+
+uint32_t ItemNums::FindNumInFile(RunContext& ctx, std::string_view form) {
+  constexpr int scansThatCostAnIndex = 16;
+  if (std::optional<size_t> slot = FindSlot(ctx, form)) return Word(slots, *slot);
+  effort += GetNumItems() / scansThatCostAnIndex;
+  return ScanTexts(ctx, form);
 }
 
 // The slot that holds the item, or the free one that it belongs into. Nothing when that is far away: the hash functions
@@ -322,7 +333,7 @@ uint32_t ItemNums::ScanTexts(RunContext& ctx, std::string_view form) {
   return 0;
 }
 
-inline uint32_t ItemNums::HashForIndex(std::string_view form) const {
+uint32_t ItemNums::HashForIndex(std::string_view form) const {
   return IgnoresCase(form) ? HashWords<true>(form) : HashWords<false>(form);
 }
 
@@ -330,12 +341,16 @@ ItemNums::IndexEntry* ItemNums::FindIndexEntry(std::string_view form, uint32_t h
   return index->Find(hash, [&](const IndexEntry& entry) { return Equals(pool->Data() + entry.offset, form); });
 }
 
-void ItemNums::BuildIndex(RunContext& ctx) {
+void ItemNums::IndexNewItems(RunContext& ctx) {
   uint32_t highest = GetNumItems();
-  index.emplace(highest);
-  for (uint32_t n = 1; n <= highest; n++) {
+  if (!index) {
+    index.emplace(highest);
+    findableItems = 0;
+  }
+  for (uint32_t n = findableItems + 1; n <= highest; n++) {
     if (const char* stored = FindStoredForm(ctx, n)) AddToIndex(n, stored);
   }
+  findableItems = highest;
 }
 
 // `stored` is the text in the pool.
@@ -360,6 +375,7 @@ void ItemNums::Store(RunContext& ctx, uint32_t itemnum, std::string_view form) {
     Word(header, UsedSlots) = 0;
   }
   if (!slots && index) AddToIndex(itemnum, pool->Data() + offset);
+  findableItems = GetNumItems();
 }
 
 uint32_t ItemNums::AppendToPool(RunContext& ctx, std::string_view form) {

@@ -83,11 +83,12 @@ class ItemNums {
   bool Equals(const char* stored, std::string_view form) const;
 
   uint32_t FindNum(RunContext& ctx, std::string_view form);
+  uint32_t FindNumInFile(RunContext& ctx, std::string_view form);
   std::optional<size_t> FindSlot(RunContext& ctx, std::string_view form);
   uint32_t ScanTexts(RunContext& ctx, std::string_view form);
   uint32_t HashForIndex(std::string_view form) const;
   IndexEntry* FindIndexEntry(std::string_view form, uint32_t hash);
-  void BuildIndex(RunContext& ctx);
+  void IndexNewItems(RunContext& ctx);
   void AddToIndex(uint32_t itemnum, const char* stored);
 
   void Store(RunContext& ctx, uint32_t itemnum, std::string_view form);
@@ -109,6 +110,7 @@ class ItemNums {
   std::optional<MappedFile> slots;
   uint64_t effort = 0;  // slots visited, or as much time
   std::optional<HashSlots<IndexEntry>> index;
+  uint32_t findableItems = 0;  // up to this number; another process may have added more
 
   std::string formBuffer;
 };

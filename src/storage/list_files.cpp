@@ -84,6 +84,8 @@ void ListFiles::Create(RunContext& ctx) {
   char entry[16];
   size_t entrySize = EncodeEntry(ctx, {}, entry);
   for (uint32_t n = 0; n < numLists; n++) bytes.insert(bytes.end(), entry, entry + entrySize);
+  // Last the header, by which others see that there are lists.
+  MappedFile(ctx, directory + "lists.dat", MappedFile::ReadWrite, areasStart);
   WriteTemporaryFile(ctx, {bytes.data(), bytes.size()}, directory + "header.dat");
 }
 

@@ -143,6 +143,21 @@ std::string TextOfNum(uint32_t n) {
   return std::to_string(n) + "/" + std::string(n % 50, '0');
 }
 
+TEST_F(ItemNumsTest, FindsWhatAnotherProcessAddsMeanwhile) {
+  ItemNums items(ctx, directory, {}, writable);
+  auto addUpTo = [&](uint32_t end) {
+    while (items.GetNumItems() < end) items.GetNumFromItem(ctx, TextOfNum(items.GetNumItems() + 1), true);
+  };
+  addUpTo(500);
+  items.Save(ctx);
+  ItemNums reader(ctx, directory, {}, readOnly);
+  for (uint32_t end : {500u, 501u, 20'000u}) {
+    addUpTo(end);
+    EXPECT_EQ(reader.GetNumFromItem(ctx, TextOfNum(end), false), end);
+    EXPECT_EQ(reader.GetNumFromItem(ctx, TextOfNum(2), false), 2u);
+  }
+}
+
 TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
   {
     ItemNums items(ctx, directory, {}, writable);
