@@ -305,6 +305,9 @@ void IntegerLists::ForgetLists() {
 void IntegerLists::SaveToDirectory(RunContext& ctx, const sstring& directory) {
   AddWaiting(ctx);
   files.emplace(ctx, directory, false);
+  for (uint32_t n = 0; n < files->GetNumLists(); n++) {
+    if (!FindLoaded(n)) files->Write(ctx, n, 0, {}, false);
+  }
   readOnly = false;
   isChanged = true;
   Save(ctx);

@@ -71,7 +71,7 @@ class IntegerLists {
 
   // Brings all changes to the files. What was not saved is forgotten at the end.
   void Save(RunContext& ctx);
-  // Gives lists that live in memory a new directory, and saves them there.
+  // Gives lists that live in memory a directory, and saves them there in the place of others.
   void SaveToDirectory(RunContext& ctx, const sstring& directory);
 
   uint64_t GetDiskSize() const { return files ? files->GetDiskSize() : 0; }

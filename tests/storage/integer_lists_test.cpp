@@ -258,6 +258,11 @@ TEST_F(IntegerListsTest, HoldTreesOfItems) {
 }
 
 TEST_F(IntegerListsTest, MoveFromMemoryToADirectory) {
+  {
+    IntegerLists old(ctx, directory);
+    for (uint32_t n : {3, 5, 100}) old.Append(ctx, n, 7);
+    old.Save(ctx);
+  }
   IntegerLists lists(ctx);
   for (int32_t value = 20'000; value > 0; value -= 2) lists.Append(ctx, 3, value);
   lists.SaveToDirectory(ctx, directory);
