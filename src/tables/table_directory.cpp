@@ -35,7 +35,7 @@ sstring GetTableDirectory(RunContext& ctx, const sstring& name) {
 }
 
 sstring GetIndexLockPath(const sstring& tableDirectory) {
-  return tableDirectory + "/indices/index.lock";
+  return tableDirectory + "/index.lock";
 }
 
 void RemoveTableDirectory(RunContext& ctx, const sstring& directory) {

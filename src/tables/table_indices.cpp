@@ -23,8 +23,8 @@
 // From AddUniqueIndex: a table with one column "row_number" (int). Row v holds row number + 1 of the row whose cell is
 // v, or 0.
 //
-// Who builds or reads an index holds the lock indices/index.lock. An index belongs to the rows of one data.tbl: when
-// another one takes its place, all indices begin anew.
+// Who builds or reads an index holds the lock index.lock. An index belongs to the rows of one data.tbl: when another
+// one takes its place, all indices begin anew.
 
 namespace {
 
@@ -54,7 +54,6 @@ struct LocalFileTable::LockedIndex {
   LockedIndex(RunContext& ctx, const sstring& tableDirectory, const sstring& name)
       : name(name), directory(tableDirectory + "/indices/" + name), lock(GetIndexLockPath(tableDirectory)) {
     CheckTableFileName(ctx, name.view());
-    CreateParentDirectories(ctx, directory);
     lock.Acquire(ctx);
     TableInfo info(ctx, tableDirectory, TableInfo::Look);
     ConfigNode* entry = info.GetOrAdd(ctx, name.view(), info.GetOrAdd(ctx, "indices"));
