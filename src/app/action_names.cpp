@@ -1,8 +1,8 @@
 #include "app/action_names.h"
 
 #include "app/actions.h"
-#include "app/configured_actions.h"
 #include "config/node_access.h"
+#include "config/options.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
 

@@ -3,8 +3,8 @@
 #include <iostream>
 
 #include "app/actions.h"
-#include "app/configured_actions.h"
 #include "config/node_access.h"
+#include "config/options.h"
 #include "config/process_state.h"
 #include "script/interp/evaluate.h"
 

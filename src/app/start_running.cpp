@@ -96,7 +96,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   }
   if (state.profile) GetTaskProgress(ctx);
 
-  const sstring profile = state.profile ? state.profile->GetName() : "";
+  const sstring profile = GetProfileName(ctx);
   const sstring& client = ctx.State<WebState>().clientAddress;
   const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
   if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action.view(), profile.view(), client.view());

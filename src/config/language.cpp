@@ -11,18 +11,14 @@
 
 namespace {
 
-const char* TextOf(RunContext& ctx, ConfigNode* group, std::string_view path) {
-  ConfigNode* node = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
-  return node ? node->GetStringValue(ctx) : "";
-}
-
 sstring ChooseLanguage(RunContext& ctx) {
   ProcessState& state = ctx.processState;
-  for (const char* choice : {TextOf(ctx, state.commandLine, "language"), TextOf(ctx, state.userNode, "language"),
-                             TextOf(ctx, state.profile, "statistics.miscellaneous.language")}) {
-    if (*choice) return choice;
+  for (std::string_view choice :
+       {OptionText(ctx, state.commandLine, "language"), OptionText(ctx, state.userNode, "language"),
+        OptionText(ctx, state.profile, "statistics.miscellaneous.language")}) {
+    if (!choice.empty()) return choice;
   }
-  return TextOf(ctx, state.preferences, "miscellaneous.language");
+  return OptionText(ctx, state.preferences, "miscellaneous.language");
 }
 
 // The module of exactly this name: it may come from a URL.

@@ -44,6 +44,21 @@ unsigned GetNodeNumber(RunContext& ctx, ConfigNode* base, std::string_view path)
   return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetOctalValue(ctx);
 }
 
+std::string_view OptionText(RunContext& ctx, ConfigNode* group, std::string_view path, std::string_view whenMissing) {
+  ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
+  return option ? option->GetValueAsString(ctx) : whenMissing;
+}
+
+bool OptionBool(RunContext& ctx, ConfigNode* group, std::string_view path, bool whenMissing) {
+  ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
+  return option ? option->GetBoolValue(ctx) : whenMissing;
+}
+
+int32_t OptionInt(RunContext& ctx, ConfigNode* group, std::string_view path, int32_t whenMissing) {
+  ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
+  return option ? option->GetIntValue(ctx) : whenMissing;
+}
+
 void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value) {
   ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::Create);
   node->SetStringValue(ctx, value);
@@ -90,11 +105,6 @@ bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing) {
 int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing) {
   ConfigNode* option = FindOption(ctx, path);
   return option ? option->GetIntValue(ctx) : whenMissing;
-}
-
-int64_t GetOptionInt64(RunContext& ctx, std::string_view path, int64_t whenMissing) {
-  ConfigNode* option = FindOption(ctx, path);
-  return option ? option->GetInt64Value(ctx) : whenMissing;
 }
 
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value) {

@@ -15,6 +15,12 @@ int64_t GetNodeInt64(RunContext& ctx, ConfigNode* base, std::string_view path);
 double GetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path);
 unsigned GetNodeNumber(RunContext& ctx, ConfigNode* base, std::string_view path);  // octal: permissions
 
+// The same for what may be missing, or lie below a group that is missing (null).
+std::string_view OptionText(RunContext& ctx, ConfigNode* group, std::string_view path,
+                            std::string_view whenMissing = "");
+bool OptionBool(RunContext& ctx, ConfigNode* group, std::string_view path, bool whenMissing);
+int32_t OptionInt(RunContext& ctx, ConfigNode* group, std::string_view path, int32_t whenMissing);
+
 void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value);
 void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_t value);
 void SetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path, double value);
@@ -27,7 +33,6 @@ ConfigNode* FindOption(RunContext& ctx, std::string_view path);
 const char* GetOption(RunContext& ctx, std::string_view path, const char* whenMissing);
 bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing);
 int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing);
-int64_t GetOptionInt64(RunContext& ctx, std::string_view path, int64_t whenMissing);
 
 // Sets volatile.<name>, to which the text of a message refers. The value appears as it stands: nothing in it is
 // evaluated.

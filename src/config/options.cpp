@@ -121,15 +121,6 @@ void AddActionParameters(RunContext& ctx, ConfigNode* action) {
   }
 }
 
-void ChooseAction(RunContext& ctx) {
-  std::string_view name = GetNodeString(ctx, ctx.processState.commandLine, "action");
-  ConfigNode* actions = ctx.processState.root->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
-  for (ConfigNode* action : actions->Subnodes(ctx)) {
-    ConfigNode* shortcut = action->FindSubnode(ctx, "shortcut");
-    if (action->GetName() == name || (shortcut && shortcut->GetText(ctx) == name)) AddActionParameters(ctx, action);
-  }
-}
-
 // "a=1&b=2" as the words "a", "1", "b", "2".
 std::vector<std::string> SplitUrlParameters(RunContext& ctx, std::string_view text) {
   std::vector<std::string> words;
@@ -155,6 +146,19 @@ sstring DescribeWords(RunContext& ctx, const std::vector<std::string>& words) {
 }
 
 }  // namespace
+
+ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name) {
+  ConfigNode* actions = ctx.processState.root->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
+  // By name first: that reads one file, the shortcuts are in all of them.
+  for (ConfigNode* action : actions->Subnodes(ctx)) {
+    if (name == action->GetName()) return action;
+  }
+  for (ConfigNode* action : actions->Subnodes(ctx)) {
+    ConfigNode* shortcut = action->FindSubnode(ctx, "shortcut");
+    if (shortcut && name == shortcut->GetStringValue(ctx)) return action;
+  }
+  return nullptr;
+}
 
 std::string GetOptionPathFromShortcut(RunContext& ctx, const std::string& shortcut) {
   ProcessState& state = ctx.processState;
@@ -183,7 +187,9 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
 
   std::string_view targetName = target->GetName();
   if (IsNameOfProfileOption(targetName)) ChooseProfile(ctx, target);
-  if (targetName == "action") ChooseAction(ctx);
+  if (targetName == "action") {
+    if (ConfigNode* action = FindConfiguredAction(ctx, target->GetText(ctx))) AddActionParameters(ctx, action);
+  }
   ctx.verboseMaskComputed = false;
 }
 

@@ -6,6 +6,7 @@
 
 #include "foundation/sstring.h"
 
+class ConfigNode;
 class RunContext;
 
 // Options that reach the program from outside: each has a name, which is a short one ("p") or a path
@@ -20,6 +21,9 @@ void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const ss
 // Sets one option. The value "_clear" deletes its subnodes, and "_group:" stands before .cfg text that sets several of
 // them. "profile" chooses the profile of the run, and "action" makes the parameters of that action known as options.
 void SetOption(RunContext& ctx, const std::string& name, const std::string& value);
+
+// The action of this name or shortcut among those that are data (the group "actions"), or null.
+ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name);
 
 // The path, from the root, of the option with this short name; "" when there is none.
 std::string GetOptionPathFromShortcut(RunContext& ctx, const std::string& shortcut);

@@ -18,10 +18,6 @@ sstring ReadOption(RunContext& ctx, const char* path) {
   return option ? option->GetStringValue(ctx) : "";
 }
 
-sstring GetProfileName(RunContext& ctx) {
-  return ctx.processState.profile ? ctx.processState.profile->GetName() : "";
-}
-
 bool RegisterHooks() {
   hooks.setMessageParameter = SetMessageParameter;
   hooks.readOption = ReadOption;
@@ -41,6 +37,10 @@ bool RegisterHooks() {
 }
 
 }  // namespace
+
+sstring GetProfileName(RunContext& ctx) {
+  return ctx.processState.profile ? ctx.processState.profile->GetName() : "";
+}
 
 ProcessState::ProcessState() {
   static const bool hooksRegistered = RegisterHooks();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/sstring.h"
+
 class ConfigNode;
 class RunContext;
 
@@ -39,3 +41,6 @@ class ProcessState {
   ConfigNode* local = nullptr;           // volatile.local: the subroutines
   ConfigNode* currentContext = nullptr;  // volatile.current_context: the innermost frame of local variables
 };
+
+// Of the current profile; "" without one.
+sstring GetProfileName(RunContext& ctx);

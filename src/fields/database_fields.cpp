@@ -7,7 +7,6 @@
 #include "config/node_access.h"
 #include "fields/fields_state.h"
 #include "fields/log_fields.h"
-#include "fields/node_options.h"
 #include "fields/sql_names.h"
 #include "foundation/errors.h"
 
@@ -22,9 +21,9 @@ DatabaseFieldType ReadType(RunContext& ctx, ConfigNode* node) {
                                 {"int", DatabaseFieldType::Int},
                                 {"float", DatabaseFieldType::Float},
                                 {"unique", DatabaseFieldType::Unique}};
-  const char* text = OptionText(ctx, node, "type", "string");
+  std::string_view text = OptionText(ctx, node, "type", "string");
   for (const TypeName& known : names) {
-    if (strcasecmp(known.name, text) == 0) return known.type;
+    if (EqualsIgnoreCase(known.name, text)) return known.type;
   }
   RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD_TYPE", {text});
 }

@@ -23,8 +23,7 @@ DatabaseInfo& GetDatabaseInfo(RunContext& ctx) {
 sstring GetDatabaseDirectory(RunContext& ctx) {
   ConfigNode* profile = ctx.processState.profile;
   if (!profile) RaiseInternalError(ctx);
-  ConfigNode* option = profile->GetSubnodeByPath(ctx, "database.options.server.database_directory");
-  sstring directory = option ? option->GetStringValue(ctx) : "";
+  sstring directory = OptionText(ctx, profile, "database.options.server.database_directory");
   if (directory.empty()) directory = GetLogAnalysisInfoDirectory() + "Databases/" + profile->GetName();
   return directory.EndsWith('/') ? directory : directory + "/";
 }

@@ -6,7 +6,6 @@
 
 #include "config/node_access.h"
 #include "fields/fields_state.h"
-#include "fields/node_options.h"
 #include "foundation/errors.h"
 #include "foundation/hooks.h"
 
@@ -94,10 +93,10 @@ ConfigNode* SetUpDerivedField(RunContext& ctx, ConfigNode* fields, const char* n
 
 void LogFieldDef::Load(RunContext& ctx) {
   name = node->GetName();
-  const char* typeName = OptionText(ctx, node, "type", "flat");
+  std::string_view typeName = OptionText(ctx, node, "type", "flat");
   const LogFieldTypeName* known = nullptr;
   for (const auto& candidate : logFieldTypeNames) {
-    if (strcasecmp(candidate.name, typeName) == 0) {
+    if (EqualsIgnoreCase(candidate.name, typeName)) {
       known = &candidate;
       break;
     }
@@ -107,11 +106,11 @@ void LogFieldDef::Load(RunContext& ctx) {
   index = OptionInt(ctx, node, "index", 0);
   subindex = OptionInt(ctx, node, "subindex", 0);
 
-  const char* dividers = OptionText(ctx, node, "hierarchy_dividers", nullptr);
-  if (!dividers && std::string_view(typeName) == "hierarchical") {
+  ConfigNode* dividers = node->FindSubnode(ctx, "hierarchy_dividers");
+  if (!dividers && typeName == "hierarchical") {
     RaiseText(ctx, "No hierarchy_dividers specified for hierarchical field " + std::string(name.view()));
   }
-  hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers : "/";
+  hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers->GetStringValue(ctx) : "/";
   leadingDivider = OptionBool(ctx, node, "leading_divider", false);
   caseSensitive = OptionBool(ctx, node, "case_sensitive", false);
   leftToRight = OptionBool(ctx, node, "left_to_right", true);
@@ -206,8 +205,7 @@ void LogFieldSet::FindSessionFields(RunContext& ctx) {
       {"log.field_options.sessions_id_field", &LogFieldNumbers::sessionId},
   };
   for (const Choice& choice : choices) {
-    ConfigNode* option = FindOption(ctx, choice.option);
-    sstring name = option ? option->GetStringValue(ctx) : "";
+    sstring name = GetOption(ctx, choice.option, "");
     if ((name.Contains('$') || name.Contains("{=")) && hooks.expandText) name = hooks.expandText(ctx, name.c_str());
     if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name.view());
   }

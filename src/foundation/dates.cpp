@@ -32,11 +32,6 @@ bool IsLeapYear(int y) {
   return year(y).is_leap();
 }
 
-void PutTwoDigits(char* place, int number) {
-  place[0] = static_cast<char>('0' + number / 10);
-  place[1] = static_cast<char>('0' + number % 10);
-}
-
 ShortText<20> FormatParts(const DateTimeParts& parts) {
   ShortText<20> result;
   memcpy(result.text, "  /   /       :  :  ", 21);

@@ -23,6 +23,11 @@ struct DateTimeParts {
   int second = 0;
 };
 
+inline void PutTwoDigits(char* place, int number) {
+  place[0] = static_cast<char>('0' + number / 10);
+  place[1] = static_cast<char>('0' + number % 10);
+}
+
 // "Jan" to "Dec"; the month is 1 to 12.
 const char* GetMonthAbbreviation(int month);
 // The month whose English abbreviation the text begins with, in any case; 0 when there is none.

@@ -62,10 +62,6 @@ std::vector<sstring> ComputeMD5HexOfBeginnings(std::string_view bytes, const std
   return digests;
 }
 
-sstring MakeRandomId(RunContext& ctx) {
-  return ToHexadecimal(RandomBytes(ctx, 16));
-}
-
 sstring HashPassword(RunContext& ctx, std::string_view password) {
   std::string salt = RandomBytes(ctx, saltLength);
   return std::string(scryptMark) + ToHexadecimal(salt) + ":" + ToHexadecimal(Scrypt(password, salt));

@@ -12,9 +12,6 @@ sstring ComputeMD5HexOfString(std::string_view bytes);
 // The same for several beginnings of the bytes, in one pass. The lengths must ascend.
 std::vector<sstring> ComputeMD5HexOfBeginnings(std::string_view bytes, const std::vector<size_t>& lengths);
 
-// A name that nobody can guess, such as the id of a login session: 128 random bits as hexadecimal digits.
-sstring MakeRandomId(RunContext& ctx);
-
 // What is stored of a password: a salted hash that is slow to compute.
 sstring HashPassword(RunContext& ctx, std::string_view password);
 // Also knows the MD5 digests that older installations stored.

@@ -26,7 +26,6 @@ class FileLock {
   // False, without waiting, when somebody else holds the lock.
   bool TryAcquire(RunContext& ctx);
   void Release(RunContext& ctx);
-  bool IsHeld() const { return held; }
   const char* GetPathname() const { return pathname.c_str(); }
 
   // Whether somebody holds the exclusive lock. A lock file that does not exist is not locked.

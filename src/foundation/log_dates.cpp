@@ -109,10 +109,6 @@ int FindFormat(std::string_view name, const Names& names, const Aliases& aliases
   return found == std::end(names) ? 0 : static_cast<int>(found - std::begin(names));
 }
 
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-
 // The characters of a text past its end are NUL, so that a text that is too short reads as one that does not fit.
 struct Text {
   std::string_view text;
@@ -529,11 +525,6 @@ Time ReadTime(std::string_view raw, int format) {
   }
 }
 
-void PutTwoDigits(char* place, int number) {
-  place[0] = static_cast<char>('0' + number / 10);
-  place[1] = static_cast<char>('0' + number % 10);
-}
-
 }  // namespace
 
 int ParseDateFormatName(RunContext& ctx, std::string_view name) {
@@ -546,14 +537,6 @@ int ParseTimeFormatName(RunContext& ctx, std::string_view name) {
   int format = FindFormat(name, timeFormatNames, timeFormatAliases);
   if (format == 0 || format == timeFormatWithoutRule) RaiseMessage(ctx, "$lang_messages.ERROR_LOG_TIME_FORMAT", {name});
   return format;
-}
-
-const char* GetDateFormatName(int format) {
-  return format > 0 && format < static_cast<int>(std::size(dateFormatNames)) ? dateFormatNames[format] : "";
-}
-
-const char* GetTimeFormatName(int format) {
-  return format > 0 && format < static_cast<int>(std::size(timeFormatNames)) ? timeFormatNames[format] : "";
 }
 
 MissingYear ReadMissingYear(std::string_view option) {

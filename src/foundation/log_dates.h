@@ -14,9 +14,6 @@ class RunContext;
 // there is no such layout.
 int ParseDateFormatName(RunContext& ctx, std::string_view name);
 int ParseTimeFormatName(RunContext& ctx, std::string_view name);
-// "" when no layout has this number.
-const char* GetDateFormatName(int format);
-const char* GetTimeFormatName(int format);
 
 inline constexpr int autoDateFormat = 39;
 inline constexpr int autoTimeFormat = 18;

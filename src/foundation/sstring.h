@@ -85,6 +85,9 @@ class sstring {
 
 // Small and capital letters of ASCII are the same.
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
+constexpr bool IsDigit(char c) {
+  return c >= '0' && c <= '9';
+}
 
 // Decodes %XX escapes where they stand; a % without two hexadecimal digits stays.
 void UrlDecodeInPlace(char* buffer);

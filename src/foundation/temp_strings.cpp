@@ -85,8 +85,8 @@ const char* LongToString64(RunContext& ctx, long n) {
   return NumberToText(ctx, n);
 }
 
-bool IsAllDigits(const char* text) {
-  return text[strspn(text, "0123456789")] == '\0';
+bool IsAllDigits(std::string_view text) {
+  return text.find_first_not_of("0123456789") == text.npos;
 }
 
 const char* OpenFileName(RunContext& ctx, FILE* file) {

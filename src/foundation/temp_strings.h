@@ -43,6 +43,6 @@ const char* UInt64ToString(RunContext& ctx, uint64_t n);
 const char* UIntToString(RunContext& ctx, unsigned n);
 const char* LongToString64(RunContext& ctx, long n);
 
-bool IsAllDigits(const char* text);
+bool IsAllDigits(std::string_view text);
 // The path under which the file was opened, or "(unknown file)".
 const char* OpenFileName(RunContext& ctx, FILE* file);

@@ -25,16 +25,11 @@ int GetLineCount(RunContext& ctx, ConfigNode* format) {
   return lines ? lines->GetIntValue(ctx) : defaultLineCount;
 }
 
-const char* GetText(RunContext& ctx, ConfigNode* format, const char* path) {
-  ConfigNode* option = format->GetSubnodeByPath(ctx, path);
-  return option ? option->GetStringValue(ctx) : "";
-}
-
 FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
   FormatRule rule;
   rule.format.name = node->GetName();
   rule.lineCount = GetLineCount(ctx, node);
-  sstring label = GetText(ctx, node, "log.format.format_label");
+  sstring label = OptionText(ctx, node, "log.format.format_label");
   rule.format.isGeneric = rule.format.name.Contains("(Generic)") || label.Contains("(Generic)");
 
   if (ConfigNode* expression = node->GetSubnodeByPath(ctx, "log.format.autodetect_regular_expression")) {

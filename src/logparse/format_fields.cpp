@@ -168,7 +168,7 @@ void AddDatabaseField(RunContext& ctx, std::string_view name, std::string_view l
   SetNodeString(ctx, field, "label", label);
   SetNodeString(ctx, field, "type", layout.type);
   SetNodeString(ctx, field, "log_field", logField);
-  if (layout.displayFormatType) SetNodeString(ctx, field, "display_format_type", layout.displayFormatType);
+  if (!layout.displayFormatType.empty()) SetNodeString(ctx, field, "display_format_type", layout.displayFormatType);
   if (std::string_view(layout.type) != "string") return;
   SetNodeInt(ctx, field, "suppress_top", layout.suppressTop);
   SetNodeInt(ctx, field, "suppress_bottom", layout.suppressBottom);

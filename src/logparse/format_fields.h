@@ -25,8 +25,8 @@ struct LogFieldLayout {
 ConfigNode* AddLogField(RunContext& ctx, std::string_view name, std::string_view type, const LogFieldLayout& layout);
 
 struct DatabaseFieldLayout {
-  const char* type = "string";
-  const char* displayFormatType = nullptr;
+  std::string_view type = "string";
+  std::string_view displayFormatType;  // empty: the one of the type
   int suppressTop = 0;
   int suppressBottom = 2;
   bool alwaysIncludeLeaves = false;

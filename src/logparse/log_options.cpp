@@ -1,6 +1,7 @@
 #include "logparse/log_options.h"
 
 #include "config/config_node.h"
+#include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/run_context.h"
 
@@ -12,26 +13,15 @@ class Group {
   Group(RunContext& ctx, const char* path) : ctx(ctx) {
     if (ctx.processState.profile) node = ctx.processState.profile->GetSubnodeByPath(ctx, path);
   }
-  sstring Text(const char* name) {
-    ConfigNode* option = Find(name);
-    return option ? sstring(option->GetStringValue(ctx)) : sstring();
-  }
-  bool Bool(const char* name, bool whenMissing = false) {
-    ConfigNode* option = Find(name);
-    return option ? option->GetBoolValue(ctx) : whenMissing;
-  }
-  int32_t Int(const char* name) {
-    ConfigNode* option = Find(name);
-    return option ? option->GetIntValue(ctx) : 0;
-  }
+  sstring Text(const char* name) { return OptionText(ctx, node, name); }
+  bool Bool(const char* name, bool whenMissing = false) { return OptionBool(ctx, node, name, whenMissing); }
+  int32_t Int(const char* name) { return OptionInt(ctx, node, name, 0); }
   int64_t Size(const char* name) {
-    ConfigNode* option = Find(name);
+    ConfigNode* option = node ? node->FindSubnode(ctx, name) : nullptr;
     return option ? option->GetInt64Value(ctx) : 0;
   }
 
  private:
-  ConfigNode* Find(const char* name) { return node ? node->FindSubnode(ctx, name) : nullptr; }
-
   RunContext& ctx;
   ConfigNode* node = nullptr;
 };

@@ -30,11 +30,6 @@ namespace {
 
 constexpr size_t linesForFields = 100;
 
-sstring TextOf(RunContext& ctx, ConfigNode* node, const char* path) {
-  ConfigNode* option = node->GetSubnodeByPath(ctx, path);
-  return option ? sstring(option->GetStringValue(ctx)) : sstring();
-}
-
 sstring ListFormatNames(RunContext& ctx) {
   sstring names;
   for (ConfigNode* format :
@@ -62,7 +57,7 @@ class NewProfile {
   NewProfile(RunContext& ctx, const char* name)
       : ctx(ctx),
         previous(ctx.processState.profile),
-        previousName(TextOf(ctx, ctx.processState.internal, "profile_name")) {
+        previousName(OptionText(ctx, ctx.processState.internal, "profile_name")) {
     ConfigNode* defaults = ctx.processState.root->GetSubnodeByPath(ctx, "default_profile", IfMissing::Raise);
     node = defaults->Clone(ctx);
     node->SetName(ctx, name);
@@ -110,7 +105,7 @@ class DatabaseFieldsWanted {
 
 // What the detection of the format has read stands in a file; otherwise the log is read now.
 LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
-  sstring id = TextOf(ctx, answers, "autodetecting_id");
+  sstring id = OptionText(ctx, answers, "autodetecting_id");
   size_t lineCount = std::max<size_t>(linesForFields, GetFormatDetectionLineLimit(ctx));
   if (!id.empty()) {
     sstring path = GetAutodetectedDataPath(ctx, id);
@@ -143,8 +138,8 @@ void OverlayFormat(RunContext& ctx, ConfigNode* profile, const sstring& name) {
 }
 
 void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
-  if (TextOf(ctx, answers, "log_format_type") == "standalone") {
-    if (TextOf(ctx, answers, "log_format").empty()) {
+  if (OptionText(ctx, answers, "log_format_type") == "standalone") {
+    if (OptionText(ctx, answers, "log_format").empty()) {
       SetNodeString(ctx, answers, "log_format", DetectFormat(ctx, sample).view());
     }
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
@@ -191,11 +186,11 @@ void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
 void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
   DatabaseFieldsWanted databaseFields(ctx);
   if (ConfigNode* formatString = answers->FindSubnode(ctx, "log_format_string")) {
-    bool isProxy = TextOf(ctx, answers, "log_format") == "tarnfield_custom";
+    bool isProxy = OptionText(ctx, answers, "log_format") == "tarnfield_custom";
     (isProxy ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(ctx, formatString->GetStringValue(ctx));
   }
   if (GetLogFormatOptions(ctx).ignoreFormatLines) return;
-  bool isCsv = TextOf(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
+  bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
   std::string& globalDate = ctx.State<LogParseState>().globalDate;
   for (size_t i = 0; i < sample.lines.size() && i < linesForFields; i++) {
     if (sample.lines[i].starts_with("#Date: ")) globalDate = sample.lines[i].substr(7, 10);
@@ -293,10 +288,10 @@ void RecordSetup(RunContext& ctx, const sstring& name, ConfigNode* answers) {
     sstring directory = talkback + "profiles/" + name + "/";
     CreateDirectoryRecursive(ctx, directory,
                              PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
-    bool isStandalone = TextOf(ctx, answers, "log_format_type") == "standalone";
+    bool isStandalone = OptionText(ctx, answers, "log_format_type") == "standalone";
     const char* format = isStandalone ? "log_format" : "syslog_required_format";
-    WriteStringToFile(ctx, TextOf(ctx, answers, format).view(), directory + "log_format.cfv");
-    WriteStringToFile(ctx, isStandalone ? "" : TextOf(ctx, answers, "syslog_format").view(),
+    WriteStringToFile(ctx, OptionText(ctx, answers, format), directory + "log_format.cfv");
+    WriteStringToFile(ctx, isStandalone ? "" : OptionText(ctx, answers, "syslog_format"),
                       directory + "syslog_format.cfv");
     CopyFile(ctx, talkback + "autodetected_formats.cfg", directory + "autodetected_formats.cfg", false);
   } catch (const sstring&) {
@@ -315,7 +310,7 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
   NewProfile created(ctx, name.c_str());
   ConfigNode* profile = created.node;
   OverlayFormats(ctx, profile, answers, sample);
-  SetNodeString(ctx, profile, "label", TextOf(ctx, answers, "profile_name").view());
+  SetNodeString(ctx, profile, "label", OptionText(ctx, answers, "profile_name"));
   KeepAnswers(ctx, profile, answers);
   SetSourcesAndServer(ctx, profile, answers);
 

@@ -13,16 +13,6 @@ ConfigNode* Group(RunContext& ctx, const char* path) {
   return ctx.processState.profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
 }
 
-const char* TextOr(RunContext& ctx, ConfigNode* node, const char* name, const char* whenMissing) {
-  ConfigNode* option = node ? node->FindSubnode(ctx, name) : nullptr;
-  return option ? option->GetStringValue(ctx) : whenMissing;
-}
-
-bool BoolOr(RunContext& ctx, ConfigNode* node, const char* name, bool whenMissing) {
-  ConfigNode* option = node ? node->FindSubnode(ctx, name) : nullptr;
-  return option ? option->GetBoolValue(ctx) : whenMissing;
-}
-
 // The value of an option that the format gives wins.
 void SetMissing(RunContext& ctx, ConfigNode* node, const char* name, std::string_view value) {
   if (!node->FindSubnode(ctx, name)) SetNodeString(ctx, node, name, value);
@@ -30,13 +20,13 @@ void SetMissing(RunContext& ctx, ConfigNode* node, const char* name, std::string
 
 ConfigNode* FindLogFieldOfType(RunContext& ctx, std::string_view type) {
   for (ConfigNode* field : Group(ctx, "log.fields")->Subnodes(ctx)) {
-    if (TextOr(ctx, field, "type", "flat") == type) return field;
+    if (OptionText(ctx, field, "type", "flat") == type) return field;
   }
   return nullptr;
 }
 
 void CompleteLogField(RunContext& ctx, ConfigNode* field) {
-  std::string_view type = TextOr(ctx, field, "type", "flat");
+  std::string_view type = OptionText(ctx, field, "type", "flat");
   SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()).view());
   if (type == "page") {
     SetMissing(ctx, field, "hierarchy_dividers", "/?");
@@ -53,11 +43,11 @@ void CompleteDatabaseField(RunContext& ctx, ConfigNode* field) {
   SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()).view());
   SetMissing(ctx, field, "type", "string");
   SetMissing(ctx, field, "log_field", field->GetName());
-  if (std::string_view(TextOr(ctx, field, "type", "")) != "string") return;
+  if (OptionText(ctx, field, "type", "") != "string") return;
 
-  ConfigNode* logField = Group(ctx, "log.fields")->FindSubnode(ctx, TextOr(ctx, field, "log_field", ""));
-  DatabaseFieldLayout layout = GetDatabaseFieldLayout(ctx, field->GetName(), TextOr(ctx, logField, "type", "flat"));
-  if (layout.displayFormatType) SetMissing(ctx, field, "display_format_type", layout.displayFormatType);
+  ConfigNode* logField = Group(ctx, "log.fields")->FindSubnode(ctx, OptionText(ctx, field, "log_field", ""));
+  DatabaseFieldLayout layout = GetDatabaseFieldLayout(ctx, field->GetName(), OptionText(ctx, logField, "type", "flat"));
+  if (!layout.displayFormatType.empty()) SetMissing(ctx, field, "display_format_type", layout.displayFormatType);
   SetMissing(ctx, field, "suppress_top", std::to_string(layout.suppressTop));
   SetMissing(ctx, field, "suppress_bottom", std::to_string(layout.suppressBottom));
   SetMissing(ctx, field, "always_include_leaves", layout.alwaysIncludeLeaves ? "true" : "false");
@@ -67,7 +57,7 @@ void CompleteDatabaseField(RunContext& ctx, ConfigNode* field) {
 
 bool IsChosen(RunContext& ctx, ConfigNode* answers, ConfigNode* field) {
   ConfigNode* choices = answers->FindSubnode(ctx, "numerical_fields");
-  return choices ? BoolOr(ctx, choices, field->GetName(), false) : BoolOr(ctx, field, "default", true);
+  return choices ? OptionBool(ctx, choices, field->GetName(), false) : OptionBool(ctx, field, "default", true);
 }
 
 std::vector<ConfigNode*> ChooseNumericalFields(RunContext& ctx, ConfigNode* fields, ConfigNode* answers) {
@@ -76,7 +66,7 @@ std::vector<ConfigNode*> ChooseNumericalFields(RunContext& ctx, ConfigNode* fiel
     bool isWanted = IsChosen(ctx, answers, field);
     // An average is a sum and the number that it is divided by.
     for (ConfigNode* other : fields->Subnodes(ctx)) {
-      bool isDenominator = std::string_view(TextOr(ctx, other, "average_denominator_field", "")) == field->GetName();
+      bool isDenominator = OptionText(ctx, other, "average_denominator_field", "") == field->GetName();
       if (isDenominator && IsChosen(ctx, answers, other)) isWanted = true;
     }
     if (isWanted) chosen.push_back(field);
@@ -86,27 +76,27 @@ std::vector<ConfigNode*> ChooseNumericalFields(RunContext& ctx, ConfigNode* fiel
 
 void AddNumericalField(RunContext& ctx, ConfigNode* field) {
   const char* name = field->GetName();
-  const char* logField = TextOr(ctx, field, "log_field", name);
+  std::string_view logField = OptionText(ctx, field, "log_field", name);
   if (!Group(ctx, "log.fields")->FindSubnode(ctx, logField)) {
-    if (BoolOr(ctx, field, "requires_log_field", true) || IsOmittedFromDatabase(ctx, name)) return;
+    if (OptionBool(ctx, field, "requires_log_field", true) || IsOmittedFromDatabase(ctx, name)) return;
     AddLogField(ctx, logField, "integer", {});
   }
 
-  std::string_view method = TextOr(ctx, field, "aggregation_method", "");
-  sstring label = TextOr(ctx, field, "label", "");
+  std::string_view method = OptionText(ctx, field, "aggregation_method", "");
+  sstring label = OptionText(ctx, field, "label", "");
   if (label.empty()) label = LogFieldLabel(ctx, name);
   if (method == "max") label += " $lang_stats.field_labels.max_tag";
   if (method == "min") label += " $lang_stats.field_labels.min_tag";
 
   DatabaseFieldLayout layout;
-  layout.type = TextOr(ctx, field, "type", "int");
-  layout.displayFormatType = TextOr(ctx, field, "display_format_type", "integer");
+  layout.type = OptionText(ctx, field, "type", "int");
+  layout.displayFormatType = OptionText(ctx, field, "display_format_type", "integer");
   AddDatabaseField(ctx, name, label.view(), logField, layout);
   ConfigNode* added = Group(ctx, "database.fields")->FindSubnode(ctx, name);
   for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field"}) {
-    if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, TextOr(ctx, field, option, ""));
+    if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, OptionText(ctx, field, option, ""));
   }
-  if (BoolOr(ctx, field, "sessions_event_field", false)) {
+  if (OptionBool(ctx, field, "sessions_event_field", false)) {
     SetNodeString(ctx, Group(ctx, "log.field_options"), "sessions_event_field", logField);
   }
 }
@@ -140,7 +130,7 @@ constexpr SessionField sessionFields[] = {
 // The log field that tells visitors or pages apart: the one that the format names, else the one of this type.
 sstring ChooseSessionSource(RunContext& ctx, const char* option, const char* type) {
   ConfigNode* options = Group(ctx, "log.field_options");
-  sstring name = TextOr(ctx, options, option, "");
+  sstring name = OptionText(ctx, options, option, "");
   if (name.empty()) {
     ConfigNode* field = FindLogFieldOfType(ctx, type);
     name = field ? field->GetName() : "";
@@ -163,7 +153,7 @@ void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers) {
 
   ConfigNode* host = FindLogFieldOfType(ctx, "host");
   ConfigNode* hostInDatabase = host ? Group(ctx, "database.fields")->FindSubnode(ctx, host->GetName()) : nullptr;
-  if (hostInDatabase && std::string_view(TextOr(ctx, answers, "track_host", "")) == "individually") {
+  if (hostInDatabase && OptionText(ctx, answers, "track_host", "") == "individually") {
     SetNodeInt(ctx, hostInDatabase, "suppress_top", 99);
     SetNodeInt(ctx, hostInDatabase, "suppress_bottom", 99);
     SetNodeBool(ctx, hostInDatabase, "always_include_leaves", true);
@@ -173,7 +163,7 @@ void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers) {
 void SetUpSessionFields(RunContext& ctx) {
   sstring visitor = ChooseSessionSource(ctx, "sessions_visitor_id_field", "host");
   sstring page = ChooseSessionSource(ctx, "sessions_page_field", "page");
-  sstring event = TextOr(ctx, Group(ctx, "log.field_options"), "sessions_event_field", "");
+  sstring event = OptionText(ctx, Group(ctx, "log.field_options"), "sessions_event_field", "");
   ConfigNode* fields = Group(ctx, "database.fields");
   if (visitor.empty() || page.empty() || event.empty() || !fields->FindSubnode(ctx, "date_time")) return;
 
@@ -208,7 +198,7 @@ void CompleteCrossReferenceGroups(RunContext& ctx) {
     SetMissing(ctx, group, "label", LogFieldLabel(ctx, first->GetName()).view());
     for (ConfigNode* field : fields->Subnodes(ctx)) {
       std::string_view name = field->GetName();
-      bool isNumber = std::string_view(TextOr(ctx, field, "type", "string")) != "string";
+      bool isNumber = OptionText(ctx, field, "type", "string") != "string";
       if (isNumber && !name.starts_with("ssession")) SetMissing(ctx, members, field->GetName(), "");
     }
   }

@@ -6,7 +6,6 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "fields/database_fields.h"
-#include "fields/node_options.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "storage/integer_lists.h"
@@ -55,7 +54,7 @@ void Table::ReadDescription(RunContext& ctx) {
     column.tableAlias = OptionText(ctx, node, "table_alias", "");
     column.name = column.tableFieldName.empty() ? sstring(node->GetName()) : column.tableFieldName;
     column.autoIncrement = OptionBool(ctx, node, "auto_increment", false);
-    const char* fieldName = OptionText(ctx, node, "field_name", "_none");
+    std::string_view fieldName = OptionText(ctx, node, "field_name", "_none");
     column.dbfieldnum = FindDatabaseField(ctx, OptionText(ctx, node, "database_field_name", fieldName));
     ReadColumnType(ctx, node, column);
   }

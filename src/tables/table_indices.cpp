@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "config/node_access.h"
-#include "fields/node_options.h"
 #include "foundation/debug_output.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"

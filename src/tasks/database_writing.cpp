@@ -18,11 +18,6 @@
 
 namespace {
 
-sstring GetProfileName(RunContext& ctx) {
-  ConfigNode* profile = ctx.processState.profile;
-  return profile ? profile->GetName() : "";
-}
-
 // A numbered subprocess writes files of its own while the main process has the database.
 sstring GetWriteLockPath(RunContext& ctx) {
   sstring path = GetLogAnalysisInfoDirectory() + "Locks/" + GetProfileName(ctx) + "/db_write_lock";

@@ -53,11 +53,6 @@ void StartEntry(RunContext& ctx, ConfigNode* entry) {
 }
 
 // The text of an optional subnode.
-sstring GetText(RunContext& ctx, ConfigNode* node, const char* name) {
-  ConfigNode* subnode = node->FindSubnode(ctx, name);
-  return subnode ? subnode->GetValueAsString(ctx) : "";
-}
-
 std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
   const Regexp expression = CompileRegexp(ctx, WildcardToRegexp(wildcard, true));
   ConfigNode* profiles = ctx.processState.profiles;
@@ -76,7 +71,7 @@ sstring GetProfilePattern(const sstring& profile) {
 }
 
 std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
-  const sstring profile = GetText(ctx, action, "profile");
+  const sstring profile = OptionText(ctx, action, "profile");
   const bool isPattern = action->FindSubnode(ctx, "profile_is_pattern") != nullptr;
   const sstring pattern = isPattern ? profile : GetProfilePattern(profile);
   if (pattern.empty()) return {profile};
@@ -87,12 +82,12 @@ std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
 BackgroundTask DescribeAction(RunContext& ctx, ConfigNode* action) {
   BackgroundTask task{.action = GetNodeString(ctx, action, "type"),
                       .options = action->FindSubnode(ctx, "options"),
-                      .extraArguments = GetText(ctx, action, "extra_options"),
+                      .extraArguments = OptionText(ctx, action, "extra_options"),
                       .originator = action->GetFullName(ctx),
                       .foreground = true,
                       .independent = true};
   if (task.extraArguments == "none") task.extraArguments = "";
-  const sstring language = GetText(ctx, action, "language");
+  const sstring language = OptionText(ctx, action, "language");
   if (!language.empty()) task.extraArguments += " command_line.language " + language + " ";
   return task;
 }
@@ -159,7 +154,7 @@ void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
   for (ConfigNode* action : actions->Subnodes(ctx)) {
     ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
     const BackgroundTask task = DescribeAction(ctx, action);
-    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action.view(), GetText(ctx, action, "profile").view());
+    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action.view(), OptionText(ctx, action, "profile"));
     if (task.action == "run_command") {
       RunCommand(ctx, action, task);
       continue;
@@ -169,7 +164,7 @@ void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
 }
 
 void RunSchedulerTaskAction(RunContext& ctx) {
-  const sstring name = GetText(ctx, ctx.processState.commandLine, "task_node_name");
+  const sstring name = OptionText(ctx, ctx.processState.commandLine, "task_node_name");
   if (name.empty()) RaiseText(ctx, "You must specify the task node name with -tnn");
   ConfigNode* entry = ctx.processState.schedule->GetSubnodeByPath(ctx, name.view(), IfMissing::Raise);
   RunScheduledTask(ctx, entry, nullptr);

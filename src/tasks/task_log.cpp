@@ -65,7 +65,6 @@ void WriteLastOperationResult(RunContext& ctx, const sstring& databaseDirectory,
   } catch (const sstring&) {
     ResetErrorStream(ctx);  // the operation itself has succeeded
   }
-  ConfigNode* profile = ctx.processState.profile;
-  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx).view(), profile ? profile->GetName() : "",
-                   state.requestOrigin.view(), {}, {}, result.view());
+  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx).view(), GetProfileName(ctx).view(), state.requestOrigin.view(), {},
+                   {}, result.view());
 }

@@ -95,20 +95,19 @@ void TaskProgress::SetStepDetails(RunContext& ctx, ConfigNode* info) {
   std::vector<ProgressStep> steps;
   if (ConfigNode* list = info->FindSubnode(ctx, "step")) {
     for (ConfigNode* node : list->Subnodes(ctx)) {
-      ConfigNode* description = node->FindSubnode(ctx, "suboperation_description");
       // In .cfg text, "value" without quotes is the value of the group itself.
       ConfigNode* value = node->FindSubnode(ctx, "value");
       steps.push_back({.name = GetNodeString(ctx, node, "operation"),
                        .label = GetNodeString(ctx, node, "label"),
-                       .description = description ? description->GetValueAsString(ctx) : "",
+                       .description = OptionText(ctx, node, "suboperation_description"),
                        .value = (value ? value : node)->GetFloatValue(ctx),
                        .maximum = GetNodeFloat(ctx, node, "max_value")});
     }
   }
-  ConfigNode* label = info->FindSubnode(ctx, "label");
+  const sstring label = OptionText(ctx, info, "label");
   std::lock_guard guard(mutex);
   shown.majorTask = "internal";
-  shown.label = label ? label->GetValueAsString(ctx) : "";
+  shown.label = label;
   shown.steps.Replace(std::move(steps));
 }
 

@@ -19,12 +19,6 @@ TaskState::~TaskState() = default;
 
 namespace {
 
-// The text of a subnode; "" when the group or the subnode does not exist, as at the beginning of a process.
-sstring GetTextIn(RunContext& ctx, ConfigNode* group, const char* name) {
-  ConfigNode* node = group ? group->FindSubnode(ctx, name) : nullptr;
-  return node ? node->GetValueAsString(ctx) : "";
-}
-
 // Everybody who may be waiting for the task learns why it failed. One way that is closed leaves the others open.
 void ReportError(RunContext& ctx) {
   const auto attempt = [](auto step) {
@@ -42,8 +36,8 @@ void ReportError(RunContext& ctx) {
     SetMessageParameter(ctx, "error_traceback", traceback.view());
   });
   attempt([&] {
-    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx).view(), state.profile ? state.profile->GetName() : "",
-                     ctx.errorSourceFile.view(), std::to_string(ctx.errorLine), message.view());
+    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx).view(), GetProfileName(ctx).view(), ctx.errorSourceFile.view(),
+                     std::to_string(ctx.errorLine), message.view());
   });
   attempt([&] {
     for (const sstring& prefix : {sstring(), ctx.taskId ? GetTaskFilePrefix(ctx.taskId) : sstring()}) {
@@ -52,7 +46,7 @@ void ReportError(RunContext& ctx) {
     }
   });
   attempt([&] {
-    const long parent = atol(GetTextIn(ctx, state.volatileNode, "parent_pid").c_str());
+    const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
     if (parent) WriteStringToFile(ctx, message.view(), GetTaskFilePathPrefix(parent) + "ChildErrorMessage");
   });
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(message, traceback);
@@ -65,7 +59,7 @@ void ForgetError(RunContext& ctx) {
 }  // namespace
 
 sstring GetActionName(RunContext& ctx) {
-  return GetTextIn(ctx, ctx.processState.commandLine, "action");
+  return OptionText(ctx, ctx.processState.commandLine, "action");
 }
 
 bool PrintsTable(RunContext& ctx) {
@@ -74,7 +68,7 @@ bool PrintsTable(RunContext& ctx) {
 }
 
 long GetSubprocessNumber(RunContext& ctx) {
-  return atol(GetTextIn(ctx, ctx.processState.internal, "subprocess").c_str());
+  return OptionInt(ctx, ctx.processState.internal, "subprocess", 0);
 }
 
 // As soon as the program is loaded: every error is to be logged.

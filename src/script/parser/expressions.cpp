@@ -45,14 +45,6 @@ constexpr BinaryOperator binaryOperators[] = {
     {"or", oring, "or"},
 };
 
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-
-bool IsAllDigits(std::string_view text) {
-  return text.find_first_not_of("0123456789") == text.npos;
-}
-
 }  // namespace
 
 ParseNode* ScriptReader::ReadExpression(int level) {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "config/node_access.h"
 #include "config/process_state.h"
-#include "fields/node_options.h"
 #include "foundation/errors.h"
 #include "tables/join_table.h"
 #include "tables/ksql/ksql_groups.h"

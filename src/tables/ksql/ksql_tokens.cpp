@@ -11,10 +11,6 @@ constexpr std::string_view keywords[] = {"and",   "as",    "distinct", "from", "
                                          "join",  "left",  "limit",    "not",  "null",  "on",    "or",
                                          "order", "right", "select",   "true", "where"};
 
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-
 // Bytes of other languages' letters count as letters.
 bool IsWordCharacter(char c) {
   return IsDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || static_cast<signed char>(c) < 0 ||
