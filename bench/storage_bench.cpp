@@ -67,7 +67,8 @@ BENCHMARK(ItemNumsNewTexts)->Unit(benchmark::kMillisecond);
 void ItemNumsStoredTexts(benchmark::State& state) {
   BenchContext context;
   RunContext& ctx = context.ctx;
-  ItemNums items(ctx, "", {.caseSensitive = false}, false);
+  std::filesystem::remove_all(directory);
+  ItemNums items(ctx, directory, {.caseSensitive = false}, false);
   AddItems(ctx, items);
   std::vector<std::string> texts = Shuffled(Texts(), state.range(0));
   size_t i = 0;

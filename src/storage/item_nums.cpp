@@ -1,6 +1,7 @@
 #include "storage/item_nums.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <bit>
 #include <cstring>
@@ -42,53 +43,54 @@ std::atomic_ref<uint32_t> Word(const std::optional<MappedFile>& file, size_t n) 
   return std::atomic_ref(file->Elements<uint32_t>()[n]);
 }
 
-uint64_t Load8(const char* p) {
-  uint64_t word;
-  memcpy(&word, p, 8);
-  return word;
-}
+// Sixteen bytes at once. The comparisons are per byte, in the vector registers of the processor.
+using Block = uint8_t __attribute__((vector_size(16)));
 
-// The last bytes of a text of less than 8, in any order that is always the same.
-inline uint64_t LoadUpTo8(const char* p, size_t n) {
-  if (n >= 4) {
-    uint32_t first, last;
-    memcpy(&first, p, 4);
-    memcpy(&last, p + n - 4, 4);
-    return uint64_t{first} << 32 | last;
+// The bytes of a text of up to 16, in any order that is always the same.
+inline Block LoadUpTo16(const char* p, size_t n) {
+  uint64_t words[2] = {};
+  if (n >= 8) {
+    memcpy(&words[0], p, 8);
+    memcpy(&words[1], p + n - 8, 8);
+  } else if (n >= 4) {
+    memcpy(&words[0], p, 4);
+    memcpy(&words[1], p + n - 4, 4);
+  } else if (n > 0) {
+    words[0] = static_cast<uint8_t>(p[0]) | static_cast<uint64_t>(static_cast<uint8_t>(p[n / 2])) << 8 |
+               static_cast<uint64_t>(static_cast<uint8_t>(p[n - 1])) << 16;
   }
-  if (n == 0) return 0;
-  return static_cast<uint64_t>(static_cast<uint8_t>(p[0])) << 16 |
-         static_cast<uint64_t>(static_cast<uint8_t>(p[n / 2])) << 8 | static_cast<uint8_t>(p[n - 1]);
+  return std::bit_cast<Block>(words);
 }
 
-// Eight bytes at once, with ASCII letters in upper case.
-uint64_t UpperCase8(uint64_t word) {
-  constexpr uint64_t ones = 0x0101010101010101;
-  uint64_t low = word & (0x7F * ones);
-  uint64_t fromA = low + (0x80 - 'a') * ones;
-  uint64_t behindZ = low + (0x7F - 'z') * ones;
-  uint64_t isLower = (fromA ^ behindZ) & ~word & (0x80 * ones);
-  return word ^ (isLower >> 2);
-}
-
-uint64_t Mix(uint64_t a, uint64_t b) {
-  __extension__ using Product = unsigned __int128;
-  Product product = static_cast<Product>(a) * b;
-  return static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
+inline Block UpperCase(Block block) {
+  constexpr uint8_t letters = 26;
+  Block isLower = reinterpret_cast<Block>(static_cast<Block>(block - 'a') < letters);
+  return block ^ (isLower & 0x20);
 }
 
 // Secret, so that nobody can write log lines whose texts all have the same hash.
-const uint64_t hashSeed = uint64_t{std::random_device()()} << 32 | std::random_device()();
+const std::array<uint64_t, 2> hashSeeds = [] {
+  std::random_device random;
+  return std::array{uint64_t{random()} << 32 | random(), uint64_t{random()} << 32 | random()};
+}();
 
 template <bool ignoreCase>
-uint32_t HashWords(std::string_view text) {
-  constexpr uint64_t factor = 0x9E3779B97F4A7C15;
+inline uint32_t HashBlocks(std::string_view text) {
   const char* p = text.data();
   size_t n = text.size();
-  uint64_t hash = hashSeed + n;
-  auto add = [&](uint64_t word) { hash = Mix(hash ^ (ignoreCase ? UpperCase8(word) : word), factor); };
-  for (; n >= 8; n -= 8, p += 8) add(Load8(p));
-  add(LoadUpTo8(p, n));
+  uint64_t hash = hashSeeds[0] + n;
+  auto add = [&](Block block) {
+    auto words = std::bit_cast<std::array<uint64_t, 2>>(ignoreCase ? UpperCase(block) : block);
+    __extension__ using Product = unsigned __int128;
+    Product product = static_cast<Product>(words[0] ^ hash) * (words[1] ^ hashSeeds[1]);
+    hash = static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
+  };
+  for (; n > 16; n -= 16, p += 16) {
+    Block block;
+    memcpy(&block, p, 16);
+    add(block);
+  }
+  add(LoadUpTo16(p, n));
   return static_cast<uint32_t>(hash);
 }
 
@@ -280,11 +282,13 @@ inline bool ItemNums::Equals(const char* stored, std::string_view form) const {
 }
 
 uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form) {
-  if (slots && effort < uint64_t{GetNumItems()} + firstSlots) {
-    uint32_t itemnum = FindNumInFile(ctx, form);
-    if (itemnum != 0 || findableItems == GetNumItems()) return itemnum;
+  if (slots) {
+    if (effort < uint64_t{GetNumItems()} + firstSlots) {
+      uint32_t itemnum = FindNumInFile(ctx, form);
+      if (itemnum != 0 || findableItems == GetNumItems()) return itemnum;
+    }
+    slots.reset();
   }
-  slots.reset();
   if (!index) IndexNewItems(ctx);
   uint32_t hash = HashForIndex(form);
   const IndexEntry* entry = FindIndexEntry(form, hash);
@@ -334,7 +338,7 @@ uint32_t ItemNums::ScanTexts(RunContext& ctx, std::string_view form) {
 }
 
 uint32_t ItemNums::HashForIndex(std::string_view form) const {
-  return IgnoresCase(form) ? HashWords<true>(form) : HashWords<false>(form);
+  return IgnoresCase(form) ? HashBlocks<true>(form) : HashBlocks<false>(form);
 }
 
 ItemNums::IndexEntry* ItemNums::FindIndexEntry(std::string_view form, uint32_t hash) {

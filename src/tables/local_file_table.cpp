@@ -252,8 +252,11 @@ ItemNums& LocalFileTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
     break;
   }
   int field = GetColumn(col).dbfieldnum;
+  ItemRules rules = field == -1 ? ItemRules() : GetItemRules(ctx, field);
+  rules.caseSensitive = true;  // only the database knows which of its texts are the same
+  rules.longestItem = 0;
   items = std::make_unique<ItemNums>(ctx, GetColumnFilesDirectory(ctx) + "/itemnums/" + ColumnFileName(ctx, name),
-                                     field == -1 ? ItemRules() : GetItemRules(ctx, field), readOnly);
+                                     rules, readOnly);
   return *items;
 }
 

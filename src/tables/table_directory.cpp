@@ -17,7 +17,7 @@ namespace {
 // Waits for those who use the indices now.
 struct NoIndexUsers {
   NoIndexUsers(RunContext& ctx, const sstring& directory) : lock(GetIndexLockPath(directory)) {
-    if (FileExists(ctx, lock.GetPathname())) lock.Acquire(ctx);
+    if (FileExists(ctx, directory)) lock.Acquire(ctx);
   }
   FileLock lock;
 };

@@ -48,13 +48,16 @@ bool IsIndexed(const TableColumn& column, int64_t value) {
 
 }  // namespace
 
-// An index that nobody else uses meanwhile.
+// An index that nobody else uses meanwhile, nor can the table be dropped. If it has been dropped already, the lock is
+// that of the old directory, and the rows are found to be replaced.
 struct LocalFileTable::LockedIndex {
-  LockedIndex(RunContext& ctx, const sstring& tableDirectory, const sstring& name)
-      : name(name), directory(tableDirectory + "/indices/" + name), lock(GetIndexLockPath(tableDirectory)) {
+  LockedIndex(RunContext& ctx, const LocalFileTable& table, const sstring& name)
+      : name(name),
+        directory(table.directory + "/indices/" + name),
+        lock(GetIndexLockPath(table.directoryWatch ? table.directoryWatch->GetLastingPath() : table.directory)) {
     CheckTableFileName(ctx, name.view());
     lock.Acquire(ctx);
-    TableInfo info(ctx, tableDirectory, TableInfo::Look);
+    TableInfo info(ctx, table.directory, TableInfo::Look);
     ConfigNode* entry = info.GetOrAdd(ctx, name.view(), info.GetOrAdd(ctx, "indices"));
     if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
   }
@@ -94,7 +97,7 @@ void LocalFileTable::RegisterIndex(RunContext& ctx, const sstring& indexName, st
 }
 
 void LocalFileTable::DropIndex(RunContext& ctx, const sstring& indexName) {
-  LockedIndex index(ctx, directory, indexName);
+  LockedIndex index(ctx, *this, indexName);
   TableInfo info(ctx, directory, TableInfo::Change);
   ConfigNode* indices = info.GetOrAdd(ctx, "indices");
   ConfigNode* entry = indices->FindSubnode(ctx, indexName.view());
@@ -125,7 +128,7 @@ void LocalFileTable::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
 void LocalFileTable::AddIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName) {
   colnum_t col = GetIntegerColumn(ctx, columnName);
   RegisterIndex(ctx, indexName, columnName, "nonunique");
-  LockedIndex index(ctx, directory, indexName);
+  LockedIndex index(ctx, *this, indexName);
   CreateParentDirectories(ctx, index.directory + "/");  // a table without rows can have it, too
   IndexNewRows(ctx, index, col);
 }
@@ -134,7 +137,7 @@ void LocalFileTable::UpdateIndex(RunContext& ctx, std::string_view columnName) {
   colnum_t col = GetIntegerColumn(ctx, columnName);
   sstring indexName = FindIndex(ctx, col, "nonunique");
   if (indexName.empty()) return;
-  LockedIndex index(ctx, directory, indexName);
+  LockedIndex index(ctx, *this, indexName);
   IndexNewRows(ctx, index, col);
 }
 
@@ -169,7 +172,7 @@ std::optional<std::vector<rownum_t>> LocalFileTable::FindRows(RunContext& ctx, s
   sstring indexName = FindIndex(ctx, col, "nonunique");
   if (indexName.empty()) return {};
 
-  LockedIndex index(ctx, directory, indexName);
+  LockedIndex index(ctx, *this, indexName);
   if (!IndexNewRows(ctx, index, col)) return {};
   IntegerLists lists(ctx, index.directory, true);
 
@@ -208,7 +211,7 @@ std::unique_ptr<UniqueIndex> LocalFileTable::MakeUniqueIndex(RunContext& ctx, co
 
 std::unique_ptr<UniqueIndex> LocalFileTable::GetStoredUniqueIndex(RunContext& ctx, const sstring& indexName,
                                                                   colnum_t col) {
-  LockedIndex index(ctx, directory, indexName);
+  LockedIndex index(ctx, *this, indexName);
   sstring path = index.directory + "/data.tbl";
   if (dataWatch->IsReplaced()) return MakeUniqueIndex(ctx, col);
   if (index.rowsIndexed >= numRows && FileExists(ctx, path))

@@ -68,6 +68,15 @@ TEST_F(LocalFileTableTest, KeepsWhatCellsHold) {
   EXPECT_STREQ(table->GetCellValueAsString(ctx, 1, std::size(cases)), "NULL");
 }
 
+TEST_F(LocalFileTableTest, KeepsOwnTextsAsTheyAreWritten) {
+  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
+  auto table = NewTable({{"page", "custom_itemnum"}});
+  for (const char* text : {"/Index.html", "/index.html"}) {
+    table->SetCellValueAsString(ctx, table->GetNumRows(), 0, text);
+    EXPECT_STREQ(table->GetCellValueAsString(ctx, table->GetNumRows() - 1, 0), text);
+  }
+}
+
 TEST_F(LocalFileTableTest, ShowsItemsAsTextsOnRequest) {
   SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
   auto table = NewTable({{"page", "database_itemnum"}, {"own", "custom_itemnum"}, {"other", "custom_itemnum"}});

@@ -7,6 +7,7 @@
 #include <random>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
@@ -129,6 +130,27 @@ TEST_F(SharedTablesTest, ShowReadersWholeRows) {
     versions += table->GetNumRows() > 0;
   }
   KillWriter();
+}
+
+TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
+  constexpr rownum_t enoughToUseAnIndex = 10'001;
+  for (int round = 0; round < 200 && !HasFailure(); round++) {
+    CreateTable(false);
+    auto table = Open(false);
+    for (rownum_t row = 0; row < enoughToUseAnIndex; row++) table->SetIntCell(ctx, row, 1, row % 1000);
+    table->Close(ctx);
+    table = Open();
+    writer = fork();
+    if (writer == 0) {
+      Table::DropTable(ctx, "t", true);
+      _exit(0);
+    }
+    while (IsWriterAtWork()) {
+      auto found = table->FindRows(ctx, "n", {0});
+      EXPECT_TRUE(!found || found->size() == 11);
+    }
+    waitpid(std::exchange(writer, 0), nullptr, 0);
+  }
 }
 
 }  // namespace

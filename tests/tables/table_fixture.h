@@ -45,7 +45,7 @@ struct TableFixture : testing::Test, TestContext {
     for (auto& [column, type] : columns) {
       ConfigNode* node = AddSubnode(ctx, header.get(), column);
       SetNodeString(ctx, node, "table_field_type", type);
-      if (type == "database_itemnum") SetNodeString(ctx, node, "database_field_name", column);
+      if (type.ends_with("_itemnum")) SetNodeString(ctx, node, "database_field_name", column);
     }
     return NewLocalFileTable(ctx, header.get(), name);
   }
