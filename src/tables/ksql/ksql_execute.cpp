@@ -65,11 +65,7 @@ void DeleteRows(RunContext& ctx, const KSQLQuery& query) {
     if (join.joinType != KSQLJoinType::LeftJoin) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_JOIN_OF_DELETE");
   }
   std::unique_ptr<Table> view = GetJoinedTable(ctx, query);
-  std::vector<bool> isDeleted(view->GetNumRows());
-  RowFilter filter(ctx, query.whereCondition, *view);
-  for (const auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) {
-    for (rownum_t row : *rows) isDeleted[row] = true;
-  }
+  std::vector<bool> isDeleted = FindMatches(ctx, query.whereCondition, *view);
   view.reset();
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, query.selectFromTableName, false);
   table->KeepRows(ctx, [&](rownum_t row) { return row >= isDeleted.size() || !isDeleted[row]; });

@@ -10,14 +10,9 @@ namespace {
 
 using Kind = KSQLToken::Kind;
 
-struct Aggregation {
-  std::string_view word;
-  KSQLAggregationOperator aggregationOperator;
-};
-constexpr Aggregation aggregations[] = {
-    {"set", KSQLAggregationOperator::Set}, {"sum", KSQLAggregationOperator::Sum},
-    {"max", KSQLAggregationOperator::Max}, {"min", KSQLAggregationOperator::Min},
-    {"avg", KSQLAggregationOperator::Avg}, {"count", KSQLAggregationOperator::Count},
+constexpr KSQLAggregationOperator aggregationOperators[] = {
+    KSQLAggregationOperator::Set, KSQLAggregationOperator::Sum, KSQLAggregationOperator::Max,
+    KSQLAggregationOperator::Min, KSQLAggregationOperator::Avg, KSQLAggregationOperator::Count,
 };
 
 struct ColumnType {
@@ -83,6 +78,7 @@ class KSQLParser {
   uint64_t ReadNumber();
 
   const KSQLToken& Next(size_t ahead = 0) const { return tokens[std::min(position + ahead, tokens.size() - 1)]; }
+  bool IsNameNext() const;
   bool AreNext(std::initializer_list<std::string_view> words) const;
   bool Take(std::string_view word);
   void Expect(std::string_view word);
@@ -255,16 +251,16 @@ void KSQLParser::ReadSelectColumn() {
   } else {
     column.column = ReadColumn();
   }
-  bool hasAlias = Next().kind == Kind::QuotedName || (Next().kind == Kind::Word && !IsKSQLKeyword(Next().text));
-  if (Take("as") || hasAlias) column.asColumnName = ReadName();
+  if (Take("as") || IsNameNext()) column.asColumnName = ReadName();
   query.selectColumns.push_back(column);
 }
 
 void KSQLParser::ReadAggregation(KSQLSelectColumn& column) {
-  auto found = std::find_if(std::begin(aggregations), std::end(aggregations),
-                            [&](auto& entry) { return entry.word == Next().text; });
-  if (found == std::end(aggregations)) RaiseExpected("set, sum, max, min, avg or count");
-  column.aggregationOperator = found->aggregationOperator;
+  auto found = std::ranges::find_if(aggregationOperators, [&](KSQLAggregationOperator aggregationOperator) {
+    return EqualsIgnoreCase(KSQLQuery::AggregationOperatorToString(aggregationOperator), Next().text);
+  });
+  if (found == std::end(aggregationOperators)) RaiseExpected("set, sum, max, min, avg or count");
+  column.aggregationOperator = *found;
   query.aggregated = true;
   position += 2;
   if (Next().Is("distinct")) {
@@ -280,8 +276,7 @@ void KSQLParser::ReadAggregation(KSQLSelectColumn& column) {
 
 void KSQLParser::ReadTableAndAlias(sstring& name, sstring& alias) {
   name = ReadTableName();
-  bool hasAlias = Next().kind == Kind::QuotedName || (Next().kind == Kind::Word && !IsKSQLKeyword(Next().text));
-  if (hasAlias) alias = ReadName();
+  if (IsNameNext()) alias = ReadName();
 }
 
 void KSQLParser::ReadJoins() {
@@ -473,11 +468,8 @@ sstring KSQLParser::ReadTableName() {
 }
 
 sstring KSQLParser::ReadName() {
-  const KSQLToken& token = Next();
-  bool isName = token.kind == Kind::QuotedName || (token.kind == Kind::Word && !IsKSQLKeyword(token.text));
-  if (!isName || token.text.empty()) RaiseExpected("a name");
-  position++;
-  return sstring(token.text).ToLowerASCII();
+  if (!IsNameNext() || Next().text.empty()) RaiseExpected("a name");
+  return sstring(tokens[position++].text).ToLowerASCII();
 }
 
 uint64_t KSQLParser::ReadNumber() {
@@ -488,6 +480,10 @@ uint64_t KSQLParser::ReadNumber() {
     RaiseExpected("a whole number");
   position++;
   return number;
+}
+
+bool KSQLParser::IsNameNext() const {
+  return Next().kind == Kind::QuotedName || (Next().kind == Kind::Word && !IsKSQLKeyword(Next().text));
 }
 
 bool KSQLParser::AreNext(std::initializer_list<std::string_view> words) const {
@@ -513,12 +509,12 @@ void KSQLParser::RaiseExpected(std::string_view what) {
 
 KSQLQuery::KSQLQuery(RunContext& ctx, const sstring& queryText) : queryText(queryText) {
   DebugLine(ctx, 'q', "Parsing KSQL query: '", queryText, "'");
-  std::string_view text = this->queryText.view();
-  text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n\v\f"), text.size()));
+  sstring text = queryText;
+  text.TrimLeadingWhitespace();
   // It may name a profile, whose name can be anything.
-  if (text.size() > 4 && EqualsIgnoreCase(text.substr(0, 4), "use ")) {
+  if (text.length() > 4 && EqualsIgnoreCase(text.view().substr(0, 4), "use ")) {
     queryType = KSQLQueryType::Use;
-    useText = sstring(text).ToLowerASCII();
+    useText = text.ToLowerASCII();
     return;
   }
   KSQLParser(ctx, *this).ReadStatement();

@@ -30,7 +30,7 @@ class Selection {
             LocalFileTable& target)
       : ctx(ctx), query(query), source(source), target(target) {
     for (colnum_t col = 0; col < values.size(); col++)
-      columns.push_back(MakeResultColumn(ctx, values[col], &source, target, col));
+      columns.push_back(MakeResultColumn(ctx, values[col], source, target, col));
   }
 
   void CopyRows(RowRange range) {

@@ -12,16 +12,6 @@ colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
   return FindColumnNumFromTableAliasAndFieldName(table, column.tableName.view(), column.columnName.view());
 }
 
-// The rows for which the rest of the ON clause holds.
-std::vector<bool> FindAcceptedRows(RunContext& ctx, JoinTable& table, const KSQLCondition& condition) {
-  std::vector<bool> accepted(table.GetNumRows());
-  RowFilter filter(ctx, condition, table);
-  for (const auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) {
-    for (rownum_t row : *rows) accepted[row] = true;
-  }
-  return accepted;
-}
-
 std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique_ptr<Table> left,
                             const KSQLJoin& join) {
   DebugLine(ctx, 'Q', "Getting joined table ", join.joinTableName);
@@ -41,7 +31,7 @@ std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique
 
   auto joined = std::make_unique<JoinTable>(ctx, std::move(left), leftColumn, std::move(right), rightColumn);
   if (join.joinCondition.type != KSQLConditionType::True)
-    joined->KeepPartners(FindAcceptedRows(ctx, *joined, join.joinCondition));
+    joined->KeepPartners(FindMatches(ctx, join.joinCondition, *joined));
   if (join.joinType == KSQLJoinType::InnerJoin) joined->DropRowsWithoutPartner(ctx);
   return joined;
 }

@@ -17,13 +17,6 @@ bool IsWordCharacter(char c) {
          std::string_view("_#%$@").find(c) != std::string_view::npos;
 }
 
-std::string ToSmallLetters(std::string_view text) {
-  std::string result(text);
-  for (char& c : result)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return result;
-}
-
 class Tokenizer {
  public:
   Tokenizer(RunContext& ctx, std::string_view query) : ctx(ctx), query(query) {}
@@ -47,7 +40,7 @@ class Tokenizer {
     } else if (IsWordCharacter(c)) {
       // A name may hold a minus, but not begin with one.
       while (position < query.size() && (IsWordCharacter(query[position]) || query[position] == '-')) position++;
-      token.text = ToSmallLetters(query.substr(token.start, position - token.start));
+      token.text = sstring(query.substr(token.start, position - token.start)).ToLowerASCII().view();
       token.kind =
           std::all_of(token.text.begin(), token.text.end(), IsDigit) ? KSQLToken::Kind::Number : KSQLToken::Kind::Word;
       if (token.kind == KSQLToken::Kind::Number) ReadDecimals(token);

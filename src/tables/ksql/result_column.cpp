@@ -199,8 +199,8 @@ class SetColumn final : public ResultColumn {
 void CheckTypes(RunContext& ctx, Table& source, const ResultValue& value, LocalFileTable& target, colnum_t col) {
   TableColumnType type = GetResultType(source, value);
   const TableColumn& column = target.GetColumn(col);
-  // A whole number can be written as a float.
-  if (column.type == tct_set || type != tct_int ? column.type == type : true) return;
+  // Whole numbers can also be written as floats.
+  if (type == tct_int ? column.type != tct_set : column.type == type) return;
   RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_TYPES",
                {source.GetColumnName(value.source), Table::TableColumnTypeToString(type), column.name, target.GetName(),
                 Table::TableColumnTypeToString(column.type)});
@@ -216,20 +216,20 @@ TableColumnType GetResultType(Table& source, const ResultValue& value) {
   return type == tct_float ? tct_float : tct_int;
 }
 
-std::unique_ptr<ResultColumn> MakeResultColumn(RunContext& ctx, const ResultValue& value, Table* source,
+std::unique_ptr<ResultColumn> MakeResultColumn(RunContext& ctx, const ResultValue& value, Table& source,
                                                LocalFileTable& target, colnum_t col) {
   if (value.source == noColumn) return std::make_unique<ConstantColumn>(value.constant);
-  CheckTypes(ctx, *source, value, target, col);
+  CheckTypes(ctx, source, value, target, col);
   if (value.aggregationOperator == Operator::Count) return std::make_unique<CountColumn>();
-  switch (GetResultType(*source, value)) {
+  switch (GetResultType(source, value)) {
     case tct_set:
-      return std::make_unique<SetColumn>(*source, value.source);
+      return std::make_unique<SetColumn>(source, value.source);
     case tct_float:
-      return std::make_unique<NumberColumn<double>>(*source, value.source, value.aggregationOperator);
+      return std::make_unique<NumberColumn<double>>(source, value.source, value.aggregationOperator);
     default:
       bool haveOwnItems =
-          source->GetColumnType(value.source) == tct_custom_itemnum && target.GetColumnType(col) == tct_custom_itemnum;
-      if (haveOwnItems) return std::make_unique<ItemTextColumn>(*source, value.source, value.aggregationOperator);
-      return std::make_unique<NumberColumn<int64_t>>(*source, value.source, value.aggregationOperator);
+          source.GetColumnType(value.source) == tct_custom_itemnum && target.GetColumnType(col) == tct_custom_itemnum;
+      if (haveOwnItems) return std::make_unique<ItemTextColumn>(source, value.source, value.aggregationOperator);
+      return std::make_unique<NumberColumn<int64_t>>(source, value.source, value.aggregationOperator);
   }
 }

@@ -26,6 +26,6 @@ struct ResultValue {
 
 // Set for sets, tct_float for floats, tct_int for all that is written as a whole number.
 TableColumnType GetResultType(Table& source, const ResultValue& value);
-// The source may be null when all is constant. Raises when the value does not suit the column of the target.
-std::unique_ptr<ResultColumn> MakeResultColumn(RunContext& ctx, const ResultValue& value, Table* source,
+// Raises when the value does not suit the column of the target.
+std::unique_ptr<ResultColumn> MakeResultColumn(RunContext& ctx, const ResultValue& value, Table& source,
                                                LocalFileTable& target, colnum_t col);

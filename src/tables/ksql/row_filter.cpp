@@ -56,3 +56,12 @@ void RowFilter::TakeCandidates(RunContext& ctx) {
     rows.push_back(next);
   }
 }
+
+std::vector<bool> FindMatches(RunContext& ctx, const KSQLCondition& condition, Table& table) {
+  std::vector<bool> matches(table.GetNumRows());
+  RowFilter filter(ctx, condition, table);
+  for (const auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) {
+    for (rownum_t row : *rows) matches[row] = true;
+  }
+  return matches;
+}

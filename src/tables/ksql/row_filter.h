@@ -30,3 +30,6 @@ class RowFilter {
   size_t nextCandidate = 0;
   std::vector<rownum_t> rows;
 };
+
+// For each row of the table, whether it meets the condition.
+std::vector<bool> FindMatches(RunContext& ctx, const KSQLCondition& condition, Table& table);
