@@ -70,6 +70,8 @@ TEST_F(KSQLExecuteTest, SelectsRows) {
        "4 NULL|5 2|2 1.5|6 1.5|3 1|1 0.5|"},
       {"select page, loadorder from main_table order by page, loadorder desc limit 2, 3", "/a 2|/b 5|/b 3|"},
       {"select page from main_table order by page itemnum limit 4", "/b|/b|/b|/a|"},
+      {"select * from main_table x join main_table y on x.visitor = y.loadorder order by y.bytes desc limit 1",
+       "1 /b 3000000000 0.5 1 Firefox 1 /b 3000000000 0.5 1 Firefox|"},
 
       {"select count(*) from main_table", "6|"},
       {"select count(*) from main_table where page = '/a'", "2|"},
@@ -152,6 +154,8 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
       {"delete from main_table m join small s on s.n = m.page where 1=1", "ERROR_KSQL_JOIN_OF_DELETE"},
       {"select avg(bytes) from main_table", "AVG aggregation operator is not yet implemented"},
       {"select page from main_table order by bytes", "ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN"},
+      {"select x.page from main_table x join main_table y on x.visitor = y.loadorder order by y.page",
+       "ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN"},
       {"drop table nothing", "Trying to drop table nothing, but it doesn't exist"},
       {"drop table \"../main\"", "ERROR_NOT_A_FILE_NAME"},
       {"create table \"a/b\" select * from main_table", "ERROR_NOT_A_FILE_NAME"},

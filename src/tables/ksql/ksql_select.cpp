@@ -28,7 +28,7 @@ class Selection {
  public:
   Selection(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values,
             LocalFileTable& target)
-      : ctx(ctx), query(query), source(source), target(target) {
+      : ctx(ctx), query(query), source(source), values(values), target(target) {
     for (colnum_t col = 0; col < values.size(); col++)
       columns.push_back(MakeResultColumn(ctx, values[col], source, target, col));
   }
@@ -61,6 +61,14 @@ class Selection {
     WriteRows(groups.GetNumGroups());
   }
 
+  void SortRows() {
+    std::vector<SortKey> keys;
+    for (const KSQLOrderBy& entry : query.orderBy)
+      keys.push_back(
+          {FindResultColumn(entry.column), entry.itemnum ? SortType::Integer : SortType::Natural, !entry.descending});
+    if (!keys.empty()) target.Sort(ctx, keys);
+  }
+
  private:
   // Until `use` returns false.
   template <class Use>
@@ -89,35 +97,32 @@ class Selection {
     for (colnum_t col = 0; col < columns.size(); col++) columns[col]->Write(ctx, target, col, firstRow, count);
   }
 
+  // The column of the result that "order by" means: it has this name, or comes from the column of this name.
+  colnum_t FindResultColumn(const KSQLColumn& wanted) {
+    auto find = [](const auto& entries, const auto& value, auto part) {
+      auto found = std::ranges::find(entries, value, part);
+      return found == entries.end() ? noColumn : static_cast<colnum_t>(found - entries.begin());
+    };
+    auto getColumnName = [](const KSQLSelectColumn& column) -> const sstring& { return column.column.columnName; };
+
+    colnum_t col = find(query.selectColumns, wanted.columnName, &KSQLSelectColumn::asColumnName);
+    if (col == noColumn && !wanted.tableName.empty()) {
+      col = find(values, FindKSQLColumn(ctx, source, wanted), &ResultValue::source);
+    } else if (col == noColumn) {
+      col = find(query.selectColumns, wanted.columnName, getColumnName);
+      if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, "", wanted.columnName.view());
+    }
+    if (col == noColumn) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN", {wanted.ToText()});
+    return col;
+  }
+
   RunContext& ctx;
   const KSQLQuery& query;
   Table& source;
+  const std::vector<ResultValue>& values;
   LocalFileTable& target;
   std::vector<std::unique_ptr<ResultColumn>> columns;
 };
-
-// The column of the result that "order by" means: it has this name, or comes from the column of this name.
-colnum_t FindResultColumn(RunContext& ctx, const KSQLQuery& query, Table& target, const KSQLColumn& wanted) {
-  auto find = [&](auto fits) {
-    auto found = std::ranges::find_if(query.selectColumns, fits);
-    return found == query.selectColumns.end() ? noColumn : static_cast<colnum_t>(found - query.selectColumns.begin());
-  };
-  colnum_t col = find([&](const KSQLSelectColumn& column) { return column.asColumnName == wanted.columnName; });
-  if (col == noColumn) col = find([&](const KSQLSelectColumn& column) { return column.column == wanted; });
-  if (col == noColumn)
-    col = find([&](const KSQLSelectColumn& column) { return column.column.columnName == wanted.columnName; });
-  if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, "", wanted.columnName.view());
-  if (col == noColumn) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN", {wanted.columnName});
-  return col;
-}
-
-void SortRows(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target) {
-  std::vector<SortKey> keys;
-  for (const KSQLOrderBy& entry : query.orderBy)
-    keys.push_back({FindResultColumn(ctx, query, target, entry.column),
-                    entry.itemnum ? SortType::Integer : SortType::Natural, !entry.descending});
-  if (!keys.empty()) target.Sort(ctx, keys);
-}
 
 void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values,
                  LocalFileTable& target) {
@@ -129,7 +134,7 @@ void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const s
   } else {
     selection.CopyRows(limitsAtEnd ? RowRange() : limit);
   }
-  SortRows(ctx, query, target);
+  selection.SortRows();
   if (limitsAtEnd && query.limitNumRows != KSQLQuery::noLimit)
     target.KeepRows(ctx, [&](rownum_t row) { return row >= limit.first && row < limit.end; });
 }
