@@ -139,12 +139,14 @@ TEST_F(KSQLExecuteTest, FillsTables) {
 
 TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
   Run("create table small (n int16, f float)");
+  Run("create table sets (n int, v set)");
   struct Case {
     const char* statement;
     const char* error;
   } cases[] = {
       {"insert into small select bytes, seconds from main_table", "ERROR_KSQL_NUMBER_TOO_LARGE"},
       {"insert into small select seconds, loadorder from main_table", "ERROR_KSQL_COLUMN_TYPES"},
+      {"insert into sets select loadorder, 1 from main_table", "ERROR_KSQL_COLUMN_TYPES"},
       {"insert into small select loadorder from main_table", "ERROR_KSQL_COLUMN_COUNT"},
       {"create table small (a int) select n, f from main_table", "n in table main_table"},
       {"insert into small select loadorder, seconds from main_table order by seconds limit 2",
@@ -153,6 +155,8 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
       {"insert into main_table select * from small s join main_table m on s.n = m.page", "ERROR_KSQL_READS_ITS_TARGET"},
       {"delete from main_table m join small s on s.n = m.page where 1=1", "ERROR_KSQL_JOIN_OF_DELETE"},
       {"select avg(bytes) from main_table", "AVG aggregation operator is not yet implemented"},
+      {"select count(distinct bytes) from main_table", "ERROR_KSQL_DISTINCT_VALUES"},
+      {"select count(distinct seconds) from main_table", "ERROR_KSQL_DISTINCT_VALUES"},
       {"select page from main_table order by bytes", "ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN"},
       {"select x.page from main_table x join main_table y on x.visitor = y.loadorder order by y.page",
        "ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN"},

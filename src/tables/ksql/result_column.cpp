@@ -146,7 +146,9 @@ class ItemTextColumn final : public NumberColumn<int64_t> {
 // The distinct values of each group: items, or what sets of the source hold.
 class SetColumn final : public ResultColumn {
  public:
-  SetColumn(Table& source, colnum_t sourceCol) : source(source), sourceCol(sourceCol) {}
+  SetColumn(RunContext& ctx, Table& source, colnum_t sourceCol) : source(source), sourceCol(sourceCol) {
+    if (source.GetColumnType(sourceCol) == tct_float) RaiseNotCollectable(ctx, "float");
+  }
 
   void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
     if (source.GetColumnType(sourceCol) == tct_set) {
@@ -154,7 +156,9 @@ class SetColumn final : public ResultColumn {
     } else {
       ReadCells(ctx, source, rows, sourceCol, cells);
       for (size_t i = 0; i < rows.size(); i++) {
-        if (cells[i] > 0 && cells[i] < nullInt) AddValue(groups[i], cells[i]);  // 0 is no item
+        if (cells[i] <= 0 || cells[i] == nullInt) continue;  // 0 is no item
+        if (cells[i] >= IntegerLists::endOfList) RaiseNotCollectable(ctx, std::to_string(cells[i]));
+        AddValue(groups[i], cells[i]);
       }
     }
     if (values.size() > mostValues) {
@@ -171,6 +175,11 @@ class SetColumn final : public ResultColumn {
   }
 
  private:
+  [[noreturn]] void RaiseNotCollectable(RunContext& ctx, const sstring& value) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_DISTINCT_VALUES",
+                 {source.GetColumnName(sourceCol), source.GetName(), value});
+  }
+
   void AddSet(RunContext& ctx, rownum_t row, uint32_t group) {
     uint32_t listnum = source.GetSetCellListNum(ctx, row, sourceCol);
     if (listnum == 0 || listnum == nullInt) return;
@@ -201,8 +210,10 @@ void CheckTypes(RunContext& ctx, Table& source, const ResultValue& value, LocalF
   const TableColumn& column = target.GetColumn(col);
   // Whole numbers can also be written as floats.
   if (type == tct_int ? column.type != tct_set : column.type == type) return;
+  sstring selected =
+      value.source == noColumn ? sstring(std::to_string(value.constant)) : source.GetColumnName(value.source);
   RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_TYPES",
-               {source.GetColumnName(value.source), Table::TableColumnTypeToString(type), column.name, target.GetName(),
+               {selected, Table::TableColumnTypeToString(type), column.name, target.GetName(),
                 Table::TableColumnTypeToString(column.type)});
 }
 
@@ -218,12 +229,12 @@ TableColumnType GetResultType(Table& source, const ResultValue& value) {
 
 std::unique_ptr<ResultColumn> MakeResultColumn(RunContext& ctx, const ResultValue& value, Table& source,
                                                LocalFileTable& target, colnum_t col) {
-  if (value.source == noColumn) return std::make_unique<ConstantColumn>(value.constant);
   CheckTypes(ctx, source, value, target, col);
+  if (value.source == noColumn) return std::make_unique<ConstantColumn>(value.constant);
   if (value.aggregationOperator == Operator::Count) return std::make_unique<CountColumn>();
   switch (GetResultType(source, value)) {
     case tct_set:
-      return std::make_unique<SetColumn>(source, value.source);
+      return std::make_unique<SetColumn>(ctx, source, value.source);
     case tct_float:
       return std::make_unique<NumberColumn<double>>(source, value.source, value.aggregationOperator);
     default:
