@@ -104,6 +104,7 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
   EXPECT_THAT(ErrorOf([&] { Match(*table, "x.m = 1"); }), HasSubstr("Can't find tableAlias=x, fieldName=m in table t"));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "n = 'abc'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "n = '2010-13-01 12:00:00'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
+  EXPECT_THAT(ErrorOf([&] { Match(*table, "'page' = '/a'"); }), HasSubstr("ERROR_KSQL_NO_COLUMN"));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "page > '404'"); }), HasSubstr("ERROR_KSQL_ITEMS_HAVE_NO_ORDER"));
 }
 

@@ -137,8 +137,10 @@ class Compiler {
     if (leftIsColumn) return CompareWithConstant(FindColumn(condition.left), condition.type, condition.right);
     if (rightIsColumn) return CompareWithConstant(FindColumn(condition.right), Mirror(condition.type), condition.left);
 
-    return Make<ConstantCondition>(
-        Compare(condition.type, GetNumber(condition.left, "").exact, GetNumber(condition.right, "").exact));
+    const sstring &left = condition.left.constant, &right = condition.right.constant;
+    std::optional<Number> leftNumber = ReadNumber(ctx, left.view()), rightNumber = ReadNumber(ctx, right.view());
+    if (!leftNumber || !rightNumber) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_NO_COLUMN", {left, right});
+    return Make<ConstantCondition>(Compare(condition.type, leftNumber->exact, rightNumber->exact));
   }
 
   std::unique_ptr<CompiledCondition> CompareWithConstant(colnum_t col, Type type, const KSQLOperand& operand) {
