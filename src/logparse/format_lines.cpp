@@ -11,7 +11,6 @@
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "logparse/format_fields.h"
-#include "logparse/log_formats_state.h"
 #include "logparse/log_parse_state.h"
 #include "logparse/parse_trace.h"
 
@@ -294,9 +293,6 @@ void DeriveFormatFromFieldsLine(RunContext& ctx, const char* line, const char* k
   string_view text = line;
   if (kind->name == "W3C") {
     if (!text.starts_with(fieldsPrefix) && !text.starts_with(datePrefix)) return;
-    sstring& last = ctx.State<LogFormatsState>().lastFormatLine;
-    if (last == line) return;
-    last = line;
     RecordFormatLine(ctx, text);
   }
   TraceMessage(ctx, 'p', kind->message);

@@ -13,7 +13,7 @@
 
 namespace {
 
-// A profile whose fields are derived anew is read anew; most logs repeat the same header.
+// A profile whose fields are derived anew is read anew; most logs repeat the same header, at every restart of the server.
 void DeriveFields(RunContext& ctx, LogRunState& run, std::string_view line, const char* kind) {
   if (line == run.lastHeader) return;
   run.lastHeader = line;

@@ -124,6 +124,15 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   expectFailureKeepsAll();
 }
 
+// The second log has a header that was read before, for another profile.
+TEST_F(ProfileCreation, ServersWithTheSameHeaderGetTheSameFields) {
+  installation.Write("site.log", "#Fields: date time c-ip cs-uri-stem\n2024-02-06 00:00:04 10.1.2.3 /a\n");
+  for (const char* name : {"first", "second"}) {
+    CreateProfile(ctx, name, Answers(installation.Path() + "site.log"));
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.fields.c_ip.type"), "host") << name;
+  }
+}
+
 TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
   for (const char* date : {"2024-05-01 10:11:12", "2024-05-01T10:11:12Z", "1714558272", "01/May/2024:10:11:12 +0200",
                            "05/01/2024 10:11:12", "1/5/2024 10:11:12\nben,31/12/2023 10:11"}) {
