@@ -142,8 +142,7 @@ class HeaderLine {
   }
 
   void SetSeparators() {
-    ConfigNode* given = format->FindSubnode(ctx, "field_separator");
-    string_view separator = given ? given->GetStringValue(ctx) : "";
+    string_view separator = OptionText(ctx, format, "field_separator");
     if (kind.name == "WebSTAR") {
       separator = "\t";
       nameSeparator = " ";
@@ -154,10 +153,10 @@ class HeaderLine {
     } else if (kind.name.starts_with("CSV")) {
       separator = ",";
       SetNodeBool(ctx, format, "treat_brackets_as_quotes", false);
-    } else if (kind.name == "W3C" && separator != "\t") {
+    } else if (kind.name == "W3C") {
       auto tabs = std::count(line.begin(), line.end(), '\t');
       auto blanks = std::count(line.begin(), line.end(), ' ');
-      separator = tabs == 0 ? "" : tabs < blanks ? " " : "\t";
+      if (separator != "\t") separator = tabs == 0 ? "" : tabs < blanks ? " " : "\t";
       if (blanks > 2 && tabs == 1) {
         nameSeparator = " ";
         separator = "\t";

@@ -72,6 +72,8 @@ TEST_F(FormatFields, HeaderLines) {
        "cs_user_agent:agent:8",
        "", "hh:mm:ss"},
       {"W3C", "#Fields:\tdate\ttime\tc-ip", "date:date:1 time:time:2 c_ip:host:3", "\t", "h:m:s"},
+      {"W3C", "#Fields:\tdate time c-ip cs-method", "date:date:1 time:time:2 c_ip:host:3 cs_method:flat:4", "\t",
+       "h:m:s"},
       {"W3C", "#Fields:   date   time  x-some%thing", "date:date:1 time:time:2 x_something:flat:3", "", "hh:mm:ss"},
       {"Netscape",
        "format=%Ses->client.ip% - %Req->vars.auth-user% [%SYSDATE%] \"%Req->reqpb.clf-request%\" "
@@ -87,10 +89,12 @@ TEST_F(FormatFields, HeaderLines) {
   };
   for (const Case& c : cases) {
     SetUpTestProfile(ctx, {{"log.format.field_separator", ""}, {"log.format.time_format", "auto"}});
-    DeriveFormatFromFieldsLine(ctx, c.line, c.kind);
-    EXPECT_EQ(LogFields(), c.fields) << c.line;
-    EXPECT_EQ(Option("log.format.field_separator"), c.separator) << c.line;
-    EXPECT_EQ(Option("log.format.time_format"), c.timeFormat) << c.line;
+    for (int run = 1; run <= 2; run++) {  // each run reads the header again
+      DeriveFormatFromFieldsLine(ctx, c.line, c.kind);
+      EXPECT_EQ(LogFields(), c.fields) << c.line;
+      EXPECT_EQ(Option("log.format.field_separator"), c.separator) << c.line;
+      EXPECT_EQ(Option("log.format.time_format"), c.timeFormat) << c.line;
+    }
   }
 }
 
