@@ -4,13 +4,13 @@
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "config/web_text.h"
 #include "fields/fields_state.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_lock.h"
 #include "foundation/file_replacement.h"
 #include "foundation/files.h"
+#include "foundation/hexadecimal.h"
 #include "foundation/installation.h"
 #include "foundation/split_string.h"
 
@@ -30,6 +30,15 @@ sstring GetDatabaseDirectory(RunContext& ctx) {
 
 sstring GetDatabaseMainDirectory(RunContext& ctx) {
   return GetDatabaseDirectory(ctx) + "main/";
+}
+
+std::string GetProcessedFileKey(const sstring& pathname) {
+  std::string key;
+  for (char c : pathname.view()) {
+    bool stays = (c >= 'a' && c <= 'z') || IsDigit(c);
+    key += stays ? std::string(1, c) : ToHexadecimal({&c, 1});
+  }
+  return key;
 }
 
 ConfigNode* DatabaseInfo::GetNode(RunContext& ctx) {
@@ -58,7 +67,7 @@ void DatabaseInfo::Read(RunContext& ctx) {
   std::vector<sstring> names = SplitString(processed->GetText(ctx), "|!|");
   processed->SetStringValue(ctx, "");
   for (const sstring& name : names) {
-    if (!name.empty()) SetNodeBool(ctx, processed, EncodeAsLowercaseToken(ctx, name.c_str()).view(), true);
+    if (!name.empty()) SetNodeBool(ctx, processed, GetProcessedFileKey(name), true);
   }
 }
 

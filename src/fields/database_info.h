@@ -1,11 +1,17 @@
 #pragma once
 
+#include <string>
+
 #include "config/config_node.h"
 #include "foundation/sstring.h"
 
 // The directory in which the current profile keeps its database, with a "/" at its end, and "main/" in it.
 sstring GetDatabaseDirectory(RunContext& ctx);
 sstring GetDatabaseMainDirectory(RunContext& ctx);
+
+// The name that a log file has below "processed_filenames" in the database's info: that of /var/log/a.log is
+// 2fvar2flog2fa2elog. Files whose names differ only in capital letters are different files.
+std::string GetProcessedFileKey(const sstring& pathname);
 
 // What the program notes about the database of the current profile: the file main/info.cfg, as a node. Each context has
 // its own copy, read when it is first needed. Without a profile there is a node, but no file.

@@ -7,21 +7,10 @@
 #include "fields/database_info.h"
 #include "foundation/debug_output.h"
 #include "foundation/digests.h"
-#include "foundation/hexadecimal.h"
 #include "logsource/log_source_state.h"
 
 static ConfigNode* GetInfoGroup(RunContext& ctx, const char* name) {
   return GetDatabaseInfo(ctx).GetNode(ctx)->GetSubnodeByPath(ctx, name, IfMissing::Create);
-}
-
-// A path as the name of a node: "/var/log/a.log" is "2fvar2flog2fa2elog".
-static std::string EncodePathname(const sstring& pathname) {
-  std::string name;
-  for (char c : pathname.view()) {
-    bool stays = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
-    name += stays ? std::string(1, c) : ToHexadecimal({&c, 1});
-  }
-  return name;
 }
 
 // GetNodeInt64 takes a number without a unit for kilobytes.
@@ -135,9 +124,7 @@ void SeenData::Save(RunContext& ctx) {
 
   ConfigNode* names = GetInfoGroup(ctx, "processed_filenames");
   if (mode == ReadMode::All) names->DeleteAllSubnodes(ctx);
-  for (const sstring& name : pathnames) {
-    SetNodeBool(ctx, names, EncodePathname(name), true);
-  }
+  for (const sstring& name : pathnames) SetNodeBool(ctx, names, GetProcessedFileKey(name), true);
 }
 
 void SaveSeenDataRecords(RunContext& ctx) {
@@ -147,5 +134,5 @@ void SaveSeenDataRecords(RunContext& ctx) {
 
 bool IsFileAlreadyProcessed(RunContext& ctx, const sstring& pathname) {
   if (ctx.State<LogSourceState>().seenData.pathnames.contains(pathname)) return true;
-  return GetInfoGroup(ctx, "processed_filenames")->FindSubnode(ctx, EncodePathname(pathname)) != nullptr;
+  return GetInfoGroup(ctx, "processed_filenames")->FindSubnode(ctx, GetProcessedFileKey(pathname)) != nullptr;
 }

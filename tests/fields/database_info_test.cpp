@@ -36,7 +36,7 @@ TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {
   std::filesystem::create_directories(installation.Path() + "Databases/site/main");
   installation.Write("Databases/site/main/info.cfg", "database_info = { processed_filenames = \"/a.log|!|/B|!|\" }");
   EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2fa2elog"));
-  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2fb"));
+  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2f42"));
 }
 
 TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
