@@ -29,6 +29,8 @@ class SubprocessLogSource : public LogSource {
   size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
     while (piece || WaitForPiece(ctx)) {
       if (size_t n = piece->Read(buffer, size)) return n;
+      sstring damage = piece->TakeDamage();
+      if (!damage.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {piecePath, damage});
       piece.reset();
       if (unlink(piecePath.c_str()) != 0) {
         RaiseMessage(ctx, "$lang_messages.ERROR_DELETE_FILE", {piecePath, SystemErrorText(errno)});

@@ -7,7 +7,6 @@
 #include "logsource/log_source_fixture.h"
 #include "support/shipped_data.h"
 
-using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -101,12 +100,16 @@ TEST_F(LogSourceTest, DamageCostsOnlyTheLinesBehindIt) {
 
 TEST_F(LogSourceTest, SaysWhatCannotBeRead) {
   SetPath("missing.log");
-  EXPECT_THAT(Read(), ElementsAre(AllOf(HasSubstr("ERROR_LOG_FILE_DOES_NOT_EXIST"))));
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_LOG_FILE_DOES_NOT_EXIST")));
   Set("log.processing.allow_empty_log_source", "true");
   EXPECT_THAT(Read(), ElementsAre());
   Set("log.source.0.type", "command");
   Set("log.source.0.command", "/no/such/program 2>&-");
   EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_EXECUTE_COMMAND")));
+  Set("log.source.0.type", "subprocess");
+  Set("log.source.0.directory", directory.Path());
+  std::filesystem::create_directory(directory + "logdata.log");
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_READ_FILE_MSG")));
 }
 
 // Nobody waits for a command whose output is no longer wanted.
