@@ -130,7 +130,6 @@ class DatabaseFieldSet : public FieldSetDef {
   uint64_t logFieldsStamp = 0;  // of the log fields when the numbers were found
 
  private:
-  void ReadFields(RunContext& ctx);
   void FindNumbers(RunContext& ctx);
 
   std::vector<std::unique_ptr<DatabaseFieldDef>> fields;

@@ -1,7 +1,5 @@
 #include "fields/log_fields.h"
 
-#include <strings.h>
-
 #include <string>
 
 #include "config/node_access.h"

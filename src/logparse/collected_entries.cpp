@@ -36,7 +36,7 @@ void SetCollectedEntryField(RunContext& ctx, std::string_view key, int field, st
     entry->fieldsSetByScript = true;
   }
   const LogFieldNumbers& numbers = entry->Layout().numbers;
-  if (field == numbers.date || field == numbers.time || field == numbers.dateTime) entry->Reset(ctx);
+  if (field == numbers.date || field == numbers.time || field == numbers.dateTime) entry->Reset();
   entry->SetField(ctx, field, value);
   entry->lastTouched = state.lineCount;
 }
@@ -67,6 +67,6 @@ void RekeyCollectedEntry(RunContext& ctx, std::string_view from, std::string_vie
 void ClearCollectedEntryDates(RunContext& ctx) {
   for (auto& [key, entry] : ctx.State<LogParseState>().collectedEntries) {
     int dateTime = entry->Layout().numbers.dateTime;
-    if (dateTime != -1 && entry->Layout().fields[dateTime].derived) entry->Reset(ctx);
+    if (dateTime != -1 && entry->Layout().fields[dateTime].derived) entry->Reset();
   }
 }

@@ -88,7 +88,7 @@ void ComputeAgentFields(RunContext& ctx, LogEntry& entry, int field) {
 
 void ComputeSearchFields(RunContext& ctx, LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
-  Search search = ExtractSearchPhrase(ctx, CopyToTempString(ctx, entry.GetFieldValue(ctx, numbers.url)));
+  Search search = ExtractSearchPhrase(ctx, entry.GetFieldValue(ctx, numbers.url));
   StoreResult(entry, field, numbers.searchPhrase, search.phrase ? NormalizeSearchPhrase(ctx, search.phrase) : "");
   StoreResult(entry, field, numbers.searchEngine, search.engine ? search.engine : "");
 }

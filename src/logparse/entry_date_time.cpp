@@ -14,7 +14,7 @@ void LogEntry::ForgetDateTime() {
   dateTimeSeconds.reset();
 }
 
-void LogEntry::Reset(RunContext&) {
+void LogEntry::Reset() {
   ForgetDateTime();
   ClearField(layout->numbers.dateTime);
 }

@@ -21,8 +21,7 @@ struct FormatRule {
 };
 
 int GetLineCount(RunContext& ctx, ConfigNode* format) {
-  ConfigNode* lines = format->GetSubnodeByPath(ctx, "log.format.autodetect_lines");
-  return lines ? lines->GetIntValue(ctx) : defaultLineCount;
+  return OptionInt(ctx, format, "log.format.autodetect_lines", defaultLineCount);
 }
 
 FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {

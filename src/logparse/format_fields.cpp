@@ -7,6 +7,7 @@
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "foundation/split_string.h"
 #include "logparse/log_formats_state.h"
 
 namespace {
@@ -22,10 +23,8 @@ void FreeColumn(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, const Lo
   if (layout.index == 0) return;
   for (ConfigNode* field : fields->Subnodes(ctx)) {
     if (field == owner) continue;
-    ConfigNode* index = field->FindSubnode(ctx, "index");
-    ConfigNode* subindex = field->FindSubnode(ctx, "subindex");
-    if (!index || index->GetIntValue(ctx) != layout.index) continue;
-    if ((subindex ? subindex->GetIntValue(ctx) : 0) != layout.subindex) continue;
+    if (OptionInt(ctx, field, "index", 0) != layout.index) continue;
+    if (OptionInt(ctx, field, "subindex", 0) != layout.subindex) continue;
     SetNodeInt(ctx, field, "index", 0);
     SetNodeInt(ctx, field, "subindex", 0);
   }
@@ -34,17 +33,7 @@ void FreeColumn(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, const Lo
 bool IsTypeTaken(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, std::string_view type) {
   if (!IsOneOf(type, {"host", "page"})) return false;
   for (ConfigNode* field : fields->Subnodes(ctx)) {
-    ConfigNode* itsType = field->FindSubnode(ctx, "type");
-    if (field != owner && itsType && itsType->GetStringValue(ctx) == type) return true;
-  }
-  return false;
-}
-
-bool IsListed(std::string_view list, std::string_view name) {
-  while (!list.empty()) {
-    size_t comma = std::min(list.find(','), list.size());
-    if (list.substr(0, comma) == name) return true;
-    list.remove_prefix(std::min(comma + 1, list.size()));
+    if (field != owner && OptionText(ctx, field, "type") == type) return true;
   }
   return false;
 }
@@ -84,8 +73,9 @@ void AddFieldsOfDatabase(RunContext& ctx, std::string_view name, const sstring& 
 
 bool IsOmittedFromDatabase(RunContext& ctx, std::string_view name) {
   for (const char* option : {"auto_setup.omit_database_fields", "log.format.omit_database_fields"}) {
-    ConfigNode* list = ctx.processState.profile->GetSubnodeByPath(ctx, option);
-    if (list && IsListed(list->GetStringValue(ctx), name)) return true;
+    for (const sstring& omitted : SplitString(OptionText(ctx, ctx.processState.profile, option), ",")) {
+      if (omitted.view() == name) return true;
+    }
   }
   return false;
 }
@@ -152,8 +142,7 @@ DatabaseFieldLayout GetDatabaseFieldLayout(RunContext& ctx, std::string_view nam
     layout.suppressBottom = 3;
   } else if (logFieldType == "page") {
     // Behind a firewall pages are whole URLs.
-    ConfigNode* serverType = ctx.processState.profile->GetSubnodeByPath(ctx, "log.format.server_type");
-    bool isFirewall = serverType && std::string_view(serverType->GetStringValue(ctx)) == "firewall";
+    bool isFirewall = OptionText(ctx, ctx.processState.profile, "log.format.server_type") == "firewall";
     layout.suppressTop = isFirewall ? 1 : 0;
     layout.suppressBottom = isFirewall ? 2 : 9;
   }

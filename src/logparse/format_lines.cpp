@@ -254,9 +254,8 @@ class HeaderLine {
 
 // Kept beside the database, so that one can see what its columns were read from.
 void RecordFormatLine(RunContext& ctx, string_view line) {
-  ConfigNode* directory = ctx.processState.volatileNode->FindSubnode(ctx, "database_directory");
-  if (!directory || !IsDirectory(ctx, directory->GetStringValue(ctx))) return;
-  WriteStringToFile(ctx, line, sstring(directory->GetStringValue(ctx)) + "last_format_line.txt");
+  sstring directory = OptionText(ctx, ctx.processState.volatileNode, "database_directory");
+  if (IsDirectory(ctx, directory)) WriteStringToFile(ctx, line, directory + "last_format_line.txt");
 }
 
 }  // namespace
@@ -284,17 +283,16 @@ const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
   return isFirstOfCsv ? "CSV" : nullptr;
 }
 
-void DeriveFormatFromFieldsLine(RunContext& ctx, const char* line, const char* kindName) {
+void DeriveFormatFromFieldsLine(RunContext& ctx, string_view line, const char* kindName) {
   const LineKind* kind =
       std::find_if(std::begin(lineKinds), std::end(lineKinds), [&](const LineKind& k) { return k.name == kindName; });
   if (kind == std::end(lineKinds)) RaiseInternalError(ctx);
 
-  string_view text = line;
   if (kind->name == "W3C") {
-    if (!text.starts_with(fieldsPrefix) && !text.starts_with(datePrefix)) return;
-    RecordFormatLine(ctx, text);
+    if (!line.starts_with(fieldsPrefix) && !line.starts_with(datePrefix)) return;
+    RecordFormatLine(ctx, line);
   }
   TraceMessage(ctx, 'p', kind->message);
-  DebugLine(ctx, 'p', text);
-  HeaderLine(ctx, text, *kind).Read();
+  DebugLine(ctx, 'p', line);
+  HeaderLine(ctx, line, *kind).Read();
 }

@@ -10,4 +10,4 @@ class RunContext;
 const char* FindFormatLineKind(std::string_view line, bool isFirstOfCsv);
 // Turns a header line into the log fields and format options of the current profile. Kinds: "W3C", "WebSTAR",
 // "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC".
-void DeriveFormatFromFieldsLine(RunContext& ctx, const char* line, const char* kind);
+void DeriveFormatFromFieldsLine(RunContext& ctx, std::string_view line, const char* kind);

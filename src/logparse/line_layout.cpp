@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/node_access.h"
 #include "config/process_state.h"
 #include "fields/database_fields.h"
 #include "logparse/log_options.h"
@@ -123,10 +124,7 @@ static std::vector<LineLayout::Filter> ReadFilters(RunContext& ctx, const char* 
   std::vector<LineLayout::Filter> filters;
   ConfigNode* group = ctx.processState.profile->GetSubnodeByPath(ctx, path);
   if (!group) return filters;
-  for (ConfigNode* node : group->Subnodes(ctx)) {
-    ConfigNode* disabled = node->FindSubnode(ctx, "disabled");
-    filters.push_back({node, disabled && disabled->GetBoolValue(ctx)});
-  }
+  for (ConfigNode* node : group->Subnodes(ctx)) filters.push_back({node, OptionBool(ctx, node, "disabled", false)});
   return filters;
 }
 

@@ -50,7 +50,7 @@ class LogEntry {
   int64_t GetDateTimeSeconds(RunContext& ctx);
   bool IsDateTimeCorrupt() const { return dateTimeCorrupt; }
   // Forgets the date and time, so that they are worked out again from the fields.
-  void Reset(RunContext& ctx);
+  void Reset();
 
   // Completes the values of hierarchical fields ("/docs/" becomes "/docs/{default}") and the host, before the values
   // go into the database.

@@ -1,8 +1,20 @@
 #pragma once
 
+#include <string>
+
 #include "fields/log_fields.h"
+#include "foundation/errors.h"
 #include "logparse/log_parse_state.h"
 #include "script/interp/builtin.h"
+
+// The entry that the script reads and changes. Raises when no log line is being handled.
+inline LogEntry& CurrentEntry(Call& call) {
+  LogEntry* entry = call.ctx.State<LogParseState>().currentEntry;
+  if (!entry) {
+    RaiseText(call.ctx, std::string(call.Name()) + "() reads the log line that is being processed, and there is none");
+  }
+  return *entry;
+}
 
 enum class IfUnknownField : bool { ReturnMinusOne, Add };
 

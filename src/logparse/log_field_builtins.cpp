@@ -2,7 +2,6 @@
 #include <string>
 
 #include "fields/log_fields.h"
-#include "foundation/errors.h"
 #include "foundation/files.h"
 #include "logparse/log_field_argument.h"
 #include "logparse/log_parse_state.h"
@@ -12,14 +11,6 @@
 // "page" and "page = x" as get_log_field and set_log_field where a name is a log field.
 
 namespace {
-
-LogEntry& CurrentEntry(Call& call) {
-  LogEntry* entry = call.ctx.State<LogParseState>().currentEntry;
-  if (!entry) {
-    RaiseText(call.ctx, std::string(call.Name()) + "() reads the log line that is being processed, and there is none");
-  }
-  return *entry;
-}
 
 Value GetLogField(Call& call) {
   int field = LogFieldArgument(call, 0, IfUnknownField::Add);

@@ -78,13 +78,11 @@ void LogOptionsState::Load(RunContext& ctx) {
   Group net(ctx, "network");
   network.lookUpIpNumbers = net.Bool("look_up_ip_numbers");
   network.lookUpIpNumbersBeforeFiltering = net.Bool("look_up_ip_numbers_before_filtering");
-  network.dnsTimeout = net.Int("dns_timeout");
 
   Group print(ctx, "log.processing.output");
   output.fieldDelimiter = print.Text("field_delimiter");
   if (output.fieldDelimiter == "\\t") output.fieldDelimiter = "\t";
   output.outputDateTimeFormat = print.Text("output_date_time_format");
-  output.emptyOutputValue = print.Text("empty_output_value");
 
   Group database(ctx, "database.tuning");
   tuning.hashTableSurplusFactor = database.Int("hash_table_surplus_factor");

@@ -40,13 +40,11 @@ struct LogProcessingOptions {
 struct NetworkOptions {
   bool lookUpIpNumbers;
   bool lookUpIpNumbersBeforeFiltering;
-  int32_t dnsTimeout;
 };
 
 struct LogProcessingOutputOptions {
   sstring fieldDelimiter;
   sstring outputDateTimeFormat;
-  sstring emptyOutputValue;
 };
 
 struct DatabaseTuningOptions {

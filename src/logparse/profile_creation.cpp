@@ -195,7 +195,7 @@ void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, 
   for (size_t i = 0; i < sample.lines.size() && i < linesForFields; i++) {
     if (sample.lines[i].starts_with("#Date: ")) globalDate = sample.lines[i].substr(7, 10);
     const char* kind = FindFormatLineKind(sample.lines[i], isCsv && i == 0);
-    if (kind) DeriveFormatFromFieldsLine(ctx, sample.lines[i].c_str(), kind);
+    if (kind) DeriveFormatFromFieldsLine(ctx, sample.lines[i], kind);
   }
   if (isCsv) ChooseDateFormats(ctx, profile, sample.lines);
   globalDate.clear();

@@ -25,7 +25,7 @@ static Value GetUserAgentInfo(Call& call) {
 }
 
 static Value GetSearchEngineInfo(Call& call) {
-  Search search = ExtractSearchPhrase(call.ctx, std::string(call.Text(0)).c_str());
+  Search search = ExtractSearchPhrase(call.ctx, call.Text(0));
   if (!search.engine) return false;
   std::string phrase = search.phrase;
   for (char& c : phrase) {

@@ -29,8 +29,7 @@ static std::unique_ptr<SearchEngineList> ReadSearchEngines(RunContext& ctx) {
   return list;
 }
 
-Search ExtractSearchPhrase(RunContext& ctx, const char* referrer) {
-  std::string_view url = referrer;
+Search ExtractSearchPhrase(RunContext& ctx, std::string_view url) {
   if (url.find('?') == url.npos) return {};
   auto& list = ctx.State<RecognitionState>().searchEngines;
   if (!list) list = ReadSearchEngines(ctx);

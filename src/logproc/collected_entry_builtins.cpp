@@ -1,10 +1,11 @@
 #include <algorithm>
-#include <cctype>
 #include <map>
 #include <string>
 
+#include "config/web_text.h"
 #include "fields/log_fields.h"
 #include "foundation/errors.h"
+#include "foundation/split_string.h"
 #include "logparse/collected_entries.h"
 #include "logparse/log_field_argument.h"
 #include "logparse/log_options.h"
@@ -16,14 +17,6 @@
 namespace {
 
 using ValueMap = std::map<std::string, std::string, std::less<>>;
-
-std::string_view CurrentLine(Call& call) {
-  LogEntry* entry = call.ctx.State<LogParseState>().currentEntry;
-  if (!entry) {
-    RaiseText(call.ctx, std::string(call.Name()) + "() reads the log line that is being processed, and there is none");
-  }
-  return entry->Line();
-}
 
 void SetField(Call& call, std::string_view key, int field, std::string_view value) {
   if (call.Tracing()) {
@@ -87,7 +80,7 @@ Value RekeyEntry(Call& call) {
 // Whether the expression matches the current line. The groups lie in the line.
 bool MatchLine(Call& call, const Regexp& expression, RegexpMatch& match) {
   call.Trace("$lang_messages.MSG_MATCHING_LINE_WITH_REGEXP", {expression.Pattern()});
-  bool matched = expression.Search(CurrentLine(call), match);
+  bool matched = expression.Search(CurrentEntry(call).Line(), match);
   call.Trace(matched ? "$lang_messages.MSG_LOG_REGEXP_MATCHED" : "$lang_messages.MSG_LOG_REGEXP_DID_NOT_MATCH", {});
   return matched;
 }
@@ -109,13 +102,9 @@ struct FieldCollector {
 FieldCollector ReadFieldCollector(Call& call) {
   FieldCollector collector;
   collector.expression = CompileRegexp(call.ctx, call.Text(0));
-  std::string_view names = call.Text(1);
-  while (!names.empty()) {
-    size_t end = std::min(names.find(','), names.size());
-    std::string_view name = names.substr(0, end);
+  for (const sstring& name : SplitString(call.Text(1), ",")) {
     if (name == "*KEY*") collector.keyGroup = collector.fields.size() + 1;
-    collector.fields.push_back(FindLogField(call.ctx, name));
-    names.remove_prefix(std::min(end + 1, names.size()));
+    collector.fields.push_back(FindLogField(call.ctx, name.view()));
   }
   return collector;
 }
@@ -147,28 +136,18 @@ ListLayout ReadListLayout(Call& call, size_t firstArgument) {
   if (layout.divider.empty() || layout.separator.empty()) {
     RaiseText(call.ctx, std::string(call.Name()) + "() needs a divider and a separator");
   }
-  std::string_view map = call.Text(firstArgument + 2);
-  while (!map.empty()) {
-    size_t end = std::min(map.find('|'), map.size());
-    std::string_view pair = map.substr(0, end);
+  for (const sstring& piece : SplitString(call.Text(firstArgument + 2), "|")) {
+    std::string_view pair = piece.view();
     size_t equals = pair.find('=');
-    if (equals != std::string_view::npos)
-      layout.fieldOfName[std::string(pair.substr(0, equals))] = pair.substr(equals + 1);
-    map.remove_prefix(std::min(end + 1, map.size()));
+    if (equals != pair.npos) layout.fieldOfName[std::string(pair.substr(0, equals))] = pair.substr(equals + 1);
   }
   return layout;
 }
 
-// The field of this name, or of the name in small letters with "_" for what is no letter or digit; else -1.
+// The field of this name, also where the log writes it with capitals, blanks and the like; else -1.
 int FindListedField(RunContext& ctx, std::string_view name) {
   int field = FindLogField(ctx, name);
-  if (field != -1) return field;
-  std::string normalized(name);
-  for (char& c : normalized) {
-    c = std::isalnum(static_cast<unsigned char>(c)) ? static_cast<char>(std::tolower(static_cast<unsigned char>(c)))
-                                                    : '_';
-  }
-  return FindLogField(ctx, normalized);
+  return field != -1 ? field : FindLogField(ctx, MakeLowercaseIdentifier(ctx, CopyToTempString(ctx, name)));
 }
 
 // Where the value at the beginning of the text ends.

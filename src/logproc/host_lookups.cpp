@@ -20,11 +20,12 @@ static sstring ChooseName(const DNSAnswer& answer) {
 }
 
 void HostLookups::Add(RunContext& ctx, LogEntry* entry) {
-  if (!client) client = std::make_unique<DNSClient>(ctx);
+  if (!client) {
+    client = std::make_unique<DNSClient>(ctx);
+    mostLookups = static_cast<size_t>(std::max(1, GetOptionInt(ctx, "network.maximum_simultaneous_dns_lookups", 10)));
+  }
   entry->OwnTexts();
   Continue(ctx, entry, 0);
-  auto mostLookups =
-      static_cast<size_t>(std::max(1, GetOptionInt(ctx, "network.maximum_simultaneous_dns_lookups", 10)));
   while (waiting.size() > mostLookups || waitingEntries > mostWaitingEntries) TakeAnswers(ctx, true);
 }
 
@@ -48,7 +49,7 @@ bool HostLookups::Resolve(RunContext& ctx, LogEntry* entry, int field) {
   if (!IsNumericIPAddress(address)) return true;
   if (const sstring* known = LookUpCachedHostName(ctx, address)) {
     if (field == entry->Layout().numbers.host) entry->resolvedAddress = address;
-    if (!(*known == sstring(address))) entry->SetField(ctx, field, known->view());
+    if (known->view() != address) entry->SetField(ctx, field, known->view());
     return true;
   }
   auto found = waiting.find(address);

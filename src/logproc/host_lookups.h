@@ -31,6 +31,7 @@ class HostLookups {
   void TakeAnswers(RunContext& ctx, bool wait);
 
   std::unique_ptr<DNSClient> client;                                      // made with the first entry
+  size_t mostLookups = 0;                                                 // at once, as the profile allows
   std::map<std::string, std::vector<WaitingEntry>, std::less<>> waiting;  // by the address that is looked up
   size_t waitingEntries = 0;
 };

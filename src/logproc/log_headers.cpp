@@ -13,11 +13,11 @@
 
 namespace {
 
-// A profile whose fields are derived anew is read anew; most logs repeat the same header, at every restart of the server.
+// A profile whose fields are derived anew is read anew, and logs repeat their header at every restart of the server.
 void DeriveFields(RunContext& ctx, LogRunState& run, std::string_view line, const char* kind) {
   if (line == run.lastHeader) return;
   run.lastHeader = line;
-  DeriveFormatFromFieldsLine(ctx, run.lastHeader.c_str(), kind);
+  DeriveFormatFromFieldsLine(ctx, run.lastHeader, kind);
 }
 
 // "--- Wednesday 03/01/24 ---"

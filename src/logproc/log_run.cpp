@@ -1,7 +1,6 @@
 #include "logproc/log_run.h"
 
 #include <algorithm>
-#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -72,7 +71,7 @@ void RunProfileScript(RunContext& ctx, const char* path) {
 // The text of the log files, cut into lines. What a block begins and does not end waits for the next one.
 class LineReader {
  public:
-  LineReader(RunContext& ctx, LogDataReader& data) : ctx(ctx), data(data) {
+  LineReader(RunContext& ctx, LogDataReader& data) : ctx(ctx), data(data), cutter(ctx) {
     int64_t size = GetLogProcessingOptions(ctx).readBlockSize;
     blockSize = static_cast<size_t>(size > 0 ? std::clamp(size, smallestBlock, largestBlock) : usualBlock);
   }
@@ -80,7 +79,6 @@ class LineReader {
   // Between two blocks, `atSafePoint` is called.
   template <class Function>
   void ReadFile(Function atSafePoint) {
-    cutter.emplace(ctx);
     waiting = 0;
     for (;;) {
       buffer.resize(std::max(buffer.size(), waiting + blockSize));
@@ -109,14 +107,14 @@ class LineReader {
     char* at = buffer.data();
     char* end = at + size;
     std::string_view line;
-    while (cutter->Next(at, end, last, line)) ProcessLogLine(ctx, line);
+    while (cutter.Next(at, end, last, line)) ProcessLogLine(ctx, line);
     waiting = static_cast<size_t>(end - at);
     std::copy(at, end, buffer.data());
   }
 
   RunContext& ctx;
   LogDataReader& data;
-  std::optional<LineCutter> cutter;
+  LineCutter cutter;
   size_t blockSize;
   std::vector<char> buffer;
   size_t waiting = 0;  // bytes at the front of the buffer that are no whole line yet

@@ -117,7 +117,7 @@ void DNSClient::ReadMessages(RunContext& ctx) {
 }
 
 void DNSClient::TakeMessage(RunContext& ctx, const std::string& message) {
-  auto found = message.size() < 12 ? queries.end() : queries.find(GetDNSMessageId(message));
+  auto found = message.size() < 12 ? queries.end() : queries.find(ReadDNSNumber(message));
   if (found == queries.end() || !IsDNSAnswer(message, found->second.question) || IsDNSRefusal(message)) return;
   Query& query = found->second;
   std::string hostName = ReadDNSHostName(message);

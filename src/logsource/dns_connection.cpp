@@ -59,7 +59,7 @@ std::string DNSConnection::Receive() {
 // By TCP each message has its length in front.
 std::string DNSConnection::TakeMessage() {
   if (received.size() < 2) return {};
-  size_t length = GetDNSMessageId(received);
+  size_t length = ReadDNSNumber(received);
   if (length == 0) alive = false;
   if (received.size() < 2 + length) return {};
   std::string message = received.substr(2, length);

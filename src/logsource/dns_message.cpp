@@ -42,10 +42,7 @@ class AnswerReader {
   }
 
  private:
-  unsigned NumberAt(size_t at) const {
-    if (at + 2 > message.size()) return 0;
-    return static_cast<unsigned char>(message[at]) << 8 | static_cast<unsigned char>(message[at + 1]);
-  }
+  unsigned NumberAt(size_t at) const { return at + 2 > message.size() ? 0 : ReadDNSNumber(message.substr(at)); }
 
   // Moves behind the name. Names may end with a reference to an earlier place in the message. Empty for one that is
   // damaged or has other than printable characters.

@@ -9,9 +9,9 @@
 // The question for a dotted address; empty when the text is none.
 std::string MakeDNSQuestion(uint16_t id, std::string_view address);
 
-// The number that a message bears: the first one in it.
-inline uint16_t GetDNSMessageId(std::string_view message) {
-  return static_cast<uint16_t>(static_cast<unsigned char>(message[0]) << 8 | static_cast<unsigned char>(message[1]));
+// The number in the first two of these bytes, as messages write it. A message itself begins with its own number.
+inline uint16_t ReadDNSNumber(std::string_view bytes) {
+  return static_cast<uint16_t>(static_cast<unsigned char>(bytes[0]) << 8 | static_cast<unsigned char>(bytes[1]));
 }
 
 // Whether a message answers this question: it must repeat its number and its text. Others were not sent by the server

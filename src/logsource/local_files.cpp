@@ -15,14 +15,9 @@
 #include "foundation/system_facts.h"
 #include "script/interp/evaluate.h"
 
-static bool IsSet(RunContext& ctx, ConfigNode* entry, std::string_view option) {
-  ConfigNode* node = entry->FindSubnode(ctx, option);
-  return node && node->GetBoolValue(ctx);
-}
-
 LocalFilePattern::LocalFilePattern(RunContext& ctx, ConfigNode* entry)
-    : isRegularExpression(IsSet(ctx, entry, "pattern_is_regular_expression")),
-      inSubdirectories(IsSet(ctx, entry, "process_subdirectories")) {
+    : isRegularExpression(OptionBool(ctx, entry, "pattern_is_regular_expression", false)),
+      inSubdirectories(OptionBool(ctx, entry, "process_subdirectories", false)) {
   sstring path = GetNodeString(ctx, entry, "pathname");
   if (path.Contains("{=")) path = ExpandText(ctx, path.view());  // names that hold the date
   if (IsDirectory(ctx, path) && !path.EndsWith('/')) path += '/';

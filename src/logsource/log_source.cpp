@@ -30,8 +30,7 @@ std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, R
 static std::vector<ConfigNode*> GetEnabledEntries(RunContext& ctx, ConfigNode* node) {
   std::vector<ConfigNode*> entries;
   for (ConfigNode* entry : node->Subnodes(ctx)) {
-    ConfigNode* disabled = entry->FindSubnode(ctx, "disabled");
-    if (!disabled || !disabled->GetBoolValue(ctx)) entries.push_back(entry);
+    if (!OptionBool(ctx, entry, "disabled", false)) entries.push_back(entry);
   }
   return entries;
 }

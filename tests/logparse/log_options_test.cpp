@@ -8,16 +8,16 @@
 TEST(LogOptions, FollowTheProfile) {
   TestContext test;
   RunContext& ctx = test.ctx;
-  SetUpTestProfile(ctx, {{"log.processing.default_log_date_year", "2019"}, {"network.dns_timeout", "5"}});
+  SetUpTestProfile(ctx, {{"log.processing.default_log_date_year", "2019"}, {"log.processing.date_offset", "5"}});
   // Missing options have their defaults.
   EXPECT_TRUE(GetLogFormatOptions(ctx).treatApostrophesAsQuotes);
   EXPECT_TRUE(GetLogFormatOptions(ctx).discardExpiredEntries);
   EXPECT_FALSE(GetLogFormatOptions(ctx).treatBracketsAsQuotes);
   EXPECT_EQ(GetLogProcessingOptions(ctx).defaultLogDateYear.year, 2019);
 
-  SetNodeString(ctx, test.state.profile, "network.dns_timeout", "7");
+  SetNodeString(ctx, test.state.profile, "log.processing.date_offset", "7");
   SetNodeString(ctx, test.state.profile, "log.format.treat_apostrophes_as_quotes", "false");
-  EXPECT_EQ(GetNetworkOptions(ctx).dnsTimeout, 7);
+  EXPECT_EQ(GetLogProcessingOptions(ctx).dateOffset, 7);
   EXPECT_FALSE(GetLogFormatOptions(ctx).treatApostrophesAsQuotes);
 
   SetNodeString(ctx, test.state.profile, "log.format.date_format", "no such format");
