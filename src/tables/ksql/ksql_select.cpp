@@ -31,6 +31,9 @@ class Selection {
       : ctx(ctx), query(query), source(source), values(values), target(target) {
     for (colnum_t col = 0; col < values.size(); col++)
       columns.push_back(MakeResultColumn(ctx, values[col], source, target, col));
+    for (const KSQLOrderBy& entry : query.orderBy)
+      sortKeys.push_back(
+          {FindResultColumn(entry.column), entry.itemnum ? SortType::Integer : SortType::Natural, !entry.descending});
   }
 
   void CopyRows(RowRange range) {
@@ -62,11 +65,7 @@ class Selection {
   }
 
   void SortRows() {
-    std::vector<SortKey> keys;
-    for (const KSQLOrderBy& entry : query.orderBy)
-      keys.push_back(
-          {FindResultColumn(entry.column), entry.itemnum ? SortType::Integer : SortType::Natural, !entry.descending});
-    if (!keys.empty()) target.Sort(ctx, keys);
+    if (!sortKeys.empty()) target.Sort(ctx, sortKeys);
   }
 
  private:
@@ -122,6 +121,7 @@ class Selection {
   const std::vector<ResultValue>& values;
   LocalFileTable& target;
   std::vector<std::unique_ptr<ResultColumn>> columns;
+  std::vector<SortKey> sortKeys;
 };
 
 void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values,
@@ -172,7 +172,7 @@ void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& ta
   try {
     WriteResult(ctx, query, *source, values, target);
   } catch (...) {  // all rows or none
-    target.KeepRows(ctx, [&](rownum_t row) { return row < oldRows; });
+    if (target.GetNumRows() > oldRows) target.KeepRows(ctx, [&](rownum_t row) { return row < oldRows; });
     throw;
   }
 }
