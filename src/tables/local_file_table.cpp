@@ -133,6 +133,7 @@ void LocalFileTable::Close(RunContext& ctx) {
   }
   columnFiles.clear();
   data.reset();
+  cellChanges.reset();
   if (dropOnClose) DeleteDirectoryTree(ctx, directory);
 }
 
@@ -160,7 +161,7 @@ const char* LocalFileTable::GetRows(RunContext& ctx) {
 
 char* LocalFileTable::GetRowForWriting(RunContext& ctx, rownum_t row) {
   if (row >= numRows) AddRowsUpTo(ctx, row);
-  if (row < indexedRows) ForgetIndices(ctx);
+  if (row < indexedRows && !cellChanges) ForgetIndices(ctx);
   return data->GetBytesForWriting(ctx, row * rowSize, rowSize);
 }
 

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "foundation/file_lock.h"
 #include "storage/caching_buffer.h"
 #include "tables/file_watch.h"
 #include "tables/table.h"
@@ -124,8 +125,9 @@ class LocalFileTable final : public Table {
 
   std::optional<FileWatch> dataWatch;
   std::optional<CachingBuffer> data;
-  rownum_t savedRows = 0;    // with sets: these rows are in the file, and their sets too
-  rownum_t indexedRows = 0;  // an index may know what the cells of these rows hold
+  rownum_t savedRows = 0;               // with sets: these rows are in the file, and their sets too
+  rownum_t indexedRows = 0;             // an index may know what the cells of these rows hold
+  std::optional<FileLock> cellChanges;  // held since such cells changed: nobody uses an index meanwhile
 };
 
 // Makes a new table of the current database, with the columns that the header describes; an older one of that name is

@@ -24,6 +24,9 @@
 //
 // Who builds or reads an index holds the lock index.lock. An index belongs to the rows of one data.tbl: when another
 // one takes its place, all indices begin anew.
+//
+// They also do when a writer changes cells that others may have indexed. He holds the lock changes.lock until he closes
+// the table or uses an index himself; the others read all rows meanwhile.
 
 namespace {
 
@@ -42,6 +45,10 @@ constexpr rownum_t largestIndexedTable = IntegerLists::endOfList - 1;
 
 constexpr rownum_t fewRows = 10'000;  // reading them is faster than opening an index
 
+sstring GetChangesLockPath(const sstring& tableDirectory) {
+  return tableDirectory + "/changes.lock";
+}
+
 bool IsIndexed(const TableColumn& column, int64_t value) {
   return value >= 0 && value < (column.type == tct_int ? firstUnindexedInteger : nullInt);
 }
@@ -51,12 +58,15 @@ bool IsIndexed(const TableColumn& column, int64_t value) {
 // An index that nobody else uses meanwhile, nor can the table be dropped. If it has been dropped already, the lock is
 // that of the old directory, and the rows are found to be replaced.
 struct LocalFileTable::LockedIndex {
-  LockedIndex(RunContext& ctx, const LocalFileTable& table, const sstring& name)
+  LockedIndex(RunContext& ctx, LocalFileTable& table, const sstring& name)
       : name(name),
         directory(table.directory + "/indices/" + name),
-        lock(GetIndexLockPath(table.directoryWatch ? table.directoryWatch->GetLastingPath() : table.directory)) {
+        lock(GetIndexLockPath(table.directoryWatch ? table.directoryWatch->GetLastingPath() : table.directory)),
+        noCellChanges(GetChangesLockPath(table.directory)) {
     CheckTableFileName(ctx, name.view());
+    table.cellChanges.reset();
     lock.Acquire(ctx);
+    isForTheseRows = !table.dataWatch->IsReplaced() && noCellChanges.TryAcquire(ctx);
     TableInfo info(ctx, table.directory, TableInfo::Look);
     ConfigNode* entry = info.GetOrAdd(ctx, name.view(), info.GetOrAdd(ctx, "indices"));
     if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
@@ -64,7 +74,8 @@ struct LocalFileTable::LockedIndex {
 
   sstring name;
   sstring directory;
-  FileLock lock;
+  FileLock lock, noCellChanges;
+  bool isForTheseRows;  // not when others have taken their place, or a writer changes their cells
   rownum_t rowsIndexed = 0;
 };
 
@@ -110,7 +121,7 @@ void LocalFileTable::DropIndex(RunContext& ctx, const sstring& indexName) {
 }
 
 void LocalFileTable::ForgetIndices(RunContext& ctx) {
-  indexedRows = 0;
+  cellChanges.emplace(ctx, GetChangesLockPath(directory), FileLock::Shared);
   TableInfo info(ctx, directory, TableInfo::Change);
   if (info.ForgetRows(ctx)) info.Write(ctx);
 }
@@ -143,7 +154,7 @@ void LocalFileTable::UpdateIndex(RunContext& ctx, std::string_view columnName) {
 
 // False when the index is not for these rows.
 bool LocalFileTable::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col) {
-  if (dataWatch->IsReplaced() || numRows > largestIndexedTable) return false;
+  if (!index.isForTheseRows || numRows > largestIndexedTable) return false;
   if (index.rowsIndexed >= numRows) return true;
   DebugLine(ctx, 'Q', "Updating non-unique index '", index.name, "' on ", GetColumnName(col), ", starting from row ",
             index.rowsIndexed);
@@ -213,7 +224,7 @@ std::unique_ptr<UniqueIndex> LocalFileTable::GetStoredUniqueIndex(RunContext& ct
                                                                   colnum_t col) {
   LockedIndex index(ctx, *this, indexName);
   sstring path = index.directory + "/data.tbl";
-  if (dataWatch->IsReplaced()) return MakeUniqueIndex(ctx, col);
+  if (!index.isForTheseRows) return MakeUniqueIndex(ctx, col);
   if (index.rowsIndexed >= numRows && FileExists(ctx, path))
     return std::make_unique<UniqueIndex>(std::make_unique<MappedFile>(ctx, path, MappedFile::ReadOnly), numRows);
 

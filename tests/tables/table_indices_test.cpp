@@ -64,6 +64,24 @@ TEST_F(TableIndicesTest, FollowTheRows) {
   ExpectIndexIsRight(*table, 0);
 }
 
+TEST_F(TableIndicesTest, FollowCellsThatChangeWhileOthersRead) {
+  AddRows(15'000);
+  table->AddIndex(ctx, "n", "n");
+  ExpectIndexIsRight(*table, 1);
+  auto countBySearch = [&](int64_t value) {
+    auto reader = Open();
+    auto found = reader->FindRows(ctx, "n", {value});
+    return found ? found->size() : std::ranges::count(Column(*reader, 1), value);
+  };
+  // A value that no other row has
+  for (rownum_t row = 0; row < 3; row++) {
+    table->SetIntCell(ctx, row, 1, 500);
+    EXPECT_EQ(countBySearch(500), row + 1);
+  }
+  table->Close(ctx);
+  ExpectIndexIsRight(*Open(), 1);
+}
+
 TEST_F(TableIndicesTest, ExistUnderTheirOwnNames) {
   for (const char* name : {"first", "second"}) {
     table->AddIndex(ctx, name, "n");
