@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 
-#include <cerrno>
 #include <cstdio>
 
 #include "fields/database_info.h"
@@ -10,7 +9,6 @@
 #include "foundation/file_lock.h"
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
-#include "foundation/system_facts.h"
 
 namespace {
 
@@ -45,10 +43,11 @@ void RemoveTableDirectory(RunContext& ctx, const sstring& directory) {
 
 void ReplaceTableDirectory(RunContext& ctx, const sstring& directory, const sstring& newDirectory) {
   NoIndexUsers noIndexUsers(ctx, directory);
+  // Works when there is no older table.
+  if (rename(newDirectory.c_str(), directory.c_str()) == 0) return;
   if (renameat2(AT_FDCWD, newDirectory.c_str(), AT_FDCWD, directory.c_str(), RENAME_EXCHANGE) == 0)
     return MoveToDeleteMe(ctx, newDirectory);
-  // There is no older table, or the file system cannot exchange two directories.
+  // The file system cannot exchange two directories, or the older table has just been dropped.
   MoveToDeleteMe(ctx, directory);
-  if (rename(newDirectory.c_str(), directory.c_str()) != 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {newDirectory, directory, SystemErrorText(errno)});
+  RenameFileRetry(ctx, newDirectory, directory);
 }

@@ -153,4 +153,19 @@ TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
   }
 }
 
+TEST_F(SharedTablesTest, CanBeMadeByTwoAtOnce) {
+  auto makeAll = [&] {
+    for (int i = 0; i < 500; i++) {
+      std::string name = "t" + std::to_string(i);
+      if (!Table::TableExists(ctx, name)) NewTable({{"n", "int"}}, name.c_str())->Close(ctx);
+    }
+  };
+  pid_t other = fork();
+  if (other == 0) _exit(ErrorOf(makeAll) != "no error");
+  EXPECT_EQ(ErrorOf(makeAll), "no error");
+  int status;
+  waitpid(other, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
 }  // namespace
