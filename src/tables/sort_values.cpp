@@ -35,7 +35,7 @@ class TextOrder {
   };
   using GetText = std::function<const char*(int32_t itemnum)>;
 
-  TextOrder(GetText getText, MultiIntegerHashMap& order) : getText(std::move(getText)), order(order) {}
+  TextOrder(GetText getText, IntegerHashMap<uint64_t>& order) : getText(std::move(getText)), order(order) {}
 
   // Items whose texts are the same up to the position.
   void Add(std::span<Item> items, size_t position = 0) {
@@ -48,7 +48,7 @@ class TextOrder {
       if (last - first > 1 && !isEndOfText) {
         Add({first, last}, position + sizeof bytes);
       } else {
-        for (auto item = first; item != last; ++item) order.GetValue(&item->itemnum) = next;
+        for (auto item = first; item != last; ++item) order.SetValue(item->itemnum, next);
         next++;
       }
       first = last;
@@ -67,7 +67,7 @@ class TextOrder {
   }
 
   GetText getText;
-  MultiIntegerHashMap& order;
+  IntegerHashMap<uint64_t>& order;
   uint64_t next = 0;
 };
 
@@ -86,20 +86,20 @@ uint64_t SortValues::Ascending(double value) {
 }
 
 void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col, SortType type) {
-  valueOfCell = std::make_unique<MultiIntegerHashMap>(1);
+  valueOfCell = std::make_unique<IntegerHashMap<uint64_t>>();
   std::vector<TextOrder::Item> items;
   const char* row = table.GetRows(ctx);
   for (rownum_t i = 0; i < table.GetNumRows(); i++, row += table.GetRowSize()) {
     int32_t cell = static_cast<int32_t>(ReadIntCell(row, column));
-    if (cell == nullInt) continue;
-    valueOfCell->GetValue(&cell);
-    if (valueOfCell->GetNumKeys() > items.size()) items.push_back({cell});
+    if (cell == nullInt || valueOfCell->FindValue(cell)) continue;
+    valueOfCell->SetValue(cell, 0);
+    items.push_back({cell});
   }
 
   if (column.type == tct_set) {
     IntegerLists& lists = table.GetSetColumnIntegerLists(ctx, col);
     for (auto& list : items)
-      valueOfCell->GetValue(&list.itemnum) = list.itemnum == 0 ? 0 : lists.CountValues(ctx, list.itemnum);
+      valueOfCell->SetValue(list.itemnum, list.itemnum == 0 ? 0 : lists.CountValues(ctx, list.itemnum));
     return;
   }
 
@@ -117,6 +117,6 @@ void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col
   bool isNumeric = field != -1 && HasNumericItems(ctx, field);
   for (const TextOrder::Item& item : items) {
     const char* text = getText(item.itemnum);
-    valueOfCell->GetValue(&item.itemnum) = Ascending(isNumeric ? atol(text) : ParseDateTimeToEpoch(text));
+    valueOfCell->SetValue(item.itemnum, Ascending(isNumeric ? atol(text) : ParseDateTimeToEpoch(text)));
   }
 }

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "storage/multi_integer_hash_map.h"
+#include "storage/integer_hash_map.h"
 #include "tables/local_file_table.h"
 #include "tables/table_cells.h"
 
@@ -27,13 +27,12 @@ class SortValues {
     int64_t cell = ReadIntCell(row, column);
     if (cell == nullInt) return UINT64_MAX;
     if (!valueOfCell) return Ascending(cell);
-    int32_t number = static_cast<int32_t>(cell);
-    return *valueOfCell->FindValue(&number);
+    return *valueOfCell->FindValue(static_cast<uint32_t>(cell));
   }
 
   void FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col, SortType type);
 
   const TableColumn& column;
   bool ascending;
-  std::unique_ptr<MultiIntegerHashMap> valueOfCell;  // null when the cell itself is the value
+  std::unique_ptr<IntegerHashMap<uint64_t>> valueOfCell;  // null when the cell itself is the value
 };

@@ -21,6 +21,7 @@ struct TypeText {
   TableColumnType type;
   uint32_t bytes;
 };
+// The first text of each type is its name.
 constexpr TypeText typeTexts[] = {
     {"int", tct_int, 4},   {"float", tct_float, 8}, {"database_itemnum", tct_database_itemnum, 4},
     {"set", tct_set, 4},   {"int64", tct_int, 8},   {"custom_itemnum", tct_custom_itemnum, 4},
@@ -186,19 +187,7 @@ bool Table::TablesEqual(RunContext& ctx, Table& other) {
 }
 
 const char* Table::TableColumnTypeToString(TableColumnType type) {
-  switch (type) {
-    case tct_int:
-      return "int";
-    case tct_float:
-      return "float";
-    case tct_database_itemnum:
-      return "database_itemnum";
-    case tct_custom_itemnum:
-      return "custom_itemnum";
-    case tct_set:
-      return "set";
-  }
-  return "";
+  return std::ranges::find(typeTexts, type, &TypeText::type)->text;
 }
 
 void Table::RaiseReadOnly(RunContext& ctx, const char* what) {
