@@ -38,8 +38,10 @@ void MappedFile::Open(RunContext& ctx) {
   size = info.st_size;
 }
 
-int MappedFile::Map(uint64_t length) {
-  if (length == 0 || (!mappings.empty() && mappings.back().length >= length)) return 0;
+int MappedFile::Map(uint64_t neededLength) {
+  if (neededLength == 0 || (!mappings.empty() && mappings.back().length >= neededLength)) return 0;
+  // Room for as much again: a file that grows in small steps is seldom mapped anew, and has few mappings in the end.
+  const uint64_t length = 2 * neededLength;
   void* mapped =
       mmap(nullptr, length, access == ReadOnly ? PROT_READ : PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
   if (mapped == MAP_FAILED) return errno;
@@ -62,8 +64,7 @@ int MappedFile::TakeSpace(uint64_t newSize) {
 void MappedFile::Resize(RunContext& ctx, uint64_t newSize) {
   if (newSize == size) return;
   int error = TakeSpace(newSize);
-  // Room for as much again, so that a file that grows in small steps is seldom mapped anew.
-  if (error == 0 && newSize > size && (mappings.empty() || mappings.back().length < newSize)) error = Map(newSize * 2);
+  if (error == 0) error = Map(newSize);
   if (error != 0) RaiseWriteError(ctx, error);
   size = newSize;
 }
@@ -80,7 +81,7 @@ int MappedFile::TryAppend(std::string_view bytes) {
     bytes.remove_prefix(written);
     size += written;
   }
-  return mappings.empty() || mappings.back().length < size ? Map(size * 2) : 0;
+  return Map(size);
 }
 
 void MappedFile::FollowGrowth(RunContext& ctx) {

@@ -44,7 +44,7 @@ class MappedFile {
  private:
   MappedFile(const sstring& path, Access access) : path(path), access(access) {}
   void Open(RunContext& ctx);
-  int Map(uint64_t length);
+  int Map(uint64_t neededLength);
   int TakeSpace(uint64_t newSize);
   void Unmap();
   [[noreturn]] void RaiseWriteError(RunContext& ctx, int error);

@@ -84,6 +84,19 @@ TEST(MappedFiles, GrowAndKeepTheirContents) {
   EXPECT_THROW(MappedFile(ctx, scratch + "missing", MappedFile::ReadOnly), sstring);
 }
 
+// A process can have some 65,000 mappings.
+TEST(MappedFiles, AreFollowedThroughManySmallSteps) {
+  PlainContext ctx;
+  ScratchDirectory scratch;
+  MappedFile writer(ctx, scratch + "pool", MappedFile::ReadWrite, 1),
+      reader(ctx, scratch + "pool", MappedFile::ReadOnly);
+  for (int i = 0; i < 70'000; i++) {
+    writer.Append(ctx, "x");
+    reader.FollowGrowth(ctx);
+  }
+  EXPECT_EQ(reader.Data()[reader.Size() - 1], 'x');
+}
+
 TEST(SplitStrings, KeepEmptyPieces) {
   EXPECT_EQ(SplitString("a::b:", ":"), (std::vector<sstring>{"a", "", "b", ""}));
   EXPECT_EQ(SplitString("", ":"), (std::vector<sstring>{""}));
