@@ -35,10 +35,8 @@ void KeepEmergencySpace(RunContext& ctx) {
 
 // Other processes and updates read there which version is installed.
 void PublishVersion(RunContext& ctx) {
-  const sstring version = EvaluateToTempString(ctx, "$lang_messages.COMPLETE_VERSION");
-  if (!IpcFileExists(ctx, "Version") || !(ReadIpcFile(ctx, "Version") == version + "\n")) {
-    WriteIpcFile(ctx, "Version", version.view());
-  }
+  const std::string version = EvaluateToTempString(ctx, "$lang_messages.COMPLETE_VERSION");
+  if (ReadFileIfExists(ctx, GetIpcFilePath("Version")) != version + "\n") WriteIpcFile(ctx, "Version", version);
 }
 
 }  // namespace

@@ -36,7 +36,7 @@ bool Describes(RunContext& ctx, std::string_view groupPath, std::string_view pat
   ConfigNode* group = ctx.processState.root->GetSubnodeByPath(ctx, groupPath);
   while (group && !path.empty() && !group->Subnodes(ctx).empty()) {
     const std::string_view name = path.substr(0, path.find('.'));
-    if (name.find_first_not_of("0123456789") == name.npos) return true;
+    if (IsAllDigits(name)) return true;
     group = group->FindSubnode(ctx, name);
     path.remove_prefix(std::min(path.size(), name.size() + 1));
   }
@@ -112,9 +112,8 @@ void AddActionParameters(RunContext& ctx, ConfigNode* action) {
   if (!parameters) return;
   OptionShortcuts& shortcuts = ctx.State<ConfigState>().optionShortcuts;
   for (ConfigNode* parameter : parameters->Subnodes(ctx)) {
-    ConfigNode* standard = parameter->FindSubnode(ctx, "default");
     SetNodeString(ctx, ctx.processState.actionParameters, parameter->GetName(),
-                  standard ? standard->GetText(ctx) : "(unspecified)");
+                  OptionText(ctx, parameter, "default", "(unspecified)"));
     std::string path = std::string("action_parameters.") + parameter->GetName();
     shortcuts[parameter->GetName()] = path;
     if (ConfigNode* shortcut = parameter->FindSubnode(ctx, "shortcut")) shortcuts[shortcut->GetStringValue(ctx)] = path;

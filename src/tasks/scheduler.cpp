@@ -52,7 +52,6 @@ void StartEntry(RunContext& ctx, ConfigNode* entry) {
                             .independent = true});
 }
 
-// The text of an optional subnode.
 std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
   const Regexp expression = CompileRegexp(ctx, WildcardToRegexp(wildcard, true));
   ConfigNode* profiles = ctx.processState.profiles;

@@ -1,7 +1,5 @@
 #include "tasks/task_list.h"
 
-#include <fstream>
-#include <iterator>
 #include <optional>
 #include <string>
 
@@ -12,8 +10,10 @@
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_trees.h"
+#include "foundation/files.h"
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
+#include "foundation/temp_strings.h"
 #include "tasks/cleanup.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_state.h"
@@ -21,11 +21,9 @@
 namespace {
 
 // Task files come and go at any time: one that is not there is simply missing.
-std::optional<std::string> ReadIfExists(const sstring& path) {
-  std::ifstream file(path.c_str());
-  if (!file) return {};
-  std::string text{std::istreambuf_iterator<char>(file), {}};
-  if (text.ends_with('\n')) text.pop_back();
+std::optional<std::string> ReadTaskFile(RunContext& ctx, const sstring& path) {
+  std::optional<std::string> text = ReadFileIfExists(ctx, path);
+  if (text && text->ends_with('\n')) text->pop_back();
   return text;
 }
 
@@ -44,9 +42,9 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
                {"ReportID", "report_id"}};
   const sstring prefix = GetTaskFilePathPrefix(id);
   for (const auto& [file, name] : parts) {
-    if (const auto text = ReadIfExists(prefix + file)) SetNodeString(ctx, task, name, *text);
+    if (const auto text = ReadTaskFile(ctx, prefix + file)) SetNodeString(ctx, task, name, *text);
   }
-  if (ReadIfExists(prefix + "Complete")) {
+  if (FileExists(ctx, prefix + "Complete")) {
     SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete");
   }
   SetNodeBool(ctx, task, "active", IsTaskRunning(ctx, id));
@@ -54,7 +52,7 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
 
 // Task ids come from pages and become parts of file names.
 sstring CheckTaskId(RunContext& ctx, std::string_view taskId) {
-  if (taskId.empty() || taskId.find_first_not_of("0123456789") != taskId.npos) {
+  if (taskId.empty() || !IsAllDigits(taskId)) {
     RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_TASK_ID", {taskId});
   }
   return taskId;
@@ -73,7 +71,7 @@ void BuildTaskList(RunContext& ctx, ConfigNode* list) {
 }
 
 void ShowTaskError(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
-  const auto text = ReadIfExists(GetIpcFilePath("Task-" + CheckTaskId(ctx, taskId) + "-Progress.cfg"));
+  const auto text = ReadFileIfExists(ctx, GetIpcFilePath("Task-" + CheckTaskId(ctx, taskId) + "-Progress.cfg"));
   if (text) ParseConfigText(ctx, result, *text, "", CfgKind::AnyName);
   SetNodeBool(ctx, result, "exists", text.has_value());
 

@@ -35,9 +35,7 @@ std::chrono::milliseconds GetInterval(RunContext& ctx) {
 
 // Steps are started once more only to be counted while this is set.
 bool IsOnlyCounting(RunContext& ctx) {
-  ConfigNode* volatileNode = ctx.processState.volatileNode;
-  ConfigNode* flag = volatileNode ? volatileNode->FindSubnode(ctx, "computing_progress_steps") : nullptr;
-  return flag && flag->GetBoolValue(ctx);
+  return OptionBool(ctx, ctx.processState.volatileNode, "computing_progress_steps", false);
 }
 
 }  // namespace

@@ -13,7 +13,7 @@
 #include "web/web_state.h"
 
 static void MakeLighterCopy(RunContext& ctx, const sstring& source, const sstring& target) {
-  std::string original = FileExists(ctx, source) ? ReadWholeFile(ctx, source) : "";
+  std::string original = ReadFileIfExists(ctx, source).value_or("");
   std::unique_ptr<gdImage, void (*)(gdImage*)> image(
       gdImageCreateFromGifPtr(static_cast<int>(original.size()), original.data()), gdImageDestroy);
   if (!image) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE", {source});

@@ -44,7 +44,7 @@ void ComputeServerHostname(RunContext& ctx) {
   const sstring given = GetOption(ctx, "server.server_hostname", "");
   if (!given.empty()) {
     address = given;
-  } else if (address.empty() || address == "(uncomputed)") {
+  } else if (address.empty()) {
     address = GetLocalIPAddress();
   }
 }

@@ -7,13 +7,13 @@
 #include "config/web_text.h"
 #include "foundation/installation.h"
 #include "foundation/system_facts.h"
-#include "logsource/host_names.h"
+#include "web/server_urls.h"
 #include "web/web_state.h"
 
 namespace {
 
 struct Server {
-  std::string scheme = "http";
+  std::string scheme;
   std::string host;
 };
 
@@ -32,9 +32,8 @@ Server FindServer(RunContext& ctx) {
   if (const char* name = getenv("SERVER_NAME"); name && *name) return {"http", name};
   server = ParseServer(web.requestPath.view());
   if (!server.host.empty()) return server;
-  if (!(web.serverHostAddress == "(uncomputed)")) server.host = web.serverHostAddress.c_str();
-  if (server.host.empty()) server.host = GetLocalIPAddress().c_str();
-  return server;
+  ComputeServerHostname(ctx);
+  return {"http", web.serverHostAddress.c_str()};
 }
 
 // ":8988" when the program's own server answers there.

@@ -31,7 +31,7 @@ struct WebState : FolderState {
   sstring remoteUser;
 
   // The server that hands the request on
-  sstring serverHostAddress = "(uncomputed)";
+  sstring serverHostAddress;  // see ComputeServerHostname
   uint16_t webServerPort = 0;
   long masterProcessId = 0;
 

@@ -10,6 +10,7 @@
 #include "foundation/system_facts.h"
 #include "foundation/threads.h"
 #include "installation.h"
+#include "support/error_of.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -20,16 +21,9 @@ class DatabaseWriting : public testing::Test {
     ctx.processState.profile = AddSubnode(ctx, ctx.processState.profiles, "site");
     std::filesystem::create_directory(database.c_str());
   }
-  // Whether another process gets past the operation.
+  // Whether the operation fails in another process.
   bool IsRefused(const std::function<void()>& operation) {
-    return WaitForProcess(StartProcess([&] {
-             try {
-               operation();
-               return 0;
-             } catch (const sstring&) {
-               return 1;
-             }
-           })) != 0;
+    return WaitForProcess(StartProcess([&] { return ErrorOf(operation) == "no error" ? 0 : 1; })) != 0;
   }
 
   TestInstallation installation;

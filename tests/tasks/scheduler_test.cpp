@@ -10,6 +10,7 @@
 #include "foundation/errors.h"
 #include "foundation/system_facts.h"
 #include "installation.h"
+#include "support/error_of.h"
 #include "tasks/background_task.h"
 
 using testing::ElementsAre;
@@ -115,12 +116,7 @@ TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
 TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {
   RunForMatchingProfiles(ctx, {"-a", "x", "-p"});
   RunForMatchingProfiles(ctx, {"-p", "pattern:", "-a", "x"});
-  try {
-    RunForMatchingProfiles(ctx, {"-p", "pattern:site*", "-a", "x y"});
-    ADD_FAILURE() << "the run goes on";
-  } catch (const sstring& end) {
-    EXPECT_EQ(end, noErrorExit);
-  }
+  EXPECT_EQ(ErrorOf([&] { RunForMatchingProfiles(ctx, {"-p", "pattern:site*", "-a", "x y"}); }), noErrorExit);
   EXPECT_THAT(WaitForCalls(2), ElementsAre("-p|site1|-a|x y", "-p|site10|-a|x y"));
 }
 

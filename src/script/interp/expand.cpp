@@ -33,18 +33,13 @@ enum class Origin {
   Value,    // inserted into another text: nothing in it acts, and what means nothing is shown as it stands
 };
 
-struct Statements {
-  std::shared_ptr<const ParseTree> tree;
-  size_t length;  // of their text, "=}" included
-};
-
 // The statements in the text of a node, by their places in it.
 class StatementsOfNode final : public FieldSetDef {
  public:
   using FieldSetDef::FieldSetDef;
   void Load(RunContext&) override { byPlace.clear(); }
 
-  std::unordered_map<size_t, Statements> byPlace;
+  std::unordered_map<size_t, EmbeddedStatements> byPlace;
 };
 
 // Expands one text. What a reference or embedded statements give is expanded in turn, on its own, and
@@ -71,8 +66,8 @@ class Expansion {
   // around it fail, and a variable whose own text this is.
   bool InsertVariable(std::string_view name, size_t position);
   void InsertValue(std::string_view value, Origin valueOrigin, ConfigNode* valueVariable = nullptr);
-  Statements GetStatements(size_t position);
-  Statements Parse(size_t position);
+  EmbeddedStatements GetStatements(size_t position);
+  EmbeddedStatements Parse(size_t position);
   StatementsOfNode* FindParsedStatements();
   // "templates.page:12", for errors.
   std::string Place(size_t position) const;
@@ -157,7 +152,7 @@ bool Expansion::InsertVariable(std::string_view name, size_t position) {
     if (mustExist) output += "(EMPTYVARNAME)";
     return mustExist;
   }
-  if (name.find_first_not_of("0123456789") == name.npos) {
+  if (IsAllDigits(name)) {
     // What an expression has matched is data: nothing in it is evaluated.
     if (!mustExist && !GetLastMatch(ctx).recorded) return false;
     size_t number = 0;
@@ -198,7 +193,7 @@ StatementsOfNode* Expansion::FindParsedStatements() {
   return parsed;
 }
 
-Statements Expansion::Parse(size_t position) {
+EmbeddedStatements Expansion::Parse(size_t position) {
   size_t end = position;
   std::shared_ptr<const ParseTree> tree = ParseEmbeddedStatements(ctx, text, end, source.Get());
   return {std::move(tree), end - position};
@@ -206,7 +201,7 @@ Statements Expansion::Parse(size_t position) {
 
 // Those in a loop and those of a page come again and again, so they are remembered: by their place in the text of a
 // node, or by what they say, if that is short.
-Statements Expansion::GetStatements(size_t position) {
+EmbeddedStatements Expansion::GetStatements(size_t position) {
   constexpr size_t longestRemembered = 1000;
   constexpr size_t mostRemembered = 1000;
   if (StatementsOfNode* parsed = FindParsedStatements()) {
@@ -219,11 +214,9 @@ Statements Expansion::GetStatements(size_t position) {
   auto& remembered = Interpreter(ctx).embeddedStatements;
   std::string key(text.substr(position));
   auto known = remembered.find(key);
-  if (known != remembered.end()) return {known->second.first, known->second.second};
-  Statements statements = Parse(position);
+  if (known != remembered.end()) return known->second;
   if (remembered.size() >= mostRemembered) remembered.clear();
-  remembered.emplace(std::move(key), std::pair(statements.tree, statements.length));
-  return statements;
+  return remembered.emplace(std::move(key), Parse(position)).first->second;
 }
 
 size_t Expansion::RunStatements(size_t start) {

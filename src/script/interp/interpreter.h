@@ -32,6 +32,12 @@ struct Frame {
   uint64_t scope = 0;               // changes whenever a name could mean another variable than before; never reused
 };
 
+// What stands between "{=" and "=}" in a text.
+struct EmbeddedStatements {
+  std::shared_ptr<const ParseTree> tree;
+  size_t length;  // of their text, "=}" included
+};
+
 struct InterpreterState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Interpreter;
   explicit InterpreterState(RunContext& ctx) : ctx(ctx) {}
@@ -50,8 +56,7 @@ struct InterpreterState : FolderState {
   bool joinsTemplateText = false;
   LastMatch lastMatch;
   std::map<std::string, Subroutine, std::less<>> subroutines;
-  // What stood between "{=" and "=}" in short texts, and its length.
-  std::unordered_map<std::string, std::pair<std::shared_ptr<const ParseTree>, size_t>> embeddedStatements;
+  std::unordered_map<std::string, EmbeddedStatements> embeddedStatements;  // of short texts, by what they say
 };
 
 inline InterpreterState& Interpreter(RunContext& ctx) {
