@@ -44,14 +44,14 @@ const char* CachingBuffer::GetLastBytes(RunContext& ctx, uint64_t position, size
 
 char* CachingBuffer::Extend(RunContext& ctx, uint64_t position, size_t length) {
   uint64_t end = position + length;
+  if (end - file.Size() > largestTail) {
+    Flush(ctx);
+    if (position > file.Size()) file.Resize(ctx, position);
+  }
   if (position < file.Size()) {
     Flush(ctx);
     if (end > file.Size()) file.Resize(ctx, end);
     return file.Data() + position;
-  }
-  if (end - file.Size() > largestTail) {
-    Flush(ctx);
-    if (position > file.Size()) file.Resize(ctx, position);
   }
   size_t start = position - file.Size();
   if (start + length > tail.size())

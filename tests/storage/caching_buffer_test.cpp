@@ -53,6 +53,16 @@ TEST_F(CachingBufferTest, ReadsBehindFourGigabytes) {
   EXPECT_EQ(std::filesystem::file_size(path), position + 2);
 }
 
+TEST_F(CachingBufferTest, WritesAcrossTheEndWhenMuchIsGathered) {
+  std::string expected(1'000'000, 'a');
+  CachingBuffer buffer(ctx, path, false);
+  buffer.Write(ctx, 0, expected.data(), expected.size());
+  std::string across(100'000, 'b');
+  buffer.Write(ctx, expected.size() - 10, across.data(), across.size());
+  expected.replace(expected.size() - 10, 10, across);
+  EXPECT_TRUE(ReadAll(buffer) == expected);
+}
+
 TEST_F(CachingBufferTest, TellsWhatIsWrong) {
   scratch.Write("data.tbl", "abc");
   char bytes[8];
