@@ -73,15 +73,19 @@ void MappedFile::Append(RunContext& ctx, std::string_view bytes) {
   if (int error = TryAppend(bytes)) RaiseWriteError(ctx, error);
 }
 
+// Counts the bytes when all are there, so that who tries again writes them to the same place.
 int MappedFile::TryAppend(std::string_view bytes) {
+  uint64_t end = size;
   while (!bytes.empty()) {
-    ssize_t written = pwrite(descriptor, bytes.data(), bytes.size(), size);
+    ssize_t written = pwrite(descriptor, bytes.data(), bytes.size(), end);
     if (written < 0 && errno == EINTR) continue;
     if (written < 0) return errno;
     bytes.remove_prefix(written);
-    size += written;
+    end += written;
   }
-  return Map(size);
+  int error = Map(end);
+  if (error == 0) size = end;
+  return error;
 }
 
 void MappedFile::FollowGrowth(RunContext& ctx) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "storage/full_disk.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
 
@@ -61,6 +62,20 @@ TEST_F(CachingBufferTest, WritesAcrossTheEndWhenMuchIsGathered) {
   buffer.Write(ctx, expected.size() - 10, across.data(), across.size());
   expected.replace(expected.size() - 10, 10, across);
   EXPECT_TRUE(ReadAll(buffer) == expected);
+}
+
+TEST_F(CachingBufferTest, WritesEverythingOnceWhenTheDiskIsNoLongerFull) {
+  std::string expected = "start";
+  scratch.Write("data.tbl", expected);
+  CachingBuffer buffer(ctx, path, false);
+  for (char c = 'a'; c <= 'z'; c++) expected.append(10'000, c);
+  buffer.Write(ctx, 5, expected.data() + 5, expected.size() - 5);
+  {
+    FullDisk disk(50'000);
+    EXPECT_THROW(buffer.Flush(ctx), sstring);
+  }
+  EXPECT_TRUE(ReadAll(buffer) == expected);
+  EXPECT_TRUE(scratch.Read("data.tbl") == expected);
 }
 
 TEST_F(CachingBufferTest, TellsWhatIsWrong) {
