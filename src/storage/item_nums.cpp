@@ -326,11 +326,11 @@ std::optional<size_t> ItemNums::FindSlot(RunContext& ctx, std::string_view form)
 
 // Of items with the same text the newest is found.
 uint32_t ItemNums::ScanTexts(RunContext& ctx, std::string_view form) {
-  uint32_t n = GetNumItems();
-  FindStoredForm(ctx, n);  // the files may have grown
+  uint32_t highest = GetNumItems();
+  FindStoredForm(ctx, highest);  // the files may have grown
   std::span<const uint32_t> places = offsets->Elements<const uint32_t>();
   const char* texts = pool->Data();
-  for (n = std::min<uint32_t>(n, places.size() - 1); n > 0; n--) {
+  for (uint32_t n = places.empty() ? 0 : std::min<uint32_t>(highest, places.size() - 1); n > 0; n--) {
     size_t end = places[n] + form.size();
     if (end < pool->Size() && texts[end] == '\0' && places[n] != 0 && Equals(texts + places[n], form)) return n;
   }

@@ -157,7 +157,7 @@ size_t ListFiles::EncodeEntry(RunContext& ctx, const Entry& entry, char* bytes) 
 
 std::span<const int32_t> ListFiles::GetElements(RunContext& ctx, const Entry& entry) const {
   if (entry.length == 0) return {};
-  uint64_t room = (lists->Size() - areasStart) / sizeof(int32_t);
+  uint64_t room = (std::max(lists->Size(), areasStart) - areasStart) / sizeof(int32_t);
   if (entry.offset / sizeof(int32_t) > room || entry.length > room - entry.offset / sizeof(int32_t))
     RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
   return {Area(entry.offset), entry.length};

@@ -285,6 +285,10 @@ TEST_F(IntegerListsTest, TellWhatIsWrong) {
   header[60] = 5;  // a list whose elements are not in the file
   scratch.Write("indices/page/header.dat", header);
   EXPECT_THROW(IntegerLists(ctx, directory).CountValues(ctx, 0), sstring);
+  header.replace(64, 8, 8, '\0');  // the first elements of a file that is empty
+  scratch.Write("indices/page/header.dat", header);
+  scratch.Write("indices/page/lists.dat", "");
+  EXPECT_THROW(IntegerLists(ctx, directory, true).CountValues(ctx, 0), sstring);
   scratch.Write("indices/page/header.dat", "\x3B" + header.substr(1));
   EXPECT_THROW(IntegerLists(ctx, directory, true), sstring);
 }

@@ -307,7 +307,10 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
     EXPECT_EQ(items.GetNumFromItem(ctx, "third", true), 4u);
     EXPECT_STREQ(items.GetItemFromNum(ctx, 2), "first");
     EXPECT_EQ(items.GetNumFromItem(ctx, "second", true), 3u);
+    items.Save(ctx);
   }
+  for (const char* name : {"items/page/offsets_by_num", "items/page/nums_by_item"}) scratch.Write(name, "");
+  EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "first", false), 0u);
   scratch.Write("items/page/pool", "abc");
   EXPECT_THROW(ItemNums(ctx, directory, {}, writable), sstring);
 }
