@@ -6,6 +6,7 @@
 #include <random>
 
 #include "context.h"
+#include "foundation/installation.h"
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
 #include "storage/multi_integer_hash_map.h"
@@ -42,7 +43,12 @@ const std::vector<std::string>& Texts() {
   return texts;
 }
 
-const char* directory = "/tmp/korvane-bench-items/";
+// A directory that does not exist yet. It ends with the scratch installation.
+sstring NewDirectory() {
+  sstring directory = GetLogAnalysisInfoDirectory() + "storage/";
+  std::filesystem::remove_all(directory.c_str());
+  return directory;
+}
 
 void AddItems(RunContext& ctx, ItemNums& items) {
   for (const std::string& text : Texts()) items.GetNumFromItem(ctx, text, true);
@@ -53,9 +59,7 @@ void ItemNumsNewTexts(benchmark::State& state) {
   RunContext& ctx = context.ctx;
   Texts();
   for (auto _ : state) {
-    std::filesystem::remove_all(directory);
-    std::filesystem::create_directory(directory);
-    ItemNums items(ctx, directory, {.caseSensitive = false}, false);
+    ItemNums items(ctx, NewDirectory(), {.caseSensitive = false}, false);
     AddItems(ctx, items);
     items.Save(ctx);
   }
@@ -67,8 +71,7 @@ BENCHMARK(ItemNumsNewTexts)->Unit(benchmark::kMillisecond);
 void ItemNumsStoredTexts(benchmark::State& state) {
   BenchContext context;
   RunContext& ctx = context.ctx;
-  std::filesystem::remove_all(directory);
-  ItemNums items(ctx, directory, {.caseSensitive = false}, false);
+  ItemNums items(ctx, NewDirectory(), {.caseSensitive = false}, false);
   AddItems(ctx, items);
   std::vector<std::string> texts = Shuffled(Texts(), state.range(0));
   size_t i = 0;
@@ -84,7 +87,7 @@ BENCHMARK(ItemNumsStoredTexts)->Arg(1'000'000)->Arg(5'000);
 void ItemNumsOpenAndLookUp(benchmark::State& state) {
   BenchContext context;
   RunContext& ctx = context.ctx;
-  std::filesystem::remove_all(directory);
+  sstring directory = NewDirectory();
   {
     ItemNums items(ctx, directory, {.caseSensitive = false}, false);
     AddItems(ctx, items);
@@ -129,8 +132,7 @@ void IntegerListsIndex(benchmark::State& state) {
   RunContext& ctx = context.ctx;
   constexpr int32_t rows = 100'000'000;
   for (auto _ : state) {
-    std::filesystem::remove_all(directory);
-    IntegerLists lists(ctx, directory);
+    IntegerLists lists(ctx, NewDirectory());
     QuickRandom random;
     for (int32_t row = 1; row <= rows; row++) {
       lists.Append(ctx, random.Below(state.range(0)), row);
