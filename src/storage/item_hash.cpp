@@ -2,6 +2,10 @@
 
 namespace {
 
+constexpr char UpperCase(char c) {
+  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+}
+
 // The bytes of a text as the functions see them.
 struct Bytes {
   std::string_view text;

@@ -16,7 +16,3 @@ constexpr uint32_t RandomWord(uint32_t index) {
   word = (word ^ (word >> 27)) * 0x94D049BB133111EBu;
   return static_cast<uint32_t>(word >> 32);
 }
-
-constexpr char UpperCase(char c) {
-  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-}

@@ -1,11 +1,12 @@
 #include "storage/item_nums.h"
 
+#include <sys/random.h>
+
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <bit>
 #include <cstring>
-#include <random>
 
 #include "fields/database_info.h"
 #include "foundation/directories.h"
@@ -70,8 +71,9 @@ inline Block UpperCase(Block block) {
 
 // Secret, so that nobody can write log lines whose texts all have the same hash.
 const std::array<uint64_t, 2> hashSeeds = [] {
-  std::random_device random;
-  return std::array{uint64_t{random()} << 32 | random(), uint64_t{random()} << 32 | random()};
+  std::array<uint64_t, 2> seeds = {};
+  (void)!getrandom(seeds.data(), sizeof seeds, 0);
+  return seeds;
 }();
 
 template <bool ignoreCase>
@@ -358,9 +360,9 @@ void ItemNums::IndexNewItems(RunContext& ctx) {
 }
 
 // `stored` is the text in the pool.
-void ItemNums::AddToIndex(uint32_t itemnum, const char* stored) {
+void ItemNums::AddToIndex(uint32_t itemnum, std::string_view stored) {
   uint32_t hash = HashForIndex(stored);
-  IndexEntry added = {hash, itemnum, static_cast<uint32_t>(stored - pool->Data())};
+  IndexEntry added = {hash, itemnum, static_cast<uint32_t>(stored.data() - pool->Data())};
   if (IndexEntry* entry = FindIndexEntry(stored, hash)) {
     *entry = added;
   } else {

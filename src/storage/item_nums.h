@@ -89,7 +89,7 @@ class ItemNums {
   uint32_t HashForIndex(std::string_view form) const;
   IndexEntry* FindIndexEntry(std::string_view form, uint32_t hash);
   void IndexNewItems(RunContext& ctx);
-  void AddToIndex(uint32_t itemnum, const char* stored);
+  void AddToIndex(uint32_t itemnum, std::string_view stored);
 
   void Store(RunContext& ctx, uint32_t itemnum, std::string_view form);
   bool TakeSlot(RunContext& ctx, uint32_t itemnum, std::string_view form);

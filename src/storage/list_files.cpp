@@ -81,9 +81,8 @@ ListFiles::ListFiles(RunContext& ctx, const sstring& path, bool readOnly) : dire
 void ListFiles::Create(RunContext& ctx) {
   numLists = firstLists;
   std::vector<char> bytes = HeaderBytes();
-  char entry[16];
-  size_t entrySize = EncodeEntry(ctx, {}, entry);
-  for (uint32_t n = 0; n < numLists; n++) bytes.insert(bytes.end(), entry, entry + entrySize);
+  std::vector<char> entry = EntryBytes(ctx, {});
+  for (uint32_t n = 0; n < numLists; n++) bytes.insert(bytes.end(), entry.begin(), entry.end());
   // Last the header, by which others see that there are lists.
   MappedFile(ctx, directory + "lists.dat", MappedFile::ReadWrite, areasStart);
   WriteTemporaryFile(ctx, {bytes.data(), bytes.size()}, directory + "header.dat");
@@ -140,7 +139,7 @@ ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) const {
   return {ReadInteger<uint32_t>(bytes), ReadInteger<uint64_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 12)};
 }
 
-size_t ListFiles::EncodeEntry(RunContext& ctx, const Entry& entry, char* bytes) const {
+std::vector<char> ListFiles::EntryBytes(RunContext& ctx, const Entry& entry) const {
   Encoder encoder;
   encoder.Add(entry.length);
   if (oldFormat) {
@@ -151,8 +150,7 @@ size_t ListFiles::EncodeEntry(RunContext& ctx, const Entry& entry, char* bytes) 
     encoder.Add(entry.offset);
   }
   encoder.Add(entry.max);
-  std::ranges::copy(encoder.bytes, bytes);
-  return encoder.bytes.size();
+  return encoder.bytes;
 }
 
 std::span<const int32_t> ListFiles::GetElements(RunContext& ctx, const Entry& entry) const {
@@ -199,13 +197,12 @@ void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::spa
 
 // Makes room for the list, and for as many again behind it.
 void ListFiles::GrowNumLists(RunContext& ctx, uint32_t listnum) {
-  uint64_t newNumLists = std::min<uint64_t>((listnum == 0 ? numLists : listnum) * uint64_t{2} + 1, UINT32_MAX);
+  uint64_t newNumLists = std::min<uint64_t>(listnum * uint64_t{2} + 1, UINT32_MAX);
   uint64_t newSize = HeaderSize() + newNumLists * EntrySize();
   if (newSize > header->Size()) header->Resize(ctx, newSize);
-  char bytes[16];
-  size_t entrySize = EncodeEntry(ctx, {}, bytes);
-  char* place = header->Data() + HeaderSize() + numLists * entrySize;
-  for (; numLists < newNumLists; numLists++, place += entrySize) memcpy(place, bytes, entrySize);
+  std::vector<char> entry = EntryBytes(ctx, {});
+  char* place = header->Data() + HeaderSize() + numLists * EntrySize();
+  for (; numLists < newNumLists; numLists++) place = std::ranges::copy(entry, place).out;
 }
 
 uint64_t ListFiles::TakeArea(RunContext& ctx, uint32_t max) {
@@ -230,10 +227,8 @@ void ListFiles::AddChange(Changes& changes, bool isInLists, uint64_t position, s
 
 void ListFiles::Commit(RunContext& ctx) {
   Changes changes = newEnds;
-  for (const auto& [listnum, entry] : written.GetSortedRecords()) {
-    char bytes[16];
-    AddChange(changes, false, HeaderSize() + listnum * EntrySize(), {bytes, EncodeEntry(ctx, entry, bytes)});
-  }
+  for (const auto& [listnum, entry] : written.GetSortedRecords())
+    AddChange(changes, false, HeaderSize() + listnum * EntrySize(), EntryBytes(ctx, entry));
   poolSize = std::max(poolSize, poolPos);
   AddChange(changes, false, 0, HeaderBytes());
   static_assert(sizeof(Change) == 32);

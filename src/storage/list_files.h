@@ -61,7 +61,7 @@ class ListFiles {
 
   size_t HeaderSize() const { return oldFormat ? 36 : 60; }
   size_t EntrySize() const { return oldFormat ? 12 : 16; }
-  size_t EncodeEntry(RunContext& ctx, const Entry& entry, char* bytes) const;
+  std::vector<char> EntryBytes(RunContext& ctx, const Entry& entry) const;
   void GrowNumLists(RunContext& ctx, uint32_t listnum);
   uint64_t TakeArea(RunContext& ctx, uint32_t max);
   int32_t* Area(uint64_t offset) const;

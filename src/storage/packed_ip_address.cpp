@@ -27,7 +27,7 @@ bool PackIpAddress(std::string_view text, char* packed) {
   return p == end;
 }
 
-size_t UnpackIpAddress(const char* packed, char* text) {
+void UnpackIpAddress(const char* packed, char* text) {
   char* p = text;
   for (int part = 0; part < parts; part++) {
     if (part > 0) *p++ = '.';
@@ -35,5 +35,4 @@ size_t UnpackIpAddress(const char* packed, char* text) {
     p = std::to_chars(p, p + 3, isZero ? 0 : static_cast<unsigned char>(packed[1 + part])).ptr;
   }
   *p = '\0';
-  return p - text;
 }

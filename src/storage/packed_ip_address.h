@@ -10,5 +10,5 @@ inline constexpr size_t longestIpAddress = 15;
 
 // False for a text that unpacking would not give back as it was.
 bool PackIpAddress(std::string_view text, char* packed);
-// Returns the length of the text, which gets a NUL at its end.
-size_t UnpackIpAddress(const char* packed, char* text);
+// The text gets a NUL at its end.
+void UnpackIpAddress(const char* packed, char* text);
