@@ -17,7 +17,7 @@ struct BenchTable : TableContext {
     std::mt19937 random(1);
     const TableColumn& last = table->GetColumn(8);
     for (rownum_t row = 0; row < numRows; row++) {
-      char* cells = table->AddRow(ctx);
+      char* cells = table->AddRows(ctx, 1);
       for (colnum_t col = 0; col < 8; col++) WriteIntCell(cells, table->GetColumn(col), random() >> (8 + 2 * col));
       WriteCell(cells, last, static_cast<double>(row));
     }
@@ -112,7 +112,7 @@ BENCHMARK(IndexColumn)->Unit(benchmark::kMillisecond);
 
 void JoinThroughUniqueIndex(benchmark::State& run) {
   BenchTable& bench = FilledTable();
-  for (auto _ : run) benchmark::DoNotOptimize(bench.table->GetUniqueIndex(bench.ctx, "hour")->Lookup(5));
+  for (auto _ : run) benchmark::DoNotOptimize(bench.table->GetUniqueIndex(bench.ctx, 7)->Lookup(5));
 }
 BENCHMARK(JoinThroughUniqueIndex)->Unit(benchmark::kMillisecond);
 

@@ -52,7 +52,7 @@ JoinTable::JoinTable(RunContext& ctx, std::unique_ptr<Table> leftTable, colnum_t
       rightJoinColumn(rightColumn) {
   CheckJoinColumn(ctx, *left, leftJoinColumn);
   CheckJoinColumn(ctx, *right, rightJoinColumn);
-  joinIndex = right->GetUniqueIndex(ctx, right->GetColumnName(rightJoinColumn));
+  joinIndex = right->GetUniqueIndex(ctx, rightJoinColumn);
   numRows = left->GetNumRows();
 }
 

@@ -160,14 +160,19 @@ const char* LocalFileTable::GetRows(RunContext& ctx) {
 }
 
 char* LocalFileTable::GetRowForWriting(RunContext& ctx, rownum_t row) {
-  if (row >= numRows) AddRowsUpTo(ctx, row);
+  if (row >= numRows) return AddRowsAt(ctx, row, 1);
   if (row < indexedRows && !cellChanges) ForgetIndices(ctx);
   return data->GetBytesForWriting(ctx, row * rowSize, rowSize);
 }
 
-void LocalFileTable::AddRowsUpTo(RunContext& ctx, rownum_t row) {
+char* LocalFileTable::AddRows(RunContext& ctx, rownum_t count) {
+  return AddRowsAt(ctx, numRows, count);
+}
+
+// Rows that are left out on the way there are 0, too.
+char* LocalFileTable::AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count) {
   constexpr uint64_t largestFile = uint64_t{1} << 60;
-  if (rowSize == 0 || row >= largestFile / rowSize) RaiseInternalError(ctx);
+  if (rowSize == 0 || first + count > largestFile / rowSize) RaiseInternalError(ctx);
   if (data->GetFileSize() > numRows * rowSize && !readOnly) {
     // Part of a row that a writer left when it was killed.
     data.reset();
@@ -176,8 +181,9 @@ void LocalFileTable::AddRowsUpTo(RunContext& ctx, rownum_t row) {
     data.emplace(ctx, dataPath, readOnly);
   }
   if (hasSets && (numRows - savedRows) * rowSize > mostUnsavedBytes) Flush(ctx);
-  data->GetBytesForWriting(ctx, row * rowSize, rowSize);
-  numRows = row + 1;
+  char* rows = data->GetBytesForWriting(ctx, first * rowSize, count * rowSize);
+  numRows = first + count;
+  return rows;
 }
 
 int64_t LocalFileTable::GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) {

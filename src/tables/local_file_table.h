@@ -40,8 +40,8 @@ class LocalFileTable final : public Table {
   // row is added.
   const char* GetRows(RunContext& ctx);
   size_t GetRowSize() const { return rowSize; }
-  // A new row, all 0, good until the next one.
-  char* AddRow(RunContext& ctx) { return GetRowForWriting(ctx, numRows); }
+  // New rows, all 0, one after the other. Others see them when the next ones are added, so fill them first.
+  char* AddRows(RunContext& ctx, rownum_t count);
 
   // These put a new version in the place of all rows at once.
   void Clear(RunContext& ctx) override;
@@ -58,9 +58,8 @@ class LocalFileTable final : public Table {
   void UpdateIndex(RunContext& ctx, std::string_view columnName);
   // The rows that have one of the values in a column, in their order. Nothing when there is no index from AddIndex on
   // the column, or when reading all rows is faster.
-  std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, std::string_view columnName,
-                                                const std::vector<int64_t>& values);
-  std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, std::string_view columnName) override;
+  std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, colnum_t col, const std::vector<int64_t>& values);
+  std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col) override;
   // All rows with a cell from `least` to `most` are in this range. It is small only in columns that ascend.
   RowRange FindRange(RunContext& ctx, colnum_t col, int64_t least, int64_t most);
 
@@ -85,7 +84,7 @@ class LocalFileTable final : public Table {
 
   const char* GetRow(RunContext& ctx, rownum_t row);
   char* GetRowForWriting(RunContext& ctx, rownum_t row);
-  void AddRowsUpTo(RunContext& ctx, rownum_t row);
+  char* AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count);
 
   sstring GetColumnFilesDirectory(RunContext& ctx);
   sstring GetListsDirectory(RunContext& ctx, colnum_t col);

@@ -211,7 +211,7 @@ void Table::Clear(RunContext& ctx) {
 void Table::Sort(RunContext& ctx, const std::vector<SortKey>&) {
   RaiseReadOnly(ctx, "sort");
 }
-std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, std::string_view) {
+std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, colnum_t) {
   RaiseText(ctx, "Table::GetUniqueIndex is not implemented for non-local tables");
 }
 

@@ -117,7 +117,7 @@ class Table {
   virtual void Sort(RunContext& ctx, const std::vector<SortKey>& keys);
 
   // For finding the row that has a value in a column. Made when it is missing.
-  virtual std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, std::string_view columnName);
+  virtual std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col);
 
   // Raises when the table is broken.
   virtual void Verify(RunContext&) {}

@@ -175,10 +175,9 @@ bool LocalFileTable::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t 
   return true;
 }
 
-std::optional<std::vector<rownum_t>> LocalFileTable::FindRows(RunContext& ctx, std::string_view columnName,
+std::optional<std::vector<rownum_t>> LocalFileTable::FindRows(RunContext& ctx, colnum_t col,
                                                               const std::vector<int64_t>& values) {
-  colnum_t col = GetColumnNumber(ctx, columnName);
-  if (numRows < fewRows || col == noColumn) return {};
+  if (numRows < fewRows) return {};
   if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(GetColumn(col), value); })) return {};
   sstring indexName = FindIndex(ctx, col, "nonunique");
   if (indexName.empty()) return {};
@@ -210,8 +209,7 @@ void LocalFileTable::AddUniqueIndex(RunContext& ctx, const sstring& indexName, s
   GetStoredUniqueIndex(ctx, indexName, col);
 }
 
-std::unique_ptr<UniqueIndex> LocalFileTable::GetUniqueIndex(RunContext& ctx, std::string_view columnName) {
-  colnum_t col = GetIntegerColumn(ctx, columnName);
+std::unique_ptr<UniqueIndex> LocalFileTable::GetUniqueIndex(RunContext& ctx, colnum_t col) {
   sstring indexName = numRows < fewRows ? "" : FindIndex(ctx, col, "unique");
   return indexName.empty() ? MakeUniqueIndex(ctx, col) : GetStoredUniqueIndex(ctx, indexName, col);
 }

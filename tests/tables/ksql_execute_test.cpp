@@ -132,6 +132,10 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("insert into copy select browser, loadorder from main_table where loadorder = 1"), "no table");
   EXPECT_EQ(Run("select * from copy c"), "Safari 4|Lynx 5|Chrome 6|Firefox 1|");
   EXPECT_EQ(Run("select a.n, b.browser from copy a join copy b on a.n = b.n where a.n < 5"), "4 Safari|1 Firefox|");
+  // A column may have the name of the one that another column comes from.
+  EXPECT_EQ(Run("create table swapped select bytes as visitor, visitor as bytes from main_table where loadorder = 2"),
+            "no table");
+  EXPECT_EQ(Run("select m.loadorder from main_table m join swapped s on m.visitor = s.bytes"), "2|6|");
   EXPECT_EQ(Run("drop index pages on xref"), "no table");
   EXPECT_EQ(Run("drop table xref"), "no table");
   EXPECT_FALSE(Table::TableExists(ctx, "xref"));

@@ -253,7 +253,7 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
       {[&] { table->SetIntCell(ctx, 0, 0, 5); }, "read-only"},
       {[&] { table->Sort(ctx, {{0}}); }, "opened for reading"},
       {[&] { table->SetCellValueAsString(ctx, 0, 0, "x"); }, "'x', but it is an integer column"},
-      {[&] { table->GetUniqueIndex(ctx, "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
+      {[&] { table->AddUniqueIndex(ctx, "ids", "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
   };
   for (const Case& c : cases) EXPECT_THAT(ErrorOf(c.work), HasSubstr(c.message));
   EXPECT_EQ(table->GetIntCell(ctx, 0, 0), 1);

@@ -106,7 +106,7 @@ struct SharedTablesTest : TableFixture {
       ASSERT_EQ(table.GetSetColumnIntegerLists(ctx, 3).GetMaxValue(ctx, table.GetSetCellListNum(ctx, row, 3)),
                 std::max(id, id % 10 + 5));
     }
-    auto found = table.FindRows(ctx, "n", {7});
+    auto found = table.FindRows(ctx, 1, {7});
     ASSERT_TRUE(!found || *found == withNumber7);
   }
 };
@@ -146,7 +146,7 @@ TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
       _exit(0);
     }
     while (IsWriterAtWork()) {
-      auto found = table->FindRows(ctx, "n", {0});
+      auto found = table->FindRows(ctx, 1, {0});
       EXPECT_TRUE(!found || found->size() == 11);
     }
     waitpid(std::exchange(writer, 0), nullptr, 0);

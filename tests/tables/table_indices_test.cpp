@@ -31,7 +31,7 @@ struct TableIndicesTest : TableFixture {
       for (rownum_t row = 0; row < cells.size(); row++) {
         if (std::ranges::count(values, cells[row])) expected.push_back(row);
       }
-      auto found = of.FindRows(ctx, of.GetColumnName(col), values);
+      auto found = of.FindRows(ctx, col, values);
       ASSERT_TRUE(found);
       ASSERT_TRUE(*found == expected) << found->size() << " rows found, " << expected.size() << " expected";
     }
@@ -57,11 +57,24 @@ TEST_F(TableIndicesTest, FollowTheRows) {
 
   reader = Open();
   table->Sort(ctx, {{0}});
-  EXPECT_FALSE(reader->FindRows(ctx, "page", {7}));  // there is none for the old order
+  EXPECT_FALSE(reader->FindRows(ctx, 0, {7}));  // there is none for the old order
   ExpectIndexIsRight(*table, 0);
-  EXPECT_FALSE(reader->FindRows(ctx, "page", {7}));
+  EXPECT_FALSE(reader->FindRows(ctx, 0, {7}));
   table->KeepRows(ctx, [](rownum_t row) { return row % 3 != 0; });
   ExpectIndexIsRight(*table, 0);
+}
+
+TEST_F(TableIndicesTest, FollowRowsThatAreAddedManyAtOnce) {
+  AddRows(15'000);
+  table->AddIndex(ctx, "n", "n");
+  rownum_t first = table->GetNumRows();
+  table->AddRows(ctx, 200'000);
+  for (rownum_t row = first; row < table->GetNumRows(); row++) {
+    table->SetIntCell(ctx, row, 1, row % 100);
+    if (row == first + 100'000) ExpectIndexIsRight(*Open(), 1);
+  }
+  table->Close(ctx);
+  ExpectIndexIsRight(*Open(), 1);
 }
 
 TEST_F(TableIndicesTest, FollowCellsThatChangeWhileOthersRead) {
@@ -70,7 +83,7 @@ TEST_F(TableIndicesTest, FollowCellsThatChangeWhileOthersRead) {
   ExpectIndexIsRight(*table, 1);
   auto countBySearch = [&](int64_t value) {
     auto reader = Open();
-    auto found = reader->FindRows(ctx, "n", {value});
+    auto found = reader->FindRows(ctx, 1, {value});
     return found ? found->size() : std::ranges::count(Column(*reader, 1), value);
   };
   // A value that no other row has
@@ -131,7 +144,7 @@ TEST_F(TableIndicesTest, KnowTheColumnsThatAscend) {
 
 // For a profiler that is to see the first rows only.
 TEST_F(TableIndicesTest, EndTheProgramAtARow) {
-  while (table->GetNumRows() < 300'000) table->AddRow(ctx);
+  table->AddRows(ctx, 300'000);
   SetNodeString(ctx, state.volatileNode, "exit_index_after_rows", "200000");
   auto build = [&] {
     table->AddIndex(ctx, "n", "n");
@@ -142,14 +155,14 @@ TEST_F(TableIndicesTest, EndTheProgramAtARow) {
 
 TEST_F(TableIndicesTest, LeaveTheRestToReadingAllRows) {
   AddRows(15'000);
-  EXPECT_FALSE(table->FindRows(ctx, "page", {7}));  // no index
+  EXPECT_FALSE(table->FindRows(ctx, 0, {7}));  // no index
   table->AddIndex(ctx, "n", "n");
-  for (int64_t value : {nullInt, int64_t{-5}, int64_t{1} << 30}) EXPECT_FALSE(table->FindRows(ctx, "n", {value}));
+  for (int64_t value : {nullInt, int64_t{-5}, int64_t{1} << 30}) EXPECT_FALSE(table->FindRows(ctx, 1, {value}));
   for (rownum_t row = 0; row < 5'000; row++) table->SetIntCell(ctx, row, 1, 7);
-  EXPECT_FALSE(table->FindRows(ctx, "n", {7}));  // a third of all rows
+  EXPECT_FALSE(table->FindRows(ctx, 1, {7}));  // a third of all rows
 
   table->DropIndex(ctx, "n");
-  EXPECT_FALSE(table->FindRows(ctx, "n", {1}));
+  EXPECT_FALSE(table->FindRows(ctx, 1, {1}));
   EXPECT_THAT(ErrorOf([&] { table->DropIndex(ctx, "n"); }), HasSubstr("Attempt to drop index n on table t"));
   EXPECT_THAT(ErrorOf([&] { table->DropIndex(ctx, ".."); }), HasSubstr("ERROR_NOT_A_FILE_NAME"));
 }
@@ -173,14 +186,14 @@ TEST_F(TableIndicesTest, FindUniqueValues) {
     for (int64_t value : {nullInt, int64_t{-7}, 20'000 * c.step}) table->SetIntCell(ctx, table->GetNumRows(), 0, value);
 
     for (int round = 0; round < 2; round++) {
-      auto index = table->GetUniqueIndex(ctx, "id");
+      auto index = table->GetUniqueIndex(ctx, 0);
       EXPECT_EQ(index->Lookup(0), 0);
       EXPECT_EQ(index->Lookup(19'999 * c.step), 19'999);
       EXPECT_EQ(index->Lookup(20'000 * c.step), 20'002);
       for (int64_t value : {int64_t{-1}, int64_t{-7}, nullInt, INT64_MAX, INT64_MIN, 20'001 * c.step})
         EXPECT_EQ(index->Lookup(value), UniqueIndex::noRow) << value;
     }
-    EXPECT_EQ(reader->GetUniqueIndex(ctx, "id")->Lookup(20'000 * c.step), UniqueIndex::noRow);
+    EXPECT_EQ(reader->GetUniqueIndex(ctx, 0)->Lookup(20'000 * c.step), UniqueIndex::noRow);
   }
 }
 

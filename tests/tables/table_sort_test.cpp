@@ -106,7 +106,7 @@ TEST_F(TableSortTest, MergesWhatDoesNotFitIntoMemory) {
   auto table = NewTable({{"key", "int16"}, {"place", "int"}});
   constexpr rownum_t rows = 9'000'000;  // three runs
   for (rownum_t row = 0; row < rows; row++) {
-    char* cells = table->AddRow(ctx);
+    char* cells = table->AddRows(ctx, 1);
     WriteIntCell(cells, table->GetColumn(0), random() % 1000);
     WriteIntCell(cells, table->GetColumn(1), row);
   }

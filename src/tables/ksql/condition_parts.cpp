@@ -39,7 +39,7 @@ struct SourceColumn {
   colnum_t col;
 
   std::optional<RowNumbers> FindRows(RunContext& ctx, const std::vector<int64_t>& values) const {
-    auto rows = table->FindRows(ctx, table->GetColumnName(col), values);
+    auto rows = table->FindRows(ctx, col, values);
     if (rows) DebugLine(ctx, 'Q', "Using the index on ", table->GetColumnName(col), " of ", table->GetName());
     return rows;
   }

@@ -92,7 +92,7 @@ class Selection {
 
   void WriteRows(uint32_t count) {
     rownum_t firstRow = target.GetNumRows();
-    for (uint32_t i = 0; i < count; i++) target.AddRow(ctx);
+    target.AddRows(ctx, count);
     for (colnum_t col = 0; col < columns.size(); col++) columns[col]->Write(ctx, target, col, firstRow, count);
   }
 
