@@ -122,6 +122,9 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("select x.page, k.kind from xref x left join kinds k on x.page = k.item limit 3"),
             "1 5|2 NULL|3 NULL|");
   EXPECT_EQ(Run("select max(kind) from kinds where 1=0"), "NULL|");
+  // A column can have the name of the one that another column comes from.
+  EXPECT_EQ(Run("create table swapped select kind as item, item as kind from kinds"), "no table");
+  EXPECT_EQ(Run("select x.page from xref x join swapped s on x.page = s.kind"), "1|1|");
 
   EXPECT_EQ(Run("insert into xref select page, bytes, visitors from update1 order by page desc, bytes"), "no table");
   EXPECT_EQ(Run("select page, bytes from xref"), "3 1|3 1|2 20|2 20|2 30|1 3000000000|1 3000000000|1 3000000000|");
@@ -132,10 +135,6 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("insert into copy select browser, loadorder from main_table where loadorder = 1"), "no table");
   EXPECT_EQ(Run("select * from copy c"), "Safari 4|Lynx 5|Chrome 6|Firefox 1|");
   EXPECT_EQ(Run("select a.n, b.browser from copy a join copy b on a.n = b.n where a.n < 5"), "4 Safari|1 Firefox|");
-  // A column may have the name of the one that another column comes from.
-  EXPECT_EQ(Run("create table swapped select bytes as visitor, visitor as bytes from main_table where loadorder = 2"),
-            "no table");
-  EXPECT_EQ(Run("select m.loadorder from main_table m join swapped s on m.visitor = s.bytes"), "2|6|");
   EXPECT_EQ(Run("drop index pages on xref"), "no table");
   EXPECT_EQ(Run("drop table xref"), "no table");
   EXPECT_FALSE(Table::TableExists(ctx, "xref"));
