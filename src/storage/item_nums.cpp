@@ -1,12 +1,11 @@
 #include "storage/item_nums.h"
 
-#include <sys/random.h>
-
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <random>
 
 #include "fields/database_info.h"
 #include "foundation/directories.h"
@@ -71,9 +70,8 @@ inline Block UpperCase(Block block) {
 
 // Secret, so that nobody can write log lines whose texts all have the same hash.
 const std::array<uint64_t, 2> hashSeeds = [] {
-  std::array<uint64_t, 2> seeds = {};
-  (void)!getrandom(seeds.data(), sizeof seeds, 0);
-  return seeds;
+  std::random_device random;
+  return std::array{uint64_t{random()} << 32 | random(), uint64_t{random()} << 32 | random()};
 }();
 
 template <bool ignoreCase>
