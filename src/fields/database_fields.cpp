@@ -94,6 +94,7 @@ void DatabaseFieldDef::Load(RunContext& ctx) {
   alwaysIncludeBottomLevelItems =
       OptionBool(ctx, node, "always_include_bottom_level_items", OptionBool(ctx, node, "always_include_leaves", false));
   int logField = FindLogField(ctx, logFieldName.view());
+  levels = logField != -1 ? ItemLevels(*this, *GetLogFieldDef(ctx, logField)) : ItemLevels();
   caseSensitive = logField != -1 && GetLogFieldDef(ctx, logField)->IsCaseSensitive();
 
   bool odbc = std::string_view(GetOption(ctx, "database.options.server.type", "")).starts_with("odbc");

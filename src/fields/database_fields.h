@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "config/config_node.h"
+#include "fields/item_levels.h"
 
 // The values of these enumerations stand in stored files: never renumber them.
 enum class DatabaseFieldType { String = 1, Int = 2, Float = 3, Unique = 5 };
@@ -62,6 +63,7 @@ class DatabaseFieldDef {
   // The database field from which a session field takes its values; empty for all others.
   const char* GetSourceDatabaseField() const { return sourceDatabaseField.c_str(); }
 
+  const ItemLevels& GetLevels() const { return levels; }
   // Which levels of a hierarchy the database keeps.
   int GetSuppressTop() const { return suppressTop; }
   int GetSuppressBottom() const { return suppressBottom; }
@@ -89,6 +91,7 @@ class DatabaseFieldDef {
   int64_t integerBits = 0;
   const char* integerTypeName = "int";
   bool alwaysIncludeBottomLevelItems = false;
+  ItemLevels levels;
   bool caseSensitive = false;
   bool entriesField = false;
   RgbColor color;

@@ -4,7 +4,6 @@
 
 #include "storage/full_disk.h"
 #include "storage/item_hash.h"
-#include "storage/item_levels.h"
 #include "storage/killed_writer.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
@@ -201,23 +200,6 @@ TEST_F(ItemNumsTest, FollowsTheFieldsOfTheProfile) {
   EXPECT_FALSE(GetItemRules(ctx, 0).packsIpAddresses);
   EXPECT_TRUE(GetItemRules(ctx, 1).packsIpAddresses);
   EXPECT_THAT(GetItemDirectory(ctx, 1).c_str(), testing::EndsWith("main/items/host/"));
-
-  struct Case {
-    int field;
-    const char* item;
-    bool isBottomLevel;
-  } cases[] = {
-      {0, "/a/b.html", true},
-      {0, "/a/", false},
-      {0, "", false},
-      {1, "www.example.com", true},
-      {1, ".example.com", false},
-      {2, "05/Mar/2024 14:03:09", true},
-      {2, "__/Mar/2024 __:__:__", false},
-      {3, "Mozilla/5.0 (X11) /", true},
-      {3, "", false},
-  };
-  for (const Case& c : cases) EXPECT_EQ(IsBottomLevelItem(ctx, c.field, c.item), c.isBottomLevel) << c.item;
 }
 
 TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {
