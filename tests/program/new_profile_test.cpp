@@ -1,5 +1,6 @@
 #include "program/program_test.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 class NewProfileTest : public ProgramTest {};
@@ -9,6 +10,7 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
   struct Case {
     const char* format;
     const char* entry;  // part of one that the log holds
+    const char* another = "";
   };
   const Case cases[] = {
       {"apache_combined",
@@ -17,19 +19,43 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
        "(empty),(not a worm),1,1,198.51.100.7,14021\n"},
       {"apache_common", "10/Oct/2023 14:01:44,3,14,/dav/notes.txt,TXT,192.0.2.55,(IP address),john doe,201,"},
       {"apache_vhost", "shop.example.org:443,/admin/stock,(empty),198.51.100.61,(IP address),maria,200,"},
+      {"apache_error",
+       "15/Apr/2024 08:12:44,2,8,error,(13)Permission denied: AH00035: access to /private denied,203.0.113.9,core,"
+       "https://www.example.org/",
+       ",warn,PHP Warning:  Undefined variable $title in /srv/www/index.php on line 12,2001:db8::22,php,"},
+      {"aws_load_balancer",
+       "/cart?add=7,(empty),203.0.113.24,(IP address),shop.example.org:443,10.0.0.66:9000,200,GET,Firefox/125.0,",
+       "05/Mar/2024 09:12:01,3,9,/{default},(empty),192.0.2.144,"},  // of a classic one
       {"csv",
        "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,5316,"
        "\"first visit, new customer\",1\n"},
-      {"fortigate", "14/May/2024 09:31:09,3,9,traffic,forward,warning,deny,10.1.100.57,198.51.100.66,25,SMTP,0,"},
-      {"haproxy", "/account/export,(empty),198.51.100.90,web,app,app2,504,sH--,POST,"},
+      {"fortigate", "14/May/2024 09:31:09,3,9,traffic,forward,warning,deny,10.1.100.57,198.51.100.66,25,SMTP,0,",
+       ",ssl-login-fail,198.51.100.31,"},
+      // The server did not answer: its time counts neither for the sum nor for the number that divides it.
+      {"haproxy",
+       "app,app2,/account/export,504,sH--,web,(empty),POST,198.51.100.90,(not a worm),1,1,198.51.100.90,214,5002,0,0"},
       {"iis_native", "/plans/2022.htm,HTM,198.51.100.8,(IP address),EXAMPLE\\hmiller,404,"},
       {"iptables", "forward,10.0.0.42,198.51.100.53,53,UDP,eth1,eth0,gate,1,10.0.0.42,71\n"},
-      {"openssh", "02/Mar/2024 07:30:12,7,7,Login,203.0.113.24,anna,publickey,srv3,1,1,0,"},
+      {"json_access",
+       "/cart,(empty),198.51.100.8,(IP "
+       "address),anna,shop.example.org,200,https://www.google.com/search?q=garden+chairs,",
+       "05/Mar/2024 10:11:14,3,10,/find?q=\"chairs\",(empty),203.0.113.9,"},
+      {"nginx_error",
+       ",error,open() \"/srv/www/price list.pdf\" failed (2: No such file or directory),/price "
+       "list.pdf?v=2,198.51.100.7,"
+       "www.example.org,",
+       ",notice,signal process started,(empty),(empty),"},
+      // A message that was repeated, then the only sign of an attack on a server that takes nothing but keys.
+      {"openssh", "Failed login,192.0.2.66,root,password,srv3,4,0,4,192.0.2.66\n",
+       "Failed login,198.51.100.140,backup,(empty),srv3,1,0,1,"},
       {"postfix",
-       "ben@example.com,carl@example.net,mail.example.com[203.0.113.25],mx.example.net[198.51.100.25]:25,"
-       "sent,2.0.0,mail,1,ben@example.com,carl@example.net,18342,1.7\n"},
-      {"squid", "mail.example.com:443,192.168.4.36,ben,TCP_TUNNEL,200,CONNECT,HIER_DIRECT,198.51.100.25,-,1,0,0,"},
+       "sent,ben@example.com,carl@example.net,mx.example.net[198.51.100.25]:25,mail.example.com[203.0.113.25],2.0.0,"
+       "mail,1,1,ben@example.com,carl@example.net,18342,1.7\n",
+       // It has nothing of the refusal before it.
+       ",rejected,(empty),(empty),(empty),unknown[192.0.2.201],5.7.1,mail,1,"},
+      {"squid", "ben,192.168.4.36,mail.example.com:443,-,TCP_TUNNEL,200,CONNECT,HIER_DIRECT,198.51.100.25,1,0,0,"},
       {"syslog", "combo,su,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
+      {"syslog_rfc5424", ",backup,srv3,notice,Done [2 warnings] after 14 s,1\n"},
       {"vsftpd", "UPLOAD,OK,\"/home/anna/2024, spring/plan.pdf\",PDF,203.0.113.50,anna,1,1,203.0.113.50,88120\n"},
       // The second half of this log has other columns.
       {"w3c_extended", "06/Feb/2024 08:30:00,3,8,GET,/orders/list.aspx,ASPX,(not a worm),(empty),198.51.100.14,"},
@@ -40,7 +66,7 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
     std::string log = std::string(KORVANE_SOURCE "/samples/") + c.format + ".log";
     EXPECT_THAT(Output({"-a", "new_profile", "-name", c.format, "-log", log}),
                 HasSubstr(std::string("for logs of the format ") + c.format));
-    EXPECT_THAT(Run({"-p", c.format, "-a", "process_logs"}).output, HasSubstr(c.entry));
+    EXPECT_THAT(Run({"-p", c.format, "-a", "process_logs"}).output, AllOf(HasSubstr(c.entry), HasSubstr(c.another)));
   }
 }
 
