@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <functional>
 #include <thread>
 
@@ -11,3 +12,7 @@ void EnableThreads();
 // Runs the body in a thread of its own; the caller joins or detaches it. While threads are off nothing runs and the
 // result is not joinable. No error may leave the body.
 std::thread StartThread(RunContext& ctx, std::function<void()> body);
+
+// Runs the body for the numbers 0 to count - 1, each in a thread of its own, or one after the other while threads are
+// off. When all have ended, the first error that left one of them is thrown again.
+void RunSideBySide(RunContext& ctx, size_t count, const std::function<void(size_t)>& body);

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "database/queries/item_set.h"
+
+class DatabaseFieldSet;
+class RunContext;
+
+// Seconds since 1970, both ends included.
+struct TimeRange {
+  int64_t first = INT64_MIN;
+  int64_t last = INT64_MAX;
+};
+
+// A condition on log entries, by which reports are filtered: what its text says, apart from any data.
+struct FilterCondition {
+  enum class Kind {
+    Everything,
+    Nothing,
+    All,  // of the parts
+    Any,  // of the parts
+    Not,  // the only part
+    Within,
+    Matches,        // a pattern with "*" and "?", against the whole text as reports show it
+    MatchesRegexp,  // somewhere in that text
+    During,         // `time`, of the field with date and time
+    Above,          // `number`
+    AtLeast,
+    Below,
+    AtMost,
+    SessionContains,  // a page that matches the pattern `text`
+    SessionStart,     // began at `time`
+    // What the others become when the filter meets the data; see resolved_filter.h.
+    HasItem,  // one of `items`
+    IsRow,    // of the main table: one of `rows`
+  };
+
+  Kind kind = Kind::Everything;
+  int field = -1;    // of the database
+  std::string text;  // the item, pattern or expression
+  TimeRange time;
+  double number = 0;
+  std::vector<FilterCondition> parts;
+  std::optional<ItemSet> items;
+  std::shared_ptr<const std::vector<bool>> rows;
+};
+
+// Reads a filter: an expression such as (page within "/docs/") and not (host matches "*.org"), or a short form of
+// filter_text.h. An empty text is no restriction. Raises when it makes no sense. `now` is the time for "yesterday".
+FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
+                                      int64_t now);
+
+// What holds when all the conditions hold.
+FilterCondition AllOf(std::vector<FilterCondition> conditions);
+
+// "session contains" or "session start", the condition itself or one in it.
+bool IsSessionFilter(const FilterCondition& condition);
+
+// What the filter asks of one field, for the heading of a report: "Page: /docs/".
+std::string DescribeFieldFilter(RunContext& ctx, const DatabaseFieldSet& fields, const FilterCondition& condition,
+                                int field);

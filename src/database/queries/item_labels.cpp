@@ -1,0 +1,48 @@
+#include "database/queries/item_labels.h"
+
+#include "config/display_format.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "fields/database_fields.h"
+#include "fields/log_fields.h"
+
+namespace {
+
+constexpr std::string_view noValue = "(empty)";
+constexpr std::string_view defaultPage = "/{default}";
+
+std::string ReadDisplayType(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField) {
+  std::string type(OptionText(ctx, field.GetNode(), "display_format_type"));
+  return !type.empty() ? type : logField.GetType() == LogFieldType::DateTime ? "date_time" : "";
+}
+
+}  // namespace
+
+ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField)
+    : ctx(ctx),
+      displayType(ReadDisplayType(ctx, field, logField)),
+      emptyLabel(noValue),
+      isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||
+             displayType == "page"),
+      isCutAtDot(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()) {
+  ConfigNode* labels = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.item_descriptions");
+  ConfigNode* label = labels ? labels->FindSubnode(ctx, std::string("no_") + logField.GetName()) : nullptr;
+  if (label) emptyLabel = label->GetText(ctx);
+}
+
+std::string ItemLabels::GetLabel(std::string_view item) const {
+  std::string buffer;
+  std::string label(GetSearchText(item, buffer));
+  if (!isPage || !item.ends_with(defaultPage)) return label;
+  ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.miscellaneous.default_page");
+  return label + " " + std::string(name ? name->GetText(ctx) : "(default page)");
+}
+
+std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {
+  if (item == noValue || (item == "-" && emptyLabel != noValue)) return emptyLabel;
+  if (isPage) return item.ends_with(defaultPage) ? item.substr(0, item.size() - defaultPage.size() + 1) : item;
+  if (isCutAtDot && item.ends_with('.')) return item.substr(0, item.size() - 1);
+  if (displayType.empty()) return item;
+  buffer = FormatByDisplayType(ctx, std::string(item).c_str(), displayType.c_str()).c_str();
+  return buffer;
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+class DatabaseFieldDef;
+class LogFieldDef;
+class RunContext;
+
+// How people read the items of a database field: "/docs/ (default page)" for "/docs/{default}", "05/Mar/2024" for
+// "05/Mar/2024 __:__:__", "(not a spider)" for "(empty)".
+class ItemLabels {
+ public:
+  ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField);
+
+  std::string GetLabel(std::string_view item) const;
+  // The same without "(default page)": what people type to find the item. It lives as long as the item's text and
+  // `buffer`.
+  std::string_view GetSearchText(std::string_view item, std::string& buffer) const;
+
+ private:
+  RunContext& ctx;
+  std::string displayType;
+  std::string emptyLabel;  // for an entry without a value
+  bool isPage;
+  bool isCutAtDot;  // levels may end with a dot
+};

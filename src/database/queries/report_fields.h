@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "database/queries/field_items.h"
+#include "database/queries/item_labels.h"
+
+class DatabaseFieldSet;
+class LogFieldSet;
+
+// The database fields of a profile with their items and labels, each read when a query first needs it.
+class ReportFields {
+ public:
+  using ReadItems = std::function<FieldItems(int field)>;
+  ReportFields(RunContext& ctx, const DatabaseFieldSet& fields, const LogFieldSet& logFields, ReadItems readItems)
+      : fields(fields), ctx(ctx), logFields(logFields), readItems(std::move(readItems)) {}
+
+  const FieldItems& GetItems(int field);
+  const ItemLabels& GetLabels(int field);
+
+  const DatabaseFieldSet& fields;
+
+ private:
+  RunContext& ctx;
+  const LogFieldSet& logFields;
+  ReadItems readItems;
+  std::map<int, FieldItems> items;
+  std::map<int, ItemLabels> labels;
+};

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "database/queries/item_set.h"
+#include "database/queries/row_block.h"
+
+// A condition on the rows of one table, ready to run: any number of threads may use it at once.
+class RowCondition {
+ public:
+  virtual ~RowCondition() = default;
+  // Drops the rows that do not meet the condition.
+  virtual void Filter(const RowBlock& block, ChosenRows& rows) const = 0;
+};
+using RowConditionPtr = std::unique_ptr<const RowCondition>;
+
+RowConditionPtr MeetsNothing();
+// The cell holds one of the items.
+RowConditionPtr HasItemOf(const TableColumn& column, ItemSet items);
+// The number in the cell lies between these, both included; an empty cell meets no such condition.
+RowConditionPtr IsBetween(const TableColumn& column, double least, double most);
+// The bit of the row is set.
+RowConditionPtr IsRowOf(std::shared_ptr<const std::vector<bool>> rows);
+RowConditionPtr MeetsAll(std::vector<RowConditionPtr> conditions);
+RowConditionPtr MeetsAny(std::vector<RowConditionPtr> conditions);
+RowConditionPtr MeetsNot(RowConditionPtr condition);

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "database/queries/distinct_values.h"
+#include "database/queries/group_numbers.h"
+#include "database/queries/row_block.h"
+#include "database/queries/row_map.h"
+
+struct TotalKey {
+  TableColumn column;
+  std::shared_ptr<const RowMap> rows;
+};
+
+struct TotalledNumber {
+  enum Method { Sum, Highest, Lowest, Distinct };
+
+  TableColumn column;
+  Method method = Sum;
+  uint32_t highestValue = 0;  // of distinct values
+};
+
+// Adds up numbers of a table's rows: all in one group, or a group for each combination of keys. Cells that hold nothing
+// add nothing.
+class Totals {
+ public:
+  Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers);
+
+  // What one thread adds up.
+  class Worker;
+  void Finish(std::vector<std::unique_ptr<Worker>> workers);
+
+  // Groups count from 0. There may be some without rows.
+  size_t GetNumGroups() const { return groupCount; }
+  uint64_t GetRowCount(size_t group) const { return slots[group * stride].integer; }
+  // The row that a key of the group has in its map, from 1.
+  uint32_t GetKeyRow(size_t group, size_t key) const;
+  bool IsFloat(size_t number) const;
+  // Of an empty group, and of cells that all hold nothing: 0.
+  int64_t GetInt(size_t group, size_t number) const;
+  double GetFloat(size_t group, size_t number) const;
+
+ private:
+  union Slot {
+    int64_t integer;
+    double real;
+  };
+
+  std::vector<Slot> NewSlots(size_t groups) const;
+  Slot StartOf(size_t number) const;
+
+  const std::vector<TotalKey> keys;
+  const std::vector<TotalledNumber> numbers;
+  std::vector<size_t> slotOfNumber;                             // in its group
+  std::vector<std::unique_ptr<DistinctValues>> distinctValues;  // by number; null for the others
+  size_t stride = 1;                                            // slots of a group; the first counts its rows
+  size_t groupCount = 1;
+  std::unique_ptr<GroupNumbers> groupNumbers;  // when there are too many combinations to have a group for each
+  std::vector<uint64_t> keysOfGroups;          // then, in the end
+  std::vector<Slot> slots;                     // when there are many, all workers use them; else each has its own
+  std::vector<std::vector<uint64_t>> distinctCounts;
+};
+
+class Totals::Worker {
+ public:
+  explicit Worker(Totals& totals);
+  void Add(const RowBlock& block, const ChosenRows& rows);
+
+ private:
+  friend class Totals;
+
+  void FindGroups(const RowBlock& block);
+  template <bool areShared>
+  void AddNumbers(const RowBlock& block, Slot* slots);
+  template <bool areShared, class Number>
+  void AddNumber(const RowBlock& block, size_t number, Slot* slots);
+
+  Totals& totals;
+  std::vector<Slot> ownSlots;
+  GroupNumbers::Recent recentGroups;
+  ChosenRows rows;                      // those that belong to a group
+  uint32_t groups[RowBlock::mostRows];  // theirs
+};

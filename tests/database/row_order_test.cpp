@@ -1,0 +1,37 @@
+#include "database/queries/row_order.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+TEST(RowOrder, PagesFollowEachOtherThoughManyRowsAreEqual) {
+  std::vector<RankedRow> rows;
+  std::mt19937 random(1);
+  for (uint64_t row = 0; row < 1000; row++) rows.push_back({static_cast<double>(random() % 5), row});
+  auto sortText = [](uint64_t row) { return std::string(1, static_cast<char>('a' + row % 26)) + std::to_string(row); };
+  for (RowOrder order : {RowOrder{true, false}, RowOrder{false, true}}) {
+    std::vector<RankedRow> expected = rows;
+    std::ranges::sort(expected, [&](const RankedRow& a, const RankedRow& b) {
+      if (a.rank != b.rank) return order.largestFirst ? a.rank > b.rank : a.rank < b.rank;
+      return order.textsDescend ? sortText(a.row) > sortText(b.row) : sortText(a.row) < sortText(b.row);
+    });
+    for (size_t first = 0; first < 1100; first += 70) {
+      std::vector<RankedRow> page = TakeRowsInOrder(rows, order, first, first + 70, sortText);
+      for (size_t i = 0; i < page.size(); i++) ASSERT_EQ(page[i].row, expected[first + i].row) << first + i;
+      ASSERT_EQ(page.size(), first < 1000 ? std::min<size_t>(70, 1000 - first) : 0);
+    }
+  }
+}
+
+TEST(RowOrder, ItemsStandAsPeopleExpectThem) {
+  const char* items[] = {"9",       "10",       "404",     "9.0.0.1", "10.0.0.1", "05/Mar/2024 __:__:__",
+                         "alpha.x", "Beta.org", "gamma.x", "Gamma.x2"};
+  // Numbers, addresses and dates are not mixed in one field.
+  for (size_t i = 1; i < std::size(items); i++) {
+    if (i == 3 || i == 5) continue;
+    EXPECT_LT(GetSortText(items[i - 1], items[i - 1]), GetSortText(items[i], items[i])) << items[i];
+  }
+  EXPECT_LT(GetSortText("31/Jan/2024 __:__:__", "31/Jan/2024"), GetSortText("01/Feb/2024 __:__:__", "01/Feb/2024"));
+  EXPECT_LT(GetSortText("/docs/{default}", "/docs/"), GetSortText("/docs/a", "/docs/a"));
+}
