@@ -84,12 +84,16 @@ void MarkNodeByPath(RunContext& ctx, ConfigNode* base, std::string_view path) {
   if (ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::ReturnNull)) node->MarkModified(ctx);
 }
 
-ConfigNode* FindOption(RunContext& ctx, std::string_view path) {
-  for (ConfigNode* group : {ctx.processState.profile, ctx.processState.preferences}) {
+ConfigNode* FindOption(RunContext& ctx, ConfigNode* profile, std::string_view path) {
+  for (ConfigNode* group : {profile, ctx.processState.preferences}) {
     ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
     if (option) return option;
   }
   return nullptr;
+}
+
+ConfigNode* FindOption(RunContext& ctx, std::string_view path) {
+  return FindOption(ctx, ctx.processState.profile, path);
 }
 
 const char* GetOption(RunContext& ctx, std::string_view path, const char* whenMissing) {

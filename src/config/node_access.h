@@ -27,7 +27,10 @@ void SetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path, doub
 void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value);
 void MarkNodeByPath(RunContext& ctx, ConfigNode* base, std::string_view path);
 
-// An option of the installation: the current profile answers first, then the preferences. Null when neither has it.
+// An option of the installation: the profile (which may be null) answers first, then the preferences. Null when neither
+// has it.
+ConfigNode* FindOption(RunContext& ctx, ConfigNode* profile, std::string_view path);
+// The same for the current profile.
 ConfigNode* FindOption(RunContext& ctx, std::string_view path);
 // The same with a value for an option that is missing.
 const char* GetOption(RunContext& ctx, std::string_view path, const char* whenMissing);

@@ -3,8 +3,10 @@
 #include <string>
 
 #include "config/node_access.h"
-#include "fields/fields_state.h"
+#include "config/process_state.h"
+#include "fields/follow_nodes.h"
 #include "fields/log_fields.h"
+#include "fields/profile.h"
 #include "fields/sql_names.h"
 #include "foundation/errors.h"
 
@@ -80,7 +82,8 @@ RgbColor ParseColor(std::string_view text) {
 
 }  // namespace
 
-void DatabaseFieldDef::Load(RunContext& ctx) {
+void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
+  profile = &itsProfile;
   name = node->GetName();
   sqlColumnName = "";
   type = ReadType(ctx, node);
@@ -93,11 +96,12 @@ void DatabaseFieldDef::Load(RunContext& ctx) {
   suppressBottom = OptionInt(ctx, node, "suppress_bottom", 2);
   alwaysIncludeBottomLevelItems =
       OptionBool(ctx, node, "always_include_bottom_level_items", OptionBool(ctx, node, "always_include_leaves", false));
-  int logField = FindLogField(ctx, logFieldName.view());
-  levels = logField != -1 ? ItemLevels(*this, *GetLogFieldDef(ctx, logField)) : ItemLevels();
-  caseSensitive = logField != -1 && GetLogFieldDef(ctx, logField)->IsCaseSensitive();
+  const LogFieldSet& logFields = profile->GetLogFields(ctx);
+  int logField = logFields.FindField(logFieldName.view());
+  levels = logField != -1 ? ItemLevels(*this, logFields.GetField(logField)) : ItemLevels();
+  caseSensitive = logField != -1 && logFields.GetField(logField).IsCaseSensitive();
 
-  bool odbc = std::string_view(GetOption(ctx, "database.options.server.type", "")).starts_with("odbc");
+  bool odbc = profile->GetOption(ctx, "database.options.server.type").starts_with("odbc");
   fieldLength = OptionInt(ctx, node, "field_length", odbc ? 255 : 65535);
   integerBits = OptionInt(ctx, node, "integer_bits", 0);
   integerTypeName = IntegerTypeName(integerBits);
@@ -106,25 +110,27 @@ void DatabaseFieldDef::Load(RunContext& ctx) {
 }
 
 int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {
-  return ::GetLogFieldNum(ctx, logFieldName.view());
+  return ::GetLogFieldNum(ctx, *profile, logFieldName.view());
 }
 
 const sstring& DatabaseFieldDef::GetSQLColumnName(RunContext& ctx) const {
-  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(ctx, name.view(), GetSQLServerTypeFromSettings(ctx));
+  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(ctx, name.view(), GetSQLServerType(ctx, *profile));
   return sqlColumnName;
 }
 
 sstring DatabaseFieldDef::GetSourceSqlColumnName(RunContext& ctx) const {
   if (sourceDatabaseField.empty()) return GetSQLColumnName(ctx);
-  return MakeSqlColumnName(ctx, sourceDatabaseField.view(), GetSQLServerTypeFromSettings(ctx));
+  return MakeSqlColumnName(ctx, sourceDatabaseField.view(), GetSQLServerType(ctx, *profile));
 }
 
-void DatabaseFieldSet::Load(RunContext& ctx) {
+void DatabaseFieldSet::Load(RunContext& ctx, Profile& profile) {
+  ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.fields");
+  if (!node) RaiseText(ctx, "Can't find node database.fields");
   numberOfName.clear();
   FollowNodes(ctx, node, fields, retired);
+  for (auto& field : fields) field->Load(ctx, profile);
   for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->GetName(), static_cast<int>(i));
-  FindNumbers(ctx);
-  logFieldsStamp = GetLogFieldSet(ctx).stamp;
+  FindNumbers(profile.GetLogFields(ctx));
 }
 
 int DatabaseFieldSet::FindField(std::string_view name) const {
@@ -132,7 +138,7 @@ int DatabaseFieldSet::FindField(std::string_view name) const {
   return found == numberOfName.end() ? -1 : found->second;
 }
 
-void DatabaseFieldSet::FindNumbers(RunContext& ctx) {
+void DatabaseFieldSet::FindNumbers(const LogFieldSet& logFields) {
   struct SessionColumn {
     const char* name;
     int DatabaseFieldNumbers::*number;
@@ -177,7 +183,7 @@ void DatabaseFieldSet::FindNumbers(RunContext& ctx) {
       {&LogFieldNumbers::sessionEvent, &DatabaseFieldNumbers::sessionEvent, true},
   };
   numbers = {};
-  const LogFieldNumbers& logNumbers = GetLogFieldSet(ctx).Numbers();
+  const LogFieldNumbers& logNumbers = logFields.Numbers();
   for (int i = 0; i < static_cast<int>(fields.size()); i++) {
     const DatabaseFieldDef& field = *fields[i];
     if (field.IsEntriesField()) numbers.entries = i;
@@ -189,7 +195,7 @@ void DatabaseFieldSet::FindNumbers(RunContext& ctx) {
     }
     // Session columns name the log field that their source has; the role belongs to the source.
     if (isSessionColumn) continue;
-    int logField = FindLogField(ctx, field.GetLogFieldName());
+    int logField = logFields.FindField(field.GetLogFieldName());
     if (logField == -1) continue;
     for (const Role& role : roles) {
       if (logNumbers.*role.logField != logField) continue;
@@ -210,12 +216,7 @@ bool DatabaseFieldSet::IsSessionField(int n) const {
 }
 
 const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx) {
-  DatabaseFieldSet& set = ctx.State<FieldsState>().databaseFields.Get(ctx);
-  if (set.logFieldsStamp != GetLogFieldSet(ctx).stamp) {
-    set.stamp = 0;
-    set.RefreshIfStale(ctx);
-  }
-  return set;
+  return GetCurrentProfile(ctx).GetDatabaseFields(ctx);
 }
 
 unsigned GetNumDatabaseFields(RunContext& ctx) {

@@ -9,6 +9,9 @@
 #include "config/config_node.h"
 #include "fields/item_levels.h"
 
+class LogFieldSet;
+class Profile;
+
 // The values of these enumerations stand in stored files: never renumber them.
 enum class DatabaseFieldType { String = 1, Int = 2, Float = 3, Unique = 5 };
 
@@ -40,7 +43,7 @@ struct RgbColor {
 class DatabaseFieldDef {
  public:
   explicit DatabaseFieldDef(ConfigNode* node) : node(node) {}
-  void Load(RunContext& ctx);
+  void Load(RunContext& ctx, Profile& itsProfile);
 
   const char* GetName() const { return name.c_str(); }
   ConfigNode* GetNode() const { return node; }
@@ -78,6 +81,7 @@ class DatabaseFieldDef {
 
  private:
   ConfigNode* node;
+  Profile* profile = nullptr;
   sstring name;
   mutable sstring sqlColumnName;  // empty until asked for
   sstring logFieldName;
@@ -113,11 +117,10 @@ struct DatabaseFieldNumbers {
   int entries = -1;  // counts log entries
 };
 
-// The database fields of the current profile, numbered from 0 in the order of their nodes.
-class DatabaseFieldSet : public FieldSetDef {
+// The database fields of a profile, numbered from 0 in the order of their nodes. See Profile::GetDatabaseFields.
+class DatabaseFieldSet {
  public:
-  using FieldSetDef::FieldSetDef;
-  void Load(RunContext& ctx) override;
+  void Load(RunContext& ctx, Profile& profile);
 
   size_t GetNumFields() const { return fields.size(); }
   // Definitions stay readable as long as the set, also after their node is gone.
@@ -130,10 +133,8 @@ class DatabaseFieldSet : public FieldSetDef {
   // True for the fields of the session table, which the log does not feed.
   bool IsSessionField(int n) const;
 
-  uint64_t logFieldsStamp = 0;  // of the log fields when the numbers were found
-
  private:
-  void FindNumbers(RunContext& ctx);
+  void FindNumbers(const LogFieldSet& logFields);
 
   std::vector<std::unique_ptr<DatabaseFieldDef>> fields;
   std::vector<std::unique_ptr<DatabaseFieldDef>> retired;  // of removed nodes: somebody may still hold them
@@ -142,10 +143,8 @@ class DatabaseFieldSet : public FieldSetDef {
   bool sessionsPossible = false;
 };
 
-// The set of the current profile, up to date. Raises when there is no profile with database fields.
+// --- For built-ins and actions: the fields of the current profile.
 const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx);
-
 unsigned GetNumDatabaseFields(RunContext& ctx);
 const DatabaseFieldDef* GetDatabaseFieldDef(RunContext& ctx, size_t n);
-// The number of the field of exactly this name, or -1.
-int FindDatabaseField(RunContext& ctx, std::string_view name);
+int FindDatabaseField(RunContext& ctx, std::string_view name);  // -1 also without a profile

@@ -3,34 +3,16 @@
 #include "config/cfg_files.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
-#include "config/process_state.h"
-#include "fields/fields_state.h"
+#include "fields/profile.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_lock.h"
 #include "foundation/file_replacement.h"
 #include "foundation/files.h"
 #include "foundation/hexadecimal.h"
-#include "foundation/installation.h"
 #include "foundation/split_string.h"
 
 constexpr const char* crossReferenceGroups = "database.cross_reference_groups";
-
-DatabaseInfo& GetDatabaseInfo(RunContext& ctx) {
-  return ctx.State<FieldsState>().databaseInfo;
-}
-
-sstring GetDatabaseDirectory(RunContext& ctx) {
-  ConfigNode* profile = ctx.processState.profile;
-  if (!profile) RaiseInternalError(ctx);
-  sstring directory = OptionText(ctx, profile, "database.options.server.database_directory");
-  if (directory.empty()) directory = GetLogAnalysisInfoDirectory() + "Databases/" + profile->GetName();
-  return directory.EndsWith('/') ? directory : directory + "/";
-}
-
-sstring GetDatabaseMainDirectory(RunContext& ctx) {
-  return GetDatabaseDirectory(ctx) + "main/";
-}
 
 std::string GetProcessedFileKey(const sstring& pathname) {
   std::string key;
@@ -42,28 +24,29 @@ std::string GetProcessedFileKey(const sstring& pathname) {
 }
 
 ConfigNode* DatabaseInfo::GetNode(RunContext& ctx) {
-  if (!node || profile != ctx.processState.profile) Read(ctx);
-  return node;
+  if (!node) Read(ctx);
+  return node->get();
 }
 
 void DatabaseInfo::Clear(RunContext& ctx) {
-  if (node) DeleteNode(ctx, node);
-  node = NewNode(ctx, nullptr, "database_info");
-  AddSubnode(ctx, node, "processed_filenames");
-  profile = ctx.processState.profile;
+  node = std::make_unique<ScopedNode>(ctx, NewNode(ctx, nullptr, "database_info"));
+  AddSubnode(ctx, node->get(), "processed_filenames");
 }
 
 void DatabaseInfo::Read(RunContext& ctx) {
   Clear(ctx);
   if (!profile) return;
-  sstring path = GetDatabaseMainDirectory(ctx) + "info.cfg";
+  sstring path = profile->GetMainDirectory(ctx) + "info.cfg";
   if (!FileExists(ctx, path)) return;
-  profile = nullptr;  // a file that cannot be read is tried again, and never written over
-  ReadConfigFile(ctx, node, path);
-  profile = ctx.processState.profile;
+  try {
+    ReadConfigFile(ctx, node->get(), path);
+  } catch (...) {
+    node.reset();  // the file is tried again, and never written over
+    throw;
+  }
 
   // Older files have the names of all processed files in one text.
-  ConfigNode* processed = node->FindSubnode(ctx, "processed_filenames");
+  ConfigNode* processed = node->get()->FindSubnode(ctx, "processed_filenames");
   std::vector<sstring> names = SplitString(processed->GetText(ctx), "|!|");
   processed->SetStringValue(ctx, "");
   for (const sstring& name : names) {
@@ -78,8 +61,9 @@ static void WriteDatabaseFile(RunContext& ctx, const sstring& path, std::string_
 }
 
 void DatabaseInfo::Write(RunContext& ctx) {
+  if (!profile) return;
   std::string text = ToConfigText(ctx, GetNode(ctx)) + "\n";
-  sstring path = GetDatabaseMainDirectory(ctx) + "info.cfg";
+  sstring path = profile->GetMainDirectory(ctx) + "info.cfg";
   CreateParentDirectories(ctx, path);
   FileLock lock(ctx, path + ".lock");
   WriteDatabaseFile(ctx, path, text);
@@ -88,7 +72,7 @@ void DatabaseInfo::Write(RunContext& ctx) {
 void DatabaseInfo::DeleteCachedDateRange(RunContext& ctx) {
   ConfigNode* range = GetNode(ctx)->FindSubnode(ctx, "cached_date_range");
   if (!range) return;
-  node->DeleteSubnode(ctx, range);
+  node->get()->DeleteSubnode(ctx, range);
   Write(ctx);
 }
 
@@ -96,23 +80,31 @@ void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
   ScopedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
   for (const char* group : {"log.fields", "database.fields", crossReferenceGroups}) {
     MergeNode(ctx, snapshot->GetSubnodeByPath(ctx, group, IfMissing::Create),
-              ctx.processState.profile->GetSubnodeByPath(ctx, group, IfMissing::Create));
+              profile->GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Create));
   }
-  sstring path = GetDatabaseMainDirectory(ctx) + "config";
+  sstring path = profile->GetMainDirectory(ctx) + "config";
   CreateParentDirectories(ctx, path);
   WriteDatabaseFile(ctx, path, ToConfigText(ctx, snapshot.get()));
 }
 
 void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
-  sstring path = GetDatabaseMainDirectory(ctx) + "config";
+  sstring path = profile->GetMainDirectory(ctx) + "config";
   if (!FileExists(ctx, path)) return;
-  ConfigNode* current = ctx.processState.profile;
+  ConfigNode* current = profile->GetNode();
   bool hadChanges = current->IsModified();
   // The tables of the groups are told apart by the groups' order.
   current->GetSubnodeByPath(ctx, crossReferenceGroups, IfMissing::Create)->DeleteAllSubnodes(ctx);
   ReadConfigFile(ctx, current, path, CfgKind::AnyName);
   current->MarkModified(ctx, true, true);
   if (!hadChanges) current->ClearModified(ctx, true);
+}
+
+sstring GetDatabaseDirectory(RunContext& ctx) {
+  return GetCurrentProfile(ctx).GetDatabaseDirectory(ctx);
+}
+
+sstring GetDatabaseMainDirectory(RunContext& ctx) {
+  return GetCurrentProfile(ctx).GetMainDirectory(ctx);
 }
 
 void SaveDatabaseInfo(RunContext& ctx) {

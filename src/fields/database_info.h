@@ -1,22 +1,23 @@
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "config/config_node.h"
 #include "foundation/sstring.h"
 
-// The directory in which the current profile keeps its database, with a "/" at its end, and "main/" in it.
-sstring GetDatabaseDirectory(RunContext& ctx);
-sstring GetDatabaseMainDirectory(RunContext& ctx);
+class Profile;
 
 // The name that a log file has below "processed_filenames" in the database's info: that of /var/log/a.log is
 // 2fvar2flog2fa2elog. Files whose names differ only in capital letters are different files.
 std::string GetProcessedFileKey(const sstring& pathname);
 
-// What the program notes about the database of the current profile: the file main/info.cfg, as a node. Each context has
-// its own copy, read when it is first needed. Without a profile there is a node, but no file.
+// What the program notes about the database of a profile: the file main/info.cfg, as a node. Each context has its own
+// copy, read when it is first needed.
 class DatabaseInfo {
  public:
+  // Without a profile (null) there is a node, but no file.
+  explicit DatabaseInfo(Profile* profile) : profile(profile) {}
   // The node "database_info". Its subnode "processed_filenames" always exists.
   ConfigNode* GetNode(RunContext& ctx);
   void Write(RunContext& ctx);
@@ -27,15 +28,19 @@ class DatabaseInfo {
 
   // The file main/config keeps the fields and cross-reference groups that the data was stored with.
   void WriteConfigSnapshot(RunContext& ctx);
-  // Gives them to the current profile, whose own may have changed since. This is no change that would be saved.
+  // Gives them to the profile, whose own may have changed since. This is no change that would be saved.
   void LoadConfigSnapshot(RunContext& ctx);
 
  private:
   void Read(RunContext& ctx);
 
-  ConfigNode* node = nullptr;
-  ConfigNode* profile = nullptr;  // whose database the node describes
+  Profile* profile;
+  std::unique_ptr<ScopedNode> node;  // null until it is needed
 };
-DatabaseInfo& GetDatabaseInfo(RunContext& ctx);
-// Writes both files of the database.
-void SaveDatabaseInfo(RunContext& ctx);
+
+// --- For built-ins and actions: of the current profile.
+// The directory in which it keeps its database, with a "/" at its end, and "main/" in it.
+sstring GetDatabaseDirectory(RunContext& ctx);
+sstring GetDatabaseMainDirectory(RunContext& ctx);
+DatabaseInfo& GetDatabaseInfo(RunContext& ctx);  // without a profile one that has no file
+void SaveDatabaseInfo(RunContext& ctx);          // writes both files of the database

@@ -3,7 +3,9 @@
 #include <string>
 
 #include "config/node_access.h"
-#include "fields/fields_state.h"
+#include "config/process_state.h"
+#include "fields/follow_nodes.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
 #include "foundation/hooks.h"
 
@@ -114,19 +116,20 @@ void LogFieldDef::Load(RunContext& ctx) {
   leftToRight = OptionBool(ctx, node, "left_to_right", true);
 }
 
-void LogFieldSet::Load(RunContext& ctx) {
+void LogFieldSet::Load(RunContext& ctx, Profile& profile) {
+  node = profile.GetNode()->GetSubnodeByPath(ctx, "log.fields");
+  if (!node) RaiseText(ctx, "Can't find node log.fields");
   ReadFields(ctx);
   AddDateTime(ctx);
   AddDerivedFields(ctx);
   ReadFields(ctx);
-  // Finding the session fields expands texts, and those may ask for log fields: the set counts as loaded from here on.
-  stamp = ctx.nodeModificationCounter++;
-  FindSessionFields(ctx);
+  FindSessionFields(ctx, profile);
 }
 
 void LogFieldSet::ReadFields(RunContext& ctx) {
   numberOfName.clear();
   FollowNodes(ctx, node, fields, retired);
+  for (auto& field : fields) field->Load(ctx);
   for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->name.view(), static_cast<int>(i));
   for (auto& field : fields) {
     field->firstSource = FindField(OptionText(ctx, field->node, "derived_from_1", ""));
@@ -191,7 +194,7 @@ void LogFieldSet::AddDerivedFields(RunContext& ctx) {
   }
 }
 
-void LogFieldSet::FindSessionFields(RunContext& ctx) {
+void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
   struct Choice {
     const char* option;
     int LogFieldNumbers::*number;
@@ -203,14 +206,24 @@ void LogFieldSet::FindSessionFields(RunContext& ctx) {
       {"log.field_options.sessions_id_field", &LogFieldNumbers::sessionId},
   };
   for (const Choice& choice : choices) {
-    sstring name = GetOption(ctx, choice.option, "");
+    sstring name = profile.GetOption(ctx, choice.option);
     if ((name.Contains('$') || name.Contains("{=")) && hooks.expandText) name = hooks.expandText(ctx, name.c_str());
     if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name.view());
   }
 }
 
+int GetLogFieldNum(RunContext& ctx, Profile& profile, std::string_view name) {
+  if (name.find('.') != std::string_view::npos) {
+    RaiseText(ctx, "Log field name '" + std::string(name) + "' contains a dot (.)");
+  }
+  int number = profile.GetLogFields(ctx).FindField(name);
+  if (number != -1) return number;
+  AddSubnode(ctx, profile.GetNode()->GetSubnodeByPath(ctx, "log.fields"), name)->MarkModified(ctx);
+  return profile.GetLogFields(ctx).FindField(name);
+}
+
 const LogFieldSet& GetLogFieldSet(RunContext& ctx) {
-  return ctx.State<FieldsState>().logFields.Get(ctx);
+  return GetCurrentProfile(ctx).GetLogFields(ctx);
 }
 
 unsigned GetNumLogFields(RunContext& ctx) {
@@ -226,11 +239,5 @@ int FindLogField(RunContext& ctx, std::string_view name) {
 }
 
 int GetLogFieldNum(RunContext& ctx, std::string_view name) {
-  if (name.find('.') != std::string_view::npos) {
-    RaiseText(ctx, "Log field name '" + std::string(name) + "' contains a dot (.)");
-  }
-  int number = GetLogFieldSet(ctx).FindField(name);
-  if (number != -1) return number;
-  AddSubnode(ctx, GetLogFieldSet(ctx).node, sstring(name).c_str())->MarkModified(ctx);
-  return GetLogFieldSet(ctx).FindField(name);
+  return GetLogFieldNum(ctx, GetCurrentProfile(ctx), name);
 }

@@ -7,6 +7,8 @@
 
 #include "config/config_node.h"
 
+class Profile;
+
 // The values are stored by other parts of the program: never renumber them.
 enum class LogFieldType {
   Page = 2,
@@ -84,12 +86,11 @@ struct LogFieldNumbers {
   int sessionVisitorId = -1, sessionPage = -1, sessionEvent = -1, sessionId = -1;
 };
 
-// The log fields of the current profile, numbered from 0 in the order of their nodes. Loading adds the
-// standard derived fields (web_browser, day_of_week, ...) for which the profile has the source field.
-class LogFieldSet : public FieldSetDef {
+// The log fields of a profile, numbered from 0 in the order of their nodes. Loading adds the standard derived fields
+// (web_browser, day_of_week, ...) for which the profile has the source field. See Profile::GetLogFields.
+class LogFieldSet {
  public:
-  using FieldSetDef::FieldSetDef;
-  void Load(RunContext& ctx) override;
+  void Load(RunContext& ctx, Profile& profile);
 
   size_t GetNumFields() const { return fields.size(); }
   // Definitions stay readable as long as the set, also after their node is gone.
@@ -103,20 +104,22 @@ class LogFieldSet : public FieldSetDef {
   void FindNumbers();
   void AddDateTime(RunContext& ctx);
   void AddDerivedFields(RunContext& ctx);
-  void FindSessionFields(RunContext& ctx);
+  void FindSessionFields(RunContext& ctx, const Profile& profile);
 
+  ConfigNode* node = nullptr;  // "log.fields" of the profile
   std::vector<std::unique_ptr<LogFieldDef>> fields;
   std::vector<std::unique_ptr<LogFieldDef>> retired;  // of removed nodes: somebody may still hold them
   std::unordered_map<std::string_view, int> numberOfName;
   LogFieldNumbers numbers;
 };
 
-// The set of the current profile, up to date. Raises when there is no profile with log fields.
-const LogFieldSet& GetLogFieldSet(RunContext& ctx);
+// The number of the field of exactly this name; an unknown one is added to the log fields of the profile. Raises for a
+// name with a dot.
+int GetLogFieldNum(RunContext& ctx, Profile& profile, std::string_view name);
 
+// --- For built-ins and actions: the same of the current profile.
+const LogFieldSet& GetLogFieldSet(RunContext& ctx);
 unsigned GetNumLogFields(RunContext& ctx);
 const LogFieldDef* GetLogFieldDef(RunContext& ctx, size_t n);
-// The number of the field of exactly this name, or -1; also -1 without a profile.
-int FindLogField(RunContext& ctx, std::string_view name);
-// The same, but an unknown name is added to the log fields of the profile. Raises for a name with a dot.
+int FindLogField(RunContext& ctx, std::string_view name);  // -1 also without a profile
 int GetLogFieldNum(RunContext& ctx, std::string_view name);

@@ -2,17 +2,21 @@
 
 #include <string>
 
-#include "config/node_access.h"
 #include "config/process_state.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
 
-SQLServerType GetSQLServerTypeFromSettings(RunContext& ctx) {
-  std::string_view type = GetOption(ctx, "database.options.server.type", "internal_sql");
+SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
+  std::string_view type = profile.GetOption(ctx, "database.options.server.type", "internal_sql");
   if (type == "mysql") return SQLServerType::MySQL;
   if (type == "odbc_mssql") return SQLServerType::MSSQL;
   if (type == "odbc_oracle") return SQLServerType::Oracle;
   if (type == "internal_sql") return SQLServerType::Internal;
   RaiseText(ctx, "Unknown database type: " + std::string(type));
+}
+
+SQLServerType GetSQLServerTypeFromSettings(RunContext& ctx) {
+  return GetSQLServerType(ctx, GetCurrentProfile(ctx));
 }
 
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType) {

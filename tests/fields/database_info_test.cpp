@@ -4,17 +4,15 @@
 
 #include "config/node_access.h"
 #include "config/node_saving.h"
+#include "fields/profile.h"
 #include "support/test_context.h"
 
 using testing::HasSubstr;
 
 class DatabaseInfoTest : public testing::Test, protected TestContext {
  protected:
-  void SetUp() override {
-    installation.Write("profiles/site.cfg", "site = { }");
-    state.profile = state.root->GetSubnodeByPath(ctx, "profiles.site");
-  }
-  DatabaseInfo& info = GetDatabaseInfo(ctx);
+  Profile& profile = GetProfile(ctx, AddSubnode(ctx, state.profiles, "site"));
+  DatabaseInfo& info = profile.GetDatabaseInfo();
 };
 
 TEST_F(DatabaseInfoTest, KeepsWhatIsNotedWithTheDatabase) {
@@ -22,14 +20,14 @@ TEST_F(DatabaseInfoTest, KeepsWhatIsNotedWithTheDatabase) {
   SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
   info.Write(ctx);
   EXPECT_THAT(installation.Read("Databases/site/main/info.cfg"), HasSubstr("earliest"));
-
   info.DeleteCachedDateRange(ctx);
+
+  DatabaseInfo ofAnotherProcess(&profile);
+  EXPECT_TRUE(GetNodeBool(ctx, ofAnotherProcess.GetNode(ctx), "initial_build_done"));
+  EXPECT_FALSE(ofAnotherProcess.GetNode(ctx)->HasSubnode(ctx, "cached_date_range"));
   info.Clear(ctx);
-  state.profile = nullptr;
   EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
-  state.profile = state.root->GetSubnodeByPath(ctx, "profiles.site");
-  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "initial_build_done"));
-  EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "cached_date_range"));
+  EXPECT_FALSE(DatabaseInfo(nullptr).GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
 }
 
 TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {
@@ -40,7 +38,7 @@ TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {
 }
 
 TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
-  auto set = [this](const char* path, const char* value) { SetNodeString(ctx, state.profile, path, value); };
+  auto set = [this](const char* path, const char* value) { SetNodeString(ctx, profile.GetNode(), path, value); };
   set("log.fields.page.type", "page");
   set("database.fields.page.label", "Page");
   set("database.cross_reference_groups.by_page.fields.page", "");
@@ -48,16 +46,16 @@ TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
   SaveModifiedNodes(ctx);
   std::string saved = installation.Read("profiles/site.cfg");
 
-  state.profile->DeleteNodeByPath(ctx, "database.fields.page");
-  state.profile->DeleteNodeByPath(ctx, "database.cross_reference_groups.by_page");
+  profile.GetNode()->DeleteNodeByPath(ctx, "database.fields.page");
+  profile.GetNode()->DeleteNodeByPath(ctx, "database.cross_reference_groups.by_page");
   set("database.cross_reference_groups.by_hour.fields.hour", "");
   state.root->ClearModified(ctx, true);
-  uint64_t stamp = state.profile->GetModificationStamp();
+  uint64_t stamp = profile.GetNode()->GetModificationStamp();
   info.LoadConfigSnapshot(ctx);
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "database.fields.page.label"), "Page");
-  EXPECT_TRUE(state.profile->HasSubnode(ctx, "database.cross_reference_groups.by_page.fields.page"));
-  EXPECT_FALSE(state.profile->HasSubnode(ctx, "database.cross_reference_groups.by_hour"));
-  EXPECT_GT(state.profile->GetModificationStamp(), stamp) << "field definitions would not be read again";
+  EXPECT_STREQ(GetNodeString(ctx, profile.GetNode(), "database.fields.page.label"), "Page");
+  EXPECT_TRUE(profile.GetNode()->HasSubnode(ctx, "database.cross_reference_groups.by_page.fields.page"));
+  EXPECT_FALSE(profile.GetNode()->HasSubnode(ctx, "database.cross_reference_groups.by_hour"));
+  EXPECT_GT(profile.GetNode()->GetModificationStamp(), stamp) << "field definitions would not be read again";
   SaveModifiedNodes(ctx);
   EXPECT_EQ(installation.Read("profiles/site.cfg"), saved);
 }

@@ -5,7 +5,7 @@
 #include <set>
 #include <sstream>
 
-#include "fields/database_info.h"
+#include "fields/profile.h"
 #include "logsource/compressed_files.h"
 #include "logsource/log_source_fixture.h"
 
@@ -17,7 +17,7 @@ class SeenDataTest : public LogSourceTest {
 
   // What a run finds that builds or updates the database, without the files that have nothing new.
   std::vector<std::string> Run(ReadMode mode) {
-    GetDatabaseInfo(ctx) = DatabaseInfo();  // another process: only what was saved counts
+    GetDatabaseInfo(ctx) = DatabaseInfo(FindCurrentProfile(ctx));  // another process: only what was saved counts
     auto files = Read(mode);
     std::erase(files, "");
     return files;

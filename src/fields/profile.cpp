@@ -1,0 +1,91 @@
+#include "fields/profile.h"
+
+#include <atomic>
+#include <unordered_map>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "fields/database_fields.h"
+#include "fields/log_fields.h"
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+
+namespace {
+
+struct ProfilesState : FolderState {
+  static constexpr ContextSlot slot = ContextSlot::Fields;
+  explicit ProfilesState(RunContext&) {}
+
+  std::unordered_map<ConfigNode*, std::unique_ptr<Profile>> profiles;
+  DatabaseInfo withoutProfile{nullptr};
+};
+
+}  // namespace
+
+size_t Profile::NextPreparation() {
+  static std::atomic<size_t> number{0};
+  return number++;
+}
+
+ConfigNode* Profile::FindOption(RunContext& ctx, std::string_view path) const {
+  return ::FindOption(ctx, node, path);
+}
+
+std::string_view Profile::GetOption(RunContext& ctx, std::string_view path, std::string_view whenMissing) const {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetText(ctx) : whenMissing;
+}
+
+bool Profile::GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing) const {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetBoolValue(ctx) : whenMissing;
+}
+
+int32_t Profile::GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing) const {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetIntValue(ctx) : whenMissing;
+}
+
+const LogFieldSet& Profile::GetLogFields(RunContext& ctx) {
+  return Prepared<LogFieldSet>(ctx);
+}
+
+const DatabaseFieldSet& Profile::GetDatabaseFields(RunContext& ctx) {
+  return Prepared<DatabaseFieldSet>(ctx);
+}
+
+std::string Profile::GetDatabaseDirectory(RunContext& ctx) const {
+  std::string directory(OptionText(ctx, node, "database.options.server.database_directory"));
+  if (directory.empty()) {
+    directory = GetLogAnalysisInfoDirectory().view();
+    directory.append("Databases/").append(GetName());
+  }
+  if (!directory.ends_with('/')) directory += '/';
+  return directory;
+}
+
+std::string Profile::GetMainDirectory(RunContext& ctx) const {
+  return GetDatabaseDirectory(ctx) + "main/";
+}
+
+Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
+  auto& profile = ctx.State<ProfilesState>().profiles[node];
+  // The place of a deleted node may serve a new one.
+  if (!profile || !profile->IsAlive()) profile = std::make_unique<Profile>(node);
+  return *profile;
+}
+
+Profile* FindCurrentProfile(RunContext& ctx) {
+  ConfigNode* node = ctx.processState.profile;
+  return node ? &GetProfile(ctx, node) : nullptr;
+}
+
+Profile& GetCurrentProfile(RunContext& ctx) {
+  if (!ctx.processState.profile) RaiseText(ctx, "This needs a profile: name one with '-p profilename'");
+  return GetProfile(ctx, ctx.processState.profile);
+}
+
+DatabaseInfo& GetDatabaseInfo(RunContext& ctx) {
+  Profile* profile = FindCurrentProfile(ctx);
+  return profile ? profile->GetDatabaseInfo() : ctx.State<ProfilesState>().withoutProfile;
+}
