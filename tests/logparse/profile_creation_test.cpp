@@ -48,7 +48,6 @@ TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
            std::pair{"database.fields.date_time.display_format_type", "date_time"},
            std::pair{"database.fields.ssession_page.log_field", "page"},
            std::pair{"database.cross_reference_groups.by_page.fields.size", ""},
-           std::pair{"statistics.reports.page.report_elements.0.header.hits.table_field_type", "int"},
            std::pair{"create_profile_wizard_info.log_format", "apache_combined"},
        }) {
     EXPECT_STREQ(GetNodeString(ctx, state.profile, path), value) << path;
@@ -56,6 +55,45 @@ TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
   EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.source.default"));
   EXPECT_FALSE(state.profile->HasSubnode(ctx, "database.numerical_fields"));
   EXPECT_TRUE(std::filesystem::exists(installation.Path() + "profiles/my_site.cfg"));
+}
+
+// Whoever opens the overview for the first time finds what matters in such a log.
+TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
+  const struct {
+    const char* format;
+    const char* number;
+    const char* lists;
+    const char* another;  // report, with its group and number
+  } cases[] = {
+      {"apache_combined", "page_views", "page referrer search_phrase hostname web_browser hour_of_day",
+       "errors content hits"},
+      {"w3c_extended", "page_views", "cs_uri_stem referrer search_phrase c_ip web_browser hour_of_day",
+       "entry_pages sessions "},
+      {"haproxy", "hits", "backend server page server_response termination_state hour_of_day",
+       "frontend participants hits"},
+      {"squid", "size", "authenticated_user hostname page content_type cache_result hour_of_day",
+       "server_response content hits"},
+      {"postfix", "deliveries", "status sender recipient relay client hour_of_day",
+       "not_delivered participants deliveries"},
+      {"openssh", "failed_logins",
+       "event source_ip authenticated_user authentication_method logging_device hour_of_day", "event content events"},
+      {"vsftpd", "transfers", "page authenticated_user hostname operation result hour_of_day",
+       "hostname visitors size"},
+  };
+  for (auto& c : cases) {
+    CreateProfile(ctx, c.format, Answers(std::string(KORVANE_SOURCE "/samples/") + c.format + ".log"));
+    ConfigNode* reports = state.profile->GetSubnodeByPath(ctx, "statistics.reports", IfMissing::Raise);
+    std::string lists;
+    for (ConfigNode* list : reports->GetSubnodeByPath(ctx, "overview.report_elements")->Subnodes(ctx)) {
+      lists += (lists.empty() ? "" : " ") + std::string(list->GetName());
+    }
+    EXPECT_EQ(lists, c.lists);
+    EXPECT_EQ(std::string(OptionText(ctx, reports, "overview.number")), c.number);
+    std::string name(c.another, strcspn(c.another, " "));
+    EXPECT_EQ(name + " " + std::string(OptionText(ctx, reports, name + ".group")) + " " +
+                  std::string(OptionText(ctx, reports, name + ".number")),
+              c.another);
+  }
 }
 
 TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {

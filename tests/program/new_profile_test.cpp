@@ -29,13 +29,13 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"csv",
        "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,5316,"
        "\"first visit, new customer\",1\n"},
-      {"fortigate", "14/May/2024 09:31:09,3,9,traffic,forward,warning,deny,10.1.100.57,198.51.100.66,25,SMTP,0,",
+      {"fortigate", "14/May/2024 09:31:09,3,9,deny,10.1.100.57,25,198.51.100.66,SMTP,traffic,forward,warning,0,",
        ",ssl-login-fail,198.51.100.31,"},
       // The server did not answer: its time counts neither for the sum nor for the number that divides it.
       {"haproxy",
        "app,app2,/account/export,504,sH--,web,(empty),POST,198.51.100.90,(not a worm),1,1,198.51.100.90,214,5002,0,0"},
       {"iis_native", "/plans/2022.htm,HTM,198.51.100.8,(IP address),EXAMPLE\\hmiller,404,"},
-      {"iptables", "forward,10.0.0.42,198.51.100.53,53,UDP,eth1,eth0,gate,1,10.0.0.42,71\n"},
+      {"iptables", "forward,10.0.0.42,53,198.51.100.53,UDP,eth1,eth0,gate,1,10.0.0.42,71\n"},
       {"json_access",
        "/cart,(empty),198.51.100.8,(IP "
        "address),anna,shop.example.org,200,https://www.google.com/search?q=garden+chairs,",
@@ -54,13 +54,13 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
        // It has nothing of the refusal before it.
        ",rejected,(empty),(empty),(empty),unknown[192.0.2.201],5.7.1,mail,1,"},
       {"squid", "ben,192.168.4.36,mail.example.com:443,-,TCP_TUNNEL,200,CONNECT,HIER_DIRECT,198.51.100.25,1,0,0,"},
-      {"syslog", "combo,su,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
+      {"syslog", "su,combo,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
       {"syslog_rfc5424", ",backup,srv3,notice,Done [2 warnings] after 14 s,1\n"},
-      {"vsftpd", "UPLOAD,OK,\"/home/anna/2024, spring/plan.pdf\",PDF,203.0.113.50,anna,1,1,203.0.113.50,88120\n"},
+      {"vsftpd", "\"/home/anna/2024, spring/plan.pdf\",anna,203.0.113.50,UPLOAD,OK,PDF,1,1,203.0.113.50,88120\n"},
       // The second half of this log has other columns.
       {"w3c_extended", "06/Feb/2024 08:30:00,3,8,GET,/orders/list.aspx,ASPX,(not a worm),(empty),198.51.100.14,"},
-      {"windows_firewall", "17/Jan/2024 12:03:44,4,12,DROP,198.51.100.77,192.168.1.20,445,TCP,1,198.51.100.77,52\n"},
-      {"xferlog", "/pub/images/extras.iso,ISO,198.51.100.17,guest@example.com,download,incomplete,1,"},
+      {"windows_firewall", "17/Jan/2024 12:03:44,4,12,DROP,198.51.100.77,445,192.168.1.20,TCP,1,198.51.100.77,52\n"},
+      {"xferlog", "/pub/images/extras.iso,guest@example.com,198.51.100.17,download,incomplete,ISO,1,"},
   };
   for (const Case& c : cases) {
     std::string log = std::string(KORVANE_SOURCE "/samples/") + c.format + ".log";
