@@ -47,7 +47,7 @@ void Scan(benchmark::State& run, const char* from) {
   KSQLQuery query(ctx, std::string("select page from ") + from);
   rownum_t matches = 0;
   for (auto _ : run) {
-    auto table = GetJoinedTable(ctx, query);
+    auto table = GetJoinedTable(ctx, *GetDatabase().files, query);
     RowFilter filter(ctx, query.whereCondition, *table);
     matches = 0;
     for (auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) matches += rows->size();
@@ -68,7 +68,7 @@ SCAN(join_of_all_rows, "main_table x left join main_table s on s.loadorder = x.l
 
 void Query(benchmark::State& run, const char* text) {
   RunContext& ctx = GetDatabase().ctx;
-  for (auto _ : run) KSQLQuery(ctx, text).Execute(ctx);
+  for (auto _ : run) KSQLQuery(ctx, text).Execute(ctx, *GetDatabase().files);
   run.SetItemsProcessed(run.iterations() * numRows);
 }
 

@@ -1,11 +1,14 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "config/node_access.h"
 #include "context.h"
+#include "fields/database_info.h"
+#include "storage/database_files.h"
 #include "tables/local_file_table.h"
 
 // A context for tables of a database without fields.
@@ -14,6 +17,7 @@ struct TableContext : BenchContext {
     state.profile = AddSubnode(ctx, state.profiles, "bench");
     SetNodeString(ctx, state.profile, "log.fields", "");
     SetNodeString(ctx, state.profile, "database.fields", "");
+    files.emplace(GetDatabaseMainDirectory(ctx).view(), GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
   }
 
   // The columns are names and types.
@@ -21,6 +25,8 @@ struct TableContext : BenchContext {
     ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
     for (auto& [column, type] : columns)
       SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", type);
-    return NewLocalFileTable(ctx, header.get(), name);
+    return NewLocalFileTable(ctx, *files, header.get(), name);
   }
+
+  std::optional<DatabaseFiles> files;
 };

@@ -118,14 +118,14 @@ BENCHMARK(JoinThroughUniqueIndex)->Unit(benchmark::kMillisecond);
 
 void OpenTable(benchmark::State& run) {
   BenchTable& bench = FilledTable();
-  for (auto _ : run) OpenLocalFileTable(bench.ctx, "bench", true);
+  for (auto _ : run) OpenLocalFileTable(bench.ctx, *bench.files, "bench", true);
 }
 BENCHMARK(OpenTable)->Unit(benchmark::kMicrosecond);
 
 void MakeAndDropTable(benchmark::State& run) {
   BenchTable& bench = FilledTable();
   for (auto _ : run) {
-    auto table = NewLocalFileTable(bench.ctx, bench.table->GetHeader(), "small");
+    auto table = NewLocalFileTable(bench.ctx, *bench.files, bench.table->GetHeader(), "small");
     table->SetDropOnClose(true);
     for (int row = 0; row < 10; row++) table->SetIntCell(bench.ctx, row, 0, row);
     table->Close(bench.ctx);

@@ -7,7 +7,6 @@
 #include <cstring>
 #include <random>
 
-#include "fields/database_info.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
@@ -95,19 +94,6 @@ inline uint32_t HashBlocks(std::string_view text) {
 }
 
 }  // namespace
-
-ItemRules GetItemRules(RunContext& ctx, int databaseField) {
-  const DatabaseFieldSet& fields = GetDatabaseFieldSet(ctx);
-  const DatabaseFieldDef& field = fields.GetField(databaseField);
-  return {.caseSensitive = field.IsCaseSensitive(),
-          .packsIpAddresses = databaseField == fields.Numbers().host,
-          .hashFunction = field.GetItemnumsHashFunction(),
-          .longestItem = static_cast<size_t>(std::max(field.GetFieldLength(), 0))};
-}
-
-sstring GetItemDirectory(RunContext& ctx, int databaseField) {
-  return GetDatabaseMainDirectory(ctx) + "items/" + GetDatabaseFieldDef(ctx, databaseField)->GetName() + "/";
-}
 
 ItemNums::ItemNums(RunContext& ctx, const sstring& directory, const ItemRules& rules, bool readOnly)
     : directory(directory), rules(rules), readOnly(readOnly) {

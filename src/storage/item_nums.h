@@ -18,9 +18,6 @@ struct ItemRules {
   ItemHashFunction hashFunction = ItemHashFunction::MultSumCI;
   size_t longestItem = 0;  // longer ones are cut; 0 stands for any length
 };
-ItemRules GetItemRules(RunContext& ctx, int databaseField);
-// Where the items of a database field are kept: main/items/<field>/ in the database of the current profile.
-sstring GetItemDirectory(RunContext& ctx, int databaseField);
 
 // The distinct texts of one field. Each is stored once and has a number, by which all tables refer to it: 1 is the
 // empty text, the root of hierarchies; new items count up.

@@ -44,7 +44,7 @@ void CheckJoinColumn(RunContext& ctx, Table& table, colnum_t col) {
 
 JoinTable::JoinTable(RunContext& ctx, std::unique_ptr<Table> leftTable, colnum_t leftColumn,
                      std::unique_ptr<Table> rightTable, colnum_t rightColumn)
-    : Table(ctx, sstring(leftTable->GetName()) + "_join_" + rightTable->GetName(),
+    : Table(ctx, leftTable->GetDatabase(), std::string(leftTable->GetName()) + "_join_" + rightTable->GetName(),
             MakeHeader(ctx, *leftTable, *rightTable)),
       left(std::move(leftTable)),
       right(std::move(rightTable)),

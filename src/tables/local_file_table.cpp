@@ -16,8 +16,8 @@
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
 #include "foundation/system_facts.h"
+#include "storage/database_files.h"
 #include "storage/integer_lists.h"
-#include "storage/item_nums.h"
 #include "tables/table_cells.h"
 #include "tables/table_directory.h"
 #include "tables/table_info.h"
@@ -59,14 +59,15 @@ ConfigNode* ReadHeader(RunContext& ctx, const sstring& directory) {
 
 }  // namespace
 
-std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* header, const sstring& name) {
+std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
+                                                  std::string_view name) {
   ConfigNode* ownHeader = header->Clone(ctx);
   ownHeader->SetName(ctx, "header");
   for (ConfigNode* column : ownHeader->Subnodes(ctx)) {
     RemoveSubnode(ctx, column, "table_name");
     RemoveSubnode(ctx, column, "table_alias");
   }
-  std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, name, ownHeader, false));
+  std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, database, name, ownHeader, false));
   sstring newDirectory = HiddenSiblingPath(table->directory);
   CreateParentDirectories(ctx, newDirectory + "/");
   WriteTemporaryFile(ctx, ToConfigText(ctx, ownHeader), newDirectory + "/header.cfg");
@@ -76,11 +77,13 @@ std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* h
   return table;
 }
 
-std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, const sstring& name, bool readOnly) {
-  sstring directory = GetTableDirectory(ctx, name);
-  while (Table::TableExists(ctx, name)) {
+std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name,
+                                                   bool readOnly) {
+  sstring directory = GetTableDirectory(ctx, database, name);
+  while (Table::TableExists(ctx, database, name)) {
     auto watch = std::make_unique<FileWatch>(ctx, directory);
-    std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, name, ReadHeader(ctx, directory), readOnly));
+    std::unique_ptr<LocalFileTable> table(
+        new LocalFileTable(ctx, database, name, ReadHeader(ctx, directory), readOnly));
     table->OpenData(ctx);
     // The rows of a new table do not fit the header of the old one.
     if (!watch->IsReplaced()) {
@@ -92,8 +95,12 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, const sstrin
   RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
 }
 
-LocalFileTable::LocalFileTable(RunContext& ctx, const sstring& name, ConfigNode* header, bool readOnly)
-    : Table(ctx, name, header), ctx(ctx), readOnly(readOnly), directory(GetTableDirectory(ctx, name)) {
+LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header,
+                               bool readOnly)
+    : Table(ctx, database, name, header),
+      ctx(ctx),
+      readOnly(readOnly),
+      directory(GetTableDirectory(ctx, database, name)) {
   dataPath = directory + "/data.tbl";
   columnFiles.resize(GetNumColumns());
   for (colnum_t col = 0; col < GetNumColumns(); col++) {
@@ -259,7 +266,7 @@ ItemNums& LocalFileTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
     break;
   }
   int field = GetColumn(col).dbfieldnum;
-  ItemRules rules = field == -1 ? ItemRules() : GetItemRules(ctx, field);
+  ItemRules rules = field == -1 ? ItemRules() : database.GetField(field).rules;
   rules.caseSensitive = true;  // only the database knows which of its texts are the same
   rules.longestItem = 0;
   items = std::make_unique<ItemNums>(ctx, GetColumnFilesDirectory(ctx) + "/itemnums/" + ColumnFileName(ctx, name),

@@ -64,8 +64,10 @@ class LocalFileTable final : public Table {
   RowRange FindRange(RunContext& ctx, colnum_t col, int64_t least, int64_t most);
 
  private:
-  friend std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* header, const sstring& name);
-  friend std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, const sstring& name, bool readOnly);
+  friend std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
+                                                           std::string_view name);
+  friend std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database,
+                                                            std::string_view name, bool readOnly);
 
   // What belongs to a column beside its cells.
   struct ColumnFiles {
@@ -78,7 +80,7 @@ class LocalFileTable final : public Table {
     int64_t nextNumber = 0;        // for auto-increment; 0 until it is needed
   };
 
-  LocalFileTable(RunContext& ctx, const sstring& name, ConfigNode* header, bool readOnly);
+  LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header, bool readOnly);
   void OpenData(RunContext& ctx);
   void Flush(RunContext& ctx);
 
@@ -129,8 +131,8 @@ class LocalFileTable final : public Table {
   std::optional<FileLock> cellChanges;  // held since such cells changed: nobody uses an index meanwhile
 };
 
-// Makes a new table of the current database, with the columns that the header describes; an older one of that name is
-// gone. Each column is a node named after it:
+// Makes a new table of a database, with the columns that the header describes; an older one of that name is gone. Each
+// column is a node named after it:
 //
 //   bytes = {
 //     table_field_type = "int64"      int, int8, int16, int32, int64, float, database_itemnum, custom_itemnum, set
@@ -138,6 +140,8 @@ class LocalFileTable final : public Table {
 //     database_field_name = "bytes"   the field whose items the column holds, by default "field_name"
 //     auto_increment = true
 //   }
-std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, ConfigNode* header, const sstring& name);
+std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
+                                                  std::string_view name);
 // Opens a table that exists.
-std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, const sstring& name, bool readOnly);
+std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name,
+                                                   bool readOnly);

@@ -5,25 +5,11 @@
 #include <cstdlib>
 #include <span>
 
-#include "fields/database_fields.h"
 #include "foundation/dates.h"
+#include "storage/database_files.h"
 #include "storage/integer_lists.h"
-#include "storage/item_nums.h"
-#include "tables/database_items.h"
 
 namespace {
-
-// The fields of the time of day and week have numbers as their items.
-bool HasNumericItems(RunContext& ctx, int field) {
-  const DatabaseFieldNumbers& numbers = GetDatabaseFieldSet(ctx).Numbers();
-  return field == numbers.dayOfWeek || field == numbers.hourOfDay || field == numbers.weekOfYear;
-}
-
-SortType NaturalOrder(RunContext& ctx, int field) {
-  if (field == -1) return SortType::ItemText;
-  bool isTime = field == GetDatabaseFieldSet(ctx).Numbers().dateTime || HasNumericItems(ctx, field);
-  return isTime ? SortType::Chronological : SortType::ItemText;
-}
 
 // Numbers items in the order of their texts, by eight bytes at a time: so a text is seldom compared as a whole, and
 // none is copied.
@@ -103,20 +89,20 @@ void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col
     return;
   }
 
-  int field = column.type == tct_database_itemnum ? GetFieldOfItems(ctx, column.dbfieldnum) : -1;
+  bool isOfDatabase = column.type == tct_database_itemnum && column.dbfieldnum != -1;
+  ItemNums* itemNums = isOfDatabase                        ? &table.GetDatabase().GetItems(ctx, column.dbfieldnum)
+                       : column.type == tct_custom_itemnum ? &table.GetColumnItemNums(ctx, col)
+                                                           : nullptr;
   auto getText = [&](int32_t itemnum) {
-    const char* text = nullptr;
-    if (itemnum > 0 && field == -1 && column.type == tct_custom_itemnum)
-      text = table.GetColumnItemNums(ctx, col).GetItemFromNum(ctx, itemnum);
-    if (itemnum > 0 && field != -1) text = databaseItems.getItemFromNum(ctx, field, itemnum);
+    const char* text = itemNums && itemnum > 0 ? itemNums->GetItemFromNum(ctx, itemnum) : nullptr;
     return text ? text : "";
   };
-  if (type == SortType::Natural) type = NaturalOrder(ctx, field);
-  if (type == SortType::ItemText) return TextOrder(getText, *valueOfCell).Add(items);
+  using Order = StoredField::Order;
+  Order order = isOfDatabase ? table.GetDatabase().GetField(column.dbfieldnum).order : Order::Text;
+  if (type == SortType::ItemText || (type == SortType::Natural && order == Order::Text)) return TextOrder(getText, *valueOfCell).Add(items);
 
-  bool isNumeric = field != -1 && HasNumericItems(ctx, field);
   for (const TextOrder::Item& item : items) {
     const char* text = getText(item.itemnum);
-    valueOfCell->SetValue(item.itemnum, Ascending(isNumeric ? atol(text) : ParseDateTimeToEpoch(text)));
+    valueOfCell->SetValue(item.itemnum, Ascending(order == Order::Number ? atol(text) : ParseDateTimeToEpoch(text)));
   }
 }

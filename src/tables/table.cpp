@@ -5,12 +5,10 @@
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "fields/database_fields.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
+#include "storage/database_files.h"
 #include "storage/integer_lists.h"
-#include "storage/item_nums.h"
-#include "tables/database_items.h"
 #include "tables/table_directory.h"
 #include "tables/unique_index.h"
 
@@ -39,8 +37,8 @@ bool ResolvesItemnums(RunContext& ctx) {
 
 }  // namespace
 
-Table::Table(RunContext& ctx, const sstring& name, ConfigNode* header)
-    : name(name), header(ctx, header), resolveItemnums(ResolvesItemnums(ctx)) {
+Table::Table(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header)
+    : database(database), name(name), header(ctx, header), resolveItemnums(ResolvesItemnums(ctx)) {
   this->name.ToLowerASCII();
   ReadDescription(ctx);
 }
@@ -56,7 +54,7 @@ void Table::ReadDescription(RunContext& ctx) {
     column.name = column.tableFieldName.empty() ? sstring(node->GetName()) : column.tableFieldName;
     column.autoIncrement = OptionBool(ctx, node, "auto_increment", false);
     std::string_view fieldName = OptionText(ctx, node, "field_name", "_none");
-    column.dbfieldnum = FindDatabaseField(ctx, OptionText(ctx, node, "database_field_name", fieldName));
+    column.dbfieldnum = database.FindField(OptionText(ctx, node, "database_field_name", fieldName));
     ReadColumnType(ctx, node, column);
   }
 }
@@ -117,7 +115,7 @@ const char* Table::GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t 
     item = value > 0 ? GetColumnItemNums(ctx, col).GetItemFromNum(ctx, static_cast<uint32_t>(value)) : "";
   } else if (resolveItemnums && column.type == tct_database_itemnum) {
     if (column.dbfieldnum == -1) RaiseNoField(ctx, "GetCellValueAsString", col);
-    item = value > 0 ? databaseItems.getItemFromNum(ctx, GetFieldOfItems(ctx, column.dbfieldnum), value) : "";
+    item = value > 0 ? database.GetItems(ctx, column.dbfieldnum).GetItemFromNum(ctx, static_cast<uint32_t>(value)) : "";
   } else {
     return CopyToTempString(ctx, std::to_string(value));
   }
@@ -135,10 +133,10 @@ void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, st
       RaiseText(ctx, attempt + "float column");
     case tct_database_itemnum: {
       if (column.dbfieldnum == -1) RaiseNoField(ctx, "SetCellValueAsString", col);
-      uint32_t itemnum = databaseItems.getNumFromItem(ctx, GetFieldOfItems(ctx, column.dbfieldnum), text);
+      uint32_t itemnum = database.GetItems(ctx, column.dbfieldnum).GetNumFromItem(ctx, text, true);
       if (itemnum == 0)
         RaiseText(ctx, attempt + "read-only database, and that value does not exist in the " +
-                           GetDatabaseFieldSet(ctx).GetField(column.dbfieldnum).GetName() +
+                           database.GetField(column.dbfieldnum).name +
                            " itemnum table of the database");
       return SetIntCell(ctx, row, col, itemnum);
     }
@@ -215,15 +213,15 @@ std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, colnum_t) {
   RaiseText(ctx, "Table::GetUniqueIndex is not implemented for non-local tables");
 }
 
-bool Table::TableExists(RunContext& ctx, const sstring& name) {
-  return FileExists(ctx, GetTableDirectory(ctx, name) + "/data.tbl");
+bool Table::TableExists(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {
+  return FileExists(ctx, GetTableDirectory(ctx, database, name) + "/data.tbl");
 }
 
-void Table::DropTable(RunContext& ctx, const sstring& name, bool mustExist) {
-  sstring directory = GetTableDirectory(ctx, name);
+void Table::DropTable(RunContext& ctx, const DatabaseFiles& database, std::string_view name, bool mustExist) {
+  sstring directory = GetTableDirectory(ctx, database, name);
   if (FileExists(ctx, directory)) {
     RemoveTableDirectory(ctx, directory);
   } else if (mustExist) {
-    RaiseText(ctx, "Trying to drop table " + name + ", but it doesn't exist");
+    RaiseText(ctx, "Trying to drop table " + std::string(name) + ", but it doesn't exist");
   }
 }

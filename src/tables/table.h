@@ -11,6 +11,7 @@
 #include "config/config_node.h"
 #include "foundation/sstring.h"
 
+class DatabaseFiles;
 class IntegerLists;
 class ItemNums;
 class UniqueIndex;
@@ -80,6 +81,8 @@ class Table {
   virtual const char* GetKind() const { return "table"; }
 
   const char* GetName() const { return name.c_str(); }
+  // The database whose items the table refers to.
+  DatabaseFiles& GetDatabase() const { return database; }
   rownum_t GetNumRows() const { return numRows; }
   // For tables that do not know their length: makes the row available. Ask for row 0, 1, 2 ... until there is none.
   virtual bool RowExists(RunContext&, rownum_t) { return true; }
@@ -133,17 +136,18 @@ class Table {
   // Whether the columns have the same types and all cells the same texts.
   bool TablesEqual(RunContext& ctx, Table& other);
 
-  // The tables of the current database, by their names.
-  static bool TableExists(RunContext& ctx, const sstring& name);
-  static void DropTable(RunContext& ctx, const sstring& name, bool mustExist);
+  // The tables of a database, by their names.
+  static bool TableExists(RunContext& ctx, const DatabaseFiles& database, std::string_view name);
+  static void DropTable(RunContext& ctx, const DatabaseFiles& database, std::string_view name, bool mustExist);
 
   // "int", "float", "database_itemnum", "custom_itemnum" or "set".
   static const char* TableColumnTypeToString(TableColumnType type);
 
  protected:
   // Takes over the header, and adds to it what it leaves out.
-  Table(RunContext& ctx, const sstring& name, ConfigNode* header);
+  Table(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header);
 
+  DatabaseFiles& database;
   sstring name;  // in small letters
   rownum_t numRows = 0;
 

@@ -4,11 +4,11 @@
 
 #include <cstdio>
 
-#include "fields/database_info.h"
 #include "foundation/errors.h"
 #include "foundation/file_lock.h"
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
+#include "storage/database_files.h"
 
 namespace {
 
@@ -27,9 +27,9 @@ void CheckTableFileName(RunContext& ctx, std::string_view name) {
     RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {name});
 }
 
-sstring GetTableDirectory(RunContext& ctx, const sstring& name) {
-  CheckTableFileName(ctx, name.view());
-  return GetDatabaseMainDirectory(ctx) + "Tables/" + sstring(name).ToLowerASCII();
+sstring GetTableDirectory(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {
+  CheckTableFileName(ctx, name);
+  return database.GetDirectory() + "Tables/" + sstring(name).ToLowerASCII();
 }
 
 sstring GetIndexLockPath(const sstring& tableDirectory) {

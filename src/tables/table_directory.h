@@ -4,12 +4,13 @@
 
 #include "foundation/sstring.h"
 
+class DatabaseFiles;
 class RunContext;
 
 // Names of tables, columns and indices become names of files. Raises for one that would lead elsewhere.
 void CheckTableFileName(RunContext& ctx, std::string_view name);
-// The directory of a table of the current database, without a "/" at its end.
-sstring GetTableDirectory(RunContext& ctx, const sstring& name);
+// The directory of a table, without a "/" at its end.
+sstring GetTableDirectory(RunContext& ctx, const DatabaseFiles& database, std::string_view name);
 // The lock that whoever uses the indices of a table holds, since he finds them by their paths.
 sstring GetIndexLockPath(const sstring& tableDirectory);
 

@@ -183,25 +183,6 @@ TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
   EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.poolpos offset = 19\n"));
 }
 
-TEST_F(ItemNumsTest, FollowsTheFieldsOfTheProfile) {
-  SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
-                         {"log.fields.host.type", "host"},
-                         {"log.fields.host.left_to_right", "false"},
-                         {"log.fields.host.hierarchy_dividers", "."},
-                         {"log.fields.date_time.type", "date_time"},
-                         {"log.fields.agent.type", "flat"},
-                         {"database.fields.page.itemnums_hash_function", "shift_sum"},
-                         {"log.fields.page.case_sensitive", "true"},
-                         {"database.fields.host", ""},
-                         {"database.fields.date_time", ""},
-                         {"database.fields.agent", ""}});
-  EXPECT_EQ(GetItemRules(ctx, 0).hashFunction, ItemHashFunction::ShiftSum);
-  EXPECT_TRUE(GetItemRules(ctx, 0).caseSensitive);
-  EXPECT_FALSE(GetItemRules(ctx, 0).packsIpAddresses);
-  EXPECT_TRUE(GetItemRules(ctx, 1).packsIpAddresses);
-  EXPECT_THAT(GetItemDirectory(ctx, 1).c_str(), testing::EndsWith("main/items/host/"));
-}
-
 TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {
   {
     ItemNums items(ctx, directory, {}, writable);

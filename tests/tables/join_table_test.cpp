@@ -35,7 +35,7 @@ struct JoinTableTest : TableFixture {
   }
 
   std::unique_ptr<Table> Join(const std::string& from) {
-    return GetJoinedTable(ctx, KSQLQuery(ctx, "select * from " + from));
+    return GetJoinedTable(ctx, *database, KSQLQuery(ctx, "select * from " + from));
   }
 
   // The cells, row by row, with "-" for null.

@@ -32,8 +32,7 @@ struct KSQLExecuteTest : TableFixture {
     for (const Hit& hit : hits) {
       rownum_t row = table->GetNumRows();
       table->SetIntCell(ctx, row, 0, row + 1);
-      uint32_t itemnum = databaseItems.findNumFromItem(ctx, 0, hit.page);
-      table->SetIntCell(ctx, row, 1, itemnum ? itemnum : databaseItems.getNumFromItem(ctx, 0, hit.page));
+      table->SetIntCell(ctx, row, 1, ItemNum("page", hit.page));
       table->SetIntCell(ctx, row, 2, hit.bytes);
       table->SetFloatCell(ctx, row, 3, hit.seconds);
       table->SetIntCell(ctx, row, 4, hit.visitor);
@@ -45,7 +44,7 @@ struct KSQLExecuteTest : TableFixture {
   // The result as "a b|c d|".
   std::string Run(const std::string& statement) {
     SCOPED_TRACE(statement);
-    std::unique_ptr<LocalFileTable> table = KSQLQuery(ctx, statement).Execute(ctx);
+    std::unique_ptr<LocalFileTable> table = KSQLQuery(ctx, statement).Execute(ctx, *database);
     if (!table) return "no table";
     std::ostringstream text;
     for (rownum_t row = 0; row < table->GetNumRows(); row++) {
@@ -112,24 +111,24 @@ TEST_F(KSQLExecuteTest, FillsTables) {
            "x.page",
        })
     EXPECT_EQ(Run(statement), "no table");
-  EXPECT_EQ(Run("select * from xref"), "1 3000000000 1|2 20 1|3 1 0|1 3000000000 1|2 30 1|");
+  EXPECT_EQ(Run("select * from xref"), "2 3000000000 1|3 20 1|4 1 0|2 3000000000 1|3 30 1|");
   EXPECT_EQ(Run("select x.page, sum(x.bytes), count(distinct x.visitors) from xref x left join filter f on x.page = "
                 "f.itemnum where not (f.itemnum is null) group by x.page"),
-            "1 6000000000 2|");
+            "2 6000000000 2|");
 
   // Integers of one byte have no null, but the rows of a join do.
   EXPECT_EQ(Run("create table kinds (item int, kind int8) select itemnum, 5 from filter"), "no table");
   EXPECT_EQ(Run("select x.page, k.kind from xref x left join kinds k on x.page = k.item limit 3"),
-            "1 5|2 NULL|3 NULL|");
+            "2 5|3 NULL|4 NULL|");
   EXPECT_EQ(Run("select max(kind) from kinds where 1=0"), "NULL|");
   // A column can have the name of the one that another column comes from.
   EXPECT_EQ(Run("create table swapped select kind as item, item as kind from kinds"), "no table");
-  EXPECT_EQ(Run("select x.page from xref x join swapped s on x.page = s.kind"), "1|1|");
+  EXPECT_EQ(Run("select x.page from xref x join swapped s on x.page = s.kind"), "2|2|");
 
   EXPECT_EQ(Run("insert into xref select page, bytes, visitors from update1 order by page desc, bytes"), "no table");
-  EXPECT_EQ(Run("select page, bytes from xref"), "3 1|3 1|2 20|2 20|2 30|1 3000000000|1 3000000000|1 3000000000|");
+  EXPECT_EQ(Run("select page, bytes from xref"), "4 1|4 1|3 20|3 20|3 30|2 3000000000|2 3000000000|2 3000000000|");
   EXPECT_EQ(Run("delete from xref x left join filter f on x.page = f.itemnum where !(f.itemnum is null)"), "no table");
-  EXPECT_EQ(Run("select page, visitors from xref"), "3 0|3 0|2 1|2 1|2 1|");
+  EXPECT_EQ(Run("select page, visitors from xref"), "4 0|4 0|3 1|3 1|3 1|");
 
   EXPECT_EQ(Run("create table copy select browser, loadorder as n from main_table where loadorder > 3"), "no table");
   EXPECT_EQ(Run("insert into copy select browser, loadorder from main_table where loadorder = 1"), "no table");
@@ -137,7 +136,7 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("select a.n, b.browser from copy a join copy b on a.n = b.n where a.n < 5"), "4 Safari|1 Firefox|");
   EXPECT_EQ(Run("drop index pages on xref"), "no table");
   EXPECT_EQ(Run("drop table xref"), "no table");
-  EXPECT_FALSE(Table::TableExists(ctx, "xref"));
+  EXPECT_FALSE(Table::TableExists(ctx, *database, "xref"));
 }
 
 TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {

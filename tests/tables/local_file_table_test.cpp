@@ -125,7 +125,7 @@ TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
   ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   SetNodeString(ctx, header.get(), "id.table_field_type", "int");
   SetNodeBool(ctx, header.get(), "id.auto_increment", true);
-  auto table = NewLocalFileTable(ctx, header.get(), "t");
+  auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
   for (int round = 0; round < 2; round++) {
     for (int i = 0; i < 2; i++) table->SetIntCell(ctx, table->GetNumRows(), 0, nullInt);
     table->Close(ctx);
@@ -184,13 +184,13 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirRows) {
   table->SetIntCell(ctx, 0, 0, 7);
   table->Close(ctx);
   open();
-  Table::DropTable(ctx, "T", true);
+  Table::DropTable(ctx, *database, "T", true);
 
   EXPECT_THAT(Column(*readers[0], 0), ElementsAre(0, 1, 2, 3, 4));
   EXPECT_THAT(Column(*readers[1], 0), ElementsAre(0, 2, 4));
   EXPECT_THAT(Column(*readers[2], 0), ElementsAre(4, 2, 0));
   EXPECT_THAT(Column(*readers[3], 0), ElementsAre(7));
-  EXPECT_FALSE(Table::TableExists(ctx, "t"));
+  EXPECT_FALSE(Table::TableExists(ctx, *database, "t"));
 }
 
 TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
@@ -210,7 +210,7 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
 
   // The clean-up has deleted the old table before it was read.
   reader = Open();
-  Table::DropTable(ctx, "t", true);
+  Table::DropTable(ctx, *database, "t", true);
   std::filesystem::remove_all(installation + "TemporaryFiles/DeleteMe");
   EXPECT_THAT(ErrorOf([&] { reader->GetColumnItemNums(ctx, 0); }), HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
 }
@@ -221,7 +221,7 @@ TEST_F(LocalFileTableTest, FindsColumnsByAllTheirNames) {
     SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", "int");
   SetNodeString(ctx, header.get(), "third.field_name", "bytes");
   SetNodeString(ctx, header.get(), "third.table_field_name", "sum(bytes)");
-  NewLocalFileTable(ctx, header.get(), "t")->Close(ctx);
+  NewLocalFileTable(ctx, *database, header.get(), "t")->Close(ctx);
   auto table = Open();
   EXPECT_EQ(table->GetColumnNumber(ctx, "first"), 0);
   EXPECT_EQ(table->GetColumnNumber(ctx, "second"), 1);
@@ -234,7 +234,7 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
   table->SetIntCell(ctx, 0, 0, 1);
   table->Close(ctx);
   for (const char* name : {"", ".", "..", "../../../../profiles", "a/b"})
-    EXPECT_THAT(ErrorOf([&] { Table::DropTable(ctx, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
+    EXPECT_THAT(ErrorOf([&] { Table::DropTable(ctx, *database, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
   EXPECT_TRUE(std::filesystem::exists(installation + "profiles"));
 
   table = Open();
@@ -242,8 +242,8 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
     std::function<void()> work;
     const char* message;
   } cases[] = {
-      {[&] { OpenLocalFileTable(ctx, "missing", true); }, "ERROR_TABLE_DOES_NOT_EXIST"},
-      {[&] { Table::DropTable(ctx, "missing", true); }, "Trying to drop table missing, but it doesn't exist"},
+      {[&] { OpenLocalFileTable(ctx, *database, "missing", true); }, "ERROR_TABLE_DOES_NOT_EXIST"},
+      {[&] { Table::DropTable(ctx, *database, "missing", true); }, "Trying to drop table missing, but it doesn't exist"},
       {[&] {
          NewTable({{"x", "text"}}, "u");
        },

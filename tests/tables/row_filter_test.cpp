@@ -53,7 +53,7 @@ struct RowFilterTest : TableFixture {
       for (int visitor = 0; visitor < row; visitor++) table->AddSetValue(ctx, row, 5, 10 + visitor);
     }
     table->Close(ctx);
-    return OpenKSQLTable(ctx, "t", "x");
+    return OpenKSQLTable(ctx, *database, "t", "x");
   }
 };
 
@@ -85,7 +85,7 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
       {"n < big", {0, 1}},
       {"page = '/It''s'", {0}},
       {"page = '{=$x=}\\\"' or own = '/a\xff'", {1, 2}},
-      {"page = 2", {1}},
+      {"page = 3", {1}},
       {"page = 'nowhere'", {}},
       {"page != 'nowhere'", {0, 1, 2}},
       {"own != 'nowhere'", {0, 1, 2}},
@@ -99,7 +99,7 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
   for (const Case& test : cases) {
     EXPECT_EQ(Match(*table, test.condition), test.rows) << test.condition;
   }
-  EXPECT_EQ(items[0].size(), 3u);  // looking for an item does not add it
+  EXPECT_EQ(database->GetItems(ctx, 0).GetNumItems(), 4u);  // looking for an item does not add it
 
   EXPECT_THAT(ErrorOf([&] { Match(*table, "x.m = 1"); }), HasSubstr("Can't find tableAlias=x, fieldName=m in table t"));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "n = 'abc'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
@@ -153,7 +153,7 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
   };
   for (const Case& test : cases) {
     KSQLQuery query(ctx, "select a from " + test.query);
-    auto table = GetJoinedTable(ctx, query);
+    auto table = GetJoinedTable(ctx, *database, query);
     EXPECT_EQ(RowFilter(ctx, query.whereCondition, *table).EstimateMatchCount(), test.lookedAt) << test.query;
     Rows matches = Match(*table, query.whereCondition);
     EXPECT_EQ(matches.size(), test.matches) << test.query;

@@ -30,7 +30,7 @@ struct SharedTablesTest : TableFixture {
     // Wide rows, so that the buffers are written often. The last cell is the last one to be set.
     for (int i = 0; i < 20; i++)
       SetNodeString(ctx, header.get(), "more" + std::to_string(i) + ".table_field_type", "int64");
-    auto table = NewLocalFileTable(ctx, header.get(), "t");
+    auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
     table->AddIndex(ctx, "n", "n");
     table->Close(ctx);
   }
@@ -142,7 +142,7 @@ TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
     table = Open();
     writer = fork();
     if (writer == 0) {
-      Table::DropTable(ctx, "t", true);
+      Table::DropTable(ctx, *database, "t", true);
       _exit(0);
     }
     while (IsWriterAtWork()) {
@@ -157,7 +157,7 @@ TEST_F(SharedTablesTest, CanBeMadeByTwoAtOnce) {
   auto makeAll = [&] {
     for (int i = 0; i < 500; i++) {
       std::string name = "t" + std::to_string(i);
-      if (!Table::TableExists(ctx, name)) NewTable({{"n", "int"}}, name.c_str())->Close(ctx);
+      if (!Table::TableExists(ctx, *database, name)) NewTable({{"n", "int"}}, name.c_str())->Close(ctx);
     }
   };
   pid_t other = fork();

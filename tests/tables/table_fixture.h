@@ -2,19 +2,17 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "storage/database_files.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
-#include "tables/database_items.h"
 #include "tables/local_file_table.h"
 
-// A profile with the fields "page", "date_time" and "hour_of_day", whose items this fixture keeps in the place of a
-// database.
+// A database with the fields "page", "date_time" and "hour_of_day".
 struct TableFixture : testing::Test, TestContext {
   using Columns = std::vector<std::pair<std::string, std::string>>;  // names and types
 
@@ -25,19 +23,15 @@ struct TableFixture : testing::Test, TestContext {
                            {"database.fields.page.log_field", "page"},
                            {"database.fields.date_time.log_field", "date_time"},
                            {"database.fields.hour_of_day.log_field", "hour_of_day"}});
-    items.clear();
-    databaseItems.getItemFromNum = [](RunContext&, int field, uint32_t itemnum) {
-      return itemnum <= items[field].size() ? items[field][itemnum - 1].c_str() : nullptr;
-    };
-    databaseItems.findNumFromItem = [](RunContext&, int field, std::string_view item) {
-      auto& texts = items[field];
-      auto found = std::find(texts.begin(), texts.end(), item);
-      return found == texts.end() ? 0 : static_cast<uint32_t>(found - texts.begin() + 1);
-    };
-    databaseItems.getNumFromItem = [](RunContext&, int field, std::string_view item) {
-      items[field].emplace_back(item);
-      return static_cast<uint32_t>(items[field].size());
-    };
+    OpenDatabase();
+  }
+
+  void OpenDatabase() {
+    database.emplace(installation + "Databases/test/main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+  }
+  // Gives an item a number if it has none.
+  uint32_t ItemNum(const char* field, std::string_view item) {
+    return database->GetItems(ctx, database->FindField(field)).GetNumFromItem(ctx, item, true);
   }
 
   std::unique_ptr<LocalFileTable> NewTable(const Columns& columns, const char* name = "t") {
@@ -47,9 +41,9 @@ struct TableFixture : testing::Test, TestContext {
       SetNodeString(ctx, node, "table_field_type", type);
       if (type.ends_with("_itemnum")) SetNodeString(ctx, node, "database_field_name", column);
     }
-    return NewLocalFileTable(ctx, header.get(), name);
+    return NewLocalFileTable(ctx, *database, header.get(), name);
   }
-  std::unique_ptr<LocalFileTable> Open(bool readOnly = true) { return OpenLocalFileTable(ctx, "t", readOnly); }
+  std::unique_ptr<LocalFileTable> Open(bool readOnly = true) { return OpenLocalFileTable(ctx, *database, "t", readOnly); }
 
   std::vector<int64_t> Column(LocalFileTable& table, colnum_t col) {
     std::vector<int64_t> cells;
@@ -59,5 +53,5 @@ struct TableFixture : testing::Test, TestContext {
 
   std::string TableFile(const char* name) { return installation + "Databases/test/main/Tables/t/" + name; }
 
-  static inline std::map<int, std::vector<std::string>> items;  // by field; item 1 is the first
+  std::optional<DatabaseFiles> database;
 };

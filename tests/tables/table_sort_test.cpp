@@ -5,7 +5,6 @@
 #include <cfloat>
 #include <random>
 
-#include "fields/database_fields.h"
 #include "tables/table_cells.h"
 #include "tables/table_fixture.h"
 
@@ -16,9 +15,14 @@ namespace {
 struct TableSortTest : TableFixture {
   std::mt19937 random{1};
 
+  // Text i gets the number i + 1.
+  void StoreItems(const char* field, const std::vector<std::string>& texts) {
+    ItemNums& items = database->GetItems(ctx, database->FindField(field));
+    for (uint32_t i = 0; i < texts.size(); i++) items.AddItemWithNum(ctx, i + 1, texts[i]);
+  }
   // The numbers of the items, in the order in which the column sorts them.
   std::vector<int64_t> SortItems(const char* field, const std::vector<std::string>& texts, SortType type) {
-    items[FindDatabaseField(ctx, field)] = texts;
+    StoreItems(field, texts);
     auto table = NewTable({{field, "database_itemnum"}});
     for (size_t i = 0; i < texts.size(); i++) table->SetIntCell(ctx, i, 0, i + 1);
     table->SetIntCell(ctx, texts.size(), 0, nullInt);
@@ -34,8 +38,9 @@ TEST_F(TableSortTest, AgreesWithASortInMemory) {
     uint32_t item;
     rownum_t place;
   };
-  std::vector<std::string>& texts = items[FindDatabaseField(ctx, "page")];
+  std::vector<std::string> texts;
   for (int i = 0; i < 300; i++) texts.push_back("/A/long/common/start/" + std::string(i % 20, i % 3 ? 'x' : 'X'));
+  StoreItems("page", texts);
 
   auto table = NewTable(
       {{"number", "int16"}, {"big", "int64"}, {"real", "float"}, {"page", "database_itemnum"}, {"place", "int"}});

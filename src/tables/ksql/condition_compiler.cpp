@@ -3,8 +3,7 @@
 
 #include "foundation/errors.h"
 #include "foundation/log_dates.h"
-#include "storage/item_nums.h"
-#include "tables/database_items.h"
+#include "storage/database_files.h"
 #include "tables/ksql/condition_parts.h"
 #include "tables/ksql/ksql_tables.h"
 
@@ -168,8 +167,8 @@ class Compiler {
   uint32_t FindItem(colnum_t col, const sstring& text) {
     if (table.GetColumnType(col) == tct_custom_itemnum)
       return table.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text.view(), false);
-    int field = GetFieldOfItems(ctx, table.GetColumn(col).dbfieldnum);
-    return field == -1 ? 0 : databaseItems.findNumFromItem(ctx, field, text.view());
+    int field = table.GetColumn(col).dbfieldnum;
+    return field == -1 ? 0 : table.GetDatabase().GetItems(ctx, field).GetNumFromItem(ctx, text.view(), false);
   }
 
   Number GetNumber(const KSQLOperand& operand, const char* columnName) {

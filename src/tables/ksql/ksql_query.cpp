@@ -8,6 +8,13 @@ const char* KSQLQuery::AggregationOperatorToString(KSQLAggregationOperator aggre
   return names[static_cast<int>(aggregationOperator)];
 }
 
+std::vector<std::string> KSQLQuery::GetSourceTables() const {
+  std::vector<std::string> names;
+  if (!selectFromTableName.empty()) names.emplace_back(selectFromTableName.view());
+  for (const KSQLJoin& join : joins) names.emplace_back(join.joinTableName.view());
+  return names;
+}
+
 // --- Text
 
 namespace {

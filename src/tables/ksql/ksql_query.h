@@ -8,6 +8,7 @@
 #include "foundation/sstring.h"
 #include "tables/ksql/ksql_condition.h"
 
+class DatabaseFiles;
 class LocalFileTable;
 class RunContext;
 
@@ -104,9 +105,11 @@ struct KSQLQuery {
   uint64_t limitFirstRow = 0;  // counted from 0
   uint64_t limitNumRows = noLimit;
 
-  // Does what the statement says, with the tables of the current database. "select" and "show tables" give a table,
-  // which ends with its object; the others give null.
-  std::unique_ptr<LocalFileTable> Execute(RunContext& ctx) const;
+  // Does what the statement says, with the tables of a database. "select" and "show tables" give a table, which ends
+  // with its object; the others give null.
+  std::unique_ptr<LocalFileTable> Execute(RunContext& ctx, DatabaseFiles& database) const;
+  // The tables whose rows it reads: whoever makes some of them from others brings these up to date first.
+  std::vector<std::string> GetSourceTables() const;
 
   // The statement from its parts, for other processes and servers. Reading it gives equal parts.
   sstring RebuildQueryString() const;

@@ -148,12 +148,13 @@ void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const sstring& n
 
 }  // namespace
 
-std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, const KSQLQuery& query, const sstring& name) {
+std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query,
+                                                   const sstring& name) {
   RequireOtherTable(ctx, query, name);
-  std::unique_ptr<Table> source = GetJoinedTable(ctx, query);
+  std::unique_ptr<Table> source = GetJoinedTable(ctx, database, query);
   std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
   ScopedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
-  std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, header.get(), name);
+  std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name.view());
   target->SetDropOnClose(true);
   WriteResult(ctx, query, *source, values, *target);
   return target;
@@ -161,7 +162,7 @@ std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, const KSQLQu
 
 void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target) {
   RequireOtherTable(ctx, query, target.GetName());
-  std::unique_ptr<Table> source = GetJoinedTable(ctx, query);
+  std::unique_ptr<Table> source = GetJoinedTable(ctx, target.GetDatabase(), query);
   std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
   if (values.size() != target.GetNumColumns())
     RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_COUNT",

@@ -15,7 +15,7 @@ colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
 std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique_ptr<Table> left,
                             const KSQLJoin& join) {
   DebugLine(ctx, 'Q', "Getting joined table ", join.joinTableName);
-  std::unique_ptr<Table> right = OpenKSQLTable(ctx, join.joinTableName, join.joinTableAlias);
+  std::unique_ptr<Table> right = OpenKSQLTable(ctx, left->GetDatabase(), join.joinTableName, join.joinTableAlias);
   // The two sides of the equality may stand either way round.
   colnum_t leftColumn = TryFindColumn(*left, join.rightColumn);
   colnum_t rightColumn = TryFindColumn(*right, join.leftColumn);
@@ -46,8 +46,9 @@ colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column)
   return col;
 }
 
-std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, const sstring& name, const sstring& alias) {
-  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, name, true);
+std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const sstring& name,
+                                     const sstring& alias) {
+  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, database, name.view(), true);
   for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
     table->GetColumn(col).tableName = name;
     table->GetColumn(col).tableAlias = alias;
@@ -55,8 +56,8 @@ std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, const sstring& name, const
   return table;
 }
 
-std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, const KSQLQuery& query) {
-  std::unique_ptr<Table> table = OpenKSQLTable(ctx, query.selectFromTableName, query.selectFromTableAlias);
+std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
+  std::unique_ptr<Table> table = OpenKSQLTable(ctx, database, query.selectFromTableName, query.selectFromTableAlias);
   for (const KSQLJoin& join : query.joins) table = Join(ctx, query, std::move(table), join);
   return table;
 }

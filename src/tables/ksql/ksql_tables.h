@@ -5,11 +5,12 @@
 #include "tables/ksql/ksql_query.h"
 #include "tables/table.h"
 
-// The table of the current database under this name, as a query with this alias sees it.
-std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, const sstring& name, const sstring& alias);
+// The table of this name, as a query with this alias sees it.
+std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const sstring& name,
+                                     const sstring& alias);
 
 // What a query reads its rows from: one table, or several that are joined.
-std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, const KSQLQuery& query);
+std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query);
 
 // The column that a query means. Raises when there is none.
 colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column);

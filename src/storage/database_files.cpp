@@ -1,0 +1,63 @@
+#include "storage/database_files.h"
+
+#include <algorithm>
+
+namespace {
+
+ItemRules GetItemRules(const DatabaseFieldSet& fields, int number) {
+  const DatabaseFieldDef& field = fields.GetField(number);
+  return {.caseSensitive = field.IsCaseSensitive(),
+          .packsIpAddresses = number == fields.Numbers().host,
+          .hashFunction = field.GetItemnumsHashFunction(),
+          .longestItem = static_cast<size_t>(std::max(field.GetFieldLength(), 0))};
+}
+
+StoredField::Order GetItemOrder(const DatabaseFieldNumbers& numbers, int number) {
+  if (number == numbers.dateTime) return StoredField::Order::Time;
+  bool isNumber = number == numbers.dayOfWeek || number == numbers.hourOfDay || number == numbers.weekOfYear;
+  return isNumber ? StoredField::Order::Number : StoredField::Order::Text;
+}
+
+int GetFieldOfItems(const DatabaseFieldNumbers& numbers, int number) {
+  int source = number == numbers.ssessionUser   ? numbers.sessionVisitorId
+               : number == numbers.ssessionPage ? numbers.sessionPage
+               : number == numbers.ssessionId   ? numbers.sessionId
+                                                : -1;
+  return source == -1 ? number : source;
+}
+
+}  // namespace
+
+DatabaseFiles::DatabaseFiles(std::string_view mainDirectory, const DatabaseFieldSet& fieldSet, Access access)
+    : directory(mainDirectory), access(access), items(fieldSet.GetNumFields()) {
+  if (!directory.ends_with('/')) directory += '/';
+  const DatabaseFieldNumbers& numbers = fieldSet.Numbers();
+  for (int n = 0; n < static_cast<int>(fieldSet.GetNumFields()); n++) {
+    int fieldOfItems = GetFieldOfItems(numbers, n);
+    fields.push_back({.name = fieldSet.GetField(n).GetName(),
+                      .rules = GetItemRules(fieldSet, fieldOfItems),
+                      .order = GetItemOrder(numbers, fieldOfItems),
+                      .fieldOfItems = fieldOfItems});
+  }
+}
+
+int DatabaseFiles::FindField(std::string_view name) const {
+  auto found = std::ranges::find(fields, name, &StoredField::name);
+  return found == fields.end() ? -1 : static_cast<int>(found - fields.begin());
+}
+
+ItemNums& DatabaseFiles::GetItems(RunContext& ctx, int number) {
+  std::lock_guard lock(mutex);
+  const StoredField& field = fields[fields[number].fieldOfItems];
+  std::unique_ptr<ItemNums>& table = items[field.fieldOfItems];
+  if (!table)
+    table = std::make_unique<ItemNums>(ctx, directory + "items/" + field.name + "/", field.rules, access == ReadOnly);
+  return *table;
+}
+
+void DatabaseFiles::SaveItems(RunContext& ctx) {
+  std::lock_guard lock(mutex);
+  for (std::unique_ptr<ItemNums>& table : items) {
+    if (table) table->Save(ctx);
+  }
+}

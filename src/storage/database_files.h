@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fields/database_fields.h"
+#include "storage/item_nums.h"
+
+// What items and tables depend on in a database field.
+struct StoredField {
+  enum class Order { Text, Time, Number };
+
+  std::string name;
+  ItemRules rules;
+  Order order = Order::Text;  // in which people expect the items
+  int fieldOfItems = -1;      // the field that holds the items: another one for some fields of sessions
+};
+
+// What one database keeps in its directory main/: the items of each field in items/<field>/, and in Tables/ the tables,
+// which tables/ opens, makes and drops in such an object. It outlives them.
+//
+// It copies what it needs to know of the fields, so that the profile may change meanwhile. Any thread may ask for
+// anything; the items of one field are used by one thread at a time.
+class DatabaseFiles {
+ public:
+  enum Access { ReadOnly, ReadWrite };  // to the items: each table is opened with an access of its own
+
+  DatabaseFiles(std::string_view mainDirectory, const DatabaseFieldSet& fields, Access access);
+  DatabaseFiles(const DatabaseFiles&) = delete;
+  DatabaseFiles& operator=(const DatabaseFiles&) = delete;
+
+  const std::string& GetDirectory() const { return directory; }  // with a "/" at its end
+  const StoredField& GetField(int field) const { return fields[field]; }
+  // The field of exactly this name, or -1.
+  int FindField(std::string_view name) const;
+
+  // The items of a field, opened on first use. Good as long as this object.
+  ItemNums& GetItems(RunContext& ctx, int field);
+  // Leaves all items so that the next process finds texts in them at once. Call it when much was added, and at the end.
+  void SaveItems(RunContext& ctx);
+
+ private:
+  std::string directory;
+  Access access;
+  std::vector<StoredField> fields;  // by their numbers in the profile
+
+  std::mutex mutex;                              // of `items`
+  std::vector<std::unique_ptr<ItemNums>> items;  // by field; null until somebody asks
+};
