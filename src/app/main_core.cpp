@@ -10,6 +10,7 @@
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
 #include "foundation/secrets.h"
+#include "foundation/system_facts.h"
 #include "script/interp/evaluate.h"
 #include "tasks/periodic_tasks.h"
 #include "tasks/scheduler.h"
@@ -56,7 +57,7 @@ void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   PublishVersion(ctx);
 
   if (hasOneArgument && arguments.words[1] == "-scheduler") {
-    RunScheduler(ctx);
+    RunScheduler(ctx, GetLocalTime());
   } else if (!arguments.requestFile.empty() || ctx.State<WebState>().cgiRequest) {
     RaiseText(ctx, "This version does not answer web requests yet.");
   } else {

@@ -47,6 +47,13 @@ uint64_t GetTimeMicroseconds() {
   return static_cast<uint64_t>(now.tv_sec) * 1'000'000 + now.tv_nsec / 1000;
 }
 
+tm GetLocalTime() {
+  const time_t now = time(nullptr);
+  tm local;
+  localtime_r(&now, &local);
+  return local;
+}
+
 void SleepMilliseconds(unsigned long milliseconds) {
   timespec rest = {static_cast<time_t>(milliseconds / 1000), static_cast<long>(milliseconds % 1000) * 1'000'000};
   while (nanosleep(&rest, &rest) != 0 && errno == EINTR) {

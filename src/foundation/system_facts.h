@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
 
 #include "foundation/sstring.h"
 
@@ -15,6 +16,7 @@ const sstring& GetExecutablePathname();
 
 // Microseconds since 1970 by the system clock.
 uint64_t GetTimeMicroseconds();
+tm GetLocalTime();
 void SleepMilliseconds(unsigned long milliseconds);
 
 // The system's words for an error number.

@@ -99,7 +99,8 @@ void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col
   };
   using Order = StoredField::Order;
   Order order = isOfDatabase ? table.GetDatabase().GetField(column.dbfieldnum).order : Order::Text;
-  if (type == SortType::ItemText || (type == SortType::Natural && order == Order::Text)) return TextOrder(getText, *valueOfCell).Add(items);
+  if (type == SortType::ItemText || (type == SortType::Natural && order == Order::Text))
+    return TextOrder(getText, *valueOfCell).Add(items);
 
   for (const TextOrder::Item& item : items) {
     const char* text = getText(item.itemnum);

@@ -136,8 +136,7 @@ void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, st
       uint32_t itemnum = database.GetItems(ctx, column.dbfieldnum).GetNumFromItem(ctx, text, true);
       if (itemnum == 0)
         RaiseText(ctx, attempt + "read-only database, and that value does not exist in the " +
-                           database.GetField(column.dbfieldnum).name +
-                           " itemnum table of the database");
+                           database.GetField(column.dbfieldnum).name + " itemnum table of the database");
       return SetIntCell(ctx, row, col, itemnum);
     }
     case tct_custom_itemnum:

@@ -36,13 +36,6 @@ bool AllowsDay(const char* restriction, const tm& localTime) {
   return localTime.tm_wday == (name == names.end() ? 0 : name - names.begin());
 }
 
-tm GetLocalTime() {
-  const time_t now = time(nullptr);
-  tm local;
-  localtime_r(&now, &local);
-  return local;
-}
-
 void StartEntry(RunContext& ctx, ConfigNode* entry) {
   const ScopedNode options(ctx, NewStringNode(ctx, ""));
   AddSubnode(ctx, options.get(), "tnn", entry->GetName());
@@ -131,16 +124,15 @@ void ReloadScheduleIfChanged(RunContext& ctx) {
   state.schedule = state.root->GetSubnodeByPath(ctx, "schedule", IfMissing::Create);
 }
 
-void RunScheduler(RunContext& ctx) {
+void RunScheduler(RunContext& ctx, const tm& localTime) {
   tm& lastPass = ctx.State<TaskState>().lastSchedulerPass;
-  const tm now = GetLocalTime();
   const auto minute = [](const tm& t) { return std::array{t.tm_year, t.tm_mon, t.tm_mday, t.tm_hour, t.tm_min}; };
-  if (minute(now) == minute(lastPass)) return;
-  lastPass = now;
+  if (minute(localTime) == minute(lastPass)) return;
+  lastPass = localTime;
   ReloadScheduleIfChanged(ctx);
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
     try {
-      if (IsDue(ctx, entry, now)) StartEntry(ctx, entry);
+      if (IsDue(ctx, entry, localTime)) StartEntry(ctx, entry);
     } catch (const sstring& error) {
       *ctx.outputStream << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << error << '\n';
       ResetErrorStream(ctx);

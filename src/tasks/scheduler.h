@@ -27,7 +27,7 @@ class RunContext;
 
 // One pass over the schedule: every entry that is due in this minute starts in a process of its own. Call it as
 // often as you like, an entry starts once in a minute. An entry that is broken is reported and passed over.
-void RunScheduler(RunContext& ctx);
+void RunScheduler(RunContext& ctx, const tm& localTime);
 void ReloadScheduleIfChanged(RunContext& ctx);
 // Whether the entry is to start in this minute. Raises an error when a part of it is missing.
 bool IsDue(RunContext& ctx, ConfigNode* entry, const tm& localTime);

@@ -21,9 +21,7 @@
 namespace {
 
 std::string ComposeLine(RunContext& ctx, std::initializer_list<std::string_view> fields) {
-  const time_t now = time(nullptr);
-  tm local;
-  localtime_r(&now, &local);
+  const tm local = GetLocalTime();
   char date[40];
   strftime(date, sizeof date, "%Y/%m/%d\t%H:%M:%S\t", &local);
   std::string line = date;

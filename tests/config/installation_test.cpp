@@ -13,8 +13,8 @@
 #include "config/node_access.h"
 #include "config/node_saving.h"
 #include "foundation/errors.h"
-#include "support/child_process.h"
 #include "support/error_of.h"
+#include "support/killed_writer.h"
 #include "support/test_context.h"
 
 using testing::HasSubstr;
@@ -100,16 +100,16 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
   setrlimit(RLIMIT_FSIZE, &unlimited);
   EXPECT_EQ(Read("profiles/site.cfg"), "site = { x = old }");
 
-  for (int delay = 0; delay < 3000; delay += 200) {
-    pid_t child = StartProcess([&]() -> int {
-      for (;;) {
-        MarkNodeByPath(ctx, state.root, "profiles.site");
-        SaveModifiedNodes(ctx);
-      }
-    });
-    usleep(delay);
-    kill(child, SIGKILL);
-    WaitForProcess(child);
+  for (size_t saves = 0; saves < 15; saves++) {
+    RunAndKill(
+        [&](const Report& report) {
+          for (uint32_t n = 1;; n++) {
+            MarkNodeByPath(ctx, state.root, "profiles.site");
+            SaveModifiedNodes(ctx);
+            report(n);
+          }
+        },
+        saves);
     EXPECT_THAT(Read("profiles/site.cfg"), testing::AnyOf("site = { x = old }", complete));
   }
 }

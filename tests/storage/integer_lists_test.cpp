@@ -7,8 +7,8 @@
 
 #include "storage/full_disk.h"
 #include "storage/item_nums.h"
-#include "storage/killed_writer.h"
 #include "support/error_of.h"
+#include "support/killed_writer.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -316,8 +316,9 @@ TEST_F(IntegerListsTest, SurviveAKilledWriter) {
   int savedOften = 0;
   for (int round = 0; round < 150; round++) {
     srandom(round);
-    std::vector<uint32_t> reports = RunAndKill([&](const Report& report) { AppendForever(ctx, directory, report); },
-                                               [] { usleep(random() % 8000); });
+    size_t reportsBeforeKill = random() % 20;
+    std::vector<uint32_t> reports =
+        RunAndKill([&](const Report& report) { AppendForever(ctx, directory, report); }, reportsBeforeKill);
 
     // The lists are as they were saved last. The writer may have been killed before it could say so.
     bool wasSaving = reports.size() % 2 != 0;

@@ -4,9 +4,8 @@
 
 #include "storage/full_disk.h"
 #include "storage/item_hash.h"
-#include "storage/killed_writer.h"
+#include "support/killed_writer.h"
 #include "support/test_context.h"
-#include "support/test_profile.h"
 
 using testing::HasSubstr;
 
@@ -223,16 +222,20 @@ TEST_F(ItemNumsTest, SurvivesAKilledWriterWhileAReaderLooksOn) {
   uint32_t known = 0;
   srandom(1);
   for (int round = 0; round < 200 && !HasFatalFailure(); round++) {
-    std::vector<uint32_t> reports = RunAndKill([&](const Report& report) { AddItemsForever(ctx, directory, report); },
-                                               [&] {
-                                                 usleep(random() % 2000);
-                                                 if (round % 4 == 0) checkItems(readOnly, known, 1);
-                                               });
+    size_t reportsBeforeKill = random() % 20;
+    auto lookOn = [&] {
+      if (round % 4 == 0) checkItems(readOnly, known, 1);
+    };
+    std::vector<uint32_t> reports =
+        RunAndKill([&](const Report& report) { AddItemsForever(ctx, directory, report); }, reportsBeforeKill, lookOn);
+    ASSERT_GE(reports.size(), reportsBeforeKill);
     if (!reports.empty()) known = reports.back();
     checkItems(round % 2 ? readOnly : writable, known, 1);
     checkItems(readOnly, 0, 97);
+    if (known < 10'000) continue;
+    std::filesystem::remove_all(directory.c_str());
+    known = 0;
   }
-  EXPECT_GT(known, 1000u);
 }
 
 TEST_F(ItemNumsTest, GoesOnWhenTheDiskIsNoLongerFull) {

@@ -234,7 +234,8 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
   table->SetIntCell(ctx, 0, 0, 1);
   table->Close(ctx);
   for (const char* name : {"", ".", "..", "../../../../profiles", "a/b"})
-    EXPECT_THAT(ErrorOf([&] { Table::DropTable(ctx, *database, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
+    EXPECT_THAT(ErrorOf([&] { Table::DropTable(ctx, *database, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME"))
+        << name;
   EXPECT_TRUE(std::filesystem::exists(installation + "profiles"));
 
   table = Open();
@@ -243,7 +244,8 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
     const char* message;
   } cases[] = {
       {[&] { OpenLocalFileTable(ctx, *database, "missing", true); }, "ERROR_TABLE_DOES_NOT_EXIST"},
-      {[&] { Table::DropTable(ctx, *database, "missing", true); }, "Trying to drop table missing, but it doesn't exist"},
+      {[&] { Table::DropTable(ctx, *database, "missing", true); },
+       "Trying to drop table missing, but it doesn't exist"},
       {[&] {
          NewTable({{"x", "text"}}, "u");
        },

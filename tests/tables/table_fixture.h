@@ -43,7 +43,9 @@ struct TableFixture : testing::Test, TestContext {
     }
     return NewLocalFileTable(ctx, *database, header.get(), name);
   }
-  std::unique_ptr<LocalFileTable> Open(bool readOnly = true) { return OpenLocalFileTable(ctx, *database, "t", readOnly); }
+  std::unique_ptr<LocalFileTable> Open(bool readOnly = true) {
+    return OpenLocalFileTable(ctx, *database, "t", readOnly);
+  }
 
   std::vector<int64_t> Column(LocalFileTable& table, colnum_t col) {
     std::vector<int64_t> cells;

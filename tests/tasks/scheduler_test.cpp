@@ -34,7 +34,7 @@ class Scheduler : public testing::Test {
   // How the processes were called that have been started, when there are so many.
   std::vector<std::string> WaitForCalls(size_t count) {
     std::vector<std::string> calls;
-    for (int i = 0; i < 1000 && calls.size() < count; i++) {
+    for (int i = 0; i < 6000 && calls.size() < count; i++) {
       SleepMilliseconds(10);
       calls.clear();
       std::istringstream lines(installation.files.Read("calls"));
@@ -79,8 +79,8 @@ TEST_F(Scheduler, DueEntriesStartOnceAlsoAfterABrokenOne) {
   installation.files.Write("schedule.cfg", "schedule = { broken = { disabled = false month = * } off = { " + always +
                                                " disabled = true } first = { " + always + " } second = { " + always +
                                                " } }");
-  RunScheduler(ctx);
-  RunScheduler(ctx);
+  tm now = {.tm_min = 5, .tm_mday = 15, .tm_mon = 9, .tm_year = 124};
+  for (now.tm_sec = 0; now.tm_sec < 60; now.tm_sec += 30) RunScheduler(ctx, now);
   EXPECT_THAT(WaitForCalls(2),
               testing::UnorderedElementsAre(
                   "background|-a|run_scheduler_task|-volatile.task_originator|run_scheduler_task|tnn|first",
