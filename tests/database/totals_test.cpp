@@ -1,9 +1,11 @@
 #include <map>
+#include <optional>
 #include <random>
 #include <set>
 
 #include "database/queries/table_scan.h"
 #include "foundation/threads.h"
+#include "storage/database_files.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 #include "tables/local_file_table.h"
@@ -29,7 +31,8 @@ struct TotalsTest : testing::Test, TestContext {
       bool isFloat = name == std::string("float");
       SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", isFloat ? "float" : "int");
     }
-    table = NewLocalFileTable(ctx, header.get(), "t");
+    files.emplace(installation + "Databases/test/main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    table = NewLocalFileTable(ctx, *files, header.get(), "t");
     std::mt19937 random(1);
     for (rownum_t row = 0; row < rowCount; row++) {
       for (colnum_t col : {A, B, Number, Visitor}) table->SetIntCell(ctx, row, col, random() % 3000 + 1);
@@ -48,6 +51,7 @@ struct TotalsTest : testing::Test, TestContext {
     return {table->GetColumn(column), map};
   }
 
+  std::optional<DatabaseFiles> files;
   std::unique_ptr<LocalFileTable> table;
 };
 
