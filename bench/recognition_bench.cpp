@@ -3,9 +3,9 @@
 #include <string>
 
 #include "context.h"
-#include "logparse/search_engines.h"
-#include "logparse/spiders.h"
-#include "logparse/user_agent.h"
+#include "logparse/recognition/search_engines.h"
+#include "logparse/recognition/spiders.h"
+#include "logparse/recognition/user_agent.h"
 
 namespace {
 

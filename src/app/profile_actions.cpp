@@ -1,5 +1,5 @@
 #include "app/actions.h"
-#include "logparse/profile_creation.h"
+#include "logparse/formats/profile_creation.h"
 
 static const ActionFamily actions({
     {"recreate_profile", "rp", RecreateProfileAction},

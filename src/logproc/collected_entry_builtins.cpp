@@ -6,9 +6,9 @@
 #include "fields/log_fields.h"
 #include "foundation/errors.h"
 #include "foundation/split_string.h"
-#include "logparse/collected_entries.h"
-#include "logparse/log_field_argument.h"
-#include "logparse/log_options.h"
+#include "logparse/entries/collected_entries.h"
+#include "logparse/entries/log_field_argument.h"
+#include "logparse/entries/log_options.h"
 #include "logproc/log_run.h"
 #include "logproc/log_run_state.h"
 

@@ -1,8 +1,8 @@
 #include "logproc/collected_expiry.h"
 
-#include "logparse/collected_entries.h"
-#include "logparse/log_options.h"
-#include "logparse/log_parse_state.h"
+#include "logparse/entries/collected_entries.h"
+#include "logparse/entries/log_options.h"
+#include "logparse/entries/log_parse_state.h"
 #include "logproc/log_run.h"
 
 void FinishCollectedEntries(RunContext& ctx, bool all) {

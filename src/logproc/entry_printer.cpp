@@ -6,8 +6,8 @@
 #include "config/node_access.h"
 #include "fields/database_fields.h"
 #include "foundation/standard_output.h"
-#include "logparse/log_entry.h"
-#include "logparse/log_options.h"
+#include "logparse/entries/log_entry.h"
+#include "logparse/entries/log_options.h"
 
 constexpr size_t writeSize = 64 << 10;
 

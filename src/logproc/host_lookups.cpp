@@ -4,8 +4,8 @@
 
 #include "config/node_access.h"
 #include "foundation/ip_address.h"
-#include "logparse/line_layout.h"
-#include "logparse/log_entry.h"
+#include "logparse/entries/line_layout.h"
+#include "logparse/entries/log_entry.h"
 #include "logproc/log_run.h"
 #include "logsource/host_name_cache.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "logparse/log_options.h"
+#include "logparse/entries/log_options.h"
 
 // Quotes that are never closed, and data that is no text, must not gather in memory: longer lines are cut here.
 constexpr std::ptrdiff_t longestLine = 16 << 20;

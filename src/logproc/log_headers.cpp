@@ -4,11 +4,11 @@
 #include <cctype>
 
 #include "foundation/debug_output.h"
-#include "logparse/collected_entries.h"
-#include "logparse/format_lines.h"
-#include "logparse/log_options.h"
-#include "logparse/log_parse_state.h"
-#include "logparse/parse_trace.h"
+#include "logparse/entries/collected_entries.h"
+#include "logparse/entries/log_options.h"
+#include "logparse/entries/log_parse_state.h"
+#include "logparse/entries/parse_trace.h"
+#include "logparse/formats/format_lines.h"
 #include "logproc/log_run_state.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "logparse/country_names.h"
+#include "logparse/recognition/country_names.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "logparse/format_fields.h"
+#include "logparse/formats/format_fields.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 #include "config/node_access.h"
 #include "fields/log_fields.h"
 #include "foundation/regexp.h"
-#include "logparse/format_codes.h"
-#include "logparse/format_lines.h"
+#include "logparse/formats/format_codes.h"
+#include "logparse/formats/format_lines.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 

@@ -1,4 +1,4 @@
-#include "logparse/geoip.h"
+#include "logparse/recognition/geoip.h"
 
 #include <gtest/gtest.h>
 

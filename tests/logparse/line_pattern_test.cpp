@@ -1,4 +1,4 @@
-#include "logparse/line_pattern.h"
+#include "logparse/entries/line_pattern.h"
 
 #include <gmock/gmock.h>
 

@@ -1,11 +1,11 @@
-#include "logparse/log_entry.h"
+#include "logparse/entries/log_entry.h"
 
 #include <gmock/gmock.h>
 
 #include "fields/log_fields.h"
-#include "logparse/collected_entries.h"
+#include "logparse/entries/collected_entries.h"
+#include "logparse/entries/log_parse_state.h"
 #include "logparse/item_texts.h"
-#include "logparse/log_parse_state.h"
 #include "support/test_profile.h"
 
 using testing::ElementsAre;

@@ -1,4 +1,4 @@
-#include "logparse/log_filters.h"
+#include "logparse/entries/log_filters.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "logparse/log_options.h"
+#include "logparse/entries/log_options.h"
 
 #include <gtest/gtest.h>
 

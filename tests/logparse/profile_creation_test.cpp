@@ -1,4 +1,4 @@
-#include "logparse/profile_creation.h"
+#include "logparse/formats/profile_creation.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -8,8 +8,8 @@
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "foundation/errors.h"
-#include "logparse/format_lines.h"
-#include "logparse/log_entry.h"
+#include "logparse/entries/log_entry.h"
+#include "logparse/formats/format_lines.h"
 #include "script/interp/evaluate.h"
 #include "support/installed_context.h"
 #include "support/shipped_data.h"

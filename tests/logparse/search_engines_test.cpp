@@ -1,4 +1,4 @@
-#include "logparse/search_engines.h"
+#include "logparse/recognition/search_engines.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "logparse/substring_matcher.h"
+#include "logparse/recognition/substring_matcher.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "logparse/user_agent.h"
+#include "logparse/recognition/user_agent.h"
 
 #include <gtest/gtest.h>
 

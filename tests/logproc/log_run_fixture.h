@@ -7,8 +7,8 @@
 
 #include "fields/database_fields.h"
 #include "foundation/errors.h"
+#include "logparse/entries/log_entry.h"
 #include "logparse/item_texts.h"
-#include "logparse/log_entry.h"
 #include "logproc/log_run.h"
 #include "support/scratch_directory.h"
 #include "support/test_profile.h"

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "config/config_node.h"
+#include "fields/log_fields.h"
+#include "foundation/log_dates.h"
+#include "logparse/entries/line_pattern.h"
+
+class LogEntry;
+
+// Works a field of the entry out from other fields and stores it, together with those that come with it.
+using FieldComputation = void (*)(RunContext& ctx, LogEntry& entry, int field);
+
+struct LineColumn {
+  int field = -1;          // takes the whole column
+  std::vector<int> words;  // the fields of its first, second, ... word, -1 for none; empty: it is not split
+};
+
+// How the lines of the current profile become log fields: everything that depends on the profile and not
+// on the line, worked out once.
+struct LineLayout {
+  enum class Method : uint8_t { Script, Pattern, Columns };
+
+  struct Field {
+    bool derived = false;                // from other fields, not delivered by the line
+    FieldComputation compute = nullptr;  // of a standard derived field; date_time is worked out by the entry itself
+    std::vector<int> dependents;         // what is derived from this one
+  };
+  // A field of a hierarchy whose values need an item at their end: "/docs/" becomes "/docs/{default}".
+  struct HierarchyField {
+    int field;
+    std::string dividers;
+    bool leftToRight;
+  };
+
+  struct Filter {
+    ConfigNode* node;
+    bool disabled;
+  };
+
+  void Load(RunContext& ctx);
+
+  std::vector<Field> fields;
+  LogFieldNumbers numbers;
+  std::vector<HierarchyField> hierarchyFields;
+  std::vector<int> logFieldOfDatabaseField;
+  bool databaseHasDateTime = false;
+
+  Method method = Method::Columns;
+  LinePattern pattern;            // Method::Pattern
+  std::vector<int> fieldOfGroup;  // -1: nobody wants the group
+
+  std::vector<LineColumn> columns;       // Method::Columns; the first column stands at 1
+  std::string separator;                 // empty: white space
+  std::array<char, 256> closingQuote{};  // by the character that opens a quoted value; 0 for all others
+  bool backslashEscapes = false;         // "\"" does not end a quoted value: web servers write quotes in requests so
+  int userColumn = -1;                   // of the common log format: the name in it may hold blanks and ends before "["
+
+  int dateFormat = 0;
+  int timeFormat = 0;
+  MissingYear missingYear{};
+  int dateOffset = 0;  // seconds
+
+  ConfigNode* preprocessor = nullptr;  // null without that filter
+  std::vector<Filter> parsingFilters;
+  std::vector<Filter> filters;
+
+  ConfigNode* profile = nullptr;  // what it was made from; a change anywhere in the profile gives it a new stamp
+  uint64_t profileStamp = 0;
+
+ private:
+  void LoadFilters(RunContext& ctx);
+  void LoadFields(const LogFieldSet& set);
+  void LoadColumns(RunContext& ctx, const LogFieldSet& set);
+  void LoadDatabaseFields(RunContext& ctx);
+};
+
+// The layout of the current profile, up to date. The object stays the same as long as the context.
+const LineLayout& GetLineLayout(RunContext& ctx);
+
+// The computation of a standard derived field, or null for a field that none computes.
+FieldComputation FindFieldComputation(const LogFieldNumbers& numbers, int field);

@@ -1,0 +1,163 @@
+#include "logparse/entries/log_entry.h"
+
+#include "fields/database_fields.h"
+#include "logparse/entries/line_layout.h"
+#include "logparse/entries/line_parser.h"
+#include "logparse/entries/parse_trace.h"
+#include "logparse/recognition/item_descriptions.h"
+
+void LogEntry::StartLine(RunContext& ctx, std::string_view newLine) {
+  line = newLine;
+  layout = &GetLineLayout(ctx);
+  values.resize(layout->fields.size());
+  states.assign(layout->fields.size(), State::Unset);
+  texts.Clear();
+  parsed = rejectedByFormat = false;
+  ForgetDateTime();
+  screenQuery = {};
+
+  filterResult = FilterResult::None;
+  fieldsSetByScript = false;
+  lastTouched = 0;
+  if (!resolvedAddress.empty()) resolvedAddress = "";
+}
+
+void LogEntry::OwnTexts() {
+  const std::string_view old = line;
+  line = texts.Copy(old);
+  auto move = [&](std::string_view& text) {
+    bool inLine = !text.empty() && text.data() >= old.data() && text.data() < old.data() + old.size();
+    if (inLine) text = line.substr(static_cast<size_t>(text.data() - old.data()), text.size());
+  };
+  for (std::string_view& value : values) move(value);
+  move(screenQuery);
+}
+
+void LogEntry::CopyFrom(const LogEntry& other) {
+  texts.Clear();
+  line = texts.Copy(other.line);
+  layout = other.layout;
+  values.clear();
+  for (std::string_view value : other.values) values.push_back(texts.Copy(value));
+  states = other.states;
+  parsed = other.parsed;
+  rejectedByFormat = other.rejectedByFormat;
+  ForgetDateTime();
+  screenQuery = texts.Copy(other.screenQuery);
+  filterResult = other.filterResult;
+  fieldsSetByScript = other.fieldsSetByScript;
+  lastTouched = other.lastTouched;
+  resolvedAddress = other.resolvedAddress;
+}
+
+bool LogEntry::IsRejectedByFormat(RunContext& ctx) {
+  if (!parsed) LineParser::Parse(ctx, *this);
+  return rejectedByFormat;
+}
+
+// A script may have added log fields to the profile since the line began.
+void LogEntry::MakeRoomFor(RunContext& ctx, int field) {
+  if (static_cast<size_t>(field) < values.size()) return;
+  layout = &GetLineLayout(ctx);
+  values.resize(layout->fields.size());
+  states.resize(layout->fields.size(), State::Unset);
+}
+
+std::string_view LogEntry::GetFieldValue(RunContext& ctx, int field) {
+  if (field < 0) return "unknown";
+  MakeRoomFor(ctx, field);
+  if (states[field] != State::Final) FinishField(ctx, field);
+  return values[field];
+}
+
+std::string_view LogEntry::GetValueForDatabaseField(RunContext& ctx, int databaseField) {
+  return GetFieldValue(ctx, layout->logFieldOfDatabaseField[databaseField]);
+}
+
+void LogEntry::SetField(RunContext& ctx, int field, std::string_view value) {
+  MakeRoomFor(ctx, field);
+  const LogFieldNumbers& numbers = layout->numbers;
+  if (field == numbers.dateTime || field == numbers.date || field == numbers.time) ForgetDateTime();
+  // What was final stays as it is set, so that a filter can put a finished date and time into date_time.
+  State state = states[field] == State::Final ? State::Final : State::Raw;
+  StoreField(field, value);
+  states[field] = state;
+  for (int dependent : layout->fields[field].dependents) ClearField(dependent);
+}
+
+// The value as the line or a computation gives it; empty when there is none.
+std::string_view LogEntry::RawValue(RunContext& ctx, int field) {
+  if (field == -1) return {};
+  if (states[field] == State::Unset) {
+    if (!parsed) LineParser::Parse(ctx, *this);
+    if (states[field] == State::Unset) {
+      StoreView(field, {});
+      if (FieldComputation compute = layout->fields[field].compute) {
+        compute(ctx, *this, field);
+        TraceField(ctx, "$lang_messages.MSG_FOUND_FIELD", field, values[field]);
+      }
+    }
+  }
+  return values[field];
+}
+
+void LogEntry::FinishField(RunContext& ctx, int field) {
+  std::string_view value = RawValue(ctx, field);
+  if (value.size() >= 2 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
+  if (field == layout->numbers.dateTime) value = FinishDateTime(ctx);
+  if (field == layout->numbers.page) value = FinishPage(ctx, value);
+  while (!value.empty() && value.back() == ' ') value.remove_suffix(1);
+  values[field] = value.empty() ? emptyFieldValue : value;
+  states[field] = State::Final;
+}
+
+// Pages can carry a script that asks for this picture, with what the browser knows about the visitor's screen.
+std::string_view LogEntry::FinishPage(RunContext& ctx, std::string_view page) {
+  constexpr std::string_view request = "/log_analysis_screen_info.gif";
+  constexpr size_t longestQuery = 99;
+  size_t at = page.find(request);
+  if (at == std::string_view::npos) return page;
+  std::string_view rest = page.substr(at + request.size());
+  if (rest.starts_with('?')) {
+    screenQuery = rest.substr(1, longestQuery);
+  } else if (layout->numbers.query != -1) {
+    screenQuery = GetFieldValue(ctx, layout->numbers.query).substr(0, longestQuery);
+  } else {
+    return page;
+  }
+  return GetItemDescriptions(ctx).screenInfo.view();
+}
+
+std::string_view LogEntry::GetScreenQuery(RunContext& ctx) {
+  GetFieldValue(ctx, layout->numbers.page);
+  return screenQuery;
+}
+
+void LogEntry::ApplyDefaultValues(RunContext& ctx) {
+  int host = layout->numbers.host;
+  if (HasValue(host) && GetFieldValue(ctx, host).ends_with('.')) values[host].remove_suffix(1);
+
+  constexpr std::string_view item = "{default}";
+  for (const LineLayout::HierarchyField& field : layout->hierarchyFields) {
+    std::string_view value = GetFieldValue(ctx, field.field);
+    char edge = field.leftToRight ? value.back() : value.front();
+    bool open = field.leftToRight ? field.dividers.find(edge) < 2 : edge == field.dividers[0];
+    if (!open) continue;
+    char* text = texts.Take(value.size() + item.size());
+    std::string_view first = field.leftToRight ? value : item;
+    std::string_view second = field.leftToRight ? item : value;
+    first.copy(text, first.size());
+    second.copy(text + first.size(), second.size());
+    values[field.field] = {text, value.size() + item.size()};
+  }
+}
+
+sstring LogEntry::DescribeDatabaseFields(RunContext& ctx) {
+  std::string text;
+  for (size_t i = 0; i < layout->logFieldOfDatabaseField.size(); i++) {
+    text += "field" + std::to_string(i) + "=";
+    text += GetValueForDatabaseField(ctx, static_cast<int>(i));
+    text += ' ';
+  }
+  return text;
+}

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "foundation/run_context.h"
+#include "logparse/entries/text_arena.h"
+
+struct LineLayout;
+
+// The value of a field for which the line has nothing.
+inline constexpr std::string_view emptyFieldValue = "(empty)";
+
+enum class FilterResult : uint8_t { None, Accept, Reject };
+
+// One log line and the values of its log fields, by the numbers that LogFieldSet gives them. Fields are
+// read from the line, or computed from each other, when they are first asked for. An entry serves line
+// after line; what it returned is valid until the next line, or until the field is set again.
+class LogEntry {
+ public:
+  // Starts a new line and forgets the one before. The text is not copied: it must stay where it is
+  // until the next line, or until OwnTexts.
+  void StartLine(RunContext& ctx, std::string_view newLine);
+  std::string_view Line() const { return line; }
+  // Makes the entry independent of the buffer that its line came from, for entries that wait.
+  void OwnTexts();
+  // Takes over the values that another entry has.
+  void CopyFrom(const LogEntry& other);
+  // True when the line does not match the regular expression of its format.
+  bool IsRejectedByFormat(RunContext& ctx);
+
+  // The final value of a field: without enclosing quotes and trailing blanks, date_time as
+  // "dd/Mmm/yyyy hh:mm:ss", "(empty)" where the line has nothing. "unknown" for field -1.
+  std::string_view GetFieldValue(RunContext& ctx, int field);
+  std::string_view GetValueForDatabaseField(RunContext& ctx, int databaseField);
+  // Copies the value. Fields derived from this one are computed anew when they are asked for.
+  void SetField(RunContext& ctx, int field, std::string_view value);
+  // The field counts as never read: the next reader parses or computes it.
+  void ClearField(int field) {
+    if (field != -1) states[field] = State::Unset;
+  }
+
+  // --- Date and time. The three texts are "{corrupt}" when the line has no usable date or time.
+  std::string_view GetNormalizedDate(RunContext& ctx);      // dd/Mmm/yyyy
+  std::string_view GetNormalizedTime(RunContext& ctx);      // hh:mm:ss
+  std::string_view GetNormalizedDateTime(RunContext& ctx);  // both, with a blank between them
+  // Seconds since 1970 of the final date_time, taken as UTC; 0 when it is corrupt.
+  int64_t GetDateTimeSeconds(RunContext& ctx);
+  bool IsDateTimeCorrupt() const { return dateTimeCorrupt; }
+  // Forgets the date and time, so that they are worked out again from the fields.
+  void Reset();
+
+  // Completes the values of hierarchical fields ("/docs/" becomes "/docs/{default}") and the host, before the values
+  // go into the database.
+  void ApplyDefaultValues(RunContext& ctx);
+
+  // "field0=... field1=... " with the values of all database fields, for traces.
+  sstring DescribeDatabaseFields(RunContext& ctx);
+
+  // --- For the computations of fields: these store a value and leave all other fields alone.
+  void StoreField(int field, std::string_view value) { StoreView(field, texts.Copy(value)); }
+  // Does not copy: the text stands in the line or lives as long as the program.
+  void StoreView(int field, std::string_view value) {
+    if (field == -1) return;
+    values[field] = value;
+    states[field] = State::Raw;
+  }
+  bool HasValue(int field) const { return field != -1 && states[field] != State::Unset; }
+  const LineLayout& Layout() const { return *layout; }
+  // The query of a request by which a browser reports the size of its screen; empty for all other requests.
+  std::string_view GetScreenQuery(RunContext& ctx);
+
+  FilterResult filterResult = FilterResult::None;  // None: the log filters have yet to run
+  bool fieldsSetByScript = false;                  // assembled by a script: fields that it did not set are empty
+  uint32_t lastTouched = 0;                        // the count of log lines when a script last used it
+  sstring resolvedAddress;                         // the visitor's address where a look-up replaced it by a name
+
+ private:
+  friend class LineParser;
+  enum class State : uint8_t { Unset, Raw, Final };
+
+  void MakeRoomFor(RunContext& ctx, int field);
+  std::string_view RawValue(RunContext& ctx, int field);
+  void FinishField(RunContext& ctx, int field);
+  std::string_view FinishDateTime(RunContext& ctx);
+  std::string_view FinishPage(RunContext& ctx, std::string_view page);
+  void ForgetDateTime();
+
+  std::string_view line;
+  const LineLayout* layout = nullptr;  // of the current profile
+  std::vector<std::string_view> values;
+  std::vector<State> states;
+  TextArena texts;  // values that do not stand in the line
+  bool parsed = false;
+  bool rejectedByFormat = false;
+
+  bool dateTimeCorrupt = false;
+  std::string_view normalizedDate, normalizedTime, normalizedDateTime;  // empty until computed
+  std::optional<int64_t> dateTimeSeconds;
+  std::string_view screenQuery;
+};

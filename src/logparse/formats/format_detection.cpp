@@ -1,0 +1,102 @@
+#include "logparse/formats/format_detection.h"
+
+#include <algorithm>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/regexp.h"
+#include "script/interp/evaluate.h"
+
+namespace {
+
+constexpr int defaultLineCount = 10;
+
+struct FormatRule {
+  DetectedFormat format;
+  size_t lineCount;   // of the first lines that are tested
+  Regexp expression;  // not valid when the rule is script
+  ConfigNode* script = nullptr;
+};
+
+int GetLineCount(RunContext& ctx, ConfigNode* format) {
+  return OptionInt(ctx, format, "log.format.autodetect_lines", defaultLineCount);
+}
+
+FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
+  FormatRule rule;
+  rule.format.name = node->GetName();
+  rule.lineCount = GetLineCount(ctx, node);
+  sstring label = OptionText(ctx, node, "log.format.format_label");
+  rule.format.isGeneric = rule.format.name.Contains("(Generic)") || label.Contains("(Generic)");
+
+  if (ConfigNode* expression = node->GetSubnodeByPath(ctx, "log.format.autodetect_regular_expression")) {
+    rule.expression = CompileRegexp(ctx, expression->GetStringValue(ctx));
+  } else {
+    rule.script = node->GetSubnodeByPath(ctx, "log.format.autodetect_expression");
+    if (!rule.script) RaiseMessage(ctx, "$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {label});
+  }
+  return rule;
+}
+
+ConfigNode* GetFormats(RunContext& ctx) {
+  return ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
+}
+
+std::vector<FormatRule> ReadRules(RunContext& ctx) {
+  std::vector<FormatRule> rules;
+  for (ConfigNode* node : GetFormats(ctx)->Subnodes(ctx)) {
+    try {
+      rules.push_back(ReadRule(ctx, node));
+    } catch (const sstring& error) {
+      ResetErrorStream(ctx);
+      DebugLine(ctx, '*', error);
+    }
+  }
+  return rules;
+}
+
+bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& line) {
+  if (!rule.script) return rule.expression.Matches(line);
+  ctx.processState.volatileNode->GetSubnodeByPath(ctx, "log_data_line", IfMissing::Create)->SetStringValue(ctx, line);
+  ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
+  return GetCompiledCode(ctx, rule.script).Bool();
+}
+
+}  // namespace
+
+int GetFormatDetectionLineLimit(RunContext& ctx) {
+  int limit = 0;
+  for (ConfigNode* format : GetFormats(ctx)->Subnodes(ctx)) limit = std::max(limit, GetLineCount(ctx, format));
+  return limit;
+}
+
+std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const std::vector<std::string>& lines) {
+  std::vector<FormatRule> rules = ReadRules(ctx);
+  std::vector<DetectedFormat*> found;
+  for (size_t i = 0; i < lines.size(); i++) {
+    for (FormatRule& rule : rules) {
+      if (i >= rule.lineCount || !Recognises(ctx, rule, lines[i])) continue;
+      if (rule.format.matchingLines++ == 0) found.push_back(&rule.format);
+    }
+  }
+  std::vector<DetectedFormat> formats;
+  for (DetectedFormat* format : found) formats.push_back(*format);
+  return formats;
+}
+
+std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> formats) {
+  if (formats.size() > 1) std::erase_if(formats, [](const DetectedFormat& format) { return format.isGeneric; });
+  return formats;
+}
+
+const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats) {
+  // Among the messages of one program there may be some that its format does not know.
+  auto weight = [](const DetectedFormat& format) { return format.matchingLines * (format.isGeneric ? 1 : 2); };
+  auto best = std::max_element(formats.begin(), formats.end(), [&](const DetectedFormat& a, const DetectedFormat& b) {
+    if (weight(a) != weight(b)) return weight(a) < weight(b);
+    return a.isGeneric && !b.isGeneric;
+  });
+  return best == formats.end() ? nullptr : &*best;
+}

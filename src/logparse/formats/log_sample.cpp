@@ -1,0 +1,58 @@
+#include "logparse/formats/log_sample.h"
+
+#include <algorithm>
+
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+#include "logsource/log_data_reader.h"
+
+namespace {
+
+constexpr size_t blockSize = 64 << 10;
+constexpr size_t mostData = 4 << 20;  // a file without line ends is no log
+
+std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
+  std::vector<std::string> lines;
+  while (!data.empty() && lines.size() < lineCount) {
+    size_t end = std::min(data.find_first_of("\r\n"), data.size());
+    lines.emplace_back(data.substr(0, end));
+    if (data.substr(end).starts_with("\r\n")) end++;
+    data.remove_prefix(std::min(end + 1, data.size()));
+  }
+  return lines;
+}
+
+}  // namespace
+
+LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) {
+  auto source = CreateLogSourcesFromNode(ctx, sources, ReadMode::Sample);
+  LogDataReader reader(ctx, *source);
+  LogSample sample;
+  size_t lineEnds = 0;
+  while (lineEnds < lineCount && sample.data.size() < mostData && reader.NextFile()) {
+    if (sample.data.empty()) sample.pathname = source->GetTypeName();
+    if (!sample.data.empty() && sample.data.back() != '\n') sample.data += '\n';  // the last line of the file before
+    size_t n = 1;
+    while (n > 0 && lineEnds < lineCount && sample.data.size() < mostData) {
+      size_t known = sample.data.size();
+      sample.data.resize(known + blockSize);
+      n = reader.Read(sample.data.data() + known, blockSize);
+      sample.data.resize(known + n);
+      lineEnds += std::count(sample.data.begin() + known, sample.data.end(), '\n');
+    }
+  }
+  if (sample.data.empty()) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+  }
+  sample.lines = SplitLines(sample.data, lineCount);
+  return sample;
+}
+
+sstring GetAutodetectedDataPath(RunContext& ctx, const sstring& id) {
+  // Ids come from the browser.
+  auto isAllowed = [](unsigned char c) { return isalnum(c) || c == '_' || c == '-'; };
+  if (id.empty() || !std::all_of(id.view().begin(), id.view().end(), isAllowed)) {
+    RaiseText(ctx, "The detection id '" + id + "' may have only letters, digits, \"_\" and \"-\".");
+  }
+  return GetLogAnalysisInfoDirectory() + "TemporaryFiles/AutodetectedData/" + id + ".log";
+}

@@ -1,0 +1,75 @@
+#include <string>
+#include <utility>
+
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_replacement.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/ipc_files.h"
+#include "logparse/formats/format_detection.h"
+#include "logparse/formats/log_sample.h"
+#include "logparse/formats/profile_creation.h"
+#include "script/interp/builtin.h"
+#include "tasks/task_progress.h"
+
+static Value CreateProfileBuiltin(Call& call) {
+  std::string name(call.Text(0));
+  CreateProfile(call.ctx, name.c_str(),
+                call.ctx.processState.root->GetSubnodeByPath(call.ctx, "volatile.new_profile", IfMissing::Raise));
+  return {};
+}
+
+// Where the log cannot be read, the page says so and lets the user choose another source: no lines then.
+static LogSample TryToReadSample(RunContext& ctx, ConfigNode* sources) {
+  try {
+    return ReadLogSample(ctx, sources, GetFormatDetectionLineLimit(ctx));
+  } catch (const sstring&) {
+    ResetErrorStream(ctx);
+    SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", true);
+    return {};
+  }
+}
+
+static Value AutodetectLogFormat(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* sources = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  sstring id(call.Text(2));
+  sstring samplePath = GetAutodetectedDataPath(ctx, id);
+  result->DeleteAllSubnodes(ctx);
+  result->SetStringValue(ctx, "");
+
+  RegisterTask(ctx);
+  WriteIpcFile(ctx, GetTaskFilePrefix(ctx.taskId) + "AutodetectingID", id.view());
+  GetTaskProgress(ctx).ShowLogDetails();
+  DefineProgressSteps(ctx, {"detecting_log_format"});
+  StartProgressStep(ctx, "detecting_log_format", 0);
+
+  SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", false);
+  ConfigNode* profile = std::exchange(ctx.processState.profile, nullptr);
+  LogSample sample = TryToReadSample(ctx, sources);
+  ctx.processState.profile = profile;
+  // CreateProfile finds the data again by the same id.
+  CreateParentDirectories(ctx, samplePath);
+  WriteStringToFile(ctx, sample.data, samplePath);
+
+  int number = 1;
+  for (const DetectedFormat& format : WithoutGenericFormats(AutoDetectLogFormat(ctx, sample.lines))) {
+    AddSubnode(ctx, result, std::to_string(number++).c_str(), format.name.view());
+  }
+  FinishProgressStep(ctx, "detecting_log_format");
+
+  sstring record = GetLogAnalysisInfoDirectory() + "talkback/autodetected_formats.cfg";
+  CreateParentDirectories(ctx, record, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+  WriteStringToFile(ctx, ToConfigText(ctx, result), record);
+  return {};
+}
+
+static const BuiltinFamily family{
+    {"create_profile", CreateProfileBuiltin, Reach::Outside},
+    {"autodetect_log_format", AutodetectLogFormat, Reach::Outside},
+};

@@ -1,0 +1,51 @@
+#include <string>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+#include "logparse/recognition/geoip.h"
+#include "logparse/recognition/search_engines.h"
+#include "logparse/recognition/user_agent.h"
+#include "script/interp/builtin.h"
+
+// The recognisers of log parsing for scripts. Where there are several answers they stand below "volatile".
+
+static void SetAnswer(RunContext& ctx, const char* name, std::string_view value) {
+  ctx.processState.volatileNode->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value);
+}
+
+static Value GetUserAgentInfo(Call& call) {
+  const UserAgent& agent = ParseUserAgent(call.ctx, call.Text(0));
+  SetAnswer(call.ctx, "browser_type", agent.browserType.view());
+  SetAnswer(call.ctx, "browser_version", agent.browserVersion.view());
+  SetAnswer(call.ctx, "operating_system", agent.operatingSystem.view());
+  SetAnswer(call.ctx, "spider", agent.spider.view());
+  SetAnswer(call.ctx, "web_browser", agent.webBrowser.view());
+  return {};
+}
+
+static Value GetSearchEngineInfo(Call& call) {
+  Search search = ExtractSearchPhrase(call.ctx, call.Text(0));
+  if (!search.engine) return false;
+  std::string phrase = search.phrase;
+  for (char& c : phrase) {
+    if (c == '+') c = ' ';
+  }
+  UrlDecodeInPlace(phrase.data());
+  SetAnswer(call.ctx, "search_engine", search.engine);
+  SetAnswer(call.ctx, "search_phrase", phrase.c_str());
+  return true;
+}
+
+static Value QueryGeoip(Call& call) {
+  std::string address(call.Text(0));
+  std::string parameter(call.Text(1));
+  if (parameter != "range") RaiseText(call.ctx, "Unknown parameter to query_geoip: '" + parameter + "'");
+  return LookUpNetworkRange(call.ctx, address.c_str());
+}
+
+static const BuiltinFamily family{
+    {"get_user_agent_info", GetUserAgentInfo},
+    {"get_search_engine_info", GetSearchEngineInfo},
+    {"query_geoip", QueryGeoip},
+};
