@@ -3,61 +3,10 @@
 #include "context.h"
 #include "foundation/dates.h"
 #include "foundation/debug_output.h"
-#include "foundation/fstring.h"
 #include "foundation/log_dates.h"
 #include "foundation/temp_strings.h"
 
 namespace {
-
-// A text of this many bytes is built piece by piece; the time is that of one piece.
-constexpr int textSize = 100'000;
-
-void SstringAppendChar(benchmark::State& state) {
-  sstring text;
-  for (auto _ : state) {
-    text += 'x';
-    if (text.length() == textSize) text = "";
-  }
-}
-BENCHMARK(SstringAppendChar);
-
-void SstringAppendText(benchmark::State& state) {
-  sstring text;
-  for (auto _ : state) {
-    text += "ten bytes!";
-    if (text.length() >= textSize) text = "";
-  }
-}
-BENCHMARK(SstringAppendText);
-
-void FstringAppendChar(benchmark::State& state) {
-  BenchContext test;
-  ScopedFstring text(test.ctx);
-  for (auto _ : state) {
-    text->Append('x');
-    if (text->size() == textSize) text->Clear();
-  }
-}
-BENCHMARK(FstringAppendChar);
-
-void FstringAppendText(benchmark::State& state) {
-  BenchContext test;
-  ScopedFstring text(test.ctx);
-  for (auto _ : state) {
-    text->Append("ten bytes!");
-    if (text->size() >= textSize) text->Clear();
-  }
-}
-BENCHMARK(FstringAppendText);
-
-void PooledFstring(benchmark::State& state) {
-  BenchContext test;
-  for (auto _ : state) {
-    ScopedFstring text(test.ctx, "a short text");
-    benchmark::DoNotOptimize(text->size());
-  }
-}
-BENCHMARK(PooledFstring);
 
 void TempStringCopy(benchmark::State& state) {
   BenchContext test;

@@ -14,7 +14,7 @@ namespace {
 
 // Reads a log of 50 MB after it went through a shell command such as "gzip".
 void ReadLog(benchmark::State& run, const char* ending, const char* command) {
-  std::string path = std::string(GetLogAnalysisInfoDirectory().view()) + "bench.log";
+  std::string path = std::string(GetLogAnalysisInfoDirectory()) + "bench.log";
   {
     std::ofstream file(path);
     for (int i = 0; i < 500'000; i++) {

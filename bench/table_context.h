@@ -17,7 +17,7 @@ struct TableContext : BenchContext {
     state.profile = AddSubnode(ctx, state.profiles, "bench");
     SetNodeString(ctx, state.profile, "log.fields", "");
     SetNodeString(ctx, state.profile, "database.fields", "");
-    files.emplace(GetDatabaseMainDirectory(ctx).view(), GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    files.emplace(GetDatabaseMainDirectory(ctx), GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
   }
 
   // The columns are names and types.

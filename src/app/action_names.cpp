@@ -34,12 +34,12 @@ void ExpandActionName(RunContext& ctx) {
   }
   if (name.empty()) return;
   for (const OldName& old : oldNames) {
-    if (name.view() == old.given) name = old.name;
+    if (name == old.given) name = old.name;
   }
-  SetNodeString(ctx, commandLine, "action", name.view());
-  if (const BuiltinAction* action = FindBuiltinAction(name.view())) {
+  SetNodeString(ctx, commandLine, "action", name);
+  if (const BuiltinAction* action = FindBuiltinAction(name)) {
     SetNodeString(ctx, commandLine, "action", action->name);
-  } else if (!FindConfiguredAction(ctx, name.view())) {
+  } else if (!FindConfiguredAction(ctx, name)) {
     RaiseMessage(ctx, "$lang_messages.ERROR_ACTION", {name});
   }
 }

@@ -8,7 +8,7 @@ static void ReplaceEach(std::string& text, std::string_view from, std::string_vi
 }
 
 static std::string DecodeWord(RunContext& ctx, const sstring& word, bool evaluate) {
-  std::string text(word.view());
+  std::string text(word);
   ReplaceEach(text, "%20", " ");
   ReplaceEach(text, "%22", "\"");
   ReplaceEach(text, "%23", "#");

@@ -11,8 +11,8 @@
 // Mistakes in the script itself, and internal errors, which name their place in the program.
 static bool IsMistakeOfScript(const RunContext& ctx) {
   const sstring& source = ctx.errorSourceFile;
-  return source.StartsWith("src/script/") || source.StartsWith("src/config/node_") ||
-         source == "src/config/config_node.cpp" || ctx.errorMessage.Contains(source);
+  return source.starts_with("src/script/") || source.starts_with("src/config/node_") ||
+         source == "src/config/config_node.cpp" || Contains(ctx.errorMessage, source);
 }
 
 // Where in which script the error arose, and how it got there. That helps whoever wrote the script. A user who gave it
@@ -33,7 +33,7 @@ static void KeepReason(RunContext& ctx, const sstring& message) {
   try {
     ResetErrorStream(ctx);
     RegisterTask(ctx);
-    WriteIpcFile(ctx, GetTaskFilePrefix(ctx.taskId) + "ErrorMessage", message.view());
+    WriteIpcFile(ctx, GetTaskFilePrefix(ctx.taskId) + "ErrorMessage", message);
   } catch (const sstring&) {
     // The user knows the reason already.
   }
@@ -46,7 +46,7 @@ void PrintError(std::string_view message) {
 
 void ReportFailedRun(RunContext& ctx, const sstring& message) {
   ctx.State<TaskState>().progress.reset();
-  PrintError(message.view());
+  PrintError(message);
   PrintScriptPosition(ctx);
   KeepReason(ctx, message);
 }

@@ -59,7 +59,7 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   if (const char* cookies = getenv("HTTP_COOKIE")) ParseRequestCookies(ctx, cookies);
   const WebState& web = ctx.State<WebState>();
   SetBuiltinScriptGlobals(ctx, web.requestHost, web.userAgent);
-  SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory.view());
+  SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory);
 }
 
 static void Run(RunContext& ctx, const ProcessArguments& arguments) {
@@ -82,13 +82,13 @@ int main(int argc, char** argv) {
     try {
       TranslateExceptions(ctx, [&] { Run(ctx, arguments); });
     } catch (const sstring& error) {
-      if (error.StartsWith(noErrorExit)) return 0;
+      if (error.starts_with(noErrorExit)) return 0;
       ReportFailedRun(ctx, error);
       return 255;
     }
     return 0;
   } catch (const sstring& error) {
-    PrintError(error.view());
+    PrintError(error);
     return 255;
   }
 }

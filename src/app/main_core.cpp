@@ -20,7 +20,7 @@ namespace {
 
 bool IsHelpWord(const sstring& word) {
   static constexpr std::string_view helpWords[] = {"--help", "-help", "--usage", "-usage", "-?", "/?"};
-  return std::ranges::find(helpWords, word.view()) != std::end(helpWords);
+  return std::ranges::find(helpWords, word) != std::end(helpWords);
 }
 
 // When the disk is full, this file is deleted, so that the error can still be written down.
@@ -52,7 +52,7 @@ void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   const long master = arguments.masterProcessId;
   if (master != 0 && IsMasterProcessAlive(ctx, master)) SetMasterProcessId(master);
   LogToMessagesFile("Process started; masterpid=" + std::to_string(GetMasterProcessId()));
-  LogToMessagesFile("CL options:" + std::string(DescribeArguments(arguments.words).view()));
+  LogToMessagesFile("CL options:" + std::string(DescribeArguments(arguments.words)));
   KeepEmergencySpace(ctx);
   PublishVersion(ctx);
 

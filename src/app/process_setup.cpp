@@ -60,7 +60,7 @@ void SetUpProcess(ProcessArguments& arguments) {
   std::error_code ignored;
   arguments.startingDirectory = std::filesystem::current_path(ignored).string();
   if (!arguments.logAnalysisInfoDirectory.empty()) {
-    const std::string given(arguments.logAnalysisInfoDirectory.view());
+    const std::string given(arguments.logAnalysisInfoDirectory);
     if (std::filesystem::exists(given, ignored)) {
       arguments.logAnalysisInfoDirectory = std::filesystem::absolute(given, ignored).string();
     }

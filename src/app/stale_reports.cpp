@@ -18,6 +18,6 @@ void DeleteStaleReports(RunContext& ctx, DatabaseChange change) {
   DeleteDirectoryTree(ctx, base + "profiles_cache/" + profile);
   // Report tables that were kept for later
   for (const DirectoryEntry& table : ListDirectoryEntries(ctx, GetDatabaseMainDirectory(ctx) + "Tables")) {
-    if (table.name.StartsWith("rep_")) DeleteDirectoryTree(ctx, table.path);
+    if (table.name.starts_with("rep_")) DeleteDirectoryTree(ctx, table.path);
   }
 }

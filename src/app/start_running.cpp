@@ -33,7 +33,7 @@ void ReadOptions(RunContext& ctx, std::vector<std::string> words) {
 // The id under which pages and reports keep what belongs to this run. It may name files.
 void ChooseSessionId(RunContext& ctx) {
   sstring id = GetNodeString(ctx, ctx.processState.commandLine, "session_id");
-  for (char c : id.view()) {
+  for (char c : id) {
     if (!isalnum(static_cast<unsigned char>(c)) && c != '_') RaiseText(ctx, "'" + id + "' is not a session id.");
   }
   if (id.empty()) {
@@ -41,7 +41,7 @@ void ChooseSessionId(RunContext& ctx) {
     if (ctx.processState.profile) id += sstring(ctx.processState.profile->GetName()) + "_";
     id += std::to_string(time(nullptr));
   }
-  SetNodeString(ctx, ctx.processState.volatileNode, "session_id", id.view());
+  SetNodeString(ctx, ctx.processState.volatileNode, "session_id", id);
 }
 
 // The line that tells who is at work. Tables go to other programs and stay without it.
@@ -68,11 +68,11 @@ sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
 }
 
 void RunAction(RunContext& ctx, const sstring& name) {
-  if (const BuiltinAction* action = FindBuiltinAction(name.view())) {
+  if (const BuiltinAction* action = FindBuiltinAction(name)) {
     if (action->change != DatabaseChange::None) RequireProfile(ctx);
     DeleteStaleReports(ctx, action->change);
     action->run(ctx);
-  } else if (ConfigNode* configured = FindConfiguredAction(ctx, name.view())) {
+  } else if (ConfigNode* configured = FindConfiguredAction(ctx, name)) {
     RunConfiguredAction(ctx, configured);
   }
 }
@@ -99,7 +99,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   const sstring profile = GetProfileName(ctx);
   const sstring& client = ctx.State<WebState>().clientAddress;
   const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
-  if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action.view(), profile.view(), client.view());
+  if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action, profile, client);
   RunAction(ctx, action);
-  if (isLogged) WriteTaskLogLine(ctx, "END_TASK", action.view(), profile.view(), client.view());
+  if (isLogged) WriteTaskLogLine(ctx, "END_TASK", action, profile, client);
 }

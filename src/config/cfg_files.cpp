@@ -11,7 +11,7 @@
 namespace {
 
 sstring FindConfigFile(RunContext& ctx, const sstring& name) {
-  if (name.Contains('/')) return name;
+  if (Contains(name, '/')) return name;
   for (const char* folder : {"profiles/", "Bookmarks/"}) {
     sstring path = GetLogAnalysisInfoDirectory() + folder + name;
     if (FileExists(ctx, path)) return path;
@@ -32,7 +32,7 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
   sstring path = FindConfigFile(ctx, name);
   if (IsDirectory(ctx, path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
   if (!FileExists(ctx, path)) {
-    if (hooks.showExpiredConfiguration && path.Contains("TempConfigs")) hooks.showExpiredConfiguration(ctx, path);
+    if (hooks.showExpiredConfiguration && Contains(path, "TempConfigs")) hooks.showExpiredConfiguration(ctx, path);
     RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
   }
   std::string text = ReadWholeFile(ctx, path);
@@ -40,7 +40,7 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
 }
 
 void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path, bool onlyModified) {
-  if (path.EndsWith(' ')) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
+  if (path.ends_with(' ')) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
   CfgTextOptions options;
   options.onlyModified = onlyModified;
   std::string text = ToConfigText(ctx, node, options);

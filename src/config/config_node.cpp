@@ -133,7 +133,7 @@ void ConfigNode::ClearModified(RunContext& ctx, bool down) {
 }
 
 ConfigNode* ConfigNode::Clone(RunContext& ctx) {
-  ConfigNode* copy = NewNode(ctx, nullptr, name->view());
+  ConfigNode* copy = NewNode(ctx, nullptr, *name);
   copy->CopyTypeAndValueFrom(ctx, this);
   for (ConfigNode* node : Subnodes(ctx)) copy->InsertSubnode(ctx, node->Clone(ctx), nullptr, nullptr, false);
   return copy;

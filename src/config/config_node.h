@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "foundation/fstring.h"
 #include "foundation/run_context.h"
 
 class ConfigNode;

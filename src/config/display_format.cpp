@@ -26,7 +26,7 @@ constexpr size_t longestNumber = 350;
 sstring ReadDivider(RunContext& ctx, const std::string& name, const char* whenMissing) {
   ProcessState& state = ctx.processState;
   ConfigNode* option = state.profile ? state.profile->GetSubnodeByPath(ctx, "output.number_" + name) : nullptr;
-  if (option && !option->GetText(ctx).empty()) return option->GetText(ctx) == "none" ? "" : option->GetText(ctx);
+  if (option && !option->GetText(ctx).empty()) return std::string(option->GetText(ctx) == "none" ? "" : option->GetText(ctx));
   ConfigNode* text = state.root->GetSubnodeByPath(ctx, "lang_stats.numbers." + name);
   return text ? text->GetStringValue(ctx) : whenMissing;
 }
@@ -180,7 +180,7 @@ sstring FormatByteCount(RunContext& ctx, int64_t value) {
   if (size <= base) return std::to_string(value) + " B";
   int unit = 0;
   for (size /= base; unit < 2 && size > base; ++unit) size /= base;
-  return ReplaceAll(Print("%.2f %s", size, units[unit]), ".", GetDividers(ctx).decimal.view());
+  return ReplaceAll(Print("%.2f %s", size, units[unit]), ".", GetDividers(ctx).decimal);
 }
 
 sstring FormatDuration(RunContext& ctx, double seconds, bool compact) {

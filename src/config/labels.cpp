@@ -14,7 +14,7 @@ const char* GetNodeLabel(RunContext& ctx, ConfigNode* node) {
     ConfigNode* label = node->FindSubnode(ctx, name);
     if (!label) continue;
     const char* text = label->GetStringValue(ctx);
-    return hooks.expandText ? CopyToTempString(ctx, hooks.expandText(ctx, text).view()) : text;
+    return hooks.expandText ? CopyToTempString(ctx, hooks.expandText(ctx, text)) : text;
   }
   return node->GetName();
 }
@@ -27,8 +27,7 @@ sstring DescribeDateRangeText(RunContext& ctx, const sstring& date) {
   if (date.length() < dateTimeLength) return date;
   if (date[3] == '_') return date.substr(7, 4);
 
-  sstring text = date;
-  text.UnescapeQuotes(ctx);
+  const std::string text = UnescapeQuotes(date);
   std::string month(text.substr(3, 3).c_str());
   if (ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.months_short." + month))
     month = name->GetText(ctx);
@@ -59,7 +58,7 @@ sstring LabelIpNumberItem(const sstring& item) {
 }
 
 bool IsNamedNetworkItem(const sstring& item) {
-  return !item.empty() && !item.StartsWith('.') && !(item == "IPNumbers");
+  return !item.empty() && !item.starts_with('.') && !(item == "IPNumbers");
 }
 
 Color GetNodeColor(RunContext& ctx, ConfigNode* node) {

@@ -16,14 +16,14 @@ sstring ChooseLanguage(RunContext& ctx) {
   for (std::string_view choice :
        {OptionText(ctx, state.commandLine, "language"), OptionText(ctx, state.userNode, "language"),
         OptionText(ctx, state.profile, "statistics.miscellaneous.language")}) {
-    if (!choice.empty()) return choice;
+    if (!choice.empty()) return std::string(choice);
   }
-  return OptionText(ctx, state.preferences, "miscellaneous.language");
+  return std::string(OptionText(ctx, state.preferences, "miscellaneous.language"));
 }
 
 // The module of exactly this name: it may come from a URL.
 ConfigNode* FindModule(RunContext& ctx, ConfigNode* modules, const sstring& name) {
-  return modules ? modules->FindSubnode(ctx, name.view()) : nullptr;
+  return modules ? modules->FindSubnode(ctx, name) : nullptr;
 }
 
 const char* Architecture() {
@@ -37,7 +37,7 @@ void SelectCurrentLanguage(RunContext& ctx) {
   ProcessState& state = ctx.processState;
   state.currentLanguage = state.currentDocs = nullptr;
   sstring name = ChooseLanguage(ctx);
-  SetMessageParameter(ctx, "language", name.view());
+  SetMessageParameter(ctx, "language", name);
 
   state.currentLanguage = FindModule(ctx, state.language, name);
   if (!state.currentLanguage) state.currentLanguage = state.fallbackLanguage;
@@ -46,13 +46,13 @@ void SelectCurrentLanguage(RunContext& ctx) {
     state.currentDocs = state.fallbackDocs;
     name = "english";
   }
-  SetMessageParameter(ctx, "current_language", name.view());
+  SetMessageParameter(ctx, "current_language", name);
 }
 
 void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const sstring& userAgent) {
   ConfigNode* internal = ctx.processState.internal;
   auto set = [&ctx, internal](const char* name, const sstring& value) {
-    internal->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value.view());
+    internal->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value);
   };
   set("_VERSION", GetVersionString());
   set("VERSION", GetVersionString());
@@ -64,7 +64,7 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
   set("PRODUCT_EXECUTABLE_DOCS", "korvane");
   // What users have called the program file
   const sstring& program = GetExecutablePathname();
-  for (const char* name : {"_PRODUCTEXE", "PRODUCTEXE"}) set(name, program.substr(program.RFind('/') + 1));
+  for (const char* name : {"_PRODUCTEXE", "PRODUCTEXE"}) set(name, program.substr(program.rfind('/') + 1));
   set("LOGANALYSISINFO_DIRECTORY", GetLogAnalysisInfoDirectory());
   set("directory_divider", "/");
   set("CGI_MODE", processSwitches.cgiMode ? "true" : "false");
@@ -85,19 +85,19 @@ void SetEntryNameGlobal(RunContext& ctx) {
 
 void SetScriptGlobal(RunContext& ctx, const sstring& name, const sstring& value) {
   ConfigNode* language = ctx.processState.currentLanguage;
-  language->GetSubnodeByPath(ctx, name.view(), IfMissing::Create)->SetStringValue(ctx, value.view());
+  language->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value);
 }
 
 bool NodeExists(RunContext& ctx, const sstring& name) {
-  return ctx.processState.currentLanguage->HasSubnode(ctx, name.view());
+  return ctx.processState.currentLanguage->HasSubnode(ctx, name);
 }
 
 sstring GetNodeValueOrName(RunContext& ctx, const sstring& name) {
-  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, name.view());
+  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, name);
   return node ? sstring(node->GetStringValue(ctx)) : name;
 }
 
 const char* GetFieldDisplayName(RunContext& ctx, const char* field) {
-  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, (sstring("FIELD_NAME_") + field).view());
+  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, (sstring("FIELD_NAME_") + field));
   return node ? node->GetStringValue(ctx) : field;
 }

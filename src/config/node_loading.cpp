@@ -29,10 +29,10 @@ bool CanBeFileName(std::string_view name) {
 sstring ConfigNode::GetPathWithoutEnding(RunContext& ctx) const {
   std::string path;
   for (const ConfigNode* node = this; node && node != ctx.processState.root; node = node->parent) {
-    if (!CanBeFileName(node->name->view()))
+    if (!CanBeFileName(*node->name))
       RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {node->name->text()});
     if (!path.empty()) path.insert(0, "/");
-    path.insert(0, node->name->view());
+    path.insert(0, *node->name);
   }
   return GetLogAnalysisInfoDirectory() + path;
 }
@@ -82,7 +82,7 @@ void ConfigNode::ListFiles(RunContext& ctx, const sstring& path) {
     RaiseText(ctx, "Error reading contents of directory " + std::string(path.c_str()) + ": " +
                        SystemErrorText(errno).c_str());
   for (const sstring& entry : entries) {
-    std::string_view fileName = entry.view();
+    std::string_view fileName = entry;
     if (!CanBeFileName(fileName) || strcasecmp(entry.c_str(), "CVS") == 0) continue;
     if (fileName.ends_with(".cfv")) {
       AddFile(ctx, fileName.substr(0, fileName.size() - 4), NodeFile::ValueFile);

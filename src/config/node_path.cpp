@@ -109,7 +109,7 @@ const char* ConfigNode::GetFullName(RunContext& ctx) {
   for (const ConfigNode* node = this; node && node != root; node = node->parent) {
     *--at = node == this ? '\0' : '.';
     at -= node->name->length;
-    node->name->view().copy(at, node->name->length);
+    std::string_view(*node->name).copy(at, node->name->length);
   }
   return text;
 }

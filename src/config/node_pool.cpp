@@ -51,12 +51,12 @@ NameTable::~NameTable() {
 }
 
 NodeName* NameTable::Find(std::string_view text) const {
-  return names.Find(Hash(text), [text](const NodeName* name) { return name->view() == text; });
+  return names.Find(Hash(text), [text](const NodeName* name) { return *name == text; });
 }
 
 NodeName* NameTable::Acquire(std::string_view text) {
   uint32_t hash = Hash(text);
-  NodeName* name = names.Find(hash, [text](const NodeName* name) { return name->view() == text; });
+  NodeName* name = names.Find(hash, [text](const NodeName* name) { return *name == text; });
   if (!name) {
     void* memory = malloc(sizeof(NodeName) + text.size() + 1);
     if (!memory) throw std::bad_alloc();

@@ -18,7 +18,7 @@ struct NodeName {
   uint64_t users;
 
   const char* text() const { return reinterpret_cast<const char*>(this + 1); }
-  std::string_view view() const { return {text(), length}; }
+  operator std::string_view() const { return {text(), length}; }
 };
 
 class NameTable {

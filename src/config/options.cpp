@@ -98,11 +98,11 @@ void ChooseProfile(RunContext& ctx, ConfigNode* option) {
   std::string_view value = option->GetText(ctx);
   if (value.ends_with(".cfg")) value.remove_suffix(4);
   sstring name = MakeLowercaseIdentifier(ctx, CopyToTempString(ctx, value));
-  option->SetStringValue(ctx, name.view());
-  state.profile = state.profiles->GetSubnodeByPath(ctx, name.view(), IfMissing::Raise);
+  option->SetStringValue(ctx, name);
+  state.profile = state.profiles->GetSubnodeByPath(ctx, name, IfMissing::Raise);
   if (!state.profile->HasSubnode(ctx, "database.options.server"))
     RaiseMessage(ctx, "$lang_admin.general.profile_is_v7_profile_info", {name});
-  SetNodeString(ctx, state.internal, "profile_name", name.view());
+  SetNodeString(ctx, state.internal, "profile_name", name);
   SelectCurrentLanguage(ctx);
 }
 

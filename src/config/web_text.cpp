@@ -89,7 +89,7 @@ const char* EscapeAngleBrackets(RunContext& ctx, const char* text) {
 }
 
 sstring EscapeQuotesAsEntities(RunContext&, const sstring& text) {
-  return ReplaceAll(text.view(), "\"", "&quot;");
+  return ReplaceAll(text, "\"", "&quot;");
 }
 
 sstring HtmlToPlainText(RunContext&, const sstring& text) {
@@ -145,7 +145,7 @@ ConfigNode* UnescapeNodeValue(RunContext& ctx, ConfigNode* node) {
 }
 
 sstring CollapseDoubleBackslashes(RunContext&, const sstring& text) {
-  return ReplaceAll(text.view(), "\\\\", "\\");
+  return ReplaceAll(text, "\\\\", "\\");
 }
 
 const char* MakeLowercaseIdentifier(RunContext& ctx, const char* text) {
@@ -162,7 +162,7 @@ sstring EncodeAsLowercaseToken(RunContext&, const char* text) {
 
 sstring MakeUnderscoreIdentifier(const sstring& text) {
   constexpr size_t longest = 249;
-  std::string_view end = text.view();
+  std::string_view end = text;
   if (end.size() > longest) end.remove_prefix(end.size() - longest);
   std::string name = "_";
   for (char c : end) name += IsLetter(c) || IsDigit(c) ? c : '_';
@@ -179,6 +179,6 @@ sstring MakeFileNameSafe(const sstring& text) {
 
 sstring QuoteCommandLineArgument(RunContext&, const sstring& argument) {
   sstring quoted = ReplaceInTurn(argument.c_str(), {{"\"", "%22"}, {"#", "%23"}});
-  bool needsQuotes = quoted.empty() || quoted.Contains(' ') || quoted.Contains('\'') || quoted.Contains('\t');
+  bool needsQuotes = quoted.empty() || Contains(quoted, ' ') || Contains(quoted, '\'') || Contains(quoted, '\t');
   return needsQuotes ? "\"" + quoted + "\"" : quoted;
 }

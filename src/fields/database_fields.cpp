@@ -88,7 +88,7 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
   sqlColumnName = "";
   type = ReadType(ctx, node);
   itemnumsHashFunction = ReadHashFunction(ctx, node);
-  aggregation = ReadAggregation(ctx, node, name.view(), type);
+  aggregation = ReadAggregation(ctx, node, name, type);
   logFieldName = OptionText(ctx, node, "log_field", name.c_str());
   sourceDatabaseField = OptionText(ctx, node, "source_database_field", "");
 
@@ -97,7 +97,7 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
   alwaysIncludeBottomLevelItems =
       OptionBool(ctx, node, "always_include_bottom_level_items", OptionBool(ctx, node, "always_include_leaves", false));
   const LogFieldSet& logFields = profile->GetLogFields(ctx);
-  int logField = logFields.FindField(logFieldName.view());
+  int logField = logFields.FindField(logFieldName);
   levels = logField != -1 ? ItemLevels(*this, logFields.GetField(logField)) : ItemLevels();
   caseSensitive = logField != -1 && logFields.GetField(logField).IsCaseSensitive();
 
@@ -110,17 +110,17 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
 }
 
 int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {
-  return ::GetLogFieldNum(ctx, *profile, logFieldName.view());
+  return ::GetLogFieldNum(ctx, *profile, logFieldName);
 }
 
 const sstring& DatabaseFieldDef::GetSQLColumnName(RunContext& ctx) const {
-  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(ctx, name.view(), GetSQLServerType(ctx, *profile));
+  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(ctx, name, GetSQLServerType(ctx, *profile));
   return sqlColumnName;
 }
 
 sstring DatabaseFieldDef::GetSourceSqlColumnName(RunContext& ctx) const {
   if (sourceDatabaseField.empty()) return GetSQLColumnName(ctx);
-  return MakeSqlColumnName(ctx, sourceDatabaseField.view(), GetSQLServerType(ctx, *profile));
+  return MakeSqlColumnName(ctx, sourceDatabaseField, GetSQLServerType(ctx, *profile));
 }
 
 void DatabaseFieldSet::Load(RunContext& ctx, Profile& profile) {

@@ -16,7 +16,7 @@ constexpr const char* crossReferenceGroups = "database.cross_reference_groups";
 
 std::string GetProcessedFileKey(const sstring& pathname) {
   std::string key;
-  for (char c : pathname.view()) {
+  for (char c : pathname) {
     bool stays = (c >= 'a' && c <= 'z') || IsDigit(c);
     key += stays ? std::string(1, c) : ToHexadecimal({&c, 1});
   }

@@ -108,7 +108,7 @@ void LogFieldDef::Load(RunContext& ctx) {
 
   ConfigNode* dividers = node->FindSubnode(ctx, "hierarchy_dividers");
   if (!dividers && typeName == "hierarchical") {
-    RaiseText(ctx, "No hierarchy_dividers specified for hierarchical field " + std::string(name.view()));
+    RaiseText(ctx, "No hierarchy_dividers specified for hierarchical field " + std::string(name));
   }
   hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers->GetStringValue(ctx) : "/";
   leadingDivider = OptionBool(ctx, node, "leading_divider", false);
@@ -130,7 +130,7 @@ void LogFieldSet::ReadFields(RunContext& ctx) {
   numberOfName.clear();
   FollowNodes(ctx, node, fields, retired);
   for (auto& field : fields) field->Load(ctx);
-  for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->name.view(), static_cast<int>(i));
+  for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->name, static_cast<int>(i));
   for (auto& field : fields) {
     field->firstSource = FindField(OptionText(ctx, field->node, "derived_from_1", ""));
     field->secondSource = FindField(OptionText(ctx, field->node, "derived_from_2", ""));
@@ -146,7 +146,7 @@ int LogFieldSet::FindField(std::string_view name) const {
 void LogFieldSet::FindNumbers() {
   numbers = {};
   for (int i = 0; i < static_cast<int>(fields.size()); i++) {
-    std::string_view name = fields[i]->name.view();
+    std::string_view name = fields[i]->name;
     LogFieldType type = fields[i]->type;
     if (type == LogFieldType::Page) {
       numbers.page = i;
@@ -170,8 +170,8 @@ void LogFieldSet::FindNumbers() {
 
 void LogFieldSet::AddDateTime(RunContext& ctx) {
   if (numbers.dateTime == -1 && numbers.date != -1 && numbers.time != -1) {
-    ConfigNode* dateTime = SetUpDerivedField(ctx, node, "date_time", "date_time", fields[numbers.date]->name.view());
-    SetDerivedOption(ctx, dateTime, "derived_from_2", fields[numbers.time]->name.view());
+    ConfigNode* dateTime = SetUpDerivedField(ctx, node, "date_time", "date_time", fields[numbers.date]->name);
+    SetDerivedOption(ctx, dateTime, "derived_from_2", fields[numbers.time]->name);
     ReadFields(ctx);
   } else if (numbers.dateTime != -1) {
     SetDerivedOption(ctx, fields[numbers.dateTime]->node, "type", "date_time");
@@ -186,7 +186,7 @@ void LogFieldSet::AddDerivedFields(RunContext& ctx) {
     bool delivered = existing != -1 && fields[existing]->HasColumn() && !fields[existing]->IsDerived();
     if (source == -1 || source == existing || delivered) continue;
     ConfigNode* field = SetUpDerivedField(ctx, node, derived.name, derived.dividers ? "hierarchical" : "flat",
-                                          fields[source]->name.view());
+                                          fields[source]->name);
     if (!derived.dividers) continue;
     SetDerivedOption(ctx, field, "hierarchy_dividers", derived.dividers);
     SetDerivedOption(ctx, field, "leading_divider", "false");
@@ -206,9 +206,9 @@ void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
       {"log.field_options.sessions_id_field", &LogFieldNumbers::sessionId},
   };
   for (const Choice& choice : choices) {
-    sstring name = profile.GetOption(ctx, choice.option);
-    if ((name.Contains('$') || name.Contains("{=")) && hooks.expandText) name = hooks.expandText(ctx, name.c_str());
-    if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name.view());
+    sstring name = std::string(profile.GetOption(ctx, choice.option));
+    if ((Contains(name, '$') || Contains(name, "{=")) && hooks.expandText) name = hooks.expandText(ctx, name.c_str());
+    if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name);
   }
 }
 

@@ -57,7 +57,7 @@ const DatabaseFieldSet& Profile::GetDatabaseFields(RunContext& ctx) {
 std::string Profile::GetDatabaseDirectory(RunContext& ctx) const {
   std::string directory(OptionText(ctx, node, "database.options.server.database_directory"));
   if (directory.empty()) {
-    directory = GetLogAnalysisInfoDirectory().view();
+    directory = GetLogAnalysisInfoDirectory();
     directory.append("Databases/").append(GetName());
   }
   if (!directory.ends_with('/')) directory += '/';

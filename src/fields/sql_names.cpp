@@ -21,11 +21,10 @@ SQLServerType GetSQLServerTypeFromSettings(RunContext& ctx) {
 
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType) {
   sstring column = name.starts_with('_') ? "S" + sstring(name.substr(1)) : sstring(name);
-  sstring keyword = column;
-  keyword.ToUpperASCII();
+  const std::string keyword = ToUpperASCII(column);
   if (keyword == "DATE_TIME") return "bottomleveldate";
   ConfigNode* keywords = ctx.processState.root->GetSubnodeByPath(ctx, "sql_keywords", IfMissing::Raise);
-  if (!keywords->FindSubnode(ctx, keyword.view())) return column;
+  if (!keywords->FindSubnode(ctx, keyword)) return column;
   char quote = serverType == SQLServerType::MySQL ? '`' : '"';
-  return sstring(quote) + column + quote;
+  return quote + column + quote;
 }

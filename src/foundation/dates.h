@@ -11,7 +11,7 @@ template <int maximumLength>
 struct ShortText {
   char text[maximumLength + 1] = "";
   const char* c_str() const { return text; }
-  std::string_view view() const { return text; }
+  operator std::string_view() const { return text; }
 };
 
 struct DateTimeParts {

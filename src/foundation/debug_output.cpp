@@ -27,7 +27,7 @@ void ComputeVerboseMask(RunContext& ctx) {
   sstring letters = hooks.readOption ? hooks.readOption(ctx, "command_line.verbose") : sstring(defaultLetters);
   ctx.verboseMask = 1;
   char unknown = '\0';
-  for (char letter : letters.view()) {
+  for (char letter : letters) {
     size_t category = debugLetters.find(letter);
     if (category != debugLetters.npos) {
       ctx.verboseMask |= 1u << category;
@@ -36,7 +36,7 @@ void ComputeVerboseMask(RunContext& ctx) {
     }
   }
   ctx.verboseMaskComputed = true;
-  if (unknown) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_VERBOSE_OPTION", {sstring(unknown)});
+  if (unknown) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_VERBOSE_OPTION", {std::string(1, unknown)});
 }
 
 }  // namespace
@@ -72,7 +72,7 @@ sstring GetCurrentTimeString() {
 void LogToMessagesFile(std::string_view message) {
   if (!processSwitches.messageLogging) return;
   std::string line = "date_time=";
-  line.append(LocalTime("%d/%m/%Y %H:%M:%S").view()).append(" | pid=").append(std::to_string(getpid()));
+  line.append(LocalTime("%d/%m/%Y %H:%M:%S")).append(" | pid=").append(std::to_string(getpid()));
   line.append(" | message=").append(message);
   std::replace(line.begin(), line.end(), '\n', ' ');
   line += '\n';

@@ -68,7 +68,7 @@ sstring HashPassword(RunContext& ctx, std::string_view password) {
 }
 
 bool IsPasswordOfHash(std::string_view password, std::string_view hash) {
-  if (!hash.starts_with(scryptMark)) return EqualInConstantTime(ComputeMD5HexOfString(password).view(), hash);
+  if (!hash.starts_with(scryptMark)) return EqualInConstantTime(ComputeMD5HexOfString(password), hash);
   hash.remove_prefix(scryptMark.size());
   std::string salt, expected;
   size_t divider = hash.find(':');

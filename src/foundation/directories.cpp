@@ -24,7 +24,7 @@ bool MakeDirectory(const sstring& path, unsigned permissions) {
 }  // namespace
 
 sstring WithoutFinalSlash(const sstring& path) {
-  return path.length() > 1 && path.EndsWith('/') ? path.substr(0, path.length() - 1) : path;
+  return path.length() > 1 && path.ends_with('/') ? path.substr(0, path.length() - 1) : path;
 }
 
 bool IsDirectory(RunContext&, const sstring& path) {
@@ -33,9 +33,8 @@ bool IsDirectory(RunContext&, const sstring& path) {
 }
 
 sstring NormalizeDirectoryPath(RunContext& ctx, const sstring& path) {
-  sstring normalized = path;
-  normalized.TrimTrailingWhitespace();
-  if (!normalized.EndsWith('/') && IsDirectory(ctx, normalized)) normalized += '/';
+  std::string normalized(TrimTrailingWhitespace(path));
+  if (!normalized.ends_with('/') && IsDirectory(ctx, normalized)) normalized += '/';
   return normalized;
 }
 
@@ -63,13 +62,13 @@ void CreateDirectoryPath(RunContext& ctx, const sstring& path) {
 void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions) {
   sstring directory = WithoutFinalSlash(path);
   if (CreateDirectoryPath(ctx, directory, false, permissions)) return;
-  int64_t slash = directory.RFind('/');
+  int64_t slash = directory.rfind('/');
   if (slash > 0) CreateDirectoryRecursive(ctx, directory.substr(0, slash), permissions);
   CreateDirectoryPath(ctx, directory, true, permissions);
 }
 
 void CreateParentDirectories(RunContext& ctx, const sstring& path, unsigned permissions) {
-  int64_t slash = path.RFind('/');
+  int64_t slash = path.rfind('/');
   if (slash <= 0) return;
   if (permissions == 0) permissions = PermissionsOption(ctx, "security.database_directory_permissions");
   CreateDirectoryRecursive(ctx, path.substr(0, slash), permissions);
@@ -79,7 +78,7 @@ std::vector<sstring> ListDirectory(RunContext&, const sstring& directory, bool f
   std::vector<sstring> names;
   std::unique_ptr<DIR, int (*)(DIR*)> handle(opendir(directory.c_str()), closedir);
   if (!handle) return names;
-  sstring prefix = !fullPath ? sstring() : directory.EndsWith('/') ? directory : directory + '/';
+  sstring prefix = !fullPath ? sstring() : directory.ends_with('/') ? directory : directory + '/';
   while (const dirent* entry = readdir(handle.get())) {
     sstring name = entry->d_name;
     if (!(name == "." || name == "..")) names.push_back(prefix + name);

@@ -32,32 +32,32 @@ void SetTraceback(RunContext& ctx, const char* sourceFile, unsigned long line) {
 }
 
 // Returns what the message lacks in early start-up, when it is its key and its parameters.
-sstring SetParameters(RunContext& ctx, std::initializer_list<sstring> parameters) {
+sstring SetParameters(RunContext& ctx, std::initializer_list<std::string_view> parameters) {
   sstring list;
   if (parameters.size() == 0) return list;
   if (!hooks.setMessageParameter) {
     const char* divider = ": ";
-    for (const sstring& value : parameters) list += std::exchange(divider, ", ") + value;
+    for (std::string_view value : parameters) list.append(std::exchange(divider, ", ")).append(value);
     return list;
   }
   // A parameter that this message does without must not show what an earlier one left there.
   static constexpr const char* names[] = {"param1", "param2", "param3", "param4", "param5"};
   auto value = parameters.begin();
   for (const char* name : names)
-    hooks.setMessageParameter(ctx, name, value == parameters.end() ? std::string_view() : (value++)->view());
+    hooks.setMessageParameter(ctx, name, value == parameters.end() ? std::string_view() : *value++);
   return list;
 }
 
 }  // namespace
 
-void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters,
+void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters,
                   std::source_location where) {
   BeginMessage(ctx);
   *ctx.errorStream << message << SetParameters(ctx, parameters);
   RaiseError(ctx, where.file_name(), where.line());
 }
 
-sstring GetMessageText(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters) {
+sstring GetMessageText(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
   sstring text = message + SetParameters(ctx, parameters);
   // A message that the language lacks is shown by its key.
   bool wasHandlingError = std::exchange(ctx.handlingError, true);
@@ -69,13 +69,13 @@ sstring GetMessageText(RunContext& ctx, const char* message, std::initializer_li
   return text;
 }
 
-void ReportWarning(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters) {
+void ReportWarning(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
   sstring text = GetMessageText(ctx, message, parameters);
   std::fprintf(stderr, "%s\n", text.c_str());
-  LogToMessagesFile(text.view());
+  LogToMessagesFile(text);
 }
 
-void RaiseText(RunContext& ctx, const sstring& text, std::source_location where) {
+void RaiseText(RunContext& ctx, std::string_view text, std::source_location where) {
   BeginMessage(ctx);
   *ctx.errorStream << text;
   ctx.errorTextIsFinal = true;

@@ -14,17 +14,17 @@ class RunContext;
 
 // Raises the message of a language key ("$lang_messages.ERROR_X", plain text around it allowed).
 // The parameters become param1 to param5 and appear in the message as they stand.
-[[noreturn]] void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters = {},
+[[noreturn]] void RaiseMessage(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters = {},
                                std::source_location where = std::source_location::current());
 
 // Raises a text that is shown as it stands: nothing in it is evaluated.
-[[noreturn]] void RaiseText(RunContext& ctx, const sstring& text,
+[[noreturn]] void RaiseText(RunContext& ctx, std::string_view text,
                             std::source_location where = std::source_location::current());
 
 // The text of a message that is not an error, with its parameters.
-sstring GetMessageText(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters = {});
+sstring GetMessageText(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters = {});
 // Tells the user of something that the work goes on in spite of: on the standard error stream and in the message log.
-void ReportWarning(RunContext& ctx, const char* message, std::initializer_list<sstring> parameters = {});
+void ReportWarning(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters = {});
 
 // For what cannot happen unless the program is wrong.
 [[noreturn]] void RaiseInternalError(RunContext& ctx, std::source_location where = std::source_location::current());

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <utility>
 
 #include "foundation/errors.h"
 #include "foundation/run_context.h"
@@ -23,12 +24,12 @@ sstring BehindLinks(const sstring& path) {
   ssize_t length = readlink(path.c_str(), resolved, sizeof resolved - 1);
   if (length <= 0) return path;
   sstring target(resolved, length);
-  return target.StartsWith('/') ? target : path.substr(0, path.RFind('/') + 1) + target;
+  return target.starts_with('/') ? target : path.substr(0, path.rfind('/') + 1) + target;
 }
 
 // A rename is on disk when its directory is.
 void FlushDirectoryOf(const sstring& path) {
-  int64_t slash = path.RFind('/');
+  int64_t slash = path.rfind('/');
   sstring directory = slash < 0 ? sstring(".") : path.substr(0, slash + 1);
   int descriptor = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (descriptor < 0) return;
@@ -40,9 +41,9 @@ void FlushDirectoryOf(const sstring& path) {
 
 sstring HiddenSiblingPath(const sstring& path) {
   static std::atomic<unsigned> serial{0};
-  int64_t nameStart = path.RFind('/') + 1;
-  constexpr int64_t longestName = 200;  // leaves room for the rest in the 255 bytes of a file name
-  sstring name(path.c_str() + nameStart, std::min(path.length() - nameStart, longestName));
+  int64_t nameStart = path.rfind('/') + 1;
+  constexpr size_t longestName = 200;  // leaves room for the rest in the 255 bytes of a file name
+  const std::string name = path.substr(nameStart, longestName);
   return path.substr(0, nameStart) + "." + name + "." + std::to_string(getpid()) + "-" + std::to_string(serial++);
 }
 
@@ -66,7 +67,7 @@ FileReplacement::FileReplacement(RunContext& ctx, const sstring& path, unsigned 
   struct stat old;
   bool exists = stat(this->path.c_str(), &old) == 0;
   if (exists && S_ISDIR(old.st_mode)) RaiseMessage(ctx, "$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
-  bool isStandardStream = path.StartsWith("/dev/std");  // which may have been redirected to a file
+  bool isStandardStream = path.starts_with("/dev/std");  // which may have been redirected to a file
   if (isStandardStream || (exists && !S_ISREG(old.st_mode))) {
     stream = fopen(path.c_str(), "ae");
   } else {

@@ -156,8 +156,8 @@ void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& ta
   std::vector<sstring> names = ListDirectory(ctx, source);
   CreateDirectoryRecursive(ctx, target, directoryPermissions);
   unsigned filePermissions = PermissionsOption(ctx, "security.database_file_permissions", 0644);
-  sstring from = source.EndsWith('/') ? source : source + "/";
-  sstring to = target.EndsWith('/') ? target : target + "/";
+  sstring from = source.ends_with('/') ? source : source + "/";
+  sstring to = target.ends_with('/') ? target : target + "/";
   for (const sstring& name : names) {
     switch (KindOf(from + name)) {
       case Kind::Directory:

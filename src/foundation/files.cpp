@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <utility>
 
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
@@ -76,18 +77,15 @@ uint64_t GetFilePosition(RunContext& ctx, FILE* file) {
   return position;
 }
 
-fstring* ReadLine(RunContext& ctx, FILE* file) {
+std::string ReadLine(RunContext& ctx, FILE* file) {
   char* line = nullptr;
   size_t capacity = 0;
   ssize_t length = getline(&line, &capacity, file);
   int error = length < 0 && !feof(file) ? errno : 0;
-  fstring* text = GetPooledFstring(ctx);
-  if (length > 0) text->Append(std::string_view(line, length));
+  std::string text(line, std::max<ssize_t>(length, 0));
   free(line);
-  if (error != 0) {
-    ReleasePooledFstring(text);
+  if (error != 0)
     RaiseText(ctx, "Error reading line from " + sstring(OpenFileName(ctx, file)) + " (" + SystemErrorText(error) + ")");
-  }
   return text;
 }
 

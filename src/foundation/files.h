@@ -6,7 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/fstring.h"
 #include "foundation/sstring.h"
 
 class RunContext;
@@ -43,8 +42,8 @@ void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n);
 void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n);
 void SeekFile(RunContext& ctx, FILE* file, int64_t offset, int whence);
 uint64_t GetFilePosition(RunContext& ctx, FILE* file);
-// The next line with its line end, in an fstring of the pool that the caller gives back; empty at the end of the file.
-fstring* ReadLine(RunContext& ctx, FILE* file);
+// The next line with its line end; empty at the end of the file.
+std::string ReadLine(RunContext& ctx, FILE* file);
 
 bool FileExists(RunContext& ctx, const sstring& path);  // a file or a directory
 uint64_t GetFileSize(RunContext& ctx, const sstring& path);

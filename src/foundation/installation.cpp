@@ -10,5 +10,5 @@ const sstring& GetLogAnalysisInfoDirectory() {
 
 void SetLogAnalysisInfoDirectory(const sstring& path) {
   logAnalysisInfoDirectory = path;
-  if (!path.empty() && !path.EndsWith('/')) logAnalysisInfoDirectory += '/';
+  if (!path.empty() && !path.ends_with('/')) logAnalysisInfoDirectory += '/';
 }

@@ -181,9 +181,9 @@ void RegisterTask(RunContext& ctx) {
   WriteIpcFile(ctx, prefix + "StartTime", std::to_string(time(nullptr)));
   WriteIpcFile(ctx, prefix + "PID", std::to_string(taskId));
   sstring user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : sstring();
-  if (!user.empty()) WriteIpcFile(ctx, prefix + "Username", user.view());
+  if (!user.empty()) WriteIpcFile(ctx, prefix + "Username", user);
   sstring profile = hooks.currentProfileName ? hooks.currentProfileName(ctx) : sstring();
-  if (!profile.empty()) WriteIpcFile(ctx, prefix + "Config", profile.view());
+  if (!profile.empty()) WriteIpcFile(ctx, prefix + "Config", profile);
 }
 
 long AcquireMasterProcessLock(RunContext& ctx) {
@@ -191,7 +191,7 @@ long AcquireMasterProcessLock(RunContext& ctx) {
   if (masterProcessId != 0) return masterProcessId;
   masterProcessId = GetProcessId();
   sstring path = GetIpcFilePath("MasterProcessLock." + std::to_string(masterProcessId));
-  LogToMessagesFile(("We are master process; creating and locking " + path).view());
+  LogToMessagesFile("We are master process; creating and locking " + path);
   CreateDirectoryPath(ctx, GetIpcFilePath(""));
   // Held until the process ends.
   static FileLock lock(ctx, path);

@@ -56,7 +56,7 @@ bool Holds(const std::vector<sstring>& arguments, const char* argument) {
 
 void CompleteArguments(RunContext& ctx, const sstring& program, std::vector<sstring>& arguments, bool independent) {
   if (!IsThisProgram(program)) return;
-  for (sstring& argument : arguments) argument.ReplaceAll(ctx, "\\", "\\\\");
+  for (sstring& argument : arguments) argument = ReplaceAll(argument, "\\", "\\\\");
   const sstring& installation = GetLogAnalysisInfoDirectory();
   if (!installation.empty() && !Holds(arguments, "-laid")) {
     arguments.push_back("-laid");
@@ -66,7 +66,7 @@ void CompleteArguments(RunContext& ctx, const sstring& program, std::vector<sstr
     arguments.push_back("-mpi");
     arguments.push_back(std::to_string(AcquireMasterProcessLock(ctx)));
   }
-  std::string letters(GetVerboseLetters(ctx).view());
+  std::string letters(GetVerboseLetters(ctx));
   std::erase(letters, 'g');  // the banner
   arguments.push_back("-v");
   arguments.push_back(letters.empty() ? "0" : letters);
@@ -76,7 +76,7 @@ void CompleteArguments(RunContext& ctx, const sstring& program, std::vector<sstr
 sstring DescribeCommandLine(const sstring& program, const std::vector<sstring>& arguments) {
   std::vector<sstring> words;
   for (const sstring& argument : arguments) {
-    std::string word = ReplaceAll(ReplaceAll(argument.view(), "\\", "\\\\"), "\"", "\\\"");
+    std::string word = ReplaceAll(ReplaceAll(argument, "\\", "\\\\"), "\"", "\\\"");
     bool quote = word.empty() || word.find_first_of(" *") != word.npos;
     words.push_back(quote ? "\"" + word + "\"" : word);
   }
@@ -137,7 +137,7 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, in
 long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments, bool independent) {
   CompleteArguments(ctx, program, arguments, independent);
   sstring message = "Spawning background process: " + DescribeCommandLine(program, arguments);
-  LogToMessagesFile(message.view());
+  LogToMessagesFile(message);
   DebugLine(ctx, 'c', message);
   pid_t pid;
   if (int error = Spawn(program, arguments, pid))
@@ -149,7 +149,7 @@ long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector
 int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments) {
   CompleteArguments(ctx, program, arguments, false);
   sstring line = DescribeCommandLine(program, arguments);
-  LogToMessagesFile(("Running foreground process: " + line).view());
+  LogToMessagesFile("Running foreground process: " + line);
   DebugLine(ctx, 'c', "Running command line: ", line);
   pid_t pid;
   if (Spawn(program, arguments, pid) != 0) return W_EXITCODE(127, 0);

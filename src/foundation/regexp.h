@@ -8,6 +8,8 @@
 
 #include "foundation/sstring.h"
 
+class RunContext;
+
 // Regular expressions in the POSIX extended syntax of Boost: no "(?:", no lazy repeats, no back
 // references, literal braces escaped. The leftmost match counts; in it each piece takes as much as it
 // can, from left to right, and the first alternative that leads to a match is taken. "." matches a line

@@ -1,7 +1,8 @@
 #pragma once
 
+#include "foundation/sstring.h"
+
 class RunContext;
-class sstring;
 
 // Some failures of the file system pass by themselves: a busy file, no free descriptor. Waits 1, 2, 3 ...
 // milliseconds between attempts, for ten seconds in all; every other failure is final at once.

@@ -10,7 +10,6 @@
 #include <sstream>
 #include <vector>
 
-#include "foundation/fstring.h"
 #include "foundation/sstring.h"
 #include "foundation/temp_strings.h"
 
@@ -89,7 +88,6 @@ class RunContext {
 
   // Pools and buffers.
   TempStringPool tempStrings;
-  FstringPool fstrings;
   char numberBuffer[100];
   std::map<FILE*, sstring> openFileNames;
 

@@ -57,14 +57,14 @@ std::vector<sstring> HideSecrets(std::span<const sstring> words) {
   std::vector<sstring> shown;
   bool isSecret = false;  // the word before names a secret
   for (const sstring& word : words) {
-    shown.emplace_back(isSecret ? std::string(hidden) : DescribeWord(word.view()));
-    isSecret = IsSecretName(word.view()) && !word.Contains('=');
+    shown.emplace_back(isSecret ? std::string(hidden) : DescribeWord(word));
+    isSecret = IsSecretName(word) && !Contains(word, '=');
   }
   return shown;
 }
 
 sstring DescribeArguments(std::span<const sstring> words) {
   std::string text;
-  for (const sstring& word : HideSecrets(words)) text.append(" ").append(word.view());
+  for (const sstring& word : HideSecrets(words)) text.append(" ").append(word);
   return text;
 }

@@ -58,16 +58,6 @@ void ResetTempStringPools(RunContext& ctx) {
   ctx.tempStrings.Reset();
 }
 
-std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
-  std::string result;
-  size_t start = 0;
-  if (!from.empty()) {
-    for (size_t hit; (hit = text.find(from, start)) != text.npos; start = hit + from.size())
-      result.append(text, start, hit - start).append(to);
-  }
-  return result.append(text, start);
-}
-
 const char* ReplaceAll(RunContext& ctx, const char* text, const char* from, const char* to) {
   return CopyToTempString(ctx, ReplaceAll(std::string_view(text), from, to));
 }

@@ -9,6 +9,8 @@
 
 #include "foundation/sstring.h"
 
+class RunContext;
+
 // Texts that many helpers return as a plain const char*: nobody frees them one by one. They live
 // until the owner of a long loop calls ResetTempStringPools, or as long as the context.
 class TempStringPool {
@@ -35,7 +37,6 @@ void ResetTempStringPools(RunContext& ctx);
 
 // `text` with every `from` replaced by `to`; replaced text is not examined again.
 const char* ReplaceAll(RunContext& ctx, const char* text, const char* from, const char* to);
-std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
 
 // Decimal text in the number buffer of the context: valid until the next conversion.
 const char* LongToString(RunContext& ctx, long n);

@@ -104,7 +104,7 @@ FieldCollector ReadFieldCollector(Call& call) {
   collector.expression = CompileRegexp(call.ctx, call.Text(0));
   for (const sstring& name : SplitString(call.Text(1), ",")) {
     if (name == "*KEY*") collector.keyGroup = collector.fields.size() + 1;
-    collector.fields.push_back(FindLogField(call.ctx, name.view()));
+    collector.fields.push_back(FindLogField(call.ctx, name));
   }
   return collector;
 }
@@ -137,7 +137,7 @@ ListLayout ReadListLayout(Call& call, size_t firstArgument) {
     RaiseText(call.ctx, std::string(call.Name()) + "() needs a divider and a separator");
   }
   for (const sstring& piece : SplitString(call.Text(firstArgument + 2), "|")) {
-    std::string_view pair = piece.view();
+    std::string_view pair = piece;
     size_t equals = pair.find('=');
     if (equals != pair.npos) layout.fieldOfName[std::string(pair.substr(0, equals))] = pair.substr(equals + 1);
   }

@@ -13,10 +13,10 @@ constexpr size_t writeSize = 64 << 10;
 
 EntryPrinter::EntryPrinter(RunContext& ctx) {
   const LogProcessingOutputOptions& options = GetLogProcessingOutputOptions(ctx);
-  delimiter = options.fieldDelimiter.empty() ? "," : options.fieldDelimiter.view();
+  delimiter = options.fieldDelimiter.empty() ? "," : std::string_view(options.fieldDelimiter);
   for (char c : {'\n', '\r', delimiter[0]}) endsValue[static_cast<unsigned char>(c)] = true;
   emptyValue = GetOption(ctx, "log.processing.output.empty_output_value", emptyFieldValue.data());
-  if (!(options.outputDateTimeFormat == "%d/%b/%Y %H:%M:%S")) dateTimeFormat = options.outputDateTimeFormat.view();
+  if (!(options.outputDateTimeFormat == "%d/%b/%Y %H:%M:%S")) dateTimeFormat = options.outputDateTimeFormat;
 
   const DatabaseFieldSet& set = GetDatabaseFieldSet(ctx);
   dateTimeField = set.Numbers().dateTime;

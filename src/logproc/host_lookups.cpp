@@ -49,13 +49,13 @@ bool HostLookups::Resolve(RunContext& ctx, LogEntry* entry, int field) {
   if (!IsNumericIPAddress(address)) return true;
   if (const sstring* known = LookUpCachedHostName(ctx, address)) {
     if (field == entry->Layout().numbers.host) entry->resolvedAddress = address;
-    if (known->view() != address) entry->SetField(ctx, field, known->view());
+    if (*known != address) entry->SetField(ctx, field, *known);
     return true;
   }
   auto found = waiting.find(address);
   if (found == waiting.end()) {
     if (!client->SendDNSQuery(ctx, address)) {
-      StoreCachedHostName(ctx, address, address, false);
+      StoreCachedHostName(ctx, address, std::string(address), false);
       return true;
     }
     found = waiting.emplace(address, std::vector<WaitingEntry>()).first;

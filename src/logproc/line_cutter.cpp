@@ -11,7 +11,7 @@ constexpr std::ptrdiff_t longestQuotedLine = 1 << 20;
 
 LineCutter::LineCutter(RunContext& ctx) : newlinesInQuotes(GetLogFormatOptions(ctx).allowNewlinesInsideQuotes) {
   const sstring& expression = GetLogFormatOptions(ctx).ignoreNewlinesAfterLogLineRegexp;
-  if (!expression.empty()) continued = CompileRegexp(ctx, expression.view());
+  if (!expression.empty()) continued = CompileRegexp(ctx, expression);
 }
 
 // The first CR or LF, or the end.

@@ -146,13 +146,13 @@ void SetUpLogProcessing(RunContext& ctx, EntrySink& sink) {
   run.sink = &sink;
   CheckFields(ctx);
   CheckFieldLabels(ctx);
-  run.isCsv = sstring(GetOption(ctx, "log.miscellaneous.log_data_type", "")).ToLowerASCII() == "csv";
+  run.isCsv = ToLowerASCII(GetOption(ctx, "log.miscellaneous.log_data_type", "")) == "csv";
   run.globalDate = CompileOption(ctx, "log.format.global_date_regular_expression");
   run.globalDateFilename = CompileOption(ctx, "log.format.global_date_filename_regular_expression");
   ConfigNode* exitLine = ctx.processState.volatileNode->FindSubnode(ctx, "exit_at_line_number");
   run.exitLine = exitLine ? exitLine->GetUint64Value(ctx) : 0;
   // For the scripts of the profile.
-  SetNodeString(ctx, ctx.processState.volatileNode, "database_directory", GetDatabaseDirectory(ctx).view());
+  SetNodeString(ctx, ctx.processState.volatileNode, "database_directory", GetDatabaseDirectory(ctx));
   SetNodeString(ctx, ctx.processState.volatileNode, "log_line_insertions", "");
   RunProfileScript(ctx, "log.filter_initialization");
   RunProfileScript(ctx, "log.filter_initialization_syslog");
@@ -189,7 +189,7 @@ LineCounts ReadAllLogSources(RunContext& ctx, EntrySink& sink, ReadMode mode) {
   LogDataReader data(ctx, *source);
   LineReader reader(ctx, data);
   while (data.NextFile()) {
-    BeginLogFile(ctx, source->GetTypeName().view());
+    BeginLogFile(ctx, source->GetTypeName());
     ReadSkippedHeaders(ctx, data.GetSkippedBeginning());
     reader.ReadFile(reachSafePoint);
   }

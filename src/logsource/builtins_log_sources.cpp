@@ -13,7 +13,7 @@ static Value GetFilesMatchingLogSource(Call& call) {
   sources->ScanForMatches(ctx);
   unsigned number = 0;
   for (const sstring& path : sources->GetFileList()) {
-    result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create)->SetStringValue(ctx, path.view());
+    result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create)->SetStringValue(ctx, path);
   }
   return {};
 }

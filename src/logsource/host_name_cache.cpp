@@ -15,7 +15,7 @@ constexpr size_t mostAddresses = 1000000;
 // Empty when there is to be none.
 static sstring GetCacheFile(RunContext& ctx) {
   sstring path = GetOption(ctx, "network.ip_numbers_cache_file", "");
-  return path.empty() || path.StartsWith('/') ? path : GetLogAnalysisInfoDirectory() + path;
+  return path.empty() || path.starts_with('/') ? path : GetLogAnalysisInfoDirectory() + path;
 }
 
 // The file has a line "address name" for each. People may have edited it: other lines are left out.
@@ -31,7 +31,7 @@ static void ReadCacheFile(RunContext& ctx, HostNames& names) {
     std::string_view address = line.substr(0, blank), name = line.substr(std::min(blank + 1, line.size()));
     bool isName = !name.empty() && std::all_of(name.begin(), name.end(), [](char c) { return c > ' ' && c <= '~'; });
     if (isName && IsNumericIPAddress(address))
-      names.insert_or_assign(IPStringToNumber(address), CachedHostName{name, true});
+      names.insert_or_assign(IPStringToNumber(address), CachedHostName{std::string(name), true});
   }
 }
 
@@ -61,7 +61,7 @@ void SaveCachedHostNames(RunContext& ctx) {
   if (path.empty()) return;
   std::string text;
   for (auto& [number, host] : GetHostNames(ctx)) {
-    if (host.isCertain) text.append(NumberToIPString(number)).append(" ").append(host.name.view()).append("\n");
+    if (host.isCertain) text.append(NumberToIPString(number)).append(" ").append(host.name).append("\n");
   }
   WriteTemporaryFile(ctx, text, path);
 }

@@ -31,7 +31,7 @@ static sstring GetInterfaceIPAddress() {
 sstring GetLocalIPAddress() {
   sstring address = GetInterfaceIPAddress();
   if (address.empty()) address = ResolveHostToIPAddress(GetLocalHostName());
-  return IsNumericIPAddress(address.view()) ? address : "127.0.0.1";
+  return IsNumericIPAddress(address) ? address : "127.0.0.1";
 }
 
 sstring GetLocalHostName() {
@@ -46,7 +46,7 @@ sstring GetLocalDomainName() {
 }
 
 sstring ResolveHostToIPAddress(const sstring& host) {
-  if (IsNumericIPAddress(host.view())) return host;
+  if (IsNumericIPAddress(host)) return host;
   addrinfo wanted{};
   wanted.ai_family = AF_INET;
   addrinfo* addresses = nullptr;
@@ -57,26 +57,26 @@ sstring ResolveHostToIPAddress(const sstring& host) {
 }
 
 sstring ResolveHostIfUnqualified(const sstring& host) {
-  bool qualified = host.Contains('.') && !host.Contains('/') && !host.Contains(':');
+  bool qualified = Contains(host, '.') && !Contains(host, '/') && !Contains(host, ':');
   return qualified ? host : ResolveHostToIPAddress(host);
 }
 
 sstring QualifyHostName(const sstring& host) {
-  if (IsNumericIPAddress(host.view())) return host;
+  if (IsNumericIPAddress(host)) return host;
   sstring name = host;
-  if (!name.Contains('.')) {
+  if (!Contains(name, '.')) {
     sstring domain = GetLocalDomainName();
-    if (!domain.empty()) name += domain.StartsWith('.') ? domain : "." + domain;
-    if (!name.Contains('.')) return ResolveHostToIPAddress(name);
+    if (!domain.empty()) name += domain.starts_with('.') ? domain : "." + domain;
+    if (!Contains(name, '.')) return ResolveHostToIPAddress(name);
   }
   for (const char* ending : {".com.", ".org.", ".net.", ".edu.", ".mil.", ".gov."}) {
-    if (name.EndsWith(ending)) return name.substr(0, name.length() - 1);
+    if (name.ends_with(ending)) return name.substr(0, name.length() - 1);
   }
   return name;
 }
 
 sstring GetShortHostName(const sstring& host) {
-  return host.Contains('.') ? host.substr(0, host.find('.')) : host;
+  return Contains(host, '.') ? host.substr(0, host.find('.')) : host;
 }
 
 sstring ReverseLookUpWithResolver(RunContext& ctx, const sstring& address) {
@@ -87,5 +87,5 @@ sstring ReverseLookUpWithResolver(RunContext& ctx, const sstring& address) {
   bool found =
       inet_pton(AF_INET, address.c_str(), &wanted.sin_addr) == 1 &&
       getnameinfo(reinterpret_cast<sockaddr*>(&wanted), sizeof wanted, name, sizeof name, nullptr, 0, NI_NAMEREQD) == 0;
-  return found ? sstring(name).ToLowerASCII() : address;
+  return found ? ToLowerASCII(name) : address;
 }

@@ -19,9 +19,9 @@ LocalFilePattern::LocalFilePattern(RunContext& ctx, ConfigNode* entry)
     : isRegularExpression(OptionBool(ctx, entry, "pattern_is_regular_expression", false)),
       inSubdirectories(OptionBool(ctx, entry, "process_subdirectories", false)) {
   sstring path = GetNodeString(ctx, entry, "pathname");
-  if (path.Contains("{=")) path = ExpandText(ctx, path.view());  // names that hold the date
-  if (IsDirectory(ctx, path) && !path.EndsWith('/')) path += '/';
-  int64_t nameStart = path.RFind('/') + 1;
+  if (Contains(path, "{=")) path = ExpandText(ctx, path);  // names that hold the date
+  if (IsDirectory(ctx, path) && !path.ends_with('/')) path += '/';
+  int64_t nameStart = path.rfind('/') + 1;
   directory = nameStart > 0 ? path.substr(0, nameStart) : "./";
   name = path.substr(nameStart);
   if (name.empty()) {
@@ -31,7 +31,7 @@ LocalFilePattern::LocalFilePattern(RunContext& ctx, ConfigNode* entry)
 }
 
 bool LocalFilePattern::IsOneFile() const {
-  return !isRegularExpression && !inSubdirectories && !name.Contains('*') && !name.Contains('?');
+  return !isRegularExpression && !inSubdirectories && !Contains(name, '*') && !Contains(name, '?');
 }
 
 namespace {
@@ -40,9 +40,9 @@ class FileSearch {
  public:
   FileSearch(RunContext& ctx, const LocalFilePattern& pattern, bool newestFirst)
       : ctx(ctx), inSubdirectories(pattern.inSubdirectories), newestFirst(newestFirst) {
-    if (pattern.isRegularExpression) expression = Regexp(pattern.name.view());
+    if (pattern.isRegularExpression) expression = Regexp(pattern.name);
     wholeName = !expression.IsValid();  // "*.log" is no regular expression, but clear enough
-    if (wholeName) expression = CompileRegexp(ctx, WildcardToRegexp(pattern.name.view(), false));
+    if (wholeName) expression = CompileRegexp(ctx, WildcardToRegexp(pattern.name, false));
   }
 
   void Search(const sstring& directory);
@@ -57,7 +57,7 @@ class FileSearch {
 
  private:
   bool Matches(const sstring& name) const {
-    return wholeName ? expression.MatchesWhole(name.view()) : expression.Matches(name.view());
+    return wholeName ? expression.MatchesWhole(name) : expression.Matches(name);
   }
 
   RunContext& ctx;

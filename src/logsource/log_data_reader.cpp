@@ -34,8 +34,8 @@ bool LogDataReader::NextFile() {
 
   sstring pathname = source.GetTypeName();
   seen->StartFile(pathname);
-  SetNodeString(ctx, ctx.processState.volatileNode, "processing_log_filename", pathname.view());
-  if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx).view());
+  SetNodeString(ctx, ctx.processState.volatileNode, "processing_log_filename", pathname);
+  if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
   if (source.mode == ReadMode::New) SkipSeenData();
   return true;
 }
@@ -89,14 +89,14 @@ void LogDataReader::SkipSeenData() {
 
 void LogDataReader::SkipKnownText(uint64_t known) {
   if (progress) {
-    progress->SetStepLabel(GetMessageText(ctx, "$lang_stats.progress.skipping_previously_seen_data").view());
+    progress->SetStepLabel(GetMessageText(ctx, "$lang_stats.progress.skipping_previously_seen_data"));
   }
   skippedBeginning = std::string_view(seen->beginning).substr(0, known);
   SkipText(known - 1);
   if (aheadStart == ahead.size() && !ReadAhead()) return;  // the file has become shorter
   position++;
   SkipRestOfLine(ahead[aheadStart++]);
-  if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx).view());
+  if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
 }
 
 void LogDataReader::SkipText(uint64_t bytes) {

@@ -60,9 +60,9 @@ std::unique_ptr<LogFile> OpenLogFile(const sstring& path, sstring& state) {
   struct stat status {};
   if (fstat(descriptor, &status) == 0) state = DescribeFileState(status);
   sstring name = path;
-  name.ToLowerASCII();
+  name = ToLowerASCII(name);
   for (const auto& kind : kinds) {
-    if (name.EndsWith(kind.ending)) return kind.open(descriptor);
+    if (name.ends_with(kind.ending)) return kind.open(descriptor);
   }
   posix_fadvise(descriptor, 0, 0, POSIX_FADV_SEQUENTIAL);
   return OpenPlainFile(descriptor);

@@ -19,7 +19,7 @@ LogSourceType::LogSourceType(const char* name, Create create) {
 
 std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode) {
   sstring name = GetNodeString(ctx, entry, "type");
-  auto type = Types().find(name.view());
+  auto type = Types().find(name);
   if (type != Types().end()) return type->second(ctx, entry, mode);
   for (const char* planned : {"odbc", "ftp", "sftp", "http"}) {
     if (name == planned) RaiseText(ctx, "Log sources of the type '" + name + "' cannot be read yet.");

@@ -111,16 +111,16 @@ void SeenData::Save(RunContext& ctx) {
   for (auto& [length, sameLength] : records) {
     for (auto& [checksum, record] : sameLength) {
       ConfigNode* node = AddSubnode(ctx, group, std::to_string(number++).c_str());
-      SetNodeString(ctx, node, "log_filename", record.logFilename.view());
+      SetNodeString(ctx, node, "log_filename", record.logFilename);
       SetNodeInt(ctx, node, "bytes_checksummed", static_cast<int64_t>(length));
       SetNodeInt(ctx, node, "bytes_already_processed", static_cast<int64_t>(record.bytesAlreadyProcessed));
-      SetNodeString(ctx, node, "checksum", checksum.view());
+      SetNodeString(ctx, node, "checksum", checksum);
     }
   }
 
   group = GetInfoGroup(ctx, "finished_files");
   group->DeleteAllSubnodes(ctx);
-  for (const sstring& fileState : finished) SetNodeBool(ctx, group, fileState.view(), true);
+  for (const sstring& fileState : finished) SetNodeBool(ctx, group, fileState, true);
 
   ConfigNode* names = GetInfoGroup(ctx, "processed_filenames");
   if (mode == ReadMode::All) names->DeleteAllSubnodes(ctx);

@@ -97,7 +97,7 @@ inline uint32_t HashBlocks(std::string_view text) {
 
 ItemNums::ItemNums(RunContext& ctx, const sstring& directory, const ItemRules& rules, bool readOnly)
     : directory(directory), rules(rules), readOnly(readOnly) {
-  if (!directory.empty() && !directory.EndsWith('/')) this->directory += "/";
+  if (!directory.empty() && !directory.ends_with('/')) this->directory += "/";
   Open(ctx);
 }
 

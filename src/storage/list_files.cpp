@@ -62,7 +62,7 @@ struct Encoder {
 }  // namespace
 
 ListFiles::ListFiles(RunContext& ctx, const sstring& path, bool readOnly) : directory(path), readOnly(readOnly) {
-  if (!directory.EndsWith('/')) directory += "/";
+  if (!directory.ends_with('/')) directory += "/";
   if (readOnly && !FileExists(ctx, directory + "header.dat"))
     RaiseText(ctx, "Internal error: mapping '" + path + "' read-only, but it does not exist");
   if (!readOnly) CreateParentDirectories(ctx, directory);

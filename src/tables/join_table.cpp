@@ -19,10 +19,10 @@ void AddColumns(RunContext& ctx, ConfigNode* header, Table& table) {
     const TableColumn& column = table.GetColumn(col);
     sstring tableName = GetSourceTableName(table, col);
     ConfigNode* node = table.GetHeader()->GetSubnodeByNumber(ctx, col)->Clone(ctx);
-    node->SetName(ctx, (tableName + ":" + column.name).view());
-    SetNodeString(ctx, node, "table_field_name", column.name.view());
-    SetNodeString(ctx, node, "table_name", tableName.view());
-    SetNodeString(ctx, node, "table_alias", column.tableAlias.view());
+    node->SetName(ctx, (tableName + ":" + column.name));
+    SetNodeString(ctx, node, "table_field_name", column.name);
+    SetNodeString(ctx, node, "table_name", tableName);
+    SetNodeString(ctx, node, "table_alias", column.tableAlias);
     header->InsertSubnode(ctx, node);
   }
 }
@@ -174,14 +174,14 @@ void JoinTable::Verify(RunContext& ctx) {
 colnum_t FindColumnNumFromTableAliasAndFieldName(Table& table, std::string_view tableOrAlias, std::string_view field) {
   auto find = [&](auto isTable) {
     for (colnum_t col = 0; col < table.GetNumColumns(); col++) {
-      if (EqualsIgnoreCase(table.GetColumn(col).name.view(), field) && isTable(col)) return col;
+      if (EqualsIgnoreCase(table.GetColumn(col).name, field) && isTable(col)) return col;
     }
     return noColumn;
   };
   if (tableOrAlias.empty()) return find([](colnum_t) { return true; });
   // An alias may be the name of another table.
   colnum_t col =
-      find([&](colnum_t col) { return EqualsIgnoreCase(table.GetColumn(col).tableAlias.view(), tableOrAlias); });
+      find([&](colnum_t col) { return EqualsIgnoreCase(table.GetColumn(col).tableAlias, tableOrAlias); });
   if (col != noColumn) return col;
-  return find([&](colnum_t col) { return EqualsIgnoreCase(GetSourceTableName(table, col).view(), tableOrAlias); });
+  return find([&](colnum_t col) { return EqualsIgnoreCase(GetSourceTableName(table, col), tableOrAlias); });
 }

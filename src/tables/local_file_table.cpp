@@ -46,7 +46,7 @@ namespace {
 constexpr size_t mostUnsavedBytes = 512 << 10;  // the buffer writes rows by itself when it has twice as many
 
 sstring ColumnFileName(RunContext& ctx, const sstring& name) {
-  CheckTableFileName(ctx, name.view());
+  CheckTableFileName(ctx, name);
   return name;
 }
 
@@ -276,7 +276,7 @@ ItemNums& LocalFileTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
 
 sstring LocalFileTable::GetListsDirectory(RunContext& ctx, colnum_t col) {
   const sstring& columnName = GetColumn(col).name;
-  sstring fileName = ::ReplaceAll(columnName.view(), ":", "_");
+  sstring fileName = ::ReplaceAll(columnName, ":", "_");
   for (colnum_t other = 0; other < col; other++) {
     if (GetColumnType(other) == tct_set && GetColumn(other).name == columnName) fileName += std::to_string(col);
   }

@@ -39,7 +39,7 @@ bool ResolvesItemnums(RunContext& ctx) {
 
 Table::Table(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header)
     : database(database), name(name), header(ctx, header), resolveItemnums(ResolvesItemnums(ctx)) {
-  this->name.ToLowerASCII();
+  this->name = ToLowerASCII(this->name);
   ReadDescription(ctx);
 }
 

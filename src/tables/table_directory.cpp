@@ -29,7 +29,7 @@ void CheckTableFileName(RunContext& ctx, std::string_view name) {
 
 sstring GetTableDirectory(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {
   CheckTableFileName(ctx, name);
-  return database.GetDirectory() + "Tables/" + sstring(name).ToLowerASCII();
+  return database.GetDirectory() + "Tables/" + ToLowerASCII(sstring(name));
 }
 
 sstring GetIndexLockPath(const sstring& tableDirectory) {

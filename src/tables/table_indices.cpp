@@ -63,12 +63,12 @@ struct LocalFileTable::LockedIndex {
         directory(table.directory + "/indices/" + name),
         lock(GetIndexLockPath(table.directoryWatch ? table.directoryWatch->GetLastingPath() : table.directory)),
         noCellChanges(GetChangesLockPath(table.directory)) {
-    CheckTableFileName(ctx, name.view());
+    CheckTableFileName(ctx, name);
     table.cellChanges.reset();
     lock.Acquire(ctx);
     isForTheseRows = !table.dataWatch->IsReplaced() && noCellChanges.TryAcquire(ctx);
     TableInfo info(ctx, table.directory, TableInfo::Look);
-    ConfigNode* entry = info.GetOrAdd(ctx, name.view(), info.GetOrAdd(ctx, "indices"));
+    ConfigNode* entry = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
     if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
   }
 
@@ -98,9 +98,9 @@ sstring LocalFileTable::FindIndex(RunContext& ctx, colnum_t col, std::string_vie
 
 void LocalFileTable::RegisterIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName,
                                    const char* type) {
-  CheckTableFileName(ctx, indexName.view());
+  CheckTableFileName(ctx, indexName);
   TableInfo info(ctx, directory, TableInfo::Change);
-  ConfigNode* index = info.GetOrAdd(ctx, indexName.view(), info.GetOrAdd(ctx, "indices"));
+  ConfigNode* index = info.GetOrAdd(ctx, indexName, info.GetOrAdd(ctx, "indices"));
   index->DeleteAllSubnodes(ctx);
   SetNodeString(ctx, index, "field", columnName);
   SetNodeString(ctx, index, "type", type);
@@ -111,7 +111,7 @@ void LocalFileTable::DropIndex(RunContext& ctx, const sstring& indexName) {
   LockedIndex index(ctx, *this, indexName);
   TableInfo info(ctx, directory, TableInfo::Change);
   ConfigNode* indices = info.GetOrAdd(ctx, "indices");
-  ConfigNode* entry = indices->FindSubnode(ctx, indexName.view());
+  ConfigNode* entry = indices->FindSubnode(ctx, indexName);
   if (!entry && !FileExists(ctx, index.directory))
     RaiseText(ctx, "Attempt to drop index " + indexName + " on table " + name + ", but it does not exist [" +
                        index.directory + "]");
@@ -130,7 +130,7 @@ void LocalFileTable::ForgetIndices(RunContext& ctx) {
 void LocalFileTable::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
   TableInfo info(ctx, directory, TableInfo::Change);
   if (dataWatch->IsReplaced()) return;
-  ConfigNode* entry = info.GetOrAdd(ctx, index.name.view(), info.GetOrAdd(ctx, "indices"));
+  ConfigNode* entry = info.GetOrAdd(ctx, index.name, info.GetOrAdd(ctx, "indices"));
   SetNodeInt(ctx, entry, "rows_indexed", static_cast<int64_t>(numRows));
   info.Write(ctx);
   indexedRows = numRows;

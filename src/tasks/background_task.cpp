@@ -26,7 +26,7 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
   if (task.options) {
     for (ConfigNode* option : task.options->Subnodes(ctx)) add(option->GetName(), option->GetValueAsString(ctx));
   }
-  for (sstring& word : SplitArguments(task.extraArguments.view())) arguments.push_back(std::move(word));
+  for (sstring& word : SplitArguments(task.extraArguments)) arguments.push_back(std::move(word));
   return arguments;
 }
 

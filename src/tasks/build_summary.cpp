@@ -16,7 +16,7 @@ void ReportBuildSummary(RunContext& ctx, const sstring& databaseDirectory, bool 
   const auto show = [&](uint64_t value, const char* type) {
     return FormatByDisplayType(ctx, std::to_string(value).c_str(), type);
   };
-  const auto set = [&](const char* name, const sstring& value) { SetMessageParameter(ctx, name, value.view()); };
+  const auto set = [&](const char* name, const sstring& value) { SetMessageParameter(ctx, name, value); };
   set("LOG_SOURCE_DESCRIPTION", state.logSourceDescription);
   set("NUM_LOG_ENTRIES", "");
   set("NUM_LOG_ENTRIES_PER_SECOND", "");

@@ -19,7 +19,7 @@ void Print(std::string& out, const char* format, Args... args) {
 void PrintText(std::string& out, const char* name, const sstring& value) {
   out += name;
   out += " = ";
-  AppendQuotedValue(out, value.view());
+  AppendQuotedValue(out, value);
   out += '\n';
 }
 
@@ -166,7 +166,7 @@ std::string FormatProgressLine(const ProgressSnapshot& snapshot, int width) {
   const ProgressStep step = reported >= 0 ? snapshot.steps.All()[reported] : ProgressStep{.description = ""};
   const std::string bar = FormatBar(GetOverallFraction(snapshot.steps));
   std::string lines;
-  if (snapshot.logLines && step.name.StartsWith("reading_log_data")) {
+  if (snapshot.logLines && step.name.starts_with("reading_log_data")) {
     Print(lines, "%llue", static_cast<unsigned long long>(snapshot.logLines));
   }
   const long seconds = snapshot.now - snapshot.startTime;
@@ -175,7 +175,7 @@ std::string FormatProgressLine(const ProgressSnapshot& snapshot, int width) {
 
   const int room = width - static_cast<int>(bar.size() + lines.size() + elapsed.size()) - 4;
   const sstring& text = step.description == "-" ? step.label : step.description;
-  std::string line = room > 3 ? FitText(text.view(), room) : "";
+  std::string line = room > 3 ? FitText(text, room) : "";
   line += ' ' + bar + ' ' + lines + ' ' + elapsed + ' ';
   const int columns = room > 3 ? width : static_cast<int>(line.size());
   if (columns < width) line.append(width - columns, ' ');

@@ -35,7 +35,7 @@ void PrintProgressLine(const ProgressSnapshot& snapshot, long subprocessNumber, 
   const std::string prefix = subprocessNumber ? "{" + std::to_string(subprocessNumber) + "} " : "";
   const int width = GetTerminalWidth() - (withTime ? 24 : 0) - static_cast<int>(prefix.size());
   std::string line = " ";
-  if (withTime) line.append("[").append(GetCurrentTimeString().view()).append("]: ");
+  if (withTime) line.append("[").append(GetCurrentTimeString()).append("]: ");
   line += prefix + FormatProgressLine(snapshot, width);
   // On a terminal the next line takes the place of this one.
   line += withTime || isLast || !isatty(STDOUT_FILENO) ? '\n' : '\r';

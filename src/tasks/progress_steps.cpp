@@ -3,7 +3,7 @@
 #include <algorithm>
 
 void ProgressSteps::Define(std::string_view name, std::string_view label) {
-  steps.push_back({.name = name, .label = label});
+  steps.push_back({.name = std::string(name), .label = std::string(label)});
 }
 
 void ProgressSteps::Replace(std::vector<ProgressStep> newSteps) {
@@ -20,7 +20,7 @@ void ProgressSteps::Begin(std::string_view name, std::string_view label, double 
   size_t index = Find(name);
   if (index == steps.size()) {
     index = static_cast<size_t>(lastFinished + 1);
-    steps.insert(steps.begin() + lastFinished + 1, {.name = name, .label = label});
+    steps.insert(steps.begin() + lastFinished + 1, {.name = std::string(name), .label = std::string(label)});
   }
   current = static_cast<int>(index);
   ProgressStep& step = steps[index];
@@ -40,7 +40,7 @@ void ProgressSteps::FinishCurrent(time_t now) {
 }
 
 size_t ProgressSteps::Find(std::string_view name) const {
-  const auto hasName = [&](const ProgressStep& step) { return step.name.view() == name; };
+  const auto hasName = [&](const ProgressStep& step) { return step.name == name; };
   // An operation that runs several times is declared several times: each run takes the next of its entries.
   if (defined) {
     const auto next = std::find_if(steps.begin(), steps.end(),

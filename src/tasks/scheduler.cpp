@@ -59,27 +59,27 @@ std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
 // The wildcard pattern of a profile option that selects several profiles: of "*" and "pattern:web*". "" for a name.
 sstring GetProfilePattern(const sstring& profile) {
   constexpr std::string_view prefix = "pattern:";
-  return profile == "*" ? profile : profile.StartsWith(prefix.data()) ? profile.substr(prefix.size()) : "";
+  return profile == "*" ? profile : profile.starts_with(prefix.data()) ? profile.substr(prefix.size()) : "";
 }
 
 std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
-  const sstring profile = OptionText(ctx, action, "profile");
+  const sstring profile = std::string(OptionText(ctx, action, "profile"));
   const bool isPattern = action->FindSubnode(ctx, "profile_is_pattern") != nullptr;
   const sstring pattern = isPattern ? profile : GetProfilePattern(profile);
   if (pattern.empty()) return {profile};
   ctx.processState.profiles->Unload(ctx);  // profiles may have been made since this process began
-  return FindProfiles(ctx, pattern.view());
+  return FindProfiles(ctx, pattern);
 }
 
 BackgroundTask DescribeAction(RunContext& ctx, ConfigNode* action) {
   BackgroundTask task{.action = GetNodeString(ctx, action, "type"),
                       .options = action->FindSubnode(ctx, "options"),
-                      .extraArguments = OptionText(ctx, action, "extra_options"),
+                      .extraArguments = std::string(OptionText(ctx, action, "extra_options")),
                       .originator = action->GetFullName(ctx),
                       .foreground = true,
                       .independent = true};
   if (task.extraArguments == "none") task.extraArguments = "";
-  const sstring language = OptionText(ctx, action, "language");
+  const sstring language = std::string(OptionText(ctx, action, "language"));
   if (!language.empty()) task.extraArguments += " command_line.language " + language + " ";
   return task;
 }
@@ -88,7 +88,7 @@ void RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task) {
   task.commandLine = GetNodeString(ctx, action, "command");
   if (const int status = StartBackgroundTask(ctx, task)) {
     const sstring text = "The command of " + task.originator + " failed (status " + std::to_string(status) + ")";
-    WriteTaskLogLine(ctx, "ERROR", task.action.view(), {}, {}, {}, text.view());
+    WriteTaskLogLine(ctx, "ERROR", task.action, {}, {}, {}, text);
   }
 }
 
@@ -99,7 +99,7 @@ void RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& profile,
   ConfigNode* result = AddSubnode(ctx, results, profile.empty() ? "noprofile" : profile.c_str());
   SetNodeInt(ctx, result, "retval", status);
   const sstring& error = ctx.State<TaskState>().childErrorText;
-  if (!error.empty()) SetNodeString(ctx, result, "error_message", error.view());
+  if (!error.empty()) SetNodeString(ctx, result, "error_message", error);
 }
 
 }  // namespace
@@ -145,7 +145,7 @@ void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
   for (ConfigNode* action : actions->Subnodes(ctx)) {
     ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
     const BackgroundTask task = DescribeAction(ctx, action);
-    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action.view(), OptionText(ctx, action, "profile"));
+    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action, OptionText(ctx, action, "profile"));
     if (task.action == "run_command") {
       RunCommand(ctx, action, task);
       continue;
@@ -155,9 +155,9 @@ void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
 }
 
 void RunSchedulerTaskAction(RunContext& ctx) {
-  const sstring name = OptionText(ctx, ctx.processState.commandLine, "task_node_name");
+  const sstring name = std::string(OptionText(ctx, ctx.processState.commandLine, "task_node_name"));
   if (name.empty()) RaiseText(ctx, "You must specify the task node name with -tnn");
-  ConfigNode* entry = ctx.processState.schedule->GetSubnodeByPath(ctx, name.view(), IfMissing::Raise);
+  ConfigNode* entry = ctx.processState.schedule->GetSubnodeByPath(ctx, name, IfMissing::Raise);
   RunScheduledTask(ctx, entry, nullptr);
 }
 
@@ -168,7 +168,7 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
   }
   if (position == 0) return;
   std::vector<sstring> forProfile = arguments;
-  for (const sstring& profile : FindProfiles(ctx, GetProfilePattern(arguments[position]).view())) {
+  for (const sstring& profile : FindProfiles(ctx, GetProfilePattern(arguments[position]))) {
     forProfile[position] = profile;
     const int status = RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
     // Any other failure the run itself has told.

@@ -110,7 +110,7 @@ Value Echo(Call& call) {
 // A message that the script spells out may hold references, "$lang_messages.ERROR_X". One that was computed may hold
 // anything, and is shown as it stands.
 Value Error(Call& call) {
-  const sstring message = call.Text(0);
+  const sstring message = std::string(call.Text(0));
   if (call.Constant(0)) RaiseMessage(call.ctx, message.c_str());
   RaiseText(call.ctx, message);
 }
@@ -119,7 +119,7 @@ Value Error(Call& call) {
 
 Value Exec(Call& call) {
   RunContext& ctx = call.ctx;
-  sstring program = call.Text(0);
+  sstring program = std::string(call.Text(0));
   std::vector<sstring> arguments;
   for (ConfigNode* argument : call.Node(1)->Subnodes(ctx)) arguments.push_back(argument->GetValueAsString(ctx));
   const bool wait = call.Bool(2);

@@ -55,7 +55,7 @@ sstring CheckTaskId(RunContext& ctx, std::string_view taskId) {
   if (taskId.empty() || !IsAllDigits(taskId)) {
     RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_TASK_ID", {taskId});
   }
-  return taskId;
+  return std::string(taskId);
 }
 
 }  // namespace
@@ -64,7 +64,7 @@ void BuildTaskList(RunContext& ctx, ConfigNode* list) {
   CleanIPCDirectory(ctx);
   list->DeleteAllSubnodes(ctx);
   for (const sstring& name : ListDirectory(ctx, GetIpcFilePath(""))) {
-    if (!name.StartsWith("Task-") || !name.EndsWith("-Lock")) continue;
+    if (!name.starts_with("Task-") || !name.ends_with("-Lock")) continue;
     const long id = atol(name.c_str() + 5);
     DescribeTask(ctx, id, AddSubnode(ctx, list, std::to_string(id).c_str()));
   }

@@ -26,7 +26,7 @@ std::string ComposeLine(RunContext& ctx, std::initializer_list<std::string_view>
   strftime(date, sizeof date, "%Y/%m/%d\t%H:%M:%S\t", &local);
   std::string line = date;
   for (const std::string_view field : fields) {
-    std::string text(field.empty() ? "-" : QuoteCommandLineArgument(ctx, field).view());
+    std::string text(field.empty() ? "-" : QuoteCommandLineArgument(ctx, std::string(field)));
     // An event has one line, whatever a message holds.
     std::replace_if(
         text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
@@ -59,10 +59,10 @@ void WriteLastOperationResult(RunContext& ctx, const sstring& databaseDirectory,
   TaskState& state = ctx.State<TaskState>();
   state.lastOperationResult = result;
   try {
-    WriteStringToFile(ctx, result.view(), databaseDirectory + "lastoperation");
+    WriteStringToFile(ctx, result, databaseDirectory + "lastoperation");
   } catch (const sstring&) {
     ResetErrorStream(ctx);  // the operation itself has succeeded
   }
-  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx).view(), GetProfileName(ctx).view(), state.requestOrigin.view(), {},
-                   {}, result.view());
+  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx), GetProfileName(ctx), state.requestOrigin, {},
+                   {}, result);
 }

@@ -21,7 +21,7 @@ void SetMajorTask(RunContext& ctx, ProgressSnapshot& shown) {
   const sstring action = GetActionName(ctx);
   ConfigNode* root = ctx.processState.root;
   ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task") : nullptr;
-  ConfigNode* label = labels && !action.empty() ? labels->FindSubnode(ctx, action.view()) : nullptr;
+  ConfigNode* label = labels && !action.empty() ? labels->FindSubnode(ctx, action) : nullptr;
   shown.majorTask = label ? action : "view_statistics";
   shown.label = label ? label->GetValueAsString(ctx) : "$lang_stats.progress.major_task.view_statistics";
 }
@@ -97,12 +97,12 @@ void TaskProgress::SetStepDetails(RunContext& ctx, ConfigNode* info) {
       ConfigNode* value = node->FindSubnode(ctx, "value");
       steps.push_back({.name = GetNodeString(ctx, node, "operation"),
                        .label = GetNodeString(ctx, node, "label"),
-                       .description = OptionText(ctx, node, "suboperation_description"),
+                       .description = std::string(OptionText(ctx, node, "suboperation_description")),
                        .value = (value ? value : node)->GetFloatValue(ctx),
                        .maximum = GetNodeFloat(ctx, node, "max_value")});
     }
   }
-  const sstring label = OptionText(ctx, info, "label");
+  const sstring label = std::string(OptionText(ctx, info, "label"));
   std::lock_guard guard(mutex);
   shown.majorTask = "internal";
   shown.label = label;
@@ -161,7 +161,7 @@ sstring GetProgressStepLabel(RunContext& ctx, const char* name) {
   const int64_t marker = step.find("__part_");
   ConfigNode* root = ctx.processState.root;
   ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.step") : nullptr;
-  ConfigNode* label = labels ? labels->FindSubnode(ctx, (marker < 0 ? step : step.substr(0, marker)).view()) : nullptr;
+  ConfigNode* label = labels ? labels->FindSubnode(ctx, (marker < 0 ? step : step.substr(0, marker))) : nullptr;
   if (!label) return "unknown";
   sstring text = label->GetValueAsString(ctx);
   if (marker >= 0) text += " (" + std::to_string(strtol(name + marker + 7, nullptr, 10) + 1) + ")";
@@ -174,7 +174,7 @@ void DefineProgressSteps(RunContext& ctx, const std::vector<sstring>& names) {
   for (const sstring& name : names) {
     const sstring label = GetProgressStepLabel(ctx, name.c_str());
     std::lock_guard guard(progress->mutex);
-    progress->shown.steps.Define(name.view(), label.view());
+    progress->shown.steps.Define(name, label);
   }
   std::lock_guard guard(progress->mutex);
   progress->shown.steps.SetDefined();
@@ -186,14 +186,14 @@ void StartProgressStep(RunContext& ctx, const char* name, double maximum) {
   const sstring label = GetProgressStepLabel(ctx, name);
   {
     std::lock_guard guard(progress->mutex);
-    progress->shown.steps.Begin(name, label.view(), maximum, time(nullptr));
+    progress->shown.steps.Begin(name, label, maximum, time(nullptr));
     progress->SetPosition(0);
   }
   if (!ctx.taskId) return;
   const sstring prefix = GetTaskFilePrefix(ctx.taskId);
   WriteIpcFile(ctx, prefix + "Status", name);
   const sstring user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : sstring();
-  if (!user.empty()) WriteIpcFile(ctx, prefix + "Username", user.view());
+  if (!user.empty()) WriteIpcFile(ctx, prefix + "Username", user);
 }
 
 void FinishProgressStep(RunContext& ctx, const char* name) {

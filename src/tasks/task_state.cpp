@@ -32,22 +32,22 @@ void ReportError(RunContext& ctx) {
   const sstring& traceback = ctx.errorTraceback;
   attempt([&] {
     if (!state.volatileNode) return;
-    SetMessageParameter(ctx, "error_message", message.view());
-    SetMessageParameter(ctx, "error_traceback", traceback.view());
+    SetMessageParameter(ctx, "error_message", message);
+    SetMessageParameter(ctx, "error_traceback", traceback);
   });
   attempt([&] {
-    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx).view(), GetProfileName(ctx).view(), ctx.errorSourceFile.view(),
-                     std::to_string(ctx.errorLine), message.view());
+    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), ctx.errorSourceFile,
+                     std::to_string(ctx.errorLine), message);
   });
   attempt([&] {
     for (const sstring& prefix : {sstring(), ctx.taskId ? GetTaskFilePrefix(ctx.taskId) : sstring()}) {
-      WriteIpcFile(ctx, prefix + "ErrorMessage", message.view());
-      WriteIpcFile(ctx, prefix + "ErrorTraceback", traceback.view());
+      WriteIpcFile(ctx, prefix + "ErrorMessage", message);
+      WriteIpcFile(ctx, prefix + "ErrorTraceback", traceback);
     }
   });
   attempt([&] {
     const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
-    if (parent) WriteStringToFile(ctx, message.view(), GetTaskFilePathPrefix(parent) + "ChildErrorMessage");
+    if (parent) WriteStringToFile(ctx, message, GetTaskFilePathPrefix(parent) + "ChildErrorMessage");
   });
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(message, traceback);
 }
@@ -59,7 +59,7 @@ void ForgetError(RunContext& ctx) {
 }  // namespace
 
 sstring GetActionName(RunContext& ctx) {
-  return OptionText(ctx, ctx.processState.commandLine, "action");
+  return std::string(OptionText(ctx, ctx.processState.commandLine, "action"));
 }
 
 bool PrintsTable(RunContext& ctx) {

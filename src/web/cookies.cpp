@@ -20,7 +20,7 @@ sstring GetCookieDomain(RunContext& ctx) {
   sstring domain = GetOption(ctx, "server.cookie_domain", "");
   if (!domain.empty()) return domain;
   const WebState& web = ctx.State<WebState>();
-  std::string_view host = web.forwardedHost.empty() ? web.requestHost.view() : web.forwardedHost.view();
+  std::string_view host = web.forwardedHost.empty() ? std::string_view(web.requestHost) : std::string_view(web.forwardedHost);
   host = host.substr(0, host.find(':'));
   bool isName = host.find('.') != host.npos && std::ranges::all_of(host, IsHostNameCharacter);
   return isName && !IsNumericIPAddress(host) ? sstring(host) : sstring();

@@ -26,10 +26,10 @@ static constexpr const char* end =
 
 static void ShowExpiredConfiguration(RunContext& ctx, const sstring& path) {
   std::string page = beginning;
-  if (path.EndsWith("interview")) {
+  if (path.ends_with("interview")) {
     page += "$TEMP_CONFIG_EXPIRED_ADMIN<p>\n";
   } else {
-    const sstring name = path.substr(path.RFind('/') + 1);
+    const sstring name = path.substr(path.rfind('/') + 1);
     page += "$TEMP_CONFIG_EXPIRED_CONFIG<p>\n<input type=\"hidden\" name=\"rfcf\" value=\"";
     page += EscapeForPage(ctx, name.c_str());
     page += "\">\n<input type=\"submit\" name=\"cgionly_viewstats\" value=\"$VIEW_STATISTICS_FOR_BUTTON\">\n";

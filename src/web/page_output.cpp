@@ -3,16 +3,15 @@
 #include <cstdio>
 #include <string>
 
-#include "foundation/fstring.h"
 #include "web/web_state.h"
 
 void WriteOutput(RunContext& ctx, std::string_view text) {
   if (text.empty()) return;
   WebState& web = ctx.State<WebState>();
   if (web.pageBuffer) {
-    web.pageBuffer->Append(text);
+    web.pageBuffer->append(text);
   } else if (web.requestFilePageBuffer) {
-    web.requestFilePageBuffer->Append(text);
+    web.requestFilePageBuffer->append(text);
   } else {
     fwrite(text.data(), 1, text.size(), stdout);
   }

@@ -58,7 +58,7 @@ void ReadHeader(RunContext& ctx, std::string_view name, const sstring& value) {
   } else if (EqualsIgnoreCase(name, "Korvane-CGI-Mode")) {
     processSwitches.cgiMode = true;
   } else if (EqualsIgnoreCase(name, "Cookie")) {
-    ParseRequestCookies(ctx, value.view());
+    ParseRequestCookies(ctx, value);
   }
 }
 
@@ -75,7 +75,7 @@ void ParseHTTPRequestHeaders(RunContext& ctx, std::string_view text) {
     std::string_view value = line.substr(divider + 2);
     value.remove_prefix(std::min(value.find_first_not_of(' '), value.size()));
     if (value.ends_with('\r')) value.remove_suffix(1);
-    ReadHeader(ctx, line.substr(0, divider), value);
+    ReadHeader(ctx, line.substr(0, divider), std::string(value));
   }
 }
 
@@ -105,7 +105,7 @@ std::string DecodeFormValue(std::string_view text) {
   for (char& c : value) {
     if (c == '+') c = ' ';
   }
-  UrlDecodeInPlace(value.data());
+  value = UrlDecode(value);
   value.resize(std::strlen(value.c_str()));
   return value;
 }

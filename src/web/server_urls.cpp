@@ -11,8 +11,8 @@
 // Behind another web server its administrator says where such files go. The server may also say it itself, below
 // "webvars".
 static sstring CgiSetting(RunContext& ctx, const sstring& name) {
-  ConfigNode* fromServer = ctx.processState.root->GetSubnodeByPath(ctx, ("webvars." + name).view());
-  return fromServer ? fromServer->GetStringValue(ctx) : GetOption(ctx, ("server." + name).view(), "");
+  ConfigNode* fromServer = ctx.processState.root->GetSubnodeByPath(ctx, ("webvars." + name));
+  return fromServer ? fromServer->GetStringValue(ctx) : GetOption(ctx, ("server." + name), "");
 }
 
 void ComputeServerURLs(RunContext& ctx) {
@@ -21,9 +21,9 @@ void ComputeServerURLs(RunContext& ctx) {
   if (processSwitches.cgiMode) {
     web.temporaryDirectoryURL = CgiSetting(ctx, "temporary_directory_url");
     web.temporaryDirectoryPathname = CgiSetting(ctx, "temporary_directory_pathname");
-    if (!web.temporaryDirectoryURL.empty() && !web.temporaryDirectoryURL.EndsWith('/'))
+    if (!web.temporaryDirectoryURL.empty() && !web.temporaryDirectoryURL.ends_with('/'))
       web.temporaryDirectoryURL += "/";
-    if (!web.temporaryDirectoryPathname.EndsWith('/')) web.temporaryDirectoryPathname += "/";
+    if (!web.temporaryDirectoryPathname.ends_with('/')) web.temporaryDirectoryPathname += "/";
   } else {
     web.temporaryDirectoryURL = "/";
     web.temporaryDirectoryPathname = GetLogAnalysisInfoDirectory() + "WebServerRoot/";
@@ -36,7 +36,7 @@ void ComputeServerURLs(RunContext& ctx) {
   const unsigned permissions = PermissionsOption(ctx, "security.server_directory_permissions");
   CreateDirectoryPath(ctx, web.temporaryDirectoryPathname, false, permissions);
   CreateDirectoryPath(ctx, web.pictsDirectoryPathname, false, permissions);
-  SetNodeString(ctx, ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname.view());
+  SetNodeString(ctx, ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname);
 }
 
 void ComputeServerHostname(RunContext& ctx) {

@@ -30,7 +30,7 @@ Server FindServer(RunContext& ctx) {
   Server server = ParseServer(GetOption(ctx, "running_statistics_url", ""));
   if (!server.host.empty()) return server;
   if (const char* name = getenv("SERVER_NAME"); name && *name) return {"http", name};
-  server = ParseServer(web.requestPath.view());
+  server = ParseServer(web.requestPath);
   if (!server.host.empty()) return server;
   ComputeServerHostname(ctx);
   return {"http", web.serverHostAddress.c_str()};
@@ -46,7 +46,7 @@ std::string PortOfOwnServer(RunContext& ctx, const std::string& host) {
 
 std::string ProgramPath(RunContext& ctx) {
   const sstring& executable = GetExecutablePathname();
-  const std::string command = executable.substr(executable.RFind('/') + 1).c_str();
+  const std::string command = executable.substr(executable.rfind('/') + 1).c_str();
   if (!processSwitches.cgiMode) return "/" + command;
   const std::string cgiDirectory = GetOption(ctx, "server.cgi_directory", "");
   const char* script = getenv("SCRIPT_NAME");

@@ -8,7 +8,6 @@
 #include "foundation/run_context.h"
 #include "foundation/sstring.h"
 
-class fstring;
 
 // What web/ keeps for each context: the request that the run serves, and where its page goes.
 struct WebState : FolderState {
@@ -41,8 +40,8 @@ struct WebState : FolderState {
   std::string extraResponseHeaders;  // complete lines for the header of the response, such as cookies
 
   // --- Page output; see WriteOutput. Whoever sets a buffer takes it away again.
-  fstring* pageBuffer = nullptr;
-  fstring* requestFilePageBuffer = nullptr;
+  std::string* pageBuffer = nullptr;
+  std::string* requestFilePageBuffer = nullptr;
 
   // --- URLs and directories of the files that pages refer to; ComputeServerURLs fills them in.
   sstring temporaryDirectoryURL;

@@ -20,7 +20,7 @@ TEST_F(Errors, ExpandOnlyTheProgramsOwnText) {
   hooks.expandText = [](RunContext&, const char* text) { return "expanded " + sstring(text); };
   EXPECT_EQ(ErrorOf([&] { RaiseMessage(ctx, "$lang_messages.X", {"a"}); }), "expanded $lang_messages.X");
   EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, "{=exec('x')=}"); }), "{=exec('x')=}");
-  EXPECT_TRUE(ctx.errorTraceback.Contains("errors_test.cpp:"));
+  EXPECT_TRUE(Contains(ctx.errorTraceback, "errors_test.cpp:"));
 }
 
 TEST_F(Errors, AnErrorWhileReportingLeavesTheFirstOne) {

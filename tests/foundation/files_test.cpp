@@ -94,9 +94,7 @@ TEST_F(Files, LinesHaveAnyLength) {
   scratch.Write("lines", longLine + "\n\nlast");
   ScopedFile file(ctx, scratch + "lines", "rb");
   for (const std::string& expected : {longLine + "\n", std::string("\n"), std::string("last"), std::string()}) {
-    fstring* line = ReadLine(ctx, file);
-    EXPECT_EQ(line->view(), expected);
-    ReleasePooledFstring(line);
+    EXPECT_EQ(ReadLine(ctx, file), expected);
   }
 }
 

@@ -37,8 +37,8 @@ TEST(Digests, OfPasswords) {
   EXPECT_EQ(ComputeMD5HexOfString("abc"), "900150983cd24fb0d6963f7d28e17f72");
   sstring hash = HashPassword(ctx, "abc");
   EXPECT_FALSE(hash == HashPassword(ctx, "abc"));
-  EXPECT_TRUE(IsPasswordOfHash("abc", hash.view()));
-  EXPECT_FALSE(IsPasswordOfHash("abd", hash.view()));
+  EXPECT_TRUE(IsPasswordOfHash("abc", hash));
+  EXPECT_FALSE(IsPasswordOfHash("abd", hash));
   EXPECT_TRUE(IsPasswordOfHash("abc", "900150983cd24fb0d6963f7d28e17f72"));
   for (const char* broken : {"", "scrypt:", "scrypt::", "900150983cd24fb0d6963f7d28e17f7"})
     EXPECT_FALSE(IsPasswordOfHash("abc", broken)) << broken;
@@ -50,19 +50,19 @@ TEST(EncryptedValues, NeedTheKeyOfTheirInstallation) {
   SetLogAnalysisInfoDirectory(first.Path());
   sstring value = EncryptText(ctx, "top$ecret");
   EXPECT_FALSE(value == EncryptText(ctx, "top$ecret"));
-  EXPECT_EQ(DecryptIfEncrypted(ctx, value.view()), "top$ecret");
+  EXPECT_EQ(DecryptIfEncrypted(ctx, value), "top$ecret");
   EXPECT_EQ(DecryptIfEncrypted(ctx, "plain"), "plain");
-  EXPECT_EQ(DecryptText(ctx, EncryptText(ctx, "").view()), "");
+  EXPECT_EQ(DecryptText(ctx, EncryptText(ctx, "")), "");
   struct stat key;
   ASSERT_EQ(stat((first + "EncryptionKey").c_str(), &key), 0);
   EXPECT_EQ(key.st_mode & 0777, 0600u);
   EXPECT_EQ(first.Count(), 1u);
 
   sstring changed = value;
-  changed.SetCharAt(40, changed[40] == '0' ? '1' : '0');
-  EXPECT_THROW(DecryptText(ctx, changed.view()), sstring);
+  changed[40] = changed[40] == '0' ? '1' : '0';
+  EXPECT_THROW(DecryptText(ctx, changed), sstring);
   SetLogAnalysisInfoDirectory(second.Path());
-  EXPECT_THROW(DecryptText(ctx, value.view()), sstring);
+  EXPECT_THROW(DecryptText(ctx, value), sstring);
   SetLogAnalysisInfoDirectory("");
 }
 

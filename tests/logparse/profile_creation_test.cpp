@@ -123,7 +123,7 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
       CreateProfile(ctx, c.name, Answers(c.log, c.format));
       ADD_FAILURE() << c.message;
     } catch (const sstring& error) {
-      EXPECT_TRUE(error.StartsWith(c.message)) << error;
+      EXPECT_TRUE(error.starts_with(c.message)) << error;
     }
     ResetErrorStream(ctx);
     EXPECT_STREQ(state.profile->GetName(), "taken");

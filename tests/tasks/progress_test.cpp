@@ -27,7 +27,7 @@ std::string Describe(ProgressSteps& steps) {
   std::string text;
   for (const ProgressStep& step : steps.All()) {
     text += &step == steps.Current() ? "*" : step.endTime > step.startTime ? "+" : "";
-    text += step.name.view();
+    text += step.name;
     text += ' ';
   }
   return text;

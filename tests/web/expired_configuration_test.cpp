@@ -10,7 +10,7 @@ using testing::HasSubstr;
 
 TEST(ExpiredConfiguration, LeadsBackToTheProfile) {
   InstalledContext test;
-  fstring page;
+  std::string page;
   test.ctx.State<WebState>().pageBuffer = &page;
   const auto read = [&](const char* file) {
     return ErrorOf([&] { ReadConfigFile(test.ctx, test.state.volatileNode, test.installation + file); });

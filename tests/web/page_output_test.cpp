@@ -8,7 +8,7 @@
 TEST(PageOutput, GoesToTheInnermostBuffer) {
   TestContext test;
   WebState& web = test.ctx.State<WebState>();
-  fstring page, requestFile;
+  std::string page, requestFile;
   web.requestFilePageBuffer = &requestFile;
   WriteOutput(test.ctx, "Date: ", "now", "\r\n");
   web.pageBuffer = &page;

@@ -32,7 +32,7 @@ TEST(ServerHostname, IsTheOptionOrTheAddressOfTheMachine) {
   TestContext test;
   sstring& address = test.ctx.State<WebState>().serverHostAddress;
   ComputeServerHostname(test.ctx);
-  EXPECT_TRUE(IsNumericIPAddress(address.view())) << address;
+  EXPECT_TRUE(IsNumericIPAddress(address)) << address;
   address = "192.0.2.1";
   ComputeServerHostname(test.ctx);
   EXPECT_EQ(address, "192.0.2.1");

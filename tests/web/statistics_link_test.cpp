@@ -10,7 +10,7 @@
 TEST(StatisticsLink, LeadsToTheServerThatAnswers) {
   TestContext test;
   WebState& web = test.ctx.State<WebState>();
-  const sstring program = GetExecutablePathname().substr(GetExecutablePathname().RFind('/'));
+  const sstring program = GetExecutablePathname().substr(GetExecutablePathname().rfind('/'));
   const auto expectURL = [&](const std::string& url) {
     EXPECT_EQ(BuildRunningStatisticsLink(test.ctx, "?p=a&b"),
               "<a href=\"" + url + "?p=a&amp;b\">" + url + "?p=a&amp;b</a>");

@@ -47,7 +47,7 @@ int64_t LocalDay(int64_t time) {
 
 std::string DayText(int64_t day) {
   constexpr int64_t secondsPerDay = 86'400;
-  return std::string(FormatLogDateTime(day * secondsPerDay).view().substr(0, 11));
+  return std::string(std::string_view(FormatLogDateTime(day * secondsPerDay)).substr(0, 11));
 }
 
 std::string DateRange(std::string_view first, std::string_view last) {
@@ -92,7 +92,7 @@ std::string Condition(std::string_view field, std::string_view operation, std::s
 std::string AnyOf(const FieldAndValue& condition) {
   std::string text;
   for (const auto& value : SplitString(condition.value, ";")) {
-    text += (text.empty() ? "(" : " or ") + Condition(condition.field, "within", value.view());
+    text += (text.empty() ? "(" : " or ") + Condition(condition.field, "within", value);
   }
   return text + ")";
 }
@@ -135,7 +135,7 @@ std::string ParseFilterExpression(RunContext& ctx, std::string_view text, int64_
   std::string expression;
   size_t count = 0;
   for (const auto& piece : SplitString(pieces, ",")) {
-    std::string condition = ConvertPiece(ctx, piece.view(), now);
+    std::string condition = ConvertPiece(ctx, piece, now);
     if (condition.empty()) continue;
     expression += (expression.empty() ? "" : " and ") + condition;
     count++;

@@ -52,7 +52,7 @@ void ComputeFileType(RunContext& ctx, LogEntry& entry, int field) {
 
 void ComputeWorm(RunContext& ctx, LogEntry& entry, int field) {
   const char* worm = DetectWorm(ctx, entry.GetFieldValue(ctx, entry.Layout().numbers.page));
-  entry.StoreField(field, worm ? worm : GetItemDescriptions(ctx).noWorm.view());
+  entry.StoreField(field, worm ? worm : std::string_view(GetItemDescriptions(ctx).noWorm));
 }
 
 // "width=1280&height=1024&depth=24", in this order. Each part is cut to five characters.
@@ -68,7 +68,7 @@ void ComputeScreenFields(RunContext& ctx, LogEntry& entry, int field) {
     depth = query.substr(depthAt + 7, 5);
     const auto& descriptions = GetItemDescriptions(ctx).screenDepth;
     for (size_t bits = 1; bits < descriptions.size(); bits++) {
-      if (depth == std::to_string(bits) && !descriptions[bits].empty()) depth = descriptions[bits].view();
+      if (depth == std::to_string(bits) && !descriptions[bits].empty()) depth = descriptions[bits];
     }
   }
   std::string dimensions;
@@ -81,9 +81,9 @@ void ComputeAgentFields(RunContext& ctx, LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
   std::string_view text = entry.GetFieldValue(ctx, numbers.agent);
   const UserAgent& agent = ParseUserAgent(ctx, text == emptyFieldValue ? "" : text);
-  StoreResult(entry, field, numbers.webBrowser, agent.webBrowser.view());
-  StoreResult(entry, field, numbers.operatingSystem, agent.operatingSystem.view());
-  StoreResult(entry, field, numbers.spider, agent.isSpider ? agent.spider.view() : std::string_view());
+  StoreResult(entry, field, numbers.webBrowser, agent.webBrowser);
+  StoreResult(entry, field, numbers.operatingSystem, agent.operatingSystem);
+  StoreResult(entry, field, numbers.spider, agent.isSpider ? std::string_view(agent.spider) : std::string_view());
 }
 
 void ComputeSearchFields(RunContext& ctx, LogEntry& entry, int field) {
@@ -105,17 +105,17 @@ void ComputeDomainDescription(RunContext& ctx, LogEntry& entry, int field) {
 
 // The visitor's address, also where a look-up has put a name in its place.
 std::string_view AddressOfVisitor(RunContext& ctx, LogEntry& entry) {
-  if (!entry.resolvedAddress.empty()) return entry.resolvedAddress.view();
+  if (!entry.resolvedAddress.empty()) return entry.resolvedAddress;
   return entry.GetFieldValue(ctx, entry.Layout().numbers.host);
 }
 
 void ComputeLocationFields(RunContext& ctx, LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
   const GeoLocation& place = LookUpLocation(ctx, AddressOfVisitor(ctx, entry));
-  StoreResult(entry, field, numbers.country, place.country.view());
-  StoreResult(entry, field, numbers.region, place.region.view());
-  StoreResult(entry, field, numbers.city, place.city.view());
-  StoreResult(entry, field, numbers.location, place.location.view());
+  StoreResult(entry, field, numbers.country, place.country);
+  StoreResult(entry, field, numbers.region, place.region);
+  StoreResult(entry, field, numbers.city, place.city);
+  StoreResult(entry, field, numbers.location, place.location);
 }
 
 template <GeoName kind>

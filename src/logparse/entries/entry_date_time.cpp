@@ -30,7 +30,7 @@ std::string_view LogEntry::GetNormalizedDate(RunContext& ctx) {
   if (IsCorrupt(date) && numbers.date != -1) date = parse(RawValue(ctx, numbers.dateTime));
   if (IsCorrupt(date) && !globalDate.empty()) date = parse(globalDate);
   if (IsCorrupt(date)) dateTimeCorrupt = true;
-  return normalizedDate = texts.Copy(date.view());
+  return normalizedDate = texts.Copy(date);
 }
 
 std::string_view LogEntry::GetNormalizedTime(RunContext& ctx) {
@@ -41,7 +41,7 @@ std::string_view LogEntry::GetNormalizedTime(RunContext& ctx) {
   auto time = ParseLogTime(RawValue(ctx, numbers.time == -1 ? numbers.dateTime : numbers.time), layout->timeFormat);
   if (IsCorrupt(time) && numbers.time != -1) time = ParseLogTime(RawValue(ctx, numbers.dateTime), layout->timeFormat);
   if (IsCorrupt(time)) dateTimeCorrupt = true;
-  return normalizedTime = texts.Copy(time.view());
+  return normalizedTime = texts.Copy(time);
 }
 
 std::string_view LogEntry::GetNormalizedDateTime(RunContext& ctx) {
@@ -63,7 +63,7 @@ std::string_view LogEntry::FinishDateTime(RunContext& ctx) {
   int64_t seconds = ParseDateTimeToEpoch(dateTime);
   if (seconds + layout->dateOffset > 0) seconds += layout->dateOffset;
   dateTimeSeconds = seconds;
-  return texts.Copy(FormatLogDateTime(seconds).view());
+  return texts.Copy(FormatLogDateTime(seconds));
 }
 
 int64_t LogEntry::GetDateTimeSeconds(RunContext& ctx) {

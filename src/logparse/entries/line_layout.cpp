@@ -35,7 +35,7 @@ void LineLayout::Load(RunContext& ctx) {
   LoadDatabaseFields(ctx);
   LoadFilters(ctx);
 
-  std::string_view expression = options.parsingRegularExpression.view();
+  std::string_view expression = options.parsingRegularExpression;
   if (options.parseOnlyWithFilters) {
     method = Method::Script;
   } else if (expression.empty() || expression == ".*") {
@@ -90,7 +90,7 @@ void LineLayout::LoadColumns(RunContext& ctx, const LogFieldSet& set) {
   }
 
   const LogFormatOptions& options = GetLogFormatOptions(ctx);
-  separator = options.fieldSeparator.view();
+  separator = options.fieldSeparator;
   closingQuote.fill(0);
   if (!options.ignoreQuotes) {
     closingQuote['"'] = '"';

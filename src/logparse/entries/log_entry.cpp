@@ -125,7 +125,7 @@ std::string_view LogEntry::FinishPage(RunContext& ctx, std::string_view page) {
   } else {
     return page;
   }
-  return GetItemDescriptions(ctx).screenInfo.view();
+  return GetItemDescriptions(ctx).screenInfo;
 }
 
 std::string_view LogEntry::GetScreenQuery(RunContext& ctx) {

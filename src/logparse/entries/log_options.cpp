@@ -13,7 +13,7 @@ class Group {
   Group(RunContext& ctx, const char* path) : ctx(ctx) {
     if (ctx.processState.profile) node = ctx.processState.profile->GetSubnodeByPath(ctx, path);
   }
-  sstring Text(const char* name) { return OptionText(ctx, node, name); }
+  sstring Text(const char* name) { return std::string(OptionText(ctx, node, name)); }
   bool Bool(const char* name, bool whenMissing = false) { return OptionBool(ctx, node, name, whenMissing); }
   int32_t Int(const char* name) { return OptionInt(ctx, node, name, 0); }
   int64_t Size(const char* name) {
@@ -65,11 +65,11 @@ void LogOptionsState::Load(RunContext& ctx) {
   format.discardExpiredEntries = log.Bool("discard_expired_entries", true);
   sstring dateFormat = log.Text("date_format");
   sstring timeFormat = log.Text("time_format");
-  format.dateFormat = dateFormat.empty() ? autoDateFormat : ParseDateFormatName(ctx, dateFormat.view());
-  format.timeFormat = timeFormat.empty() ? autoTimeFormat : ParseTimeFormatName(ctx, timeFormat.view());
+  format.dateFormat = dateFormat.empty() ? autoDateFormat : ParseDateFormatName(ctx, dateFormat);
+  format.timeFormat = timeFormat.empty() ? autoTimeFormat : ParseTimeFormatName(ctx, timeFormat);
 
   Group process(ctx, "log.processing");
-  processing.defaultLogDateYear = ReadMissingYear(process.Text("default_log_date_year").view());
+  processing.defaultLogDateYear = ReadMissingYear(process.Text("default_log_date_year"));
   processing.dateOffset = process.Int("date_offset");
   processing.lookUpLocationWithGeoip = process.Bool("look_up_location_with_geoip");
   processing.readBlockSize = process.Size("read_block_size");

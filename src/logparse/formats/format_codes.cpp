@@ -216,7 +216,7 @@ class Conversion {
 };
 
 [[noreturn]] void RaiseUnknownCode(RunContext& ctx, char letter) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNRECOGNIZED_FORMAT_CODE", {letter ? sstring(letter) : sstring()});
+  RaiseMessage(ctx, "$lang_messages.ERROR_UNRECOGNIZED_FORMAT_CODE", {std::string(letter ? 1 : 0, letter)});
 }
 
 // The character that ends the value in front of `rest`; 0 at the end of the format.

@@ -28,8 +28,8 @@ FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
   FormatRule rule;
   rule.format.name = node->GetName();
   rule.lineCount = GetLineCount(ctx, node);
-  sstring label = OptionText(ctx, node, "log.format.format_label");
-  rule.format.isGeneric = rule.format.name.Contains("(Generic)") || label.Contains("(Generic)");
+  sstring label = std::string(OptionText(ctx, node, "log.format.format_label"));
+  rule.format.isGeneric = Contains(rule.format.name, "(Generic)") || Contains(label, "(Generic)");
 
   if (ConfigNode* expression = node->GetSubnodeByPath(ctx, "log.format.autodetect_regular_expression")) {
     rule.expression = CompileRegexp(ctx, expression->GetStringValue(ctx));

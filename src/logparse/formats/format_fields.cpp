@@ -65,7 +65,7 @@ void AddFieldsOfDatabase(RunContext& ctx, std::string_view name, const sstring& 
     return;
   }
   // The text of a user agent is worth little beside what is read out of it.
-  if (type != "agent") AddDatabaseField(ctx, name, label.view(), name, GetDatabaseFieldLayout(ctx, name, type));
+  if (type != "agent") AddDatabaseField(ctx, name, label, name, GetDatabaseFieldLayout(ctx, name, type));
   AddDerivedFields(ctx, type);
 }
 
@@ -74,7 +74,7 @@ void AddFieldsOfDatabase(RunContext& ctx, std::string_view name, const sstring& 
 bool IsOmittedFromDatabase(RunContext& ctx, std::string_view name) {
   for (const char* option : {"auto_setup.omit_database_fields", "log.format.omit_database_fields"}) {
     for (const sstring& omitted : SplitString(OptionText(ctx, ctx.processState.profile, option), ",")) {
-      if (omitted.view() == name) return true;
+      if (omitted == name) return true;
     }
   }
   return false;
@@ -85,7 +85,7 @@ sstring MakeLogFieldName(std::string_view name) {
   for (unsigned char c : name) result += isalnum(c) && c < 0x80 ? static_cast<char>(tolower(c)) : '_';
   size_t first = result.find_first_not_of('_');
   if (first == result.npos) return "empty_field";
-  return std::string_view(result).substr(first, result.find_last_not_of('_') - first + 1);
+  return std::string(std::string_view(result).substr(first, result.find_last_not_of('_') - first + 1));
 }
 
 sstring LogFieldLabel(RunContext& ctx, std::string_view name) {
@@ -100,9 +100,9 @@ ConfigNode* AddLogField(RunContext& ctx, std::string_view givenName, std::string
                         const LogFieldLayout& layout) {
   // A language module may rename fields.
   sstring name = MakeLogFieldName(GetFieldDisplayName(ctx, MakeLogFieldName(givenName).c_str()));
-  sstring label = LogFieldLabel(ctx, name.view());
+  sstring label = LogFieldLabel(ctx, name);
   ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
-  ConfigNode* field = fields->FindSubnode(ctx, name.view());
+  ConfigNode* field = fields->FindSubnode(ctx, name);
   if (!field) field = AddSubnode(ctx, fields, name.c_str());
 
   std::string_view type = givenType;
@@ -112,7 +112,7 @@ ConfigNode* AddLogField(RunContext& ctx, std::string_view givenName, std::string
   FreeColumn(ctx, fields, field, layout);
 
   SetNodeString(ctx, field, "type", type);
-  SetNodeString(ctx, field, "label", label.view());
+  SetNodeString(ctx, field, "label", label);
   SetNodeInt(ctx, field, "index", layout.index);
   SetNodeInt(ctx, field, "subindex", layout.subindex);
   SetNodeString(ctx, field, "hierarchy_dividers", layout.hierarchyDividers);
@@ -120,7 +120,7 @@ ConfigNode* AddLogField(RunContext& ctx, std::string_view givenName, std::string
   SetNodeBool(ctx, field, "leading_divider", layout.leadingDivider);
   SetNodeBool(ctx, field, "case_sensitive", layout.caseSensitive);
 
-  if (ctx.State<LogFormatsState>().addsDatabaseFields) AddFieldsOfDatabase(ctx, name.view(), label, type);
+  if (ctx.State<LogFormatsState>().addsDatabaseFields) AddFieldsOfDatabase(ctx, name, label, type);
   return field;
 }
 

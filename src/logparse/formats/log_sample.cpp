@@ -51,7 +51,7 @@ LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) 
 sstring GetAutodetectedDataPath(RunContext& ctx, const sstring& id) {
   // Ids come from the browser.
   auto isAllowed = [](unsigned char c) { return isalnum(c) || c == '_' || c == '-'; };
-  if (id.empty() || !std::all_of(id.view().begin(), id.view().end(), isAllowed)) {
+  if (id.empty() || !std::all_of(id.begin(), id.end(), isAllowed)) {
     RaiseText(ctx, "The detection id '" + id + "' may have only letters, digits, \"_\" and \"-\".");
   }
   return GetLogAnalysisInfoDirectory() + "TemporaryFiles/AutodetectedData/" + id + ".log";

@@ -44,7 +44,7 @@ static Value AutodetectLogFormat(Call& call) {
   result->SetStringValue(ctx, "");
 
   RegisterTask(ctx);
-  WriteIpcFile(ctx, GetTaskFilePrefix(ctx.taskId) + "AutodetectingID", id.view());
+  WriteIpcFile(ctx, GetTaskFilePrefix(ctx.taskId) + "AutodetectingID", id);
   GetTaskProgress(ctx).ShowLogDetails();
   DefineProgressSteps(ctx, {"detecting_log_format"});
   StartProgressStep(ctx, "detecting_log_format", 0);
@@ -59,7 +59,7 @@ static Value AutodetectLogFormat(Call& call) {
 
   int number = 1;
   for (const DetectedFormat& format : WithoutGenericFormats(AutoDetectLogFormat(ctx, sample.lines))) {
-    AddSubnode(ctx, result, std::to_string(number++).c_str(), format.name.view());
+    AddSubnode(ctx, result, std::to_string(number++).c_str(), format.name);
   }
   FinishProgressStep(ctx, "detecting_log_format");
 

@@ -42,10 +42,10 @@ sstring ListFormatNames(RunContext& ctx) {
 // The name of the profile's node and file, in the form into which "-p" brings every name.
 sstring MakeProfileName(RunContext& ctx, const char* givenName) {
   sstring name = MakeLowercaseIdentifier(ctx, givenName);
-  if (name.view().find_first_not_of('_') == std::string_view::npos) {
+  if (name.find_first_not_of('_') == std::string_view::npos) {
     RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
   }
-  if (ctx.processState.profiles->FindSubnode(ctx, name.view())) {
+  if (ctx.processState.profiles->FindSubnode(ctx, name)) {
     RaiseMessage(ctx, "$lang_messages.ERROR_PROFILE_EXISTS", {name});
   }
   return name;
@@ -105,14 +105,14 @@ class DatabaseFieldsWanted {
 
 // What the detection of the format has read stands in a file; otherwise the log is read now.
 LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
-  sstring id = OptionText(ctx, answers, "autodetecting_id");
+  sstring id = std::string(OptionText(ctx, answers, "autodetecting_id"));
   size_t lineCount = std::max<size_t>(linesForFields, GetFormatDetectionLineLimit(ctx));
   if (!id.empty()) {
     sstring path = GetAutodetectedDataPath(ctx, id);
     if (FileExists(ctx, path)) {
       ScopedNode sources(ctx, NewNode(ctx, nullptr, "source"));
       SetNodeString(ctx, sources.get(), "0.type", "local");
-      SetNodeString(ctx, sources.get(), "0.pathname", path.view());
+      SetNodeString(ctx, sources.get(), "0.pathname", path);
       SetNodeBool(ctx, sources.get(), "0.pattern_is_regular_expression", false);
       SetNodeBool(ctx, sources.get(), "0.process_subdirectories", false);
       return ReadLogSample(ctx, sources.get(), lineCount);
@@ -132,7 +132,7 @@ sstring DetectFormat(RunContext& ctx, const LogSample& sample) {
 
 void OverlayFormat(RunContext& ctx, ConfigNode* profile, const sstring& name) {
   ConfigNode* formats = ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
-  ConfigNode* format = formats->FindSubnode(ctx, name.view());
+  ConfigNode* format = formats->FindSubnode(ctx, name);
   if (!format) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_LOG_FORMAT", {name, ListFormatNames(ctx)});
   MergeNode(ctx, profile, format);
 }
@@ -140,7 +140,7 @@ void OverlayFormat(RunContext& ctx, ConfigNode* profile, const sstring& name) {
 void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
   if (OptionText(ctx, answers, "log_format_type") == "standalone") {
     if (OptionText(ctx, answers, "log_format").empty()) {
-      SetNodeString(ctx, answers, "log_format", DetectFormat(ctx, sample).view());
+      SetNodeString(ctx, answers, "log_format", DetectFormat(ctx, sample));
     }
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
   } else {
@@ -305,7 +305,7 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
   sstring name = MakeProfileName(ctx, givenName);
   LogSample sample = ReadSample(ctx, answers);
   SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
-  SetNodeString(ctx, ctx.processState.volatileNode, "new_profile_name", name.view());
+  SetNodeString(ctx, ctx.processState.volatileNode, "new_profile_name", name);
 
   NewProfile created(ctx, name.c_str());
   ConfigNode* profile = created.node;

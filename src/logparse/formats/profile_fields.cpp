@@ -27,7 +27,7 @@ ConfigNode* FindLogFieldOfType(RunContext& ctx, std::string_view type) {
 
 void CompleteLogField(RunContext& ctx, ConfigNode* field) {
   std::string_view type = OptionText(ctx, field, "type", "flat");
-  SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()).view());
+  SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()));
   if (type == "page") {
     SetMissing(ctx, field, "hierarchy_dividers", "/?");
     SetMissing(ctx, field, "left_to_right", "true");
@@ -40,7 +40,7 @@ void CompleteLogField(RunContext& ctx, ConfigNode* field) {
 }
 
 void CompleteDatabaseField(RunContext& ctx, ConfigNode* field) {
-  SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()).view());
+  SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()));
   SetMissing(ctx, field, "type", "string");
   SetMissing(ctx, field, "log_field", field->GetName());
   if (OptionText(ctx, field, "type", "") != "string") return;
@@ -83,7 +83,7 @@ void AddNumericalField(RunContext& ctx, ConfigNode* field) {
   }
 
   std::string_view method = OptionText(ctx, field, "aggregation_method", "");
-  sstring label = OptionText(ctx, field, "label", "");
+  sstring label = std::string(OptionText(ctx, field, "label", ""));
   if (label.empty()) label = LogFieldLabel(ctx, name);
   if (method == "max") label += " $lang_stats.field_labels.max_tag";
   if (method == "min") label += " $lang_stats.field_labels.min_tag";
@@ -91,7 +91,7 @@ void AddNumericalField(RunContext& ctx, ConfigNode* field) {
   DatabaseFieldLayout layout;
   layout.type = OptionText(ctx, field, "type", "int");
   layout.displayFormatType = OptionText(ctx, field, "display_format_type", "integer");
-  AddDatabaseField(ctx, name, label.view(), logField, layout);
+  AddDatabaseField(ctx, name, label, logField, layout);
   ConfigNode* added = Group(ctx, "database.fields")->FindSubnode(ctx, name);
   for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field"}) {
     if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, OptionText(ctx, field, option, ""));
@@ -130,11 +130,11 @@ constexpr SessionField sessionFields[] = {
 // The log field that tells visitors or pages apart: the one that the format names, else the one of this type.
 sstring ChooseSessionSource(RunContext& ctx, const char* option, const char* type) {
   ConfigNode* options = Group(ctx, "log.field_options");
-  sstring name = OptionText(ctx, options, option, "");
+  sstring name = std::string(OptionText(ctx, options, option, ""));
   if (name.empty()) {
     ConfigNode* field = FindLogFieldOfType(ctx, type);
     name = field ? field->GetName() : "";
-    SetNodeString(ctx, options, option, name.view());
+    SetNodeString(ctx, options, option, name);
   }
   return name == "none" ? sstring() : name;
 }
@@ -163,7 +163,7 @@ void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers) {
 void SetUpSessionFields(RunContext& ctx) {
   sstring visitor = ChooseSessionSource(ctx, "sessions_visitor_id_field", "host");
   sstring page = ChooseSessionSource(ctx, "sessions_page_field", "page");
-  sstring event = OptionText(ctx, Group(ctx, "log.field_options"), "sessions_event_field", "");
+  sstring event = std::string(OptionText(ctx, Group(ctx, "log.field_options"), "sessions_event_field", ""));
   ConfigNode* fields = Group(ctx, "database.fields");
   if (visitor.empty() || page.empty() || event.empty() || !fields->FindSubnode(ctx, "date_time")) return;
 
@@ -171,9 +171,9 @@ void SetUpSessionFields(RunContext& ctx) {
     if (fields->FindSubnode(ctx, field.name)) continue;
     const sstring sources[] = {visitor, page, event, "date_time"};
     ConfigNode* added = AddSubnode(ctx, fields, field.name);
-    SetNodeString(ctx, added, "label", LogFieldLabel(ctx, field.name).view());
+    SetNodeString(ctx, added, "label", LogFieldLabel(ctx, field.name));
     SetNodeString(ctx, added, "type", field.type);
-    SetNodeString(ctx, added, "log_field", sources[static_cast<int>(field.source)].view());
+    SetNodeString(ctx, added, "log_field", sources[static_cast<int>(field.source)]);
     if (*field.aggregation) SetNodeString(ctx, added, "aggregation_method", field.aggregation);
     if (*field.displayFormatType) SetNodeString(ctx, added, "display_format_type", field.displayFormatType);
     if (*field.sourceDatabaseField) SetNodeString(ctx, added, "source_database_field", field.sourceDatabaseField);
@@ -195,7 +195,7 @@ void CompleteCrossReferenceGroups(RunContext& ctx) {
       groups->DeleteSubnode(ctx, group);
       continue;
     }
-    SetMissing(ctx, group, "label", LogFieldLabel(ctx, first->GetName()).view());
+    SetMissing(ctx, group, "label", LogFieldLabel(ctx, first->GetName()));
     for (ConfigNode* field : fields->Subnodes(ctx)) {
       std::string_view name = field->GetName();
       bool isNumber = OptionText(ctx, field, "type", "string") != "string";

@@ -306,15 +306,15 @@ const char* CountryNameForCode(RunContext& ctx, std::string_view host, bool with
   }
   size_t dot = host.rfind('.');
   if (dot == host.npos) return nullptr;
-  sstring label(host.substr(dot + 1));
-  const char* name = FindName(label.ToLowerASCII().view());
+  const std::string label = ToLowerASCII(host.substr(dot + 1));
+  const char* name = FindName(label);
   if (!name || !withCode) return name;
-  return CopyToTempString(ctx, std::string(name) + " (" + label.c_str() + ")");
+  return CopyToTempString(ctx, std::string(name) + " (" + label + ")");
 }
 
 const char* DescribeURLItem(RunContext& ctx, std::string_view item) {
   const ItemDescriptions& texts = GetItemDescriptions(ctx);
-  if (item.starts_with('(') && item == texts.noReferrer.view()) return texts.noReferrer.c_str();
+  if (item.starts_with('(') && item == texts.noReferrer) return texts.noReferrer.c_str();
 
   size_t scheme = item.find("://");
   if (scheme == item.npos) return texts.notAnUrl.c_str();

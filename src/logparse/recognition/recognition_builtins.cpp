@@ -16,11 +16,11 @@ static void SetAnswer(RunContext& ctx, const char* name, std::string_view value)
 
 static Value GetUserAgentInfo(Call& call) {
   const UserAgent& agent = ParseUserAgent(call.ctx, call.Text(0));
-  SetAnswer(call.ctx, "browser_type", agent.browserType.view());
-  SetAnswer(call.ctx, "browser_version", agent.browserVersion.view());
-  SetAnswer(call.ctx, "operating_system", agent.operatingSystem.view());
-  SetAnswer(call.ctx, "spider", agent.spider.view());
-  SetAnswer(call.ctx, "web_browser", agent.webBrowser.view());
+  SetAnswer(call.ctx, "browser_type", agent.browserType);
+  SetAnswer(call.ctx, "browser_version", agent.browserVersion);
+  SetAnswer(call.ctx, "operating_system", agent.operatingSystem);
+  SetAnswer(call.ctx, "spider", agent.spider);
+  SetAnswer(call.ctx, "web_browser", agent.webBrowser);
   return {};
 }
 
@@ -31,7 +31,7 @@ static Value GetSearchEngineInfo(Call& call) {
   for (char& c : phrase) {
     if (c == '+') c = ' ';
   }
-  UrlDecodeInPlace(phrase.data());
+  phrase = UrlDecode(phrase);
   SetAnswer(call.ctx, "search_engine", search.engine);
   SetAnswer(call.ctx, "search_phrase", phrase.c_str());
   return true;

@@ -40,19 +40,16 @@ Search ExtractSearchPhrase(RunContext& ctx, std::string_view url) {
     if (url.find(engine.substring) == url.npos || !engine.expression.Search(url, list->match)) continue;
 
     if (engine.phraseCharset.empty()) return {engine.name.c_str(), CopyToTempString(ctx, list->match[1])};
-    std::string phrase(list->match[1]);
-    UrlDecodeInPlace(phrase.data());
+    const std::string phrase = UrlDecode(list->match[1]);
     sstring converted = ConvertCharset(ctx, phrase.c_str(), engine.phraseCharset, "UTF-8");
-    return {engine.name.c_str(), CopyToTempString(ctx, converted.empty() ? phrase.c_str() : converted.view())};
+    return {engine.name.c_str(), CopyToTempString(ctx, converted.empty() ? phrase.c_str() : std::string_view(converted))};
   }
   return {};
 }
 
 const char* NormalizeSearchPhrase(RunContext& ctx, std::string_view phrase) {
   char* text = TempString(ctx, phrase.size());
-  memcpy(text, phrase.data(), phrase.size());
-  text[phrase.size()] = '\0';
-  UrlDecodeInPlace(text);
+  strcpy(text, UrlDecode(phrase).c_str());
 
   char* end = text;
   for (const char* from = text; *from; from++) {

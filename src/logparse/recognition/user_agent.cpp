@@ -86,9 +86,6 @@ const Name* FindPrefixOf(const auto& names, string_view text) {
   return found == std::end(names) ? nullptr : found;
 }
 
-bool Contains(string_view text, string_view part) {
-  return text.find(part) != text.npos;
-}
 string_view UpTo(string_view text, char end) {
   return text.substr(0, text.find(end));
 }
@@ -299,6 +296,6 @@ const UserAgent& ParseUserAgent(RunContext& ctx, std::string_view agent) {
   // Some servers write every blank as "+" or "%20", so that their columns stay apart.
   std::string plain(agent);
   if (!Contains(agent, " ") && Contains(agent, "+(")) std::replace(plain.begin(), plain.end(), '+', ' ');
-  if (!Contains(agent, " ") && Contains(agent, "%20(")) UrlDecodeInPlace(plain.data());
+  if (!Contains(agent, " ") && Contains(agent, "%20(")) plain = UrlDecode(plain);
   return known.Insert(agent, Analyse(ctx, plain));
 }

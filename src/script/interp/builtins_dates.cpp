@@ -35,12 +35,12 @@ static Value NormalizeDate(Call& call) {
   std::string_view date = call.Text(0);
   int layout = Layout(call, ParseDateFormatName);
   MissingYear year = ReadMissingYear(GetOption(call.ctx, "log.processing.default_log_date_year", "thisyear"));
-  return ParseLogDate(date, layout, year).view();
+  return ParseLogDate(date, layout, year).c_str();
 }
 
 static Value NormalizeTime(Call& call) {
   std::string_view time = call.Text(0);
-  return ParseLogTime(time, Layout(call, ParseTimeFormatName)).view();
+  return ParseLogTime(time, Layout(call, ParseTimeFormatName)).c_str();
 }
 
 // Scripts count in 32 bits: 0 for the dates after 2037, as for what is no date.
@@ -51,11 +51,11 @@ static Value DateTimeToSeconds(Call& call) {
 }
 
 static Value SecondsToDateTime(Call& call) {
-  return FormatLogDateTime(call.Int(0)).view();
+  return FormatLogDateTime(call.Int(0)).c_str();
 }
 
 static Value SecondsToLocalDateTime(Call& call) {
-  return FormatLocalDateTime(call.Int(0)).view();
+  return FormatLocalDateTime(call.Int(0)).c_str();
 }
 
 static Value PeriodLength(Call& call) {

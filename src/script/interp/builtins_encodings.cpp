@@ -12,8 +12,8 @@ static Value Md5Digest(Call& call) {
 
 static Value ConvertToCharset(Call& call) {
   std::string_view text = call.Text(0);
-  sstring from = call.Text(1);
-  return ConvertCharset(call.ctx, text, from, call.Text(2));
+  sstring from = std::string(call.Text(1));
+  return ConvertCharset(call.ctx, text, from, std::string(call.Text(2)));
 }
 
 // The program works in UTF-8, and so do the systems it runs on.
@@ -23,9 +23,7 @@ static Value Copy(Call& call) {
 
 // "%20" becomes a blank; a "%" without two hexadecimal digits stays.
 static Value ConvertEscapes(Call& call) {
-  std::string text(call.Text(0));
-  UrlDecodeInPlace(text.data());
-  return text.c_str();
+  return UrlDecode(call.Text(0));
 }
 
 static Value AsciiToChar(Call& call) {

@@ -45,7 +45,7 @@ static Value GetDirectoryContents(Call& call) {
   ConfigNode* result = call.NodeToFill(1);
   result->SetStringValue(ctx, "");
   unsigned number = 0;
-  for (const DirectoryEntry& entry : ListDirectoryEntries(ctx, directory.empty() ? "/" : directory)) {
+  for (const DirectoryEntry& entry : ListDirectoryEntries(ctx, std::string(directory.empty() ? "/" : directory))) {
     DescribeEntry(ctx, entry, result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create));
   }
   return {};
@@ -71,39 +71,39 @@ static Value GetFileInfo(Call& call) {
 }
 
 static Value PathExists(Call& call) {
-  return FileExists(call.ctx, call.Text(0));
+  return FileExists(call.ctx, std::string(call.Text(0)));
 }
 
 // --- Whole files and directories
 
 static Value DeleteFile(Call& call) {
-  DeleteFileRetry(call.ctx, call.Text(0));
+  DeleteFileRetry(call.ctx, std::string(call.Text(0)));
   return {};
 }
 
 static Value MoveFile(Call& call) {
   std::string_view source = call.Text(0);
-  RenameFileRetry(call.ctx, source, call.Text(1));
+  RenameFileRetry(call.ctx, std::string(source), std::string(call.Text(1)));
   return {};
 }
 
 static Value RemoveDirectory(Call& call) {
-  DeleteDirectoryTree(call.ctx, call.Text(0));
+  DeleteDirectoryTree(call.ctx, std::string(call.Text(0)));
   return {};
 }
 
 static Value MakeDirectory(Call& call) {
-  CreateDirectoryRecursive(call.ctx, call.Text(0),
+  CreateDirectoryRecursive(call.ctx, std::string(call.Text(0)),
                            PermissionsOption(call.ctx, "security.database_directory_permissions"));
   return {};
 }
 
 static Value ReadFile(Call& call) {
-  return ReadFileToString(call.ctx, call.Text(0));
+  return ReadFileToString(call.ctx, std::string(call.Text(0)));
 }
 
 static Value WriteFile(Call& call) {
-  sstring path = call.Text(0);
+  sstring path = std::string(call.Text(0));
   std::string_view text = call.Text(1);
   CreateParentDirectories(call.ctx, path, PermissionsOption(call.ctx, "security.server_directory_permissions"));
   WriteStringToFile(call.ctx, text, path);
@@ -129,16 +129,13 @@ static FILE*& OpenedFile(Call& call) {
 }
 
 static Value Open(Call& call) {
-  sstring path = call.Text(0);
+  sstring path = std::string(call.Text(0));
   std::string mode(call.Text(1));
   return OpenFiles().Add(OpenFile(call.ctx, path, mode.c_str()));
 }
 
 static Value ReadNextLine(Call& call) {
-  fstring* line = ReadLine(call.ctx, OpenedFile(call));
-  Value result = line->view();
-  ReleasePooledFstring(line);
-  return result;
+  return ReadLine(call.ctx, OpenedFile(call));
 }
 
 static Value WriteString(Call& call) {
@@ -187,7 +184,7 @@ static Value ReleaseLock(Call& call) {
 }
 
 static Value CheckLock(Call& call) {
-  return FileLock::IsLocked(call.ctx, call.Text(0));
+  return FileLock::IsLocked(call.ctx, std::string(call.Text(0)));
 }
 
 static const BuiltinFamily family{

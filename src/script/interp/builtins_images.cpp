@@ -81,7 +81,7 @@ static std::string FontPath(Call& call, std::string_view font) {
     RaiseText(call.ctx, "Error in add_freetype_text_to_image(): '" + std::string(font) +
                             "' is not the name of a file in the Fonts directory");
   }
-  return std::string(GetLogAnalysisInfoDirectory().view()) + "Fonts/" + name.string();
+  return std::string(GetLogAnalysisInfoDirectory()) + "Fonts/" + name.string();
 }
 
 static Value AddFreetypeText(Call& call) {
@@ -174,12 +174,12 @@ static Value GetHeight(Call& call) {
 }
 
 static Value ReadImage(Call& call) {
-  sstring path = call.Text(0);
+  sstring path = std::string(call.Text(0));
   ScopedFile file(call.ctx, path, "rb");
   sstring lowered = path;
-  lowered.ToLowerASCII();
-  if (lowered.EndsWith(".png")) return KeepImage(gdImageCreateFromPng(file));
-  if (lowered.EndsWith(".gif")) return KeepImage(gdImageCreateFromGif(file));
+  lowered = ToLowerASCII(lowered);
+  if (lowered.ends_with(".png")) return KeepImage(gdImageCreateFromPng(file));
+  if (lowered.ends_with(".gif")) return KeepImage(gdImageCreateFromGif(file));
   RaiseText(
       call.ctx,
       "Cannot infer format in read_image_from_disk(); extention must be .gif or .png, but filename is: '" + path + "'");
@@ -188,7 +188,7 @@ static Value ReadImage(Call& call) {
 static Value WriteImage(Call& call) {
   RunContext& ctx = call.ctx;
   gdImage* image = Image(call, 0);
-  sstring path = call.Text(1);
+  sstring path = std::string(call.Text(1));
   std::string format(call.Text(2));
   bool gif = strcasecmp(format.c_str(), "gif") == 0;
   bool png = strcasecmp(format.c_str(), "png") == 0;

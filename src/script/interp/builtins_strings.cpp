@@ -127,7 +127,7 @@ static Value Split(Call& call) {
   unsigned number = 0;
   for (const sstring& piece : SplitString(text, divider)) {
     result->GetSubnodeByPath(call.ctx, std::to_string(number++), IfMissing::Create)
-        ->SetStringValue(call.ctx, piece.view());
+        ->SetStringValue(call.ctx, piece);
   }
   result->MarkModified(call.ctx, true, true);
   return {};

@@ -17,7 +17,6 @@ class Value {
   Value(std::string text) : text(std::move(text)) {}
   Value(std::string_view text) : text(text) {}
   Value(const char* text) : text(text) {}
-  Value(const sstring& text) : text(text.view()) {}
   template <std::same_as<bool> T>
   Value(T value) : type(NodeType::Bool) {
     content.number = value;

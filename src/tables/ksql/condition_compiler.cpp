@@ -38,7 +38,7 @@ std::optional<Number> ReadNumber(RunContext& ctx, std::string_view text) {
   auto date = ParseLogDate(text.substr(0, 10), ParseDateFormatName(ctx, "yyyy-mm-dd"));
   auto time = ParseLogTime(text.substr(11), ParseTimeFormatName(ctx, "hh:mm:ss"));
   if (IsCorrupt(date) || IsCorrupt(time)) return {};
-  number.whole = ParseDateTimeToEpoch(std::string(date.view()) + " " + time.c_str());
+  number.whole = ParseDateTimeToEpoch(std::string(date) + " " + time.c_str());
   number.exact = static_cast<double>(number.whole);
   return number;
 }
@@ -137,7 +137,7 @@ class Compiler {
     if (rightIsColumn) return CompareWithConstant(FindColumn(condition.right), Mirror(condition.type), condition.left);
 
     const sstring &left = condition.left.constant, &right = condition.right.constant;
-    std::optional<Number> leftNumber = ReadNumber(ctx, left.view()), rightNumber = ReadNumber(ctx, right.view());
+    std::optional<Number> leftNumber = ReadNumber(ctx, left), rightNumber = ReadNumber(ctx, right);
     if (!leftNumber || !rightNumber) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_NO_COLUMN", {left, right});
     return Make<ConstantCondition>(Compare(condition.type, leftNumber->exact, rightNumber->exact));
   }
@@ -166,13 +166,13 @@ class Compiler {
 
   uint32_t FindItem(colnum_t col, const sstring& text) {
     if (table.GetColumnType(col) == tct_custom_itemnum)
-      return table.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text.view(), false);
+      return table.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, false);
     int field = table.GetColumn(col).dbfieldnum;
-    return field == -1 ? 0 : table.GetDatabase().GetItems(ctx, field).GetNumFromItem(ctx, text.view(), false);
+    return field == -1 ? 0 : table.GetDatabase().GetItems(ctx, field).GetNumFromItem(ctx, text, false);
   }
 
   Number GetNumber(const KSQLOperand& operand, const char* columnName) {
-    std::optional<Number> number = ReadNumber(ctx, operand.constant.view());
+    std::optional<Number> number = ReadNumber(ctx, operand.constant);
     if (!number) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_NOT_A_NUMBER", {operand.constant, columnName});
     return *number;
   }

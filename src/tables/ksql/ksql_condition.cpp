@@ -9,10 +9,10 @@ const char* KSQLConditionTypeAsString(KSQLConditionType type) {
 
 void KSQLColumn::AppendTo(std::string& text) const {
   if (!tableName.empty()) {
-    AppendKSQLName(text, tableName.view());
+    AppendKSQLName(text, tableName);
     text += '.';
   }
-  AppendKSQLName(text, columnName.view());
+  AppendKSQLName(text, columnName);
 }
 
 std::string KSQLColumn::ToText() const {
@@ -26,10 +26,10 @@ void KSQLOperand::AppendTo(std::string& text) const {
     case Kind::Column:
       return column.AppendTo(text);
     case Kind::Number:
-      text += constant.view();
+      text += constant;
       return;
     case Kind::Text:
-      return AppendKSQLText(text, constant.view());
+      return AppendKSQLText(text, constant);
   }
 }
 

@@ -25,29 +25,29 @@ void CreateTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& quer
   ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   for (const KSQLCreateColumn& column : query.createColumns)
     header->InsertSubnode(ctx, MakeKSQLColumnNode(ctx, column));
-  NewLocalFileTable(ctx, database, header.get(), query.createTableName.view())->Close(ctx);
+  NewLocalFileTable(ctx, database, header.get(), query.createTableName)->Close(ctx);
 }
 
 void CreateIndex(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
-  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.indexTableName.view(), true);
+  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.indexTableName, true);
   if (query.uniqueIndex) {
-    table->AddUniqueIndex(ctx, query.indexName, query.indexColumnName.view());
+    table->AddUniqueIndex(ctx, query.indexName, query.indexColumnName);
   } else {
-    table->AddIndex(ctx, query.indexName, query.indexColumnName.view());
+    table->AddIndex(ctx, query.indexName, query.indexColumnName);
   }
 }
 
 std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
   ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   SetNodeString(ctx, header.get(), "table_name.table_field_type", "custom_itemnum");
-  std::unique_ptr<LocalFileTable> result = NewLocalFileTable(ctx, database, header.get(), GetNewResultName().view());
+  std::unique_ptr<LocalFileTable> result = NewLocalFileTable(ctx, database, header.get(), GetNewResultName());
   result->SetDropOnClose(true);
   // The pattern need not reach the end of the name.
-  Regexp pattern(WildcardToRegexp((query.showTablesLike + "*").view(), true));
+  Regexp pattern(WildcardToRegexp((query.showTablesLike + "*"), true));
   rownum_t row = 0;
   for (const sstring& name : ListDirectory(ctx, database.GetDirectory() + "Tables")) {
-    if (pattern.Matches(name.view()) && !(name == result->GetName()) && !IsHiddenSiblingName(name.view()))
-      result->SetCellValueAsString(ctx, row++, 0, name.view());
+    if (pattern.Matches(name) && !(name == result->GetName()) && !IsHiddenSiblingName(name))
+      result->SetCellValueAsString(ctx, row++, 0, name);
   }
   return result;
 }
@@ -59,7 +59,7 @@ void DeleteRows(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query
   std::unique_ptr<Table> view = GetJoinedTable(ctx, database, query);
   std::vector<bool> isDeleted = FindMatches(ctx, query.whereCondition, *view);
   view.reset();
-  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.selectFromTableName.view(), false);
+  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.selectFromTableName, false);
   table->KeepRows(ctx, [&](rownum_t row) { return row >= isDeleted.size() || !isDeleted[row]; });
   table->Close(ctx);
 }
@@ -78,7 +78,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
       table->Close(ctx);
       break;
     case KSQLQueryType::InsertSelect:
-      table = OpenLocalFileTable(ctx, database, insertIntoTableName.view(), false);
+      table = OpenLocalFileTable(ctx, database, insertIntoTableName, false);
       SelectIntoTable(ctx, *this, *table);
       table->Close(ctx);
       break;
@@ -86,7 +86,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
       CreateTable(ctx, database, *this);
       break;
     case KSQLQueryType::DropTable:
-      Table::DropTable(ctx, database, dropTableName.view(), true);
+      Table::DropTable(ctx, database, dropTableName, true);
       break;
     case KSQLQueryType::DeleteFrom:
       DeleteRows(ctx, database, *this);
@@ -95,7 +95,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
       CreateIndex(ctx, database, *this);
       break;
     case KSQLQueryType::DropIndex:
-      OpenLocalFileTable(ctx, database, indexTableName.view(), true)->DropIndex(ctx, indexName);
+      OpenLocalFileTable(ctx, database, indexTableName, true)->DropIndex(ctx, indexName);
       break;
     case KSQLQueryType::ShowTables:
       return ShowTables(ctx, database, *this);

@@ -41,7 +41,7 @@ struct OpenCondition {
 class KSQLParser {
  public:
   KSQLParser(RunContext& ctx, KSQLQuery& query)
-      : ctx(ctx), query(query), tokens(SplitIntoKSQLTokens(ctx, query.queryText.view())) {}
+      : ctx(ctx), query(query), tokens(SplitIntoKSQLTokens(ctx, query.queryText)) {}
 
   void ReadStatement();
 
@@ -83,7 +83,7 @@ class KSQLParser {
   bool Take(std::string_view word);
   void Expect(std::string_view word);
   [[noreturn]] void RaiseExpected(std::string_view what);
-  [[noreturn]] void Raise(const std::string& message) { RaiseKSQLError(ctx, query.queryText.view(), Next(), message); }
+  [[noreturn]] void Raise(const std::string& message) { RaiseKSQLError(ctx, query.queryText, Next(), message); }
 
   RunContext& ctx;
   KSQLQuery& query;
@@ -149,7 +149,7 @@ void KSQLParser::ReadCreateIndex() {
 void KSQLParser::ReadCreateColumn() {
   KSQLCreateColumn column;
   const bool isNamedTwice = std::ranges::any_of(query.createColumns, [&](const KSQLCreateColumn& other) {
-    return EqualsIgnoreCase(other.columnName.view(), Next().text);
+    return EqualsIgnoreCase(other.columnName, Next().text);
   });
   if (isNamedTwice) Raise("The column '" + Next().Shown() + "' stands twice in the CREATE TABLE field list");
   column.columnName = ReadName();
@@ -193,7 +193,7 @@ void KSQLParser::ReadShowTables() {
   Expect("like");
   if (Next().text.empty()) RaiseExpected("a pattern");
   // Without quotes it may consist of several words: a*
-  for (; Next().kind != Kind::End; position++) query.showTablesLike += sstring(Next().text).ToLowerASCII();
+  for (; Next().kind != Kind::End; position++) query.showTablesLike += ToLowerASCII(Next().text);
 }
 
 void KSQLParser::ReadInsert() {
@@ -469,7 +469,7 @@ sstring KSQLParser::ReadTableName() {
 
 sstring KSQLParser::ReadName() {
   if (!IsNameNext() || Next().text.empty()) RaiseExpected("a name");
-  return sstring(tokens[position++].text).ToLowerASCII();
+  return ToLowerASCII(tokens[position++].text);
 }
 
 uint64_t KSQLParser::ReadNumber() {
@@ -509,12 +509,11 @@ void KSQLParser::RaiseExpected(std::string_view what) {
 
 KSQLQuery::KSQLQuery(RunContext& ctx, const sstring& queryText) : queryText(queryText) {
   DebugLine(ctx, 'q', "Parsing KSQL query: '", queryText, "'");
-  sstring text = queryText;
-  text.TrimLeadingWhitespace();
+  const std::string_view text = TrimLeadingWhitespace(queryText);
   // It may name a profile, whose name can be anything.
-  if (text.length() > 4 && EqualsIgnoreCase(text.view().substr(0, 4), "use ")) {
+  if (text.length() > 4 && EqualsIgnoreCase(text.substr(0, 4), "use ")) {
     queryType = KSQLQueryType::Use;
-    useText = text.ToLowerASCII();
+    useText = ToLowerASCII(text);
     return;
   }
   KSQLParser(ctx, *this).ReadStatement();

@@ -10,8 +10,8 @@ const char* KSQLQuery::AggregationOperatorToString(KSQLAggregationOperator aggre
 
 std::vector<std::string> KSQLQuery::GetSourceTables() const {
   std::vector<std::string> names;
-  if (!selectFromTableName.empty()) names.emplace_back(selectFromTableName.view());
-  for (const KSQLJoin& join : joins) names.emplace_back(join.joinTableName.view());
+  if (!selectFromTableName.empty()) names.emplace_back(selectFromTableName);
+  for (const KSQLJoin& join : joins) names.emplace_back(join.joinTableName);
   return names;
 }
 
@@ -29,9 +29,9 @@ void AppendList(std::string& text, const Entries& entries, Append append) {
 }
 
 void AppendTableAndAlias(std::string& text, const sstring& name, const sstring& alias) {
-  AppendKSQLName(text, name.view());
+  AppendKSQLName(text, name);
   text += ' ';
-  if (!alias.empty()) AppendKSQLName(text, alias.view());
+  if (!alias.empty()) AppendKSQLName(text, alias);
 }
 
 void AppendSelectColumn(std::string& text, const KSQLSelectColumn& column) {
@@ -45,7 +45,7 @@ void AppendSelectColumn(std::string& text, const KSQLSelectColumn& column) {
   }
   if (column.asColumnName.empty()) return;
   text += " AS ";
-  AppendKSQLName(text, column.asColumnName.view());
+  AppendKSQLName(text, column.asColumnName);
 }
 
 void AppendJoin(std::string& text, const KSQLJoin& join) {
@@ -62,13 +62,13 @@ void AppendJoin(std::string& text, const KSQLJoin& join) {
 
 void AppendCreateTable(std::string& text, const KSQLQuery& query) {
   text += query.temporary ? "CREATE TEMPORARY TABLE " : "CREATE TABLE ";
-  AppendKSQLName(text, query.createTableName.view());
+  AppendKSQLName(text, query.createTableName);
   if (query.createColumns.empty()) return;
   text += " (";
   AppendList(text, query.createColumns, [&](const KSQLCreateColumn& column) {
-    AppendKSQLName(text, column.columnName.view());
+    AppendKSQLName(text, column.columnName);
     text += ' ';
-    text += column.columnType.view();
+    text += column.columnType;
     if (column.autoIncrement) text += " auto_increment";
   });
   text += ')';
@@ -114,22 +114,22 @@ sstring KSQLQuery::RebuildQueryString() const {
       return text;
     case KSQLQueryType::DropTable:
       text = "DROP TABLE ";
-      AppendKSQLName(text, dropTableName.view());
+      AppendKSQLName(text, dropTableName);
       return text;
     case KSQLQueryType::ShowTables:
       text = "SHOW TABLES LIKE ";
-      AppendKSQLText(text, showTablesLike.view());
+      AppendKSQLText(text, showTablesLike);
       return text;
     case KSQLQueryType::CreateIndex:
     case KSQLQueryType::DropIndex: {
       bool isNew = queryType == KSQLQueryType::CreateIndex;
       text = !isNew ? "DROP INDEX " : uniqueIndex ? "CREATE UNIQUE INDEX " : "CREATE INDEX ";
-      AppendKSQLName(text, indexName.view());
+      AppendKSQLName(text, indexName);
       text += " ON ";
-      AppendKSQLName(text, indexTableName.view());
+      AppendKSQLName(text, indexTableName);
       if (!isNew) return text;
       text += " (";
-      AppendKSQLName(text, indexColumnName.view());
+      AppendKSQLName(text, indexColumnName);
       return text + ")";
     }
     case KSQLQueryType::DeleteFrom:
@@ -142,7 +142,7 @@ sstring KSQLQuery::RebuildQueryString() const {
       break;
     case KSQLQueryType::InsertSelect:
       text = "INSERT INTO ";
-      AppendKSQLName(text, insertIntoTableName.view());
+      AppendKSQLName(text, insertIntoTableName);
       text += ' ';
       break;
     case KSQLQueryType::Select:

@@ -109,7 +109,7 @@ class Selection {
       col = find(values, FindKSQLColumn(ctx, source, wanted), &ResultValue::source);
     } else if (col == noColumn) {
       col = find(query.selectColumns, wanted.columnName, getColumnName);
-      if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, "", wanted.columnName.view());
+      if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, "", wanted.columnName);
     }
     if (col == noColumn) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN", {wanted.ToText()});
     return col;
@@ -154,7 +154,7 @@ std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFile
   std::unique_ptr<Table> source = GetJoinedTable(ctx, database, query);
   std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
   ScopedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
-  std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name.view());
+  std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name);
   target->SetDropOnClose(true);
   WriteResult(ctx, query, *source, values, *target);
   return target;

@@ -9,7 +9,7 @@
 namespace {
 
 colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
-  return FindColumnNumFromTableAliasAndFieldName(table, column.tableName.view(), column.columnName.view());
+  return FindColumnNumFromTableAliasAndFieldName(table, column.tableName, column.columnName);
 }
 
 std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique_ptr<Table> left,
@@ -48,7 +48,7 @@ colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column)
 
 std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const sstring& name,
                                      const sstring& alias) {
-  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, database, name.view(), true);
+  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, database, name, true);
   for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
     table->GetColumn(col).tableName = name;
     table->GetColumn(col).tableAlias = alias;

@@ -40,7 +40,7 @@ class Tokenizer {
     } else if (IsWordCharacter(c)) {
       // A name may hold a minus, but not begin with one.
       while (position < query.size() && (IsWordCharacter(query[position]) || query[position] == '-')) position++;
-      token.text = sstring(query.substr(token.start, position - token.start)).ToLowerASCII().view();
+      token.text = ToLowerASCII(query.substr(token.start, position - token.start));
       token.kind =
           std::all_of(token.text.begin(), token.text.end(), IsDigit) ? KSQLToken::Kind::Number : KSQLToken::Kind::Word;
       if (token.kind == KSQLToken::Kind::Number) ReadDecimals(token);

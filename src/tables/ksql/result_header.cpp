@@ -25,7 +25,7 @@ ResultValue MakeValue(Table& source, colnum_t col, Operator aggregationOperator)
 ResultValue FindValue(RunContext& ctx, Table& source, const KSQLSelectColumn& column) {
   if (column.aggregationOperator == Operator::Avg) RaiseText(ctx, "AVG aggregation operator is not yet implemented");
   const sstring& name = column.column.columnName;
-  bool isNumber = column.column.tableName.empty() && name.view().find_first_not_of("0123456789") == std::string::npos;
+  bool isNumber = column.column.tableName.empty() && name.find_first_not_of("0123456789") == std::string::npos;
   if (!isNumber) return MakeValue(source, FindKSQLColumn(ctx, source, column.column), column.aggregationOperator);
   ResultValue constant;
   std::from_chars(name.c_str(), name.c_str() + name.length(), constant.constant);
@@ -92,7 +92,7 @@ ConfigNode* MakeResultHeader(RunContext& ctx, const KSQLQuery& query, Table& sou
     ConfigNode* node = MakeColumnLikeSource(ctx, source, values[i]);
     if (query.countStar) SetNodeString(ctx, node, "table_field_name", "count(*)");
     if (!query.selectColumns.empty())
-      SetNodeString(ctx, node, "table_field_name", GetResultName(query.selectColumns[i]).view());
+      SetNodeString(ctx, node, "table_field_name", GetResultName(query.selectColumns[i]));
     // A selection, and joined tables, may have several columns of one name.
     if (!query.selectAllColumns || source.IsJoin()) node->SetName(ctx, std::to_string(i));
     header->InsertSubnode(ctx, node);
@@ -101,9 +101,9 @@ ConfigNode* MakeResultHeader(RunContext& ctx, const KSQLQuery& query, Table& sou
 }
 
 ConfigNode* MakeKSQLColumnNode(RunContext& ctx, const KSQLCreateColumn& column) {
-  ConfigNode* node = NewNode(ctx, nullptr, column.columnName.view());
-  SetNodeString(ctx, node, "field_name", column.columnName.view());
-  SetNodeString(ctx, node, "table_field_type", column.columnType.view());
+  ConfigNode* node = NewNode(ctx, nullptr, column.columnName);
+  SetNodeString(ctx, node, "field_name", column.columnName);
+  SetNodeString(ctx, node, "table_field_type", column.columnType);
   if (column.autoIncrement) SetNodeBool(ctx, node, "auto_increment", true);
   return node;
 }
