@@ -7,6 +7,7 @@
 #include <cstring>
 #include <ctime>
 #include <string>
+#include <tuple>
 
 #include "foundation/errors.h"
 
@@ -143,7 +144,10 @@ struct Date {
   int year = -1;
   int month = -1;
   int day = -1;
-  bool IsValid() const { return year >= 0 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= 31; }
+  bool IsValid() const {
+    return year >= 0 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 &&
+           (day <= 28 || day <= GetDaysInMonth(month, year));
+  }
 };
 constexpr Date noDate;
 constexpr int missingYear = 10'000;  // the layout has none
@@ -539,14 +543,23 @@ int ParseTimeFormatName(RunContext& ctx, std::string_view name) {
   return format;
 }
 
-MissingYear ReadMissingYear(std::string_view option) {
+int MissingYear::Of(int month, int day) const {
+  int latest = month > lastMonth || (month == lastMonth && day > lastDay) ? year - 1 : year;
+  if (month != 2 || day != 29) return latest;
+  while (latest > 0 && GetDaysInMonth(month, latest) < day) latest--;
+  return latest;
+}
+
+MissingYear ReadMissingYear(std::string_view option, time_t now) {
   int year = 0;
   std::from_chars(option.data(), option.data() + option.size(), year);
   if (year > 0) return {year};
-  time_t tomorrow = time(nullptr) + 24 * 60 * 60;
-  tm local;
-  localtime_r(&tomorrow, &local);
-  return {local.tm_year + 1900, local.tm_mon + 1, local.tm_mday};
+  tm local, utc;
+  localtime_r(&now, &local);
+  gmtime_r(&now, &utc);
+  const auto dayOf = [](const tm& time) { return std::tuple(time.tm_year, time.tm_yday); };
+  const tm& today = dayOf(local) < dayOf(utc) ? utc : local;
+  return {today.tm_year + 1900, today.tm_mon + 1, today.tm_mday};
 }
 
 ShortText<11> ParseLogDate(std::string_view text, int format, MissingYear yearOfShortDates) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <ctime>
 #include <string_view>
 
 #include "foundation/dates.h"
@@ -21,19 +22,17 @@ inline constexpr int autoTimeFormat = 18;
 // What a date or time becomes when its text does not fit the layout.
 inline constexpr const char* corruptDateTime = "{corrupt}";
 
-// The year of dates that do not tell theirs, as syslog writes them: the latest one in which the date is not after a
-// certain day.
+// The year of dates that do not tell theirs, as syslog writes them: the latest one that has this date, and has it not
+// after a certain day.
 struct MissingYear {
   int year = -1;  // there is none: such dates are corrupt
   int lastMonth = 12;
   int lastDay = 31;
-  int Of(int month, int day) const {
-    return month > lastMonth || (month == lastMonth && day > lastDay) ? year - 1 : year;
-  }
+  int Of(int month, int day) const;
 };
-// From the option "log.processing.default_log_date_year": a year, or "thisyear". In January that means the year before
-// for the dates of December; clocks may be a day ahead.
-MissingYear ReadMissingYear(std::string_view option);
+// From the option "log.processing.default_log_date_year": a year, or "thisyear". The latter means that no date lies
+// after today, here or in UTC, whose day may have begun already.
+MissingYear ReadMissingYear(std::string_view option, time_t now = time(nullptr));
 
 // "05/Mar/2024", or "{corrupt}".
 ShortText<11> ParseLogDate(std::string_view text, int format, MissingYear missingYear = {});

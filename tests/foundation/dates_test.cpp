@@ -134,18 +134,31 @@ TEST(LogDates, AreReadInEveryLayout) {
     int format = ParseDateFormatName(ctx, c.format);
     EXPECT_STREQ(ParseLogDate(c.text, format, {2021}).c_str(), c.date) << c.format << " reads '" << c.text << "'";
   }
-  // In the first days of 2022, dates without a year are mostly those of 2021.
-  int format = ParseDateFormatName(ctx, "mmm dd");
-  MissingYear lastYear{2022, 1, 3};
-  EXPECT_STREQ(ParseLogDate("Dec 31", format, lastYear).c_str(), "31/Dec/2021");
-  EXPECT_STREQ(ParseLogDate("Jan  4", format, lastYear).c_str(), "04/Jan/2021");
-  EXPECT_STREQ(ParseLogDate("Jan  3", format, lastYear).c_str(), "03/Jan/2022");
   EXPECT_THROW(ParseDateFormatName(ctx, "dd/mmm/yy"), sstring);
   EXPECT_THROW(ParseDateFormatName(ctx, ""), sstring);
   // No text makes a reader look past its end.
   for (int format = 0; format <= 41; format++)
     for (std::string text = "1/2 3:Oct 4-5 6 12:34:56 PM 2000 xyz"; !text.empty(); text.pop_back())
       ParseLogDate(std::string(text), format, {2021});
+}
+
+TEST(LogDates, WithoutAYearLieBeforeToday) {
+  PlainContext ctx;
+  int format = ParseDateFormatName(ctx, "mmm dd");
+  struct {
+    const char* today;
+    const char* text;
+    const char* date;
+  } cases[] = {
+      {"03/Jan/2022 12:00:00", "Dec 31", "31/Dec/2021"}, {"03/Jan/2022 12:00:00", "Jan  4", "04/Jan/2021"},
+      {"03/Jan/2022 12:00:00", "Jan  3", "03/Jan/2022"}, {"31/Dec/2021 12:00:00", "Jan  1", "01/Jan/2021"},
+      {"31/Dec/2021 12:00:00", "Dec 31", "31/Dec/2021"}, {"05/Mar/2024 12:00:00", "Feb 29", "29/Feb/2024"},
+      {"05/Mar/2023 12:00:00", "Feb 29", "29/Feb/2020"}, {"05/Mar/2023 12:00:00", "Feb 30", "{corrupt}"},
+  };
+  for (const auto& c : cases) {
+    MissingYear year = ReadMissingYear("thisyear", ParseDateTimeToEpoch(c.today));
+    EXPECT_STREQ(ParseLogDate(c.text, format, year).c_str(), c.date) << "on " << c.today;
+  }
 }
 
 TEST(LogTimes, AreReadInEveryLayout) {
