@@ -184,11 +184,16 @@ sstring FormatByteCount(RunContext& ctx, int64_t value) {
 }
 
 sstring FormatDuration(RunContext& ctx, double seconds, bool compact) {
-  auto wholeSeconds = static_cast<int64_t>(std::clamp(seconds, -9.2e18, 9.2e18));
+  constexpr int64_t day = 24 * 60 * 60;
+  // Scripts count with 32 bits: that is enough for the days.
+  auto wholeSeconds = static_cast<int64_t>(std::clamp(seconds, 0.0, static_cast<double>(INT32_MAX) * day));
   if (!hooks.expandText || !ctx.processState.root->HasSubnode(ctx, "lang_stats.duration.calculation"))
     return FormatSecondsAsClock(wholeSeconds).c_str();
   ConfigNode* parameters = ctx.processState.volatileNode;
-  SetNodeInt(ctx, parameters, "duration_seconds", wholeSeconds);
+  SetNodeInt(ctx, parameters, "duration_days", wholeSeconds / day);
+  SetNodeInt(ctx, parameters, "duration_hours", wholeSeconds % day / 3600);
+  SetNodeInt(ctx, parameters, "duration_minutes", wholeSeconds % 3600 / 60);
+  SetNodeInt(ctx, parameters, "duration_seconds", wholeSeconds % 60);
   SetNodeBool(ctx, parameters, "duration_compact", compact);
   return hooks.expandText(ctx, "$lang_stats.duration.calculation");
 }

@@ -5,7 +5,8 @@
 #include <sstream>
 
 #include "config/cfg_reader.h"
-#include "support/test_context.h"
+#include "config/display_format.h"
+#include "support/installed_context.h"
 
 // The top node of each file that ships must have the name of the file.
 TEST(Data, EveryConfigurationFileReads) {
@@ -20,5 +21,24 @@ TEST(Data, EveryConfigurationFileReads) {
     } catch (const sstring& error) {
       ADD_FAILURE() << error;
     }
+  }
+}
+
+// The words come from a script of the language module, whose numbers have 32 bits.
+TEST(Data, DurationsInWords) {
+  InstalledContext test;
+  struct {
+    double seconds;
+    const char* words;
+    const char* compact;
+  } cases[] = {
+      {5, "00:00:05", "5s"},
+      {90'061, "1 day, 01:01:01", "1d 1h 1m 1s"},
+      {3e9, "34722 days, 05:20:00", "34722d 5h 20m 0s"},
+      {-5, "00:00:00", "0s"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(FormatDuration(test.ctx, c.seconds, false), c.words);
+    EXPECT_EQ(FormatDuration(test.ctx, c.seconds, true), c.compact);
   }
 }
