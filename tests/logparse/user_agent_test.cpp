@@ -66,6 +66,14 @@ TEST_F(UserAgentTest, BrowserVersionAndSystem) {
        "Chrome", "99.0", "Linux"},
       {"Mozilla/5.0+(Windows+NT+5.1)+AppleWebKit/537.36+(KHTML,+like+Gecko)+Chrome/35.0.2309.372+Safari/537.36",
        "Chrome", "35.0.2309.372", "Windows XP"},
+      {"Mozilla/5.0 (iPhone; CPU iPhone OS 17_4 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/21E219 "
+       "[FBAN/FBIOS;FBAV/458.0.0.40.104;FBBV/586789347]",
+       "Facebook", "458.0.0.40.104", "iPhone/17_4 "},
+      {"Mozilla/5.0 (iPhone; CPU iPhone OS 17_4 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/15E148",
+       "WebKit", "605.1.15", "iPhone/17_4 "},
+      {"Mozilla/5.0 (Linux) mirall/3.12.3git (Nextcloud, ubuntu)", "mirall", "3.12.3git", "Linux"},
+      {"Mozilla/5.0 (compatible; Odin; https://docs.example.com/)", "Odin", "(unknown_browser)", "(unknown_os)"},
+      {"Mozilla/5.0", "(unknown_browser)", "(unknown_browser)", "(unknown_os)"},
       {"Mozilla/5.0%20(X11;%20Linux%20x86_64;%20rv:121.0)%20Gecko/20100101%20Firefox/121.0", "Firefox", "121.0",
        "Linux"},
   };

@@ -50,16 +50,31 @@ constexpr Name otherSystems[] = {
     {"CrOS", "Chrome OS"},
 };
 
-// Browsers that call themselves Chrome or Safari as well, then these two.
+// Programs that call themselves Chrome or Safari as well, then these two.
 constexpr Name webKitBrowsers[] = {
+    {"FBAV/", "Facebook"},
+    {"Instagram ", "Instagram"},
+    {"MicroMessenger/", "WeChat"},
+    {"GSA/", "Google app"},
     {"Edg/", "Edge"},
     {"EdgA/", "Edge"},
     {"EdgiOS/", "Edge"},
     {"Edge/", "Edge"},
     {"OPR/", "Opera"},
+    {"OPT/", "Opera"},
     {"SamsungBrowser/", "Samsung Internet"},
+    {"DuckDuckGo/", "DuckDuckGo"},
+    {"Ddg/", "DuckDuckGo"},
     {"YaBrowser/", "Yandex Browser"},
     {"Vivaldi/", "Vivaldi"},
+    {"UCBrowser/", "UC Browser"},
+    {"MiuiBrowser/", "Mi Browser"},
+    {"HuaweiBrowser/", "Huawei Browser"},
+    {"QQBrowser/", "QQ Browser"},
+    {"Whale/", "Whale"},
+    {"Silk/", "Amazon Silk"},
+    {"Falkon/", "Falkon"},
+    {"Epiphany/", "GNOME Web"},
     {"CriOS/", "Chrome"},
     {"FxiOS/", "Firefox"},
     {"Chrome/", "Chrome"},
@@ -74,6 +89,10 @@ constexpr Name geckoBrowsers[] = {
     {"Phoenix/", "Phoenix"},
     {"Chimera/", "Chimera"},
 };
+
+// Parts of texts that name no program.
+constexpr Name engines[] = {{"Mozilla/", ""}, {"AppleWebKit/", ""}, {"Gecko/", ""},
+                            {"Mobile/", ""},  {"Version/", ""},     {"Safari/", ""}};
 
 const Name* FindExact(const auto& names, string_view text) {
   auto found = std::find_if(std::begin(names), std::end(names), [&](const Name& n) { return n.text == text; });
@@ -92,6 +111,10 @@ string_view UpTo(string_view text, char end) {
 string_view From(string_view text, size_t start) {
   return start < text.size() ? text.substr(start) : string_view();
 }
+string_view VersionAt(string_view text, size_t start) {
+  string_view rest = From(text, start);
+  return rest.substr(0, rest.find_first_of(" ;])"));
+}
 
 // "Product/version (comment; comment) more products": the parts are read in this order, and what a
 // later one says counts more. A value that no part gives stays empty.
@@ -103,6 +126,7 @@ class AgentReader {
     if (!ReadProduct()) return;
     if (Contains(agent, "(")) ReadComment();
     if (browser.empty()) ReadProductsBehindComment();
+    if (browser.empty() && isMozilla && version >= "5") ReadOtherName();
   }
 
   string_view browser, version, system;
@@ -238,13 +262,34 @@ class AgentReader {
   void ReadWebKitBrowser(string_view rest) {
     for (const Name& name : webKitBrowsers) {
       size_t found = rest.find(name.text);
-      if (found != rest.npos) return SetBrowser(name.shown, UpTo(rest.substr(found + name.text.size()), ' '));
+      if (found != rest.npos) return SetBrowser(name.shown, VersionAt(rest, found + name.text.size()));
     }
     size_t safari = rest.find("Safari/");
     if (safari == rest.npos) return;
     // Since version 3 the number behind "Safari/" is that of the engine.
     size_t own = rest.find("Version/");
     SetBrowser("Safari", UpTo(rest.substr(own == rest.npos ? safari + 7 : own + 8), ' '));
+  }
+
+  // "Mozilla/5.0 (compatible; Name; https://...)" or "Mozilla/5.0 (Linux) name/3.12 (...)": today every program claims
+  // to be this one. Where no name is found, the engine tells at least something.
+  void ReadOtherName() {
+    constexpr string_view compatible = "(compatible; ";
+    version = {};
+    size_t comment = agent.find(compatible);
+    if (comment != agent.npos) return SetProduct(VersionAt(agent, comment + compatible.size()));
+
+    for (string_view rest = From(agent, commentEnd); !rest.empty(); rest = From(rest, UpTo(rest, ' ').size() + 1)) {
+      string_view word = UpTo(rest, ' ');
+      if (Contains(word, "/") && !FindPrefixOf(engines, word)) return SetProduct(word);
+    }
+    size_t webKit = agent.find("AppleWebKit/");
+    if (webKit != agent.npos) SetBrowser("WebKit", VersionAt(agent, webKit + 12));
+  }
+
+  void SetProduct(string_view product) {
+    string_view name = UpTo(product, '/');
+    SetBrowser(name, From(product, name.size() + 1));
   }
 
   string_view agent;
@@ -258,7 +303,7 @@ UserAgent Analyse(RunContext& ctx, string_view agent) {
   AgentReader reader(agent);
   reader.Read();
 
-  if (reader.browser.empty() && reader.isMozilla)
+  if (reader.browser.empty() && reader.isMozilla && !reader.version.empty())
     reader.browser = reader.hasRevision ? "Mozilla" : "Netscape Navigator";
   if (reader.browser.empty()) {
     for (string_view name : {"Microsoft URL Control", "CheckUrl"}) {
