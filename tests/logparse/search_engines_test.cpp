@@ -24,6 +24,7 @@ TEST(SearchEngines, EngineAndPhraseOfReferrers) {
            // Holds the substring of Google, but is a search with another engine.
            Case{"https://duckduckgo.com/?q=google.com+mail", "DuckDuckGo", "google.com mail"},
            Case{"https://www.google.com/", nullptr, ""},
+           Case{"https://www.google.com/url?q=https://example.com/a&sa=D&source=gmail", nullptr, ""},
            Case{"https://example.com/?q=google.com", nullptr, ""},
            Case{"-", nullptr, ""},
        }) {

@@ -38,6 +38,7 @@ Search ExtractSearchPhrase(RunContext& ctx, std::string_view url) {
   for (size_t i = first; first >= 0 && i < list->engines.size(); i++) {
     const SearchEngine& engine = list->engines[i];
     if (url.find(engine.substring) == url.npos || !engine.expression.Search(url, list->match)) continue;
+    if (engine.name.empty()) return {};
 
     if (engine.phraseCharset.empty()) return {engine.name.c_str(), CopyToTempString(ctx, list->match[1])};
     const std::string phrase = UrlDecode(list->match[1]);
