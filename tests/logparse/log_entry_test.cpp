@@ -100,6 +100,30 @@ TEST_F(LogEntryTest, ReadsCommonLogFormat) {
               ElementsAre("::1", "J. Doe", "01/Mar/2024 04:05:06", "GET", "/a?b", "HTTP/1.1", "200", "x y"));
   EXPECT_THAT(Parse("::1 - - [01/Mar/2024:04:05:06 +0100] \"-\" 408 0", {"operation", "page", "status", "agent"}),
               ElementsAre("-", "(empty)", "408", "(empty)"));
+  EXPECT_THAT(Parse("::1 - - [1/Mar/2024:04:05:06 +0100] \"GET /my file.html HTTP/1.1\" 200 17", {"page", "protocol"}),
+              ElementsAre("/my file.html", "HTTP/1.1"));
+}
+
+// Debian's Apache puts logs with and without the virtual host into one folder, and an error log beside them.
+TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
+  SetUpCommonLogFormat();
+  Set("log.fields.virtual_host.type", "flat");
+  const std::string rest = " [01/Mar/2024:04:05:06 +0100] \"GET /a HTTP/1.1\" 200 17";
+  for (auto [start, site, host] : std::initializer_list<std::array<const char*, 3>>{
+           {"192.0.2.1 - -", "(empty)", "192.0.2.1"},
+           {"2001:db8::1 - J. Doe", "(empty)", "2001:db8::1"},
+           {"www.example.org:443 192.0.2.1 - -", "www.example.org:443", "192.0.2.1"},
+           {"www.example.org:80 localhost - -", "www.example.org:80", "localhost"},
+           {"www.example.org 2001:db8::1 - -", "www.example.org", "2001:db8::1"},
+       }) {
+    std::string text = start + rest;
+    EXPECT_THAT(Parse(text, {"virtual_host", "host", "status"}), ElementsAre(site, host, "200")) << start;
+    EXPECT_FALSE(entry.IsRejectedByFormat(ctx));
+  }
+  for (const char* other : {"[Fri Mar 01 04:05:06 2024] [error] [client 192.0.2.1] x", "192.0.2.1 connected", ""}) {
+    entry.StartLine(ctx, other);
+    EXPECT_TRUE(entry.IsRejectedByFormat(ctx)) << other;
+  }
 }
 
 TEST_F(LogEntryTest, ReadsFieldsByRegularExpression) {

@@ -88,6 +88,10 @@ void LineLayout::LoadColumns(RunContext& ctx, const LogFieldSet& set) {
     if (static_cast<size_t>(word) > column.words.size()) column.words.resize(word, -1);
     column.words[word - 1] = i;
   }
+  for (LineColumn& column : columns) {
+    column.pageWord =
+        static_cast<size_t>(std::find(column.words.begin(), column.words.end(), numbers.page) - column.words.begin());
+  }
 
   const LogFormatOptions& options = GetLogFormatOptions(ctx);
   separator = options.fieldSeparator;
@@ -100,6 +104,8 @@ void LineLayout::LoadColumns(RunContext& ctx, const LogFieldSet& set) {
   backslashEscapes = options.commonLogFormat;
   bool hasUserColumn = options.commonLogFormat && numbers.dateTime != -1;
   userColumn = hasUserColumn ? set.GetField(numbers.dateTime).GetIndex() - 1 : -1;
+  virtualHost = set.FindField("virtual_host");
+  mayNameSite = hasUserColumn && (virtualHost == -1 || !set.GetField(virtualHost).HasColumn());
 }
 
 void LineLayout::LoadDatabaseFields(RunContext& ctx) {

@@ -17,6 +17,7 @@ using FieldComputation = void (*)(RunContext& ctx, LogEntry& entry, int field);
 struct LineColumn {
   int field = -1;          // takes the whole column
   std::vector<int> words;  // the fields of its first, second, ... word, -1 for none; empty: it is not split
+  size_t pageWord = 0;     // behind which word the page begins; it may hold blanks. As many as words: there is none
 };
 
 // How the lines of the current profile become log fields: everything that depends on the profile and not
@@ -58,6 +59,8 @@ struct LineLayout {
   std::array<char, 256> closingQuote{};  // by the character that opens a quoted value; 0 for all others
   bool backslashEscapes = false;         // "\"" does not end a quoted value: web servers write quotes in requests so
   int userColumn = -1;                   // of the common log format: the name in it may hold blanks and ends before "["
+  bool mayNameSite = false;              // the name of the virtual host may stand in front, where no column counts it
+  int virtualHost = -1;                  // its field
 
   int dateFormat = 0;
   int timeFormat = 0;

@@ -20,6 +20,21 @@ class ColumnCutter {
   // After the last column every further one is empty.
   std::string_view Next() { return layout.separator.empty() ? NextBetweenBlanks() : NextBetweenSeparators(); }
 
+  // Servers of several sites may put the name of the site in front of the common log format, which has no column for
+  // it: "www.example.org:443 198.51.100.7 - - [". Empty when there is none.
+  std::string_view TakeVirtualHost() {
+    size_t end = std::min(line.find(' '), line.size());
+    std::string_view first = line.substr(0, end);
+    std::string_view second = line.substr(std::min(end + 1, line.size()));
+    second = second.substr(0, second.find(' '));
+    size_t colon = first.find(':');
+    bool hasPort = colon < first.size() - 1 && first.find_first_not_of("0123456789", colon + 1) == first.npos;
+    bool addressFollows = second.find_first_of(".:") != second.npos && !first.ends_with(',');
+    if (!hasPort && !addressFollows) return {};
+    at = end;
+    return first;
+  }
+
   // A user name that may hold blanks, up to the bracket of the date behind it.
   std::string_view NextUser() {
     SkipBlanks();
@@ -117,6 +132,11 @@ class ColumnCutter {
   size_t at = 0;
 };
 
+// Lines of other logs get into the same folder or file.
+bool IsCommonLogFormat(std::string_view line) {
+  return !line.starts_with('[') && !line.starts_with('"') && line.find(" [") != line.npos;
+}
+
 }  // namespace
 
 void LineParser::Parse(RunContext& ctx, LogEntry& entry) {
@@ -134,14 +154,15 @@ void LineParser::Parse(RunContext& ctx, LogEntry& entry) {
   }
 }
 
+void LineParser::Reject(RunContext& ctx, LogEntry& entry) {
+  entry.rejectedByFormat = true;
+  TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
+}
+
 void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
   LogParseState& state = ctx.State<LogParseState>();
   std::vector<std::string_view>& groups = state.groups;
-  if (!state.layout.pattern.Match(entry.line, groups)) {
-    entry.rejectedByFormat = true;
-    TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
-    return;
-  }
+  if (!state.layout.pattern.Match(entry.line, groups)) return Reject(ctx, entry);
   const std::vector<int>& fields = state.layout.fieldOfGroup;
   for (size_t i = 0; i < fields.size() && i < groups.size(); i++) {
     if (fields[i] == -1 || !groups[i].data() || entry.HasValue(fields[i])) continue;
@@ -160,7 +181,9 @@ static void StoreText(RunContext& ctx, LogEntry& entry, int field, std::string_v
 
 void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
+  if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line)) return Reject(ctx, entry);
   ColumnCutter cutter(layout, entry.line, entry.texts);
+  if (layout.mayNameSite) StoreText(ctx, entry, layout.virtualHost, cutter.TakeVirtualHost());
   bool tracing = IsDebugOn(ctx, 'p');
   for (int i = 1; i < static_cast<int>(layout.columns.size()); i++) {
     std::string_view text = i == layout.userColumn ? cutter.NextUser() : cutter.Next();
@@ -176,10 +199,22 @@ void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
 
 void LineParser::StoreWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text) {
   size_t at = 0;
-  for (int field : column.words) {
+  for (size_t i = 0; i < column.words.size(); i++) {
     while (at < text.size() && IsBlank(text[at])) at++;
+    if (i == column.pageWord) return StorePageWords(ctx, entry, column, text.substr(at));
     size_t start = at;
     while (at < text.size() && !IsBlank(text[at])) at++;
-    StoreText(ctx, entry, field, text.substr(start, at - start));
+    StoreText(ctx, entry, column.words[i], text.substr(start, at - start));
   }
+}
+
+// "/my file.html HTTP/1.1": the words behind the page are counted from the end.
+void LineParser::StorePageWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text) {
+  while (!text.empty() && IsBlank(text.back())) text.remove_suffix(1);
+  for (size_t i = column.words.size() - 1; i > column.pageWord; i--) {
+    size_t blank = text.rfind(' ');
+    StoreText(ctx, entry, column.words[i], blank == text.npos ? std::string_view() : text.substr(blank + 1));
+    text = text.substr(0, blank);
+  }
+  StoreText(ctx, entry, column.words[column.pageWord], text);
 }

@@ -162,9 +162,7 @@ class HeaderLine {
         separator = "\t";
       }
     }
-    if (kind.name == "Netscape" || kind.name == "FW1NG") {
-      SetNodeBool(ctx, format, "common_log_format", kind.name == "Netscape");
-    }
+    SetNodeBool(ctx, format, "common_log_format", kind.name == "Netscape");
     // "[10/Oct/2023:13:55:36 -0700]" is one column.
     if (kind.name == "Netscape") SetNodeBool(ctx, format, "treat_brackets_as_quotes", true);
     if (nameSeparator.empty()) nameSeparator = separator;
