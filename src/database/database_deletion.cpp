@@ -1,15 +1,15 @@
 #include "database/database_deletion.h"
 
-#include "fields/database_info.h"
+#include "fields/profile.h"
 #include "foundation/directories.h"
 #include "foundation/file_lock.h"
 #include "foundation/file_trees.h"
 #include "foundation/installation.h"
 
-void DeleteProfileDatabase(RunContext& ctx) {
+void DeleteProfileDatabase(RunContext& ctx, Profile& profile) {
   sstring locks = GetLogAnalysisInfoDirectory() + "Locks";
   CreateDirectoryPath(ctx, locks);
   FileLock lock(ctx, locks + "/EraseDatabase.lock");
-  MoveToDeleteMe(ctx, GetDatabaseMainDirectory(ctx));
-  GetDatabaseInfo(ctx).Clear(ctx);
+  MoveToDeleteMe(ctx, profile.GetMainDirectory(ctx));
+  profile.GetDatabaseInfo().Clear(ctx);
 }

@@ -1,7 +1,8 @@
 #pragma once
 
+class Profile;
 class RunContext;
 
-// Deletes the database of the current profile, and what was noted about it. What else lies in the profile's database
-// directory stays: the user may have named one that he uses for other things, too.
-void DeleteProfileDatabase(RunContext& ctx);
+// Deletes the database of the profile, and what was noted about it. What else lies in the profile's database directory
+// stays: the user may have named one that he uses for other things, too.
+void DeleteProfileDatabase(RunContext& ctx, Profile& profile);

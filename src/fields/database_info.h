@@ -23,6 +23,8 @@ class DatabaseInfo {
   void Write(RunContext& ctx);
   // Forgets everything: for a database that is erased. The file is not touched.
   void Clear(RunContext& ctx);
+  // Another process may have written the file: it is read again when the node is next needed.
+  void Refresh() { node.reset(); }
   // After a change of the data the earliest and latest date must be found again.
   void DeleteCachedDateRange(RunContext& ctx);
 

@@ -1,7 +1,7 @@
 #include "database/database_deletion.h"
 
 #include "config/node_access.h"
-#include "fields/database_info.h"
+#include "fields/profile.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -14,10 +14,10 @@ TEST_F(DatabaseDeletionTest, DeletesTheDatabaseAndNothingBesideIt) {
   SetNodeBool(ctx, GetDatabaseInfo(ctx).GetNode(ctx), "initial_build_done", true);
   SaveDatabaseInfo(ctx);
 
-  DeleteProfileDatabase(ctx);
+  DeleteProfileDatabase(ctx, GetCurrentProfile(ctx));
   EXPECT_FALSE(std::filesystem::exists(installation + "data/main"));
   EXPECT_EQ(installation.Read("data/letters/mother.txt"), "Dear mother");
   // What was known of the old database must not make the next one look complete.
   EXPECT_FALSE(GetDatabaseInfo(ctx).GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
-  DeleteProfileDatabase(ctx);
+  DeleteProfileDatabase(ctx, GetCurrentProfile(ctx));
 }

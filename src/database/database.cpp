@@ -1,0 +1,107 @@
+#include "database/database.h"
+
+#include "config/node_access.h"
+#include "database/database_deletion.h"
+#include "database/main_table.h"
+#include "fields/sql_names.h"
+#include "foundation/errors.h"
+#include "tables/ksql/ksql_query.h"
+
+namespace {
+
+// What a context keeps for its actions and built-ins.
+struct DatabaseState : FolderState {
+  static constexpr ContextSlot slot = ContextSlot::Database;
+  explicit DatabaseState(RunContext&) {}
+
+  std::unique_ptr<SQLDatabase> current;
+};
+
+void CheckKind(RunContext& ctx, const Profile& profile) {
+  std::string_view type = profile.GetOption(ctx, "database.options.server.type", "internal_sql");
+  if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta")) type = "merged profile";
+  if (type != "internal_sql")
+    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), type});
+}
+
+Profile& PrepareToOpen(RunContext& ctx, Profile& profile) {
+  CheckKind(ctx, profile);
+  if (!SQLDatabase::IsBuilt(ctx, profile))
+    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
+  profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
+  return profile;
+}
+
+Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
+  CheckKind(ctx, profile);
+  DeleteProfileDatabase(ctx, profile);
+  DatabaseInfo& info = profile.GetDatabaseInfo();
+  SetNodeBool(ctx, info.GetNode(ctx), "database_build_started", true);
+  info.WriteConfigSnapshot(ctx);
+  info.Write(ctx);
+  return profile;
+}
+
+int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
+  ConfigNode* node = info->FindSubnode(ctx, name);
+  return node ? static_cast<int64_t>(node->GetUint64Value(ctx)) : 0;
+}
+
+SQLDatabase::Extent ReadExtent(RunContext& ctx, Profile& profile) {
+  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
+  return {.numRows = static_cast<uint64_t>(ReadNumber(ctx, info, "load_order_sequence_number")),
+          .firstTime = ReadNumber(ctx, info, "first_date_time"),
+          .lastTime = ReadNumber(ctx, info, "last_date_time")};
+}
+
+}  // namespace
+
+SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
+    : profile(PrepareToOpen(ctx, itsProfile)),
+      files(profile.GetMainDirectory(ctx), profile.GetDatabaseFields(ctx), access) {
+  extent = ReadExtent(ctx, profile);
+}
+
+SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
+    : profile(PrepareToCreate(ctx, itsProfile)),
+      files(profile.GetMainDirectory(ctx), profile.GetDatabaseFields(ctx), DatabaseFiles::ReadWrite) {
+  ScopedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
+  NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
+}
+
+std::unique_ptr<SQLDatabase> SQLDatabase::Create(RunContext& ctx, Profile& profile) {
+  return std::unique_ptr<SQLDatabase>(new SQLDatabase(ctx, profile, New()));
+}
+
+bool SQLDatabase::IsBuilt(RunContext& ctx, Profile& profile) {
+  return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);
+}
+
+void SQLDatabase::Refresh(RunContext& ctx) {
+  profile.GetDatabaseInfo().Refresh();
+  extent = ReadExtent(ctx, profile);
+}
+
+void SQLDatabase::SetExtent(RunContext& ctx, const Extent& newExtent) {
+  extent = newExtent;
+  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
+  SetNodeInt(ctx, info, "load_order_sequence_number", static_cast<int64_t>(extent.numRows));
+  SetNodeInt(ctx, info, "first_date_time", extent.firstTime);
+  SetNodeInt(ctx, info, "last_date_time", extent.lastTime);
+}
+
+std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
+  return OpenLocalFileTable(ctx, files, "main_table", true);
+}
+
+std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
+  return KSQLQuery(ctx, statement).Execute(ctx, files);
+}
+
+SQLDatabase& GetCurrentDatabase(RunContext& ctx) {
+  std::unique_ptr<SQLDatabase>& current = ctx.State<DatabaseState>().current;
+  Profile& profile = GetCurrentProfile(ctx);
+  if (!current || &current->GetProfile() != &profile)
+    current = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadOnly);
+  return *current;
+}

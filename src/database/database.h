@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fields/database_fields.h"
+#include "fields/profile.h"
+#include "storage/database_files.h"
+#include "tables/local_file_table.h"
+
+// The database of a profile, in tables of the program's own. All of it comes from main_table, which has a row for each
+// log entry (see main_table.h).
+//
+// One process writes it while any number of others read. The file info.cfg says how many rows count, and is written
+// last: an update that is at work, or was killed, changes nothing for readers.
+class SQLDatabase {
+ public:
+  // Opens it. Raises when it was never built to its end, or when the profile keeps it elsewhere. From now on the
+  // profile has the fields that the data was stored with.
+  SQLDatabase(RunContext& ctx, Profile& profile, DatabaseFiles::Access access);
+  // Makes a new one without rows. What was there before is gone.
+  static std::unique_ptr<SQLDatabase> Create(RunContext& ctx, Profile& profile);
+  // Whether it can be opened.
+  static bool IsBuilt(RunContext& ctx, Profile& profile);
+
+  Profile& GetProfile() const { return profile; }
+  const DatabaseFieldSet& GetFields(RunContext& ctx) const { return profile.GetDatabaseFields(ctx); }
+  DatabaseFiles& GetFiles() { return files; }
+  ItemNums& GetItems(RunContext& ctx, int field) { return files.GetItems(ctx, field); }
+
+  // The rows of the main table that count, and the times of the first and the last entry among them (0 without one).
+  struct Extent {
+    uint64_t numRows = 0;
+    int64_t firstTime = 0;
+    int64_t lastTime = 0;
+  };
+  const Extent& GetExtent() const { return extent; }
+  uint64_t GetNumRows() const { return extent.numRows; }
+  // Takes notice of the rows that an update has added since the database was opened.
+  void Refresh(RunContext& ctx);
+  // Notes it in the database's info, which the caller writes.
+  void SetExtent(RunContext& ctx, const Extent& newExtent);
+
+  // For reading, with the rows that count.
+  std::unique_ptr<LocalFileTable> OpenMainTable(RunContext& ctx);
+  // Runs a statement, with the tables that it reads up to date. Null when it gives no rows.
+  std::unique_ptr<LocalFileTable> Query(RunContext& ctx, const std::string& statement);
+
+ private:
+  struct New {};
+  SQLDatabase(RunContext& ctx, Profile& profile, New);
+
+  Profile& profile;
+  DatabaseFiles files;
+  Extent extent;
+};
+
+// The database of the current profile, for actions and built-ins that read it: opened when it is first asked for.
+SQLDatabase& GetCurrentDatabase(RunContext& ctx);

@@ -1,0 +1,64 @@
+#include "database/main_table.h"
+
+#include <algorithm>
+
+#include "config/node_access.h"
+#include "fields/database_fields.h"
+
+namespace {
+
+MainTableColumn::Kind GetKind(const DatabaseFieldDef& field) {
+  switch (field.GetType()) {
+    case DatabaseFieldType::Int:
+      return MainTableColumn::Int;
+    case DatabaseFieldType::Float:
+      return MainTableColumn::Float;
+    default:
+      return MainTableColumn::Item;
+  }
+}
+
+// Queries write a name in quotes when it is a word of SQL, too. The table knows it without them.
+std::string GetColumnName(RunContext& ctx, const DatabaseFieldDef& field) {
+  std::string name = field.GetSQLColumnName(ctx);
+  std::erase(name, '"');
+  return name;
+}
+
+std::string GetColumnType(const MainTableColumn& column, const DatabaseFieldSet& fields) {
+  switch (column.kind) {
+    case MainTableColumn::LoadOrder:
+    case MainTableColumn::DateTime:
+      return "int64";
+    case MainTableColumn::Item:
+      return "database_itemnum";
+    case MainTableColumn::Int:
+      return fields.GetField(column.field).GetIntegerTypeName();
+    case MainTableColumn::Float:
+      return "float";
+  }
+  return "";
+}
+
+}  // namespace
+
+std::vector<MainTableColumn> GetMainTableColumns(RunContext& ctx, const DatabaseFieldSet& fields) {
+  std::vector<MainTableColumn> columns = {{MainTableColumn::LoadOrder, -1, "loadorder"}};
+  for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
+    if (fields.IsSessionField(i)) continue;
+    if (i == fields.Numbers().dateTime) columns.push_back({MainTableColumn::DateTime, i, "date_time"});
+    columns.push_back({GetKind(fields.GetField(i)), i, GetColumnName(ctx, fields.GetField(i))});
+  }
+  return columns;
+}
+
+ConfigNode* NewMainTableHeader(RunContext& ctx, const DatabaseFieldSet& fields) {
+  ConfigNode* header = NewNode(ctx, nullptr, "header");
+  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+    ConfigNode* node = AddSubnode(ctx, header, column.name);
+    SetNodeString(ctx, node, "table_field_type", GetColumnType(column, fields));
+    bool holdsField = column.field != -1 && column.kind != MainTableColumn::DateTime;
+    if (holdsField) SetNodeString(ctx, node, "database_field_name", fields.GetField(column.field).GetName());
+  }
+  return header;
+}

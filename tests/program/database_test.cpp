@@ -1,0 +1,63 @@
+#include "program/program_test.h"
+
+using testing::HasSubstr;
+
+// Loads web logs into the database of a profile, and asks it for them.
+class DatabaseTest : public ProgramTest {
+ protected:
+  DatabaseTest() {
+    AddProfile("web", R"(
+      log = {
+        inherit = "log_formats.apache_combined.log"
+        fields = { hits.type = "integer" page_views.type = "integer" }
+        source.0 = { type = "local" pathname = ")" +
+                          logAnalysisInfo + R"(logs/*" pattern_is_regular_expression = "false" }
+      }
+      database.fields = {
+        date_time = { suppress_bottom = "3" }
+        page = { suppress_bottom = "9" }
+        hostname = { suppress_top = "99" suppress_bottom = "99" always_include_leaves = "true" }
+        hits = { type = "int" entries_field = "true" }
+        size = { type = "float" }
+      })");
+  }
+
+  static std::string Line(int day, const std::string& page, int size) {
+    return "192.0.2.1 - - [0" + std::to_string(day) + "/Mar/2024:04:05:06 +0000] \"GET " + page + " HTTP/1.1\" 200 " +
+           std::to_string(size) + " \"-\" \"x\"\n";
+  }
+  std::string Query(const std::string& query) {
+    return Output({"-p", "web", "-a", "esq", "-resolve_sql_itemnums", "true", "-sq", query});
+  }
+  std::string HitsOfPages() {
+    return Query("select page, sum(hits) as hits, sum(size) as size from main_table group by page order by page");
+  }
+};
+
+TEST_F(DatabaseTest, HasEachLogLineOnceWhateverBecomesOfTheFiles) {
+  WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(2, "/a/", 30));
+  EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", "select * from main_table"}).errors,
+              HasSubstr("'web' has no complete database yet"));
+  Output({"-p", "web", "-a", "update_database"});
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n/{default}, 1, 10\n");
+  Output({"-p", "web", "-a", "update_database"});
+
+  // The log is rotated, and the new one has begun.
+  WriteFile("logs/access.log.1", ReadFile("logs/access.log") + Line(3, "/b", 40));
+  WriteFile("logs/access.log", Line(4, "/b", 50));
+  Output({"-p", "web", "-a", "update_database"});
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n/b, 2, 90\n/{default}, 1, 10\n");
+  EXPECT_EQ(Query("select loadorder, date_time, bottomleveldate from main_table where loadorder > 3"),
+            "loadorder, date_time, bottomleveldate\n4, 1709525106, 04/Mar/2024 __:__:__\n"
+            "5, 1709438706, 03/Mar/2024 __:__:__\n");
+
+  Output({"-p", "web", "-a", "build_database"});
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n/b, 2, 90\n/{default}, 1, 10\n");
+}
+
+TEST_F(DatabaseTest, SaysWhichKindsOfDatabaseItCannotUseYet) {
+  for (const char* type : {"mysql", "odbc_oracle", "old"}) {
+    EXPECT_THAT(Run({"-p", "web", "-a", "build_database", "-database.options.server.type", type}).errors,
+                HasSubstr("The database of profile 'web' is of the kind '" + std::string(type) + "'"));
+  }
+}
