@@ -32,6 +32,13 @@ void CachingBuffer::Flush(RunContext& ctx) {
   tailBytes = 0;
 }
 
+void CachingBuffer::Truncate(RunContext& ctx, uint64_t size) {
+  size_t keptTail = size > file.Size() ? std::min<uint64_t>(size - file.Size(), tailBytes) : 0;
+  std::fill(tail.begin() + keptTail, tail.begin() + tailBytes, 0);
+  tailBytes = keptTail;
+  if (size < file.Size()) file.Resize(ctx, size);
+}
+
 const char* CachingBuffer::GetLastBytes(RunContext& ctx, uint64_t position, size_t length) {
   uint64_t end = position + length;
   if (end > GetFileSize())

@@ -42,6 +42,8 @@ class CachingBuffer {
   }
 
   void Flush(RunContext& ctx);
+  // Cuts off what lies behind this size. That needs no room on the disk.
+  void Truncate(RunContext& ctx, uint64_t size);
 
  private:
   const char* GetLastBytes(RunContext& ctx, uint64_t position, size_t length);

@@ -46,6 +46,17 @@ int DatabaseFiles::FindField(std::string_view name) const {
   return found == fields.end() ? -1 : static_cast<int>(found - fields.begin());
 }
 
+void DatabaseFiles::LimitRows(std::string_view table, uint64_t rows) {
+  std::lock_guard lock(mutex);
+  limitOfTable[ToLowerASCII(table)] = rows;
+}
+
+uint64_t DatabaseFiles::GetRowLimit(std::string_view table) const {
+  std::lock_guard lock(mutex);
+  auto limit = limitOfTable.find(ToLowerASCII(table));
+  return limit == limitOfTable.end() ? UINT64_MAX : limit->second;
+}
+
 ItemNums& DatabaseFiles::GetItems(RunContext& ctx, int number) {
   std::lock_guard lock(mutex);
   const StoredField& field = fields[fields[number].fieldOfItems];

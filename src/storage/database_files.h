@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -37,6 +38,11 @@ class DatabaseFiles {
   // The field of exactly this name, or -1.
   int FindField(std::string_view name) const;
 
+  // Whoever opens this table for reading sees no more rows than these, whatever the length of its file: the others
+  // belong to a writer that is at work, or was killed.
+  void LimitRows(std::string_view table, uint64_t rows);
+  uint64_t GetRowLimit(std::string_view table) const;
+
   // The items of a field, opened on first use. Good as long as this object.
   ItemNums& GetItems(RunContext& ctx, int field);
   // Leaves all items so that the next process finds texts in them at once. Call it when much was added, and at the end.
@@ -47,6 +53,7 @@ class DatabaseFiles {
   Access access;
   std::vector<StoredField> fields;  // by their numbers in the profile
 
-  std::mutex mutex;                              // of `items`
-  std::vector<std::unique_ptr<ItemNums>> items;  // by field; null until somebody asks
+  mutable std::mutex mutex;                                   // of what follows
+  std::map<std::string, uint64_t, std::less<>> limitOfTable;  // by the names in small letters
+  std::vector<std::unique_ptr<ItemNums>> items;               // by field; null until somebody asks
 };

@@ -221,6 +221,25 @@ uint32_t IntegerLists::AllocateListNum(RunContext& ctx) {
   return nextListNum++;
 }
 
+uint32_t IntegerLists::AddList(RunContext& ctx, std::span<const int32_t> values) {
+  if (!values.empty() && (values.front() < 0 || values.back() > largestValue)) RaiseInternalError(ctx);
+  uint32_t listnum = AllocateListNum(ctx);
+  if (listnum == 0) listnum = AllocateListNum(ctx);
+  encoded.clear();
+  for (size_t first = 0, next; first < values.size(); first = next) {
+    for (next = first + 1; next < values.size() && values[next] == values[next - 1] + 1;) next++;
+    AppendRun(encoded, values[first], values[next - 1]);
+  }
+  if (files) {
+    files->WriteWhole(ctx, listnum, encoded);
+  } else if (!encoded.empty()) {
+    List& list = Load(ctx, listnum);
+    list.added = encoded;
+    memoryUsed += BytesOf(list.added);
+  }
+  return listnum;
+}
+
 void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
   CheckWritable(ctx);
   if (ListIsEmpty(ctx, listnum)) return;

@@ -29,6 +29,9 @@ class IntegerLists {
   void Append(RunContext& ctx, uint32_t listnum, int32_t value);
   // Counts up from 0.
   uint32_t AllocateListNum(RunContext& ctx);
+  // Makes a new list of values that ascend, each once: much faster than appending one after the other. Its number is
+  // not 0, which can stand for no list.
+  uint32_t AddList(RunContext& ctx, std::span<const int32_t> values);
 
   // Reads a list. All other lists may be read and changed meanwhile.
   struct Cursor {
@@ -122,6 +125,7 @@ class IntegerLists {
   bool readOnly;
   std::optional<ListFiles> files;
   WaitingValues waiting;                       // appended, and not yet in the lists
+  std::vector<int32_t> encoded;                // room to work in
   std::vector<std::unique_ptr<List[]>> pages;  // of the loaded lists, pageSize lists each; null where none is loaded
   uint32_t nextListNum = 0;
   uint64_t memoryUsed = 0;

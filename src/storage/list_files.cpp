@@ -47,17 +47,12 @@ Integer ReadInteger(const char* bytes) {
   return value;
 }
 
-// Writes integers one after the other.
-struct Encoder {
-  std::vector<char> bytes;
-
-  template <class Integer>
-  Encoder& Add(Integer value) {
-    const char* start = reinterpret_cast<const char*>(&value);
-    bytes.insert(bytes.end(), start, start + sizeof value);
-    return *this;
-  }
-};
+// Returns the byte behind it.
+template <class Integer>
+char* WriteInteger(char* place, Integer value) {
+  memcpy(place, &value, sizeof value);
+  return place + sizeof value;
+}
 
 }  // namespace
 
@@ -81,8 +76,8 @@ ListFiles::ListFiles(RunContext& ctx, const sstring& path, bool readOnly) : dire
 void ListFiles::Create(RunContext& ctx) {
   numLists = firstLists;
   std::vector<char> bytes = HeaderBytes();
-  std::vector<char> entry = EntryBytes(ctx, {});
-  for (uint32_t n = 0; n < numLists; n++) bytes.insert(bytes.end(), entry.begin(), entry.end());
+  bytes.resize(HeaderSize() + numLists * EntrySize());
+  for (uint32_t n = 0; n < numLists; n++) EncodeEntry(ctx, {}, bytes.data() + HeaderSize() + n * EntrySize());
   // Last the header, by which others see that there are lists.
   MappedFile(ctx, directory + "lists.dat", MappedFile::ReadWrite, areasStart);
   WriteTemporaryFile(ctx, {bytes.data(), bytes.size()}, directory + "header.dat");
@@ -112,45 +107,56 @@ void ListFiles::ReadHeader(RunContext& ctx) {
     nextListNum = ReadInteger<uint32_t>(bytes + 56);
   }
   committedPoolPos = poolPos;
+  committedNumLists = numLists;
   if (HeaderSize() + numLists * EntrySize() > header->Size())
     RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
 }
 
 std::vector<char> ListFiles::HeaderBytes() const {
-  uint64_t count = numLists;
-  Encoder encoder;
+  const uint64_t count = numLists;
+  std::vector<char> bytes(HeaderSize());
+  char* place = bytes.data();
   if (oldFormat) {
     for (uint64_t word : {uint64_t{36}, uint64_t{0}, count, count * 4, count * 8, uint64_t{0}, poolPos, poolSize,
                           uint64_t{nextListNum}})
-      encoder.Add(static_cast<uint32_t>(word));
+      place = WriteInteger(place, static_cast<uint32_t>(word));
   } else {
-    encoder.Add(uint32_t{60}).Add(uint64_t{0}).Add(numLists).Add(count * 4).Add(count * 8).Add(uint64_t{0});
-    encoder.Add(poolPos).Add(poolSize).Add(nextListNum);
+    place = WriteInteger(WriteInteger(WriteInteger(place, uint32_t{60}), uint64_t{0}), numLists);
+    for (uint64_t word : {count * 4, count * 8, uint64_t{0}, poolPos, poolSize}) place = WriteInteger(place, word);
+    WriteInteger(place, nextListNum);
   }
-  return encoder.bytes;
+  return bytes;
 }
 
 ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) const {
   if (listnum >= numLists) return {};
-  if (const Entry* entry = written.FindValue(listnum)) return *entry;
-  const char* bytes = header->Data() + HeaderSize() + listnum * EntrySize();
+  const Entry* entry = listnum < committedNumLists ? written.FindValue(listnum) : nullptr;
+  if (entry) return *entry;
+  const char* bytes = EntryPlace(listnum);
   if (oldFormat)
     return {ReadInteger<uint32_t>(bytes), ReadInteger<uint32_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 8)};
   return {ReadInteger<uint32_t>(bytes), ReadInteger<uint64_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 12)};
 }
 
-std::vector<char> ListFiles::EntryBytes(RunContext& ctx, const Entry& entry) const {
-  Encoder encoder;
-  encoder.Add(entry.length);
+char* ListFiles::EncodeEntry(RunContext& ctx, const Entry& entry, char* place) const {
+  place = WriteInteger(place, entry.length);
   if (oldFormat) {
     if (entry.offset != noOffset && entry.offset >= UINT32_MAX)
       RaiseMessage(ctx, "$lang_messages.ERROR_OLD_LISTS_FULL", {directory});
-    encoder.Add(static_cast<uint32_t>(entry.offset));
+    place = WriteInteger(place, static_cast<uint32_t>(entry.offset));
   } else {
-    encoder.Add(entry.offset);
+    place = WriteInteger(place, entry.offset);
   }
-  encoder.Add(entry.max);
-  return encoder.bytes;
+  return WriteInteger(place, entry.max);
+}
+
+// Of a list that no commit has told of yet the entry goes where it belongs: nobody else looks there.
+void ListFiles::SetEntry(RunContext& ctx, uint32_t listnum, const Entry& entry) {
+  if (listnum < committedNumLists) {
+    written.SetValue(listnum, entry);
+  } else {
+    EncodeEntry(ctx, entry, EntryPlace(listnum));
+  }
 }
 
 std::span<const int32_t> ListFiles::GetElements(RunContext& ctx, const Entry& entry) const {
@@ -192,7 +198,18 @@ void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::spa
     std::ranges::copy(added, area);
   }
   entry.length = length;
-  written.SetValue(listnum, entry);
+  SetEntry(ctx, listnum, entry);
+}
+
+void ListFiles::WriteWhole(RunContext& ctx, uint32_t listnum, std::span<const int32_t> elements) {
+  if (listnum >= numLists) GrowNumLists(ctx, listnum);
+  Entry entry;
+  if (!elements.empty()) {
+    entry.length = entry.max = static_cast<uint32_t>(elements.size());
+    entry.offset = TakeArea(ctx, entry.max);
+    std::ranges::copy(elements, Area(entry.offset));
+  }
+  SetEntry(ctx, listnum, entry);
 }
 
 // Makes room for the list, and for as many again behind it.
@@ -200,9 +217,8 @@ void ListFiles::GrowNumLists(RunContext& ctx, uint32_t listnum) {
   uint64_t newNumLists = std::min<uint64_t>(listnum * uint64_t{2} + 1, UINT32_MAX);
   uint64_t newSize = HeaderSize() + newNumLists * EntrySize();
   if (newSize > header->Size()) header->Resize(ctx, newSize);
-  std::vector<char> entry = EntryBytes(ctx, {});
-  char* place = header->Data() + HeaderSize() + numLists * EntrySize();
-  for (; numLists < newNumLists; numLists++) place = std::ranges::copy(entry, place).out;
+  char* place = EntryPlace(numLists);
+  for (; numLists < newNumLists; numLists++) place = EncodeEntry(ctx, {}, place);
 }
 
 uint64_t ListFiles::TakeArea(RunContext& ctx, uint32_t max) {
@@ -227,8 +243,11 @@ void ListFiles::AddChange(Changes& changes, bool isInLists, uint64_t position, s
 
 void ListFiles::Commit(RunContext& ctx) {
   Changes changes = newEnds;
-  for (const auto& [listnum, entry] : written.GetSortedRecords())
-    AddChange(changes, false, HeaderSize() + listnum * EntrySize(), EntryBytes(ctx, entry));
+  char bytes[16];
+  for (const auto& [listnum, entry] : written.GetSortedRecords()) {
+    char* end = EncodeEntry(ctx, entry, bytes);
+    AddChange(changes, false, HeaderSize() + listnum * EntrySize(), {bytes, end});
+  }
   poolSize = std::max(poolSize, poolPos);
   AddChange(changes, false, 0, HeaderBytes());
   static_assert(sizeof(Change) == 32);
@@ -238,6 +257,7 @@ void ListFiles::Commit(RunContext& ctx) {
   newEnds.clear();
   written = {};
   committedPoolPos = poolPos;
+  committedNumLists = numLists;
   ApplyChanges(ctx, changes);
   lists->Resize(ctx, areasStart + poolPos);
 }

@@ -36,6 +36,8 @@ class ListFiles {
   // The list gets the first `kept` elements that it has in the files, and the added ones behind them. If nobody reads
   // it before Commit has ended, it need not be moved when only its end changes.
   void Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added, bool commitFollows);
+  // The list gets these elements, and is not expected to change again.
+  void WriteWhole(RunContext& ctx, uint32_t listnum, std::span<const int32_t> elements);
   void Commit(RunContext& ctx);
 
   uint64_t GetDiskSize() const { return header->Size() + lists->Size(); }
@@ -61,7 +63,10 @@ class ListFiles {
 
   size_t HeaderSize() const { return oldFormat ? 36 : 60; }
   size_t EntrySize() const { return oldFormat ? 12 : 16; }
-  std::vector<char> EntryBytes(RunContext& ctx, const Entry& entry) const;
+  // Returns the byte behind it.
+  char* EncodeEntry(RunContext& ctx, const Entry& entry, char* place) const;
+  char* EntryPlace(uint32_t listnum) const { return header->Data() + HeaderSize() + listnum * EntrySize(); }
+  void SetEntry(RunContext& ctx, uint32_t listnum, const Entry& entry);
   void GrowNumLists(RunContext& ctx, uint32_t listnum);
   uint64_t TakeArea(RunContext& ctx, uint32_t max);
   int32_t* Area(uint64_t offset) const;
@@ -73,11 +78,12 @@ class ListFiles {
   std::optional<MappedFile> lists;
 
   // Since the last Commit:
-  IntegerHashMap<Entry> written;  // by list number
+  IntegerHashMap<Entry> written;  // by list number, of lists that existed before; the others are in the header already
   Changes newEnds;                // of lists that stay where they are
 
   bool oldFormat = false;
   uint32_t numLists = 0;
+  uint32_t committedNumLists = 0;
   uint64_t poolPos = 0;  // where the next area begins
   uint64_t committedPoolPos = 0;
   uint64_t poolSize = 1000;

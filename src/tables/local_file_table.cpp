@@ -85,6 +85,7 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFile
     std::unique_ptr<LocalFileTable> table(
         new LocalFileTable(ctx, database, name, ReadHeader(ctx, directory), readOnly));
     table->OpenData(ctx);
+    if (readOnly) table->numRows = std::min(table->numRows, database.GetRowLimit(name));
     // The rows of a new table do not fit the header of the old one.
     if (!watch->IsReplaced()) {
       table->directoryWatch = std::move(watch);
@@ -327,6 +328,10 @@ uint32_t LocalFileTable::GetFreeListNum(RunContext& ctx, ColumnFiles& files) {
     if (!dropOnClose) files.lists->Save(ctx);
   }
   return files.nextListNum++;
+}
+
+uint32_t LocalFileTable::AddSet(RunContext& ctx, colnum_t col, std::span<const int32_t> values) {
+  return values.empty() ? 0 : GetListsForWriting(ctx, col).AddList(ctx, values);
 }
 
 void LocalFileTable::AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value) {

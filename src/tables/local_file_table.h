@@ -42,6 +42,11 @@ class LocalFileTable final : public Table {
   size_t GetRowSize() const { return rowSize; }
   // New rows, all 0, one after the other. Others see them when the next ones are added, so fill them first.
   char* AddRows(RunContext& ctx, rownum_t count);
+  // Stores a set whole: values that ascend, each once. Write what it returns into the set's cell in a new row.
+  uint32_t AddSet(RunContext& ctx, colnum_t col, std::span<const int32_t> values);
+
+  // Leaves the first rows and cuts off the others, in place: nobody may be reading these.
+  void CutRows(RunContext& ctx, rownum_t count);
 
   // These put a new version in the place of all rows at once.
   void Clear(RunContext& ctx) override;

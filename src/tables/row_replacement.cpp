@@ -23,6 +23,17 @@ void LocalFileTable::ReplaceRows(RunContext& ctx, const sstring& newDataPath) {
   OpenData(ctx);
 }
 
+void LocalFileTable::CutRows(RunContext& ctx, rownum_t count) {
+  RequireWritable(ctx);
+  if (count >= numRows) return;
+  TableInfo info(ctx, directory, TableInfo::Change);
+  if (info.CutRows(ctx, count)) info.Write(ctx);
+  data->Truncate(ctx, count * rowSize);
+  numRows = count;
+  savedRows = std::min(savedRows, count);
+  indexedRows = std::min(indexedRows, count);
+}
+
 void LocalFileTable::Clear(RunContext& ctx) {
   RequireWritable(ctx);
   sstring newDataPath = dataPath + ".new";

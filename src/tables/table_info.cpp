@@ -27,6 +27,24 @@ bool TableInfo::ForgetRows(RunContext& ctx) {
   return isChanged;
 }
 
+bool TableInfo::CutRows(RunContext& ctx, uint64_t count) {
+  bool isChanged = false;
+  auto reduce = [&](ConfigNode* rows) {
+    if (!rows || rows->GetUint64Value(ctx) <= count) return;
+    rows->SetIntValue(ctx, static_cast<int64_t>(count));
+    isChanged = true;
+  };
+  reduce(node->FindSubnode(ctx, "rows_counted"));
+  if (ConfigNode* ascending = node->FindSubnode(ctx, "ascending")) {
+    for (ConfigNode* rows : ascending->Subnodes(ctx)) reduce(rows);
+  }
+  for (ConfigNode* index : GetOrAdd(ctx, "indices")->Subnodes(ctx)) {
+    ConfigNode* rows = index->FindSubnode(ctx, "rows_indexed");
+    if (rows && rows->GetUint64Value(ctx) > count) isChanged |= RemoveSubnode(ctx, index, "rows_indexed");
+  }
+  return isChanged;
+}
+
 bool RemoveSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name) {
   ConfigNode* node = parent->FindSubnode(ctx, name);
   if (node) parent->DeleteSubnode(ctx, node);

@@ -41,6 +41,8 @@ class TableInfo {
   // For when other cells take the place of those that the table has: removes what depends on them. False when there was
   // nothing.
   bool ForgetRows(RunContext& ctx);
+  // The same for when rows are cut off the end: what is noted about the first `count` rows stays.
+  bool CutRows(RunContext& ctx, uint64_t count);
 
  private:
   std::optional<FileLock> lock;

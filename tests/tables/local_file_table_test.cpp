@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <set>
 
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
+#include "tables/table_cells.h"
 #include "tables/table_fixture.h"
 #include "tables/unique_index.h"
 
@@ -119,6 +121,75 @@ TEST_F(LocalFileTableTest, KeepsSets) {
     table->Close(ctx);
   }
   EXPECT_LT(std::filesystem::file_size(TableFile("sets/visitors/header.dat")), 50'000);
+}
+
+TEST_F(LocalFileTableTest, TakesRowsInBlocksWithWholeSets) {
+  auto table = NewTable({{"n", "int"}, {"visitors", "set"}});
+  constexpr rownum_t rowsAtOnce = 50'000;
+  auto valuesOf = [](rownum_t row) {
+    int32_t n = static_cast<int32_t>(row);
+    return row % 3 == 0 ? std::vector<int32_t>() : std::vector{0, 1, 2, n % 5 + 3, n + 10, n + 11};
+  };
+  for (int block = 0; block < 3; block++) {
+    rownum_t row = table->GetNumRows();
+    char* cells = table->AddRows(ctx, rowsAtOnce);
+    for (rownum_t end = row + rowsAtOnce; row < end; row++, cells += table->GetRowSize()) {
+      WriteIntCell(cells, table->GetColumn(0), row);
+      WriteIntCell(cells, table->GetColumn(1), table->AddSet(ctx, 1, valuesOf(row)));
+    }
+  }
+  table->Close(ctx);
+
+  table = Open();
+  IntegerLists& sets = table->GetSetColumnIntegerLists(ctx, 1);
+  ASSERT_EQ(table->GetNumRows(), 3 * rowsAtOnce);
+  for (rownum_t row = 0; row < table->GetNumRows(); row++) {
+    ASSERT_EQ(table->GetIntCell(ctx, row, 0), row);
+    IntegerLists::Cursor cursor;
+    int32_t value = sets.GetFirst(ctx, table->GetSetCellListNum(ctx, row, 1), cursor);
+    for (int32_t expected : valuesOf(row)) {
+      ASSERT_EQ(value, expected) << "row " << row;
+      value = sets.GetNext(ctx, cursor);
+    }
+    ASSERT_EQ(value, IntegerLists::endOfList);
+  }
+}
+
+TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
+  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  for (const char* column : {"id", "n"})
+    SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", "int");
+  SetNodeBool(ctx, header.get(), "id.auto_increment", true);
+  auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
+  table->AddIndex(ctx, "n", "n");
+  auto addUpTo = [&](rownum_t end, int64_t n) {
+    for (rownum_t row = table->GetNumRows(); row < end; row++) {
+      table->SetIntCell(ctx, row, 0, nullInt);
+      table->SetIntCell(ctx, row, 1, row < 12'000 ? static_cast<int64_t>(row) : n);
+    }
+  };
+  addUpTo(20'000, 5);
+  table->Close(ctx);
+  // The rows of an update that was killed.
+  database->LimitRows("T", 12'000);
+  EXPECT_EQ(Open()->GetNumRows(), 12'000);
+
+  for (int64_t n : {12'000, 3}) {
+    table = Open(false);
+    table->UpdateIndex(ctx, "n");
+    table->CutRows(ctx, 12'000);
+    addUpTo(18'000, n);
+    table->CutRows(ctx, 17'000);
+    table->Close(ctx);
+    EXPECT_EQ(std::filesystem::file_size(TableFile("data.tbl")), 17'000 * 8);
+  }
+  database->LimitRows("t", 17'000);
+  table = Open();
+  EXPECT_EQ(table->FindRows(ctx, 1, {5}), std::vector<rownum_t>{5});
+  EXPECT_FALSE(table->FindRows(ctx, 1, {3}));  // too many
+  EXPECT_EQ(table->FindRange(ctx, 1, 12'000, 12'000).first, 0) << "it no longer ascends";
+  std::vector<int64_t> ids = Column(*table, 0);
+  EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), ids.size());
 }
 
 TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
