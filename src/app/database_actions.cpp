@@ -15,7 +15,7 @@ namespace {
 
 void Load(RunContext& ctx, SQLDatabase& database, ReadMode mode) {
   DatabaseLoader loader(ctx, database);
-  ReadAllLogSources(ctx, loader, mode);
+  ReadAllLogSources(ctx, database.GetProfile(), loader, mode);
   SetNodeBool(ctx, database.GetProfile().GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
   loader.Finish(ctx);
   ReportBuildSummary(ctx, database.GetFiles().GetDirectory(), mode == ReadMode::All);

@@ -1,6 +1,7 @@
 // The action that reads the logs of a profile and prints the entries instead of storing them.
 
 #include "app/actions.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
 #include "foundation/ipc_files.h"
 #include "logproc/entry_printer.h"
@@ -16,11 +17,11 @@ static void ReportMissingLines(RunContext& ctx, const LineCounts& counts) {
 }
 
 static void ProcessLogsAction(RunContext& ctx) {
-  RequireProfile(ctx);
+  Profile& profile = GetCurrentProfile(ctx);
   RegisterTask(ctx);
   DefineProgressSteps(ctx, GetReadingSteps(ctx));
-  EntryPrinter printer(ctx);
-  LineCounts counts = ReadAllLogSources(ctx, printer);
+  EntryPrinter printer(ctx, profile);
+  LineCounts counts = ReadAllLogSources(ctx, profile, printer);
   printer.Flush(ctx);
   ReportMissingLines(ctx, counts);
 }

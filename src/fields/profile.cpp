@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <unordered_map>
+#include <vector>
 
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -17,14 +18,19 @@ struct ProfilesState : FolderState {
   explicit ProfilesState(RunContext&) {}
 
   std::unordered_map<ConfigNode*, std::unique_ptr<Profile>> profiles;
+  std::vector<std::unique_ptr<Profile>> deleted;  // somebody may still hold them
   DatabaseInfo withoutProfile{nullptr};
 };
 
 }  // namespace
 
-size_t Profile::NextPreparation() {
+size_t Profile::CountTypes() {
   static std::atomic<size_t> number{0};
   return number++;
+}
+
+void Profile::CheckIsAlive(RunContext& ctx) const {
+  if (!IsAlive()) RaiseText(ctx, "The profile was deleted while it was in use");
 }
 
 ConfigNode* Profile::FindOption(RunContext& ctx, std::string_view path) const {
@@ -69,9 +75,11 @@ std::string Profile::GetMainDirectory(RunContext& ctx) const {
 }
 
 Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
-  auto& profile = ctx.State<ProfilesState>().profiles[node];
+  ProfilesState& state = ctx.State<ProfilesState>();
+  auto& profile = state.profiles[node];
   // The place of a deleted node may serve a new one.
-  if (!profile || !profile->IsAlive()) profile = std::make_unique<Profile>(node);
+  if (profile && !profile->IsAlive()) state.deleted.push_back(std::move(profile));
+  if (!profile) profile = std::make_unique<Profile>(node);
   return *profile;
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "config/config_node.h"
 #include "fields/database_info.h"
@@ -52,38 +52,47 @@ class Profile {
   // The object stays the same as long as the profile; its contents change with the next call after a change.
   template <class T>
   T& Prepared(RunContext& ctx) {
-    static const size_t number = NextPreparation();
-    if (number >= preparations.size()) preparations.resize(number + 1);
-    Preparation& preparation = preparations[number];
-    if (!preparation.object) preparation.object = std::make_shared<T>();
-    T& object = *static_cast<T*>(preparation.object.get());
-    if (preparation.stamp != node->GetModificationStamp()) {
-      preparation.stamp = node->GetModificationStamp();  // now, since what Load calls may ask for the object
-      try {
-        object.Load(ctx, *this);
-      } catch (...) {
-        preparation.stamp = neverLoaded;
-        throw;
-      }
+    const size_t number = numberOfType<T>;
+    if (number < preparations.size() && preparations[number].stamp == node->GetModificationStamp()) {
+      return *static_cast<T*>(preparations[number].object.get());
     }
-    return object;
+    return Prepare<T>(ctx, number);
   }
 
-  // Whether the node still exists.
+  // Whether the node still exists. Scripts may delete any profile.
   bool IsAlive() const { return lifetime.Get() != nullptr; }
+  void CheckIsAlive(RunContext& ctx) const;  // raises when it does not
 
  private:
   static constexpr uint64_t neverLoaded = UINT64_MAX;
   struct Preparation {
-    std::shared_ptr<void> object;
+    std::shared_ptr<void> object;  // a T
     uint64_t stamp = neverLoaded;  // of the profile when the object was loaded
   };
-  static size_t NextPreparation();
+  static size_t CountTypes();
+  template <class T>
+  static inline const size_t numberOfType = CountTypes();
+
+  template <class T>
+  T& Prepare(RunContext& ctx, size_t number) {
+    CheckIsAlive(ctx);
+    if (number >= preparations.size()) preparations.resize(number + 1);
+    if (!preparations[number].object) preparations[number].object = std::make_shared<T>();
+    T& object = *static_cast<T*>(preparations[number].object.get());
+    preparations[number].stamp = node->GetModificationStamp();  // now, since what Load calls may ask for the object
+    try {
+      object.Load(ctx, *this);
+    } catch (...) {
+      preparations[number].stamp = neverLoaded;
+      throw;
+    }
+    return object;
+  }
 
   ConfigNode* node;
   WeakNode lifetime;
   DatabaseInfo databaseInfo;
-  std::deque<Preparation> preparations;  // by the number of T; they keep their places while others are added
+  std::vector<Preparation> preparations;  // by the numbers of their types
 };
 
 // The profile of this node, which stands under "profiles". The same object for each call.

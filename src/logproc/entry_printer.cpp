@@ -3,27 +3,27 @@
 #include <cstdio>
 #include <ctime>
 
-#include "config/node_access.h"
 #include "fields/database_fields.h"
+#include "fields/profile.h"
 #include "foundation/standard_output.h"
 #include "logparse/entries/log_entry.h"
 #include "logparse/entries/log_options.h"
 
 constexpr size_t writeSize = 64 << 10;
 
-EntryPrinter::EntryPrinter(RunContext& ctx) {
-  const LogProcessingOutputOptions& options = GetLogProcessingOutputOptions(ctx);
-  delimiter = options.fieldDelimiter.empty() ? "," : std::string_view(options.fieldDelimiter);
+EntryPrinter::EntryPrinter(RunContext& ctx, Profile& profile) {
+  const LogProcessingOutputOptions& options = profile.Prepared<LogOptions>(ctx).output;
+  delimiter = options.fieldDelimiter.empty() ? "," : options.fieldDelimiter;
   for (char c : {'\n', '\r', delimiter[0]}) endsValue[static_cast<unsigned char>(c)] = true;
-  emptyValue = GetOption(ctx, "log.processing.output.empty_output_value", emptyFieldValue.data());
-  if (!(options.outputDateTimeFormat == "%d/%b/%Y %H:%M:%S")) dateTimeFormat = options.outputDateTimeFormat;
+  emptyValue = profile.GetOption(ctx, "log.processing.output.empty_output_value", emptyFieldValue);
+  if (options.outputDateTimeFormat != "%d/%b/%Y %H:%M:%S") dateTimeFormat = options.outputDateTimeFormat;
 
-  const DatabaseFieldSet& set = GetDatabaseFieldSet(ctx);
+  const DatabaseFieldSet& set = profile.GetDatabaseFields(ctx);
   dateTimeField = set.Numbers().dateTime;
   for (int i = 0; i < static_cast<int>(set.GetNumFields()); i++) {
     if (!set.IsSessionField(i)) fields.push_back(i);
   }
-  if (GetOptionBool(ctx, "log.processing.output.suppress_output_header", false)) return;
+  if (profile.GetOptionBool(ctx, "log.processing.output.suppress_output_header", false)) return;
   for (int field : fields) {
     if (field != fields.front()) text += delimiter;
     text += set.GetField(field).GetName();

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
-#include "config/node_access.h"
+#include "fields/profile.h"
 #include "foundation/ip_address.h"
 #include "logparse/entries/line_layout.h"
 #include "logparse/entries/log_entry.h"
-#include "logproc/log_run.h"
 #include "logsource/host_name_cache.h"
 
 // Entries that wait are kept in memory; when there are so many, the run waits for answers, too.
@@ -19,32 +18,36 @@ static sstring ChooseName(const DNSAnswer& answer) {
   return answer.hostName.length() >= tooLongName ? "(mint)" : answer.hostName;
 }
 
-void HostLookups::Add(RunContext& ctx, LogEntry* entry) {
+HostLookups::HostLookups(RunContext& ctx, const Profile& profile, std::function<void(LogEntry*)> goOn)
+    : ctx(ctx), profile(profile), goOn(std::move(goOn)) {}
+
+void HostLookups::Add(LogEntry* entry) {
   if (!client) {
     client = std::make_unique<DNSClient>(ctx);
-    mostLookups = static_cast<size_t>(std::max(1, GetOptionInt(ctx, "network.maximum_simultaneous_dns_lookups", 10)));
+    mostLookups =
+        static_cast<size_t>(std::max(1, profile.GetOptionInt(ctx, "network.maximum_simultaneous_dns_lookups", 10)));
   }
   entry->OwnTexts();
-  Continue(ctx, entry, 0);
-  while (waiting.size() > mostLookups || waitingEntries > mostWaitingEntries) TakeAnswers(ctx, true);
+  Continue(entry, 0);
+  while (waiting.size() > mostLookups || waitingEntries > mostWaitingEntries) TakeAnswers(true);
 }
 
-void HostLookups::Finish(RunContext& ctx) {
-  while (!waiting.empty()) TakeAnswers(ctx, true);
+void HostLookups::Finish() {
+  while (!waiting.empty()) TakeAnswers(true);
   if (client) SaveCachedHostNames(ctx);
 }
 
 // Looks at the fields from this one on, up to an address whose name is not known yet.
-void HostLookups::Continue(RunContext& ctx, LogEntry* entry, int firstField) {
+void HostLookups::Continue(LogEntry* entry, int firstField) {
   const auto& fields = entry->Layout().fields;
   for (int field = firstField; field < static_cast<int>(fields.size()); field++) {
-    if (!fields[field].derived && !Resolve(ctx, entry, field)) return;
+    if (!fields[field].derived && !Resolve(entry, field)) return;
   }
-  DisposeLogEntry(ctx, entry);
+  goOn(entry);
 }
 
 // False when the entry has to wait for the name.
-bool HostLookups::Resolve(RunContext& ctx, LogEntry* entry, int field) {
+bool HostLookups::Resolve(LogEntry* entry, int field) {
   std::string_view address = entry->GetFieldValue(ctx, field);
   if (!IsNumericIPAddress(address)) return true;
   if (const sstring* known = LookUpCachedHostName(ctx, address)) {
@@ -65,13 +68,13 @@ bool HostLookups::Resolve(RunContext& ctx, LogEntry* entry, int field) {
   return false;
 }
 
-void HostLookups::TakeAnswers(RunContext& ctx, bool wait) {
+void HostLookups::TakeAnswers(bool wait) {
   if (waiting.empty()) return;
   for (const DNSAnswer& answer : client->ReadDNSResponses(ctx, wait)) {
     StoreCachedHostName(ctx, answer.address, ChooseName(answer), answer.isCertain);
     // An entry that goes on may begin new look-ups.
     std::vector<WaitingEntry> entries = std::move(waiting.extract(answer.address).mapped());
     waitingEntries -= entries.size();
-    for (const WaitingEntry& next : entries) Continue(ctx, next.entry, next.field);
+    for (const WaitingEntry& next : entries) Continue(next.entry, next.field);
   }
 }

@@ -4,11 +4,13 @@
 
 #include "foundation/regexp.h"
 
+struct LogFormatOptions;
+
 // Cuts raw log data into lines, in place. A line ends with LF, CR or both. By options of the format, line
 // ends inside double quotes and behind lines that match an expression belong to the line.
 class LineCutter {
  public:
-  explicit LineCutter(RunContext& ctx);
+  LineCutter(RunContext& ctx, const LogFormatOptions& options);
 
   // The next line of the data from `at` on, without its end; `at` moves behind it. False when the rest is no whole
   // line: it comes again in front of the next data. With `last` there is no next data, and the rest is a line.

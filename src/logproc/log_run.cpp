@@ -9,19 +9,13 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "fields/database_fields.h"
-#include "fields/database_info.h"
-#include "fields/log_fields.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
 #include "logparse/entries/line_layout.h"
-#include "logparse/entries/log_entry.h"
+#include "logparse/entries/log_filters.h"
 #include "logparse/entries/log_options.h"
-#include "logparse/entries/log_parse_state.h"
-#include "logproc/collected_expiry.h"
 #include "logproc/line_cutter.h"
-#include "logproc/log_headers.h"
-#include "logproc/log_run_state.h"
 #include "logsource/log_data_reader.h"
-#include "script/interp/evaluate.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
@@ -29,14 +23,16 @@
 namespace {
 
 // Mistakes in the fields that would spoil a whole database.
-void CheckFields(RunContext& ctx) {
+void CheckFields(RunContext& ctx, Profile& profile) {
+  const LogFieldSet& logFields = profile.GetLogFields(ctx);
   int pages = 0;
-  for (unsigned i = 0; i < GetNumLogFields(ctx); i++) pages += GetLogFieldDef(ctx, i)->GetType() == LogFieldType::Page;
+  for (size_t i = 0; i < logFields.GetNumFields(); i++) pages += logFields.GetField(i).GetType() == LogFieldType::Page;
   if (pages > 1) RaiseMessage(ctx, "$lang_messages.ERROR_MULTIPLE_PAGE_FIELDS");
 
+  const DatabaseFieldSet& databaseFields = profile.GetDatabaseFields(ctx);
   std::set<std::string_view> names;
-  for (unsigned i = 0; i < GetNumDatabaseFields(ctx); i++) {
-    const char* name = GetDatabaseFieldDef(ctx, i)->GetName();
+  for (size_t i = 0; i < databaseFields.GetNumFields(); i++) {
+    const char* name = databaseFields.GetField(i).GetName();
     if (!names.insert(name).second) RaiseMessage(ctx, "$lang_messages.ERROR_DUPLICATE_DATABASE_FIELD", {name});
   }
 }
@@ -55,30 +51,16 @@ void CheckFieldLabels(RunContext& ctx) {
   }
 }
 
-Regexp CompileOption(RunContext& ctx, const char* path) {
-  std::string_view expression = GetOption(ctx, path, "");
-  return expression.empty() ? Regexp() : CompileRegexp(ctx, expression);
-}
-
-// Script text of the profile that runs once, before the first line or after the last one.
-void RunProfileScript(RunContext& ctx, const char* path) {
-  ConfigNode* script = ctx.processState.profile->GetSubnodeByPath(ctx, path);
-  if (!script) return;
-  ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
-  GetCompiledCode(ctx, script, FieldNames::Log);
-}
-
 // The text of the log files, cut into lines. What a block begins and does not end waits for the next one.
 class LineReader {
  public:
-  LineReader(RunContext& ctx, LogDataReader& data) : ctx(ctx), data(data), cutter(ctx) {
-    int64_t size = GetLogProcessingOptions(ctx).readBlockSize;
+  LineReader(RunContext& ctx, const LogOptions& options, LogDataReader& data, LogRun& run)
+      : data(data), run(run), cutter(ctx, options.format) {
+    int64_t size = options.processing.readBlockSize;
     blockSize = static_cast<size_t>(size > 0 ? std::clamp(size, smallestBlock, largestBlock) : usualBlock);
   }
 
-  // Between two blocks, `atSafePoint` is called.
-  template <class Function>
-  void ReadFile(Function atSafePoint) {
+  void ReadFile() {
     waiting = 0;
     for (;;) {
       buffer.resize(std::max(buffer.size(), waiting + blockSize));
@@ -87,7 +69,7 @@ class LineReader {
       bytes += n;
       ProcessLines(waiting + n, false);
       data.MarkProcessed(waiting);
-      atSafePoint();
+      run.ReachSafePoint();
     }
     // The last line of a file may lack its end.
     if (waiting > 0 && !data.LeavesLastLine()) {
@@ -107,13 +89,13 @@ class LineReader {
     char* at = buffer.data();
     char* end = at + size;
     std::string_view line;
-    while (cutter.Next(at, end, last, line)) ProcessLogLine(ctx, line);
+    while (cutter.Next(at, end, last, line)) run.ProcessLogLine(line);
     waiting = static_cast<size_t>(end - at);
     std::copy(at, end, buffer.data());
   }
 
-  RunContext& ctx;
   LogDataReader& data;
+  LogRun& run;
   LineCutter cutter;
   size_t blockSize;
   std::vector<char> buffer;
@@ -121,84 +103,87 @@ class LineReader {
   uint64_t bytes = 0;
 };
 
-// The lines of a file that an earlier run has read may say what the columns of the others are.
-void ReadSkippedHeaders(RunContext& ctx, std::string_view beginning) {
-  if (GetLineLayout(ctx).preprocessor) return;  // no line is a header then
-  LineCutter cutter(ctx);
-  std::string text(beginning);
-  char* at = text.data();
-  std::string_view line;
-  while (cutter.Next(at, text.data() + text.size(), false, line)) {
-    ctx.State<LogRunState>().fileLines++;
-    HandleHeaderLine(ctx, line);
-  }
-}
-
 }  // namespace
 
 void EntrySink::ReachSafePoint(RunContext& ctx) {
   StopIfCancelled(ctx);
 }
 
-void SetUpLogProcessing(RunContext& ctx, EntrySink& sink) {
-  LogRunState& run = ctx.State<LogRunState>();
-  run = LogRunState(ctx);
-  run.sink = &sink;
-  CheckFields(ctx);
+LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
+    : ctx(ctx),
+      profile(profile),
+      sink(sink),
+      options(profile.Prepared<LogOptions>(ctx)),
+      entries(ctx, profile),
+      headers(ctx, entries),
+      lookups(ctx, profile, [this](LogEntry* entry) { DisposeLogEntry(entry); }) {
+  entries.completeLogEntry = [this](LogEntry* entry) { CompleteLogEntry(entry); };
+  CheckFields(ctx, profile);
   CheckFieldLabels(ctx);
-  run.isCsv = ToLowerASCII(GetOption(ctx, "log.miscellaneous.log_data_type", "")) == "csv";
-  run.globalDate = CompileOption(ctx, "log.format.global_date_regular_expression");
-  run.globalDateFilename = CompileOption(ctx, "log.format.global_date_filename_regular_expression");
-  ConfigNode* exitLine = ctx.processState.volatileNode->FindSubnode(ctx, "exit_at_line_number");
-  run.exitLine = exitLine ? exitLine->GetUint64Value(ctx) : 0;
+  ConfigNode* volatileNode = ctx.processState.volatileNode;
+  ConfigNode* exitOption = volatileNode->FindSubnode(ctx, "exit_at_line_number");
+  exitLine = exitOption ? exitOption->GetUint64Value(ctx) : 0;
   // For the scripts of the profile.
-  SetNodeString(ctx, ctx.processState.volatileNode, "database_directory", GetDatabaseDirectory(ctx));
-  SetNodeString(ctx, ctx.processState.volatileNode, "log_line_insertions", "");
-  RunProfileScript(ctx, "log.filter_initialization");
-  RunProfileScript(ctx, "log.filter_initialization_syslog");
+  SetNodeString(ctx, volatileNode, "database_directory", profile.GetDatabaseDirectory(ctx));
+  SetNodeString(ctx, volatileNode, "log_line_insertions", "");
+  RunProfileScript("log.filter_initialization");
+  RunProfileScript("log.filter_initialization_syslog");
 }
 
-void BeginLogFile(RunContext& ctx, std::string_view pathname) {
-  LogRunState& run = ctx.State<LogRunState>();
-  run.fileLines = 0;
-  ctx.State<LogParseState>().logPathname = pathname;
-  if (run.globalDateFilename.IsValid() && run.globalDateFilename.Search(pathname, run.match)) {
-    SetGlobalDate(ctx, run.match[1]);
-  }
+// Script text of the profile that runs once, before the first line or after the last one.
+void LogRun::RunProfileScript(const char* path) {
+  ConfigNode* script = profile.GetNode()->GetSubnodeByPath(ctx, path);
+  if (script) RunLogScript(ctx, profile, script);
 }
 
-LineCounts FinishLogProcessing(RunContext& ctx) {
-  RunProfileScript(ctx, "log.filter_finalization");
-  FinishCollectedEntries(ctx, true);
-  ctx.State<LogRunState>().lookups.Finish(ctx);
-  return ctx.State<LogRunState>().counts;
+void LogRun::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
+  entries.logPathname = pathname;
+  headers.BeginFile(pathname);
+  if (GetLineLayout(ctx, profile)->preprocessor.Get()) return;  // no line is a header then
+  LineCutter cutter(ctx, options.format);
+  std::string text(skippedBeginning);
+  char* at = text.data();
+  std::string_view line;
+  while (cutter.Next(at, text.data() + text.size(), false, line)) headers.Read(line);
 }
 
-LineCounts ReadAllLogSources(RunContext& ctx, EntrySink& sink, ReadMode mode) {
-  SetUpLogProcessing(ctx, sink);
-  ConfigNode* sources = ctx.processState.profile->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
+void LogRun::ReportLines() {
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(counts.lines - reportedLines);
+  reportedLines = counts.lines;
+}
+
+void LogRun::ReachSafePoint() {
+  ReportLines();
+  lookups.Service();
+  sink.ReachSafePoint(ctx);
+}
+
+LineCounts LogRun::FinishLogProcessing() {
+  RunProfileScript("log.filter_finalization");
+  FinishCollectedEntries(true);
+  lookups.Finish();
+  ReportLines();
+  return counts;
+}
+
+LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode) {
+  LogRun run(ctx, profile, sink);
+  ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
   auto source = CreateLogSourcesFromNode(ctx, sources, mode);
-  TaskProgress* progress = FindTaskProgress(ctx);
-  auto reachSafePoint = [&] {
-    ctx.State<LogRunState>().lookups.Service(ctx);
-    sink.ReachSafePoint(ctx);
-    if (progress) progress->AddLogLines(ctx.State<LogRunState>().counts.lines - progress->GetLogLines());
-  };
-  source->whenIdle = reachSafePoint;
+  source->whenIdle = [&run] { run.ReachSafePoint(); };
 
   LogDataReader data(ctx, *source);
-  LineReader reader(ctx, data);
+  LineReader reader(ctx, profile.Prepared<LogOptions>(ctx), data, run);
   while (data.NextFile()) {
-    BeginLogFile(ctx, source->GetTypeName());
-    ReadSkippedHeaders(ctx, data.GetSkippedBeginning());
-    reader.ReadFile(reachSafePoint);
+    run.BeginLogFile(source->GetTypeName(), data.GetSkippedBeginning());
+    reader.ReadFile();
   }
-  bool mayBeEmpty = mode == ReadMode::New || GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
+  bool mayBeEmpty = mode == ReadMode::New || profile.GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
   if (reader.GetBytes() == 0 && !mayBeEmpty) {
     RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
   }
 
-  LineCounts counts = FinishLogProcessing(ctx);
+  LineCounts counts = run.FinishLogProcessing();
   ctx.State<TaskState>().logEntriesAccepted = counts.accepted;
   ctx.State<TaskState>().logSourceDescription = source->GetReadingMessage(ctx);
   return counts;

@@ -1,14 +1,18 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string_view>
 
+#include "logparse/entries/log_entries.h"
+#include "logproc/header_lines.h"
+#include "logproc/host_lookups.h"
 #include "logsource/log_source.h"
 
 class LogEntry;
+class Profile;
 class RunContext;
-
-// A log-processing run: raw log data in, accepted entries out.
+struct LogOptions;
 
 // Where the accepted entries go: a database, the standard output, the client of a parsing server.
 class EntrySink {
@@ -32,21 +36,52 @@ struct LineCounts {
   uint64_t rejectedByFilter = 0;
 };
 
-// Reads all log sources of the current profile and gives every accepted entry to the sink.
-LineCounts ReadAllLogSources(RunContext& ctx, EntrySink& sink, ReadMode mode = ReadMode::All);
+// Reads all log sources of a profile and gives every accepted entry to the sink.
+LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::All);
 
-// --- The steps, for those who get their log data elsewhere.
-// Checks the profile and prepares the run.
-void SetUpLogProcessing(RunContext& ctx, EntrySink& sink);
-// A new file begins: its name may tell the date of its lines.
-void BeginLogFile(RunContext& ctx, std::string_view pathname);
-void ProcessLogLine(RunContext& ctx, std::string_view line);
-// After the last line: the entries that still wait for more lines or for a host name.
-LineCounts FinishLogProcessing(RunContext& ctx);
+// A log-processing run: lines of log data in, accepted entries out. For those who get their log data elsewhere;
+// ReadAllLogSources uses it, too.
+class LogRun {
+ public:
+  // Checks the profile and runs the scripts that it has for the beginning.
+  LogRun(RunContext& ctx, Profile& profile, EntrySink& sink);
+  LogRun(const LogRun&) = delete;
+  LogRun& operator=(const LogRun&) = delete;
 
-// Takes an entry through the filters, unless they have decided on it, and on to the sink; then it belongs to the pool.
-void CompleteLogEntry(RunContext& ctx, LogEntry* entry);
-// The same for an entry whose fields are complete: only the last filters run.
-void FilterLogEntry(RunContext& ctx, LogEntry* entry);
-// The last step, after the host names were looked up: on to the sink.
-void DisposeLogEntry(RunContext& ctx, LogEntry* entry);
+  // A new file begins: its name may tell the date of its lines. Of a file whose beginning an earlier run has read, that
+  // beginning may say what the columns of the other lines are.
+  void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning = "");
+  void ProcessLogLine(std::string_view line);
+  // Between two blocks of lines: looks for host names that have arrived, and lets the sink do what it has to do.
+  void ReachSafePoint();
+  // After the last line: the entries that still wait for more lines or for a host name.
+  LineCounts FinishLogProcessing();
+
+ private:
+  void HandleLine(std::string_view line);
+  // Takes an entry through the filters, unless they have decided on it, and on to the sink; then it belongs to the
+  // pool.
+  void CompleteLogEntry(LogEntry* entry);
+  // The same for an entry whose fields are complete: only the last filters run.
+  void FilterLogEntry(LogEntry* entry);
+  bool PassesFilters(LogEntry* entry);
+  // The last step, after the host names were looked up: on to the sink.
+  void DisposeLogEntry(LogEntry* entry);
+  void Reject(LogEntry* entry, uint64_t& count);
+  void RejectUnreadable(LogEntry* entry, uint64_t& count);
+  void FinishCollectedEntries(bool all);
+  void RunProfileScript(const char* path);
+  void ReportLines();
+  [[noreturn]] void ExitAtLine();
+
+  RunContext& ctx;
+  Profile& profile;
+  EntrySink& sink;
+  const LogOptions& options;
+  LogEntries entries;
+  HeaderLines headers;
+  HostLookups lookups;
+  LineCounts counts;
+  uint64_t reportedLines = 0;  // that the progress of the task counts already
+  uint64_t exitLine = 0;       // the run ends behind this line, for the search for faults; 0: it reads all
+};

@@ -90,7 +90,7 @@ TEST_F(FormatFields, HeaderLines) {
   for (const Case& c : cases) {
     SetUpTestProfile(ctx, {{"log.format.field_separator", ""}, {"log.format.time_format", "auto"}});
     for (int run = 1; run <= 2; run++) {  // each run reads the header again
-      DeriveFormatFromFieldsLine(ctx, c.line, c.kind);
+      DeriveFormatFromFieldsLine(ctx, c.line, c.kind, false);
       EXPECT_EQ(LogFields(), c.fields) << c.line;
       EXPECT_EQ(Option("log.format.field_separator"), c.separator) << c.line;
       EXPECT_EQ(Option("log.format.time_format"), c.timeFormat) << c.line;

@@ -4,14 +4,12 @@
 
 #include "logparse/geoip_file.h"
 #include "logparse/item_texts.h"
-#include "support/test_profile.h"
 
 namespace {
 
 class GeoIPFields : public testing::Test, protected ItemTextsContext {
  protected:
   GeoIPFields() {
-    SetUpTestProfile(ctx, {{"log.processing.look_up_location_with_geoip", "true"}});
     GeoIPFile cities(GEOIP_CITY_EDITION_REV1, 3);
     cities.AddCity("198.51.100.1", "DE", "02", "M\xFCnchen");
     cities.AddCity("198.51.100.2", "US", "06", "Oakland");
@@ -39,23 +37,22 @@ TEST_F(GeoIPFields, Locations) {
            Case{"999.0.2.1", "(unknown_region)", "(unknown_country)/(unknown_city)"},
            Case{"www.example.org", "(not_an_ip)", "(not_an_ip)/(not_an_ip)/(not_an_ip)"},
        }) {
-    const GeoLocation& found = LookUpLocation(ctx, c.address);
+    const GeoLocation& found = LookUpLocation(ctx, c.address, true);
     EXPECT_STREQ(found.region.c_str(), c.region) << c.address;
     EXPECT_STREQ(found.location.c_str(), c.location) << c.address;
   }
 }
 
 TEST_F(GeoIPFields, NamesAndNetworks) {
-  EXPECT_STREQ(LookUpGeoName(ctx, GeoName::Organization, "198.51.100.1"), "Example Ltd");
-  EXPECT_STREQ(LookUpGeoName(ctx, GeoName::Organization, "192.0.2.1"), "(unknown_organization)");
-  EXPECT_STREQ(LookUpGeoName(ctx, GeoName::Isp, "198.51.100.1"), "(unknown_isp)");
-  EXPECT_EQ(LookUpNetworkRange(ctx, "198.51.100.1"), "198.51.100.1-198.51.100.1");
+  EXPECT_STREQ(LookUpGeoName(ctx, GeoName::Organization, "198.51.100.1", true), "Example Ltd");
+  EXPECT_STREQ(LookUpGeoName(ctx, GeoName::Organization, "192.0.2.1", true), "(unknown_organization)");
+  EXPECT_STREQ(LookUpGeoName(ctx, GeoName::Isp, "198.51.100.1", true), "(unknown_isp)");
+  EXPECT_EQ(LookUpNetworkRange(ctx, "198.51.100.1", true), "198.51.100.1-198.51.100.1");
 }
 
 TEST_F(GeoIPFields, NothingIsLookedUpUnlessTheProfileWantsIt) {
-  SetUpTestProfile(ctx, {{"log.processing.look_up_location_with_geoip", "false"}});
-  EXPECT_STREQ(LookUpLocation(ctx, "198.51.100.1").location.c_str(), "(unknown_country)/(unknown_city)");
-  EXPECT_EQ(LookUpNetworkRange(ctx, "198.51.100.1"), "unknown-unknown");
+  EXPECT_STREQ(LookUpLocation(ctx, "198.51.100.1", false).location.c_str(), "(unknown_country)/(unknown_city)");
+  EXPECT_EQ(LookUpNetworkRange(ctx, "198.51.100.1", false), "unknown-unknown");
 }
 
 }  // namespace

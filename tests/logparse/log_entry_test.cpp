@@ -3,8 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "fields/log_fields.h"
-#include "logparse/entries/collected_entries.h"
-#include "logparse/entries/log_parse_state.h"
+#include "logparse/entries/log_entries.h"
 #include "logparse/item_texts.h"
 #include "support/test_profile.h"
 
@@ -12,53 +11,58 @@ using testing::ElementsAre;
 
 class LogEntryTest : public testing::Test, protected ItemTextsContext {
  protected:
+  void SetUpProfile(std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
+    entries.emplace(ctx, SetUpTestProfile(ctx, options));
+    entry = entries->GetFreeLogEntry();
+  }
   void Set(std::string_view path, std::string_view value) { SetNodeString(ctx, state.profile, path, value); }
-  std::string Value(std::string_view field) { return std::string(entry.GetFieldValue(ctx, FindLogField(ctx, field))); }
+  std::string Value(std::string_view field) { return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, field))); }
   // The values of these fields of a line.
   std::vector<std::string> Parse(std::string_view line, std::initializer_list<std::string_view> fields) {
-    entry.StartLine(ctx, line);
+    entry->StartLine(ctx, line);
     std::vector<std::string> values;
     for (std::string_view field : fields) values.push_back(Value(field));
     return values;
   }
   // A log with one field for each of the first columns: "1", "2", ...
   void SetUpColumns(int count) {
-    SetUpTestProfile(ctx, {{"log.format.treat_apostrophes_as_quotes", "false"}});
+    SetUpProfile({{"log.format.treat_apostrophes_as_quotes", "false"}});
     for (int i = 1; i <= count; i++) {
       std::string number = std::to_string(i);
       Set("log.fields.c" + number + ".index", number);
     }
   }
   void SetUpCommonLogFormat() {
-    SetUpTestProfile(ctx, {{"log.format.common_log_format", "true"},
-                           {"log.format.treat_brackets_as_quotes", "true"},
-                           {"log.format.treat_apostrophes_as_quotes", "false"},
-                           {"log.format.date_format", "dd/mmm/yyyy:hh:mm:ss"},
-                           {"log.format.time_format", "dd/mmm/yyyy:hh:mm:ss"},
-                           {"log.fields.host.type", "host"},
-                           {"log.fields.host.index", "1"},
-                           {"log.fields.host.hierarchy_dividers", "."},
-                           {"log.fields.host.left_to_right", "false"},
-                           {"log.fields.user.index", "3"},
-                           {"log.fields.date_time.type", "date_time"},
-                           {"log.fields.date_time.index", "4"},
-                           {"log.fields.operation.index", "5"},
-                           {"log.fields.operation.subindex", "1"},
-                           {"log.fields.page.type", "page"},
-                           {"log.fields.page.index", "5"},
-                           {"log.fields.page.subindex", "2"},
-                           {"log.fields.page.hierarchy_dividers", "/?"},
-                           {"log.fields.protocol.index", "5"},
-                           {"log.fields.protocol.subindex", "3"},
-                           {"log.fields.status.index", "6"},
-                           {"log.fields.agent.type", "agent"},
-                           {"log.fields.agent.index", "9"},
-                           {"database.fields.page.type", "string"},
-                           {"database.fields.host.type", "string"}});
+    SetUpProfile({{"log.format.common_log_format", "true"},
+                  {"log.format.treat_brackets_as_quotes", "true"},
+                  {"log.format.treat_apostrophes_as_quotes", "false"},
+                  {"log.format.date_format", "dd/mmm/yyyy:hh:mm:ss"},
+                  {"log.format.time_format", "dd/mmm/yyyy:hh:mm:ss"},
+                  {"log.fields.host.type", "host"},
+                  {"log.fields.host.index", "1"},
+                  {"log.fields.host.hierarchy_dividers", "."},
+                  {"log.fields.host.left_to_right", "false"},
+                  {"log.fields.user.index", "3"},
+                  {"log.fields.date_time.type", "date_time"},
+                  {"log.fields.date_time.index", "4"},
+                  {"log.fields.operation.index", "5"},
+                  {"log.fields.operation.subindex", "1"},
+                  {"log.fields.page.type", "page"},
+                  {"log.fields.page.index", "5"},
+                  {"log.fields.page.subindex", "2"},
+                  {"log.fields.page.hierarchy_dividers", "/?"},
+                  {"log.fields.protocol.index", "5"},
+                  {"log.fields.protocol.subindex", "3"},
+                  {"log.fields.status.index", "6"},
+                  {"log.fields.agent.type", "agent"},
+                  {"log.fields.agent.index", "9"},
+                  {"database.fields.page.type", "string"},
+                  {"database.fields.host.type", "string"}});
   }
 
   std::string line;
-  LogEntry entry;
+  std::optional<LogEntries> entries;
+  LogEntry* entry = nullptr;
 };
 
 TEST_F(LogEntryTest, CutsLinesAtBlanks) {
@@ -118,25 +122,25 @@ TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
        }) {
     std::string text = start + rest;
     EXPECT_THAT(Parse(text, {"virtual_host", "host", "status"}), ElementsAre(site, host, "200")) << start;
-    EXPECT_FALSE(entry.IsRejectedByFormat(ctx));
+    EXPECT_FALSE(entry->IsRejectedByFormat(ctx));
   }
   for (const char* other : {"[Fri Mar 01 04:05:06 2024] [error] [client 192.0.2.1] x", "192.0.2.1 connected", ""}) {
-    entry.StartLine(ctx, other);
-    EXPECT_TRUE(entry.IsRejectedByFormat(ctx)) << other;
+    entry->StartLine(ctx, other);
+    EXPECT_TRUE(entry->IsRejectedByFormat(ctx)) << other;
   }
 }
 
 TEST_F(LogEntryTest, ReadsFieldsByRegularExpression) {
-  SetUpTestProfile(ctx, {{"log.format.parsing_regular_expression", "^([^ ]+) (x([0-9]+))?"},
-                         {"log.fields.a.type", "flat"},
-                         {"log.fields.b.type", "flat"},
-                         {"log.fields.c.type", "flat"},
-                         {"log.fields.d.type", "flat"}});
+  SetUpProfile({{"log.format.parsing_regular_expression", "^([^ ]+) (x([0-9]+))?"},
+                {"log.fields.a.type", "flat"},
+                {"log.fields.b.type", "flat"},
+                {"log.fields.c.type", "flat"},
+                {"log.fields.d.type", "flat"}});
   EXPECT_THAT(Parse("one x23", {"a", "b", "c", "d"}), ElementsAre("one", "x23", "23", "(empty)"));
   EXPECT_THAT(Parse("one ", {"a", "b", "c", "d"}), ElementsAre("one", "(empty)", "(empty)", "(empty)"));
-  EXPECT_FALSE(entry.IsRejectedByFormat(ctx));
+  EXPECT_FALSE(entry->IsRejectedByFormat(ctx));
   EXPECT_THAT(Parse("one", {"a"}), ElementsAre("(empty)"));
-  EXPECT_TRUE(entry.IsRejectedByFormat(ctx));
+  EXPECT_TRUE(entry->IsRejectedByFormat(ctx));
 }
 
 TEST_F(LogEntryTest, TakesAnyBytesAsData) {
@@ -185,28 +189,28 @@ TEST_F(LogEntryTest, DerivesScreenFieldsFromTheirRequest) {
 TEST_F(LogEntryTest, SettingAFieldRenewsWhatIsDerivedFromIt) {
   SetUpCommonLogFormat();
   Parse("h - - [01/Mar/2024:09:05:06 +0100] \"GET /a.gif x\" 200 17", {"file_type", "hour_of_day", "date_time"});
-  entry.SetField(ctx, FindLogField(ctx, "page"), "/b.html");
+  entry->SetField(ctx, FindLogField(ctx, "page"), "/b.html");
   EXPECT_EQ(Value("file_type"), "HTML");
-  entry.SetField(ctx, FindLogField(ctx, "date_time"), "02/Mar/2024 23:00:00");
+  entry->SetField(ctx, FindLogField(ctx, "date_time"), "02/Mar/2024 23:00:00");
   EXPECT_EQ(Value("hour_of_day"), "23");
-  EXPECT_EQ(entry.GetDateTimeSeconds(ctx), 1709420400);
+  EXPECT_EQ(entry->GetDateTimeSeconds(ctx), 1709420400);
 
   int added = GetLogFieldNum(ctx, "added");
   EXPECT_EQ(Value("added"), "(empty)");
-  entry.SetField(ctx, added, "x");
+  entry->SetField(ctx, added, "x");
   EXPECT_EQ(Value("added"), "x");
 }
 
 TEST_F(LogEntryTest, FindsTheDateWhereverTheLogHasIt) {
-  SetUpTestProfile(ctx, {{"log.fields.date.index", "1"},
-                         {"log.fields.time.index", "2"},
-                         {"log.format.date_format", "yyyy-mm-dd"},
-                         {"log.format.time_format", "hh:mm:ss"}});
+  SetUpProfile({{"log.fields.date.index", "1"},
+                {"log.fields.time.index", "2"},
+                {"log.format.date_format", "yyyy-mm-dd"},
+                {"log.format.time_format", "hh:mm:ss"}});
   EXPECT_THAT(Parse("2024-03-01 04:05:06", {"date_time", "hour_of_day"}), ElementsAre("01/Mar/2024 04:05:06", "4"));
   EXPECT_THAT(Parse("2024-13-01 04:05:06", {"date_time"}), ElementsAre("{corrupt}"));
-  EXPECT_TRUE(entry.IsDateTimeCorrupt());
+  EXPECT_TRUE(entry->IsDateTimeCorrupt());
 
-  ctx.State<LogParseState>().globalDate = "2024-02-28";
+  entries->SetGlobalDate("2024-02-28");
   EXPECT_THAT(Parse("\"\" 04:05:06", {"date_time"}), ElementsAre("28/Feb/2024 04:05:06"));
   Set("log.processing.date_offset", "-5");
   EXPECT_THAT(Parse("2024-01-01 03:00:00", {"date_time"}), ElementsAre("31/Dec/2023 22:00:00"));
@@ -215,9 +219,9 @@ TEST_F(LogEntryTest, FindsTheDateWhereverTheLogHasIt) {
 TEST_F(LogEntryTest, CompletesHierarchicalValues) {
   SetUpCommonLogFormat();
   auto complete = [this](std::string_view host, std::string_view page) {
-    entry.StartLine(ctx, line = std::string(host) + " - - [x] \"GET " + std::string(page) + " x\"");
+    entry->StartLine(ctx, line = std::string(host) + " - - [x] \"GET " + std::string(page) + " x\"");
     Value("host");
-    entry.ApplyDefaultValues(ctx);
+    entry->ApplyDefaultValues(ctx);
     return Value("host") + " " + Value("page");
   };
   EXPECT_EQ(complete("a.example.", "/docs/"), "a.example /docs/{default}");
@@ -228,7 +232,7 @@ TEST_F(LogEntryTest, KeepsItsTextsWhenTheLineGoes) {
   SetUpColumns(2);
   std::string buffer = "first second";
   Parse(buffer, {"c1"});
-  entry.OwnTexts();
+  entry->OwnTexts();
   buffer.assign(buffer.size(), '?');
   EXPECT_EQ(Value("c1"), "first");
   EXPECT_EQ(Value("c2"), "second");
@@ -238,17 +242,17 @@ TEST_F(LogEntryTest, CollectsEntriesByKey) {
   SetUpCommonLogFormat();
   int page = FindLogField(ctx, "page");
   int dateTime = FindLogField(ctx, "date_time");
-  SetCollectedEntryField(ctx, "ABC", page, "/a.gif");
-  SetCollectedEntryField(ctx, "abc", dateTime, "01/Mar/2024:04:05:06 +0100");
-  SetCollectedEntryField(ctx, "other", page, "/b");
-  RekeyCollectedEntry(ctx, "ABC", "abc");
-  RekeyCollectedEntry(ctx, "abc", "Other");
-  EXPECT_EQ(LookUpCollectedEntry(ctx, "abc", false), nullptr);
+  entries->SetCollectedEntryField("ABC", page, "/a.gif");
+  entries->SetCollectedEntryField("abc", dateTime, "01/Mar/2024:04:05:06 +0100");
+  entries->SetCollectedEntryField("other", page, "/b");
+  entries->RekeyCollectedEntry("ABC", "abc");
+  entries->RekeyCollectedEntry("abc", "Other");
+  EXPECT_EQ(entries->LookUpCollectedEntry("abc", false), nullptr);
 
-  LogEntry* collected = LookUpCollectedEntry(ctx, "other", true);
+  LogEntry* collected = entries->LookUpCollectedEntry("other", true);
   ASSERT_NE(collected, nullptr);
   EXPECT_EQ(collected->GetFieldValue(ctx, FindLogField(ctx, "file_type")), "GIF");
   EXPECT_EQ(collected->GetFieldValue(ctx, dateTime), "01/Mar/2024 04:05:06");
   EXPECT_EQ(collected->GetFieldValue(ctx, FindLogField(ctx, "status")), "(empty)");
-  EXPECT_EQ(LookUpCollectedEntry(ctx, "other", false), nullptr);
+  EXPECT_EQ(entries->LookUpCollectedEntry("other", false), nullptr);
 }

@@ -3,30 +3,31 @@
 #include <gtest/gtest.h>
 
 #include "fields/log_fields.h"
+#include "fields/profile.h"
+#include "logparse/entries/log_entries.h"
 #include "logparse/item_texts.h"
 #include "support/test_profile.h"
 
 class LogFiltersTest : public testing::Test, protected ItemTextsContext {
  protected:
-  LogFiltersTest() {
-    SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
-                           {"log.fields.page.index", "1"},
-                           {"log.fields.hits", ""},
-                           {"log.fields.whole", ""}});
-  }
   void AddFilter(const char* path, const char* text) { SetNodeString(ctx, state.profile, path, text); }
   FilterResult Filter(std::string_view line) {
-    entry.StartLine(ctx, line);
+    entry->StartLine(ctx, line);
     try {
-      return ApplyLogFilters(ctx, entry);
+      return ApplyLogFilters(ctx, *entry);
     } catch (const sstring& message) {
       ADD_FAILURE() << message;
       return FilterResult::None;
     }
   }
-  std::string Value(const char* field) { return std::string(entry.GetFieldValue(ctx, FindLogField(ctx, field))); }
+  std::string Value(const char* field) { return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, field))); }
 
-  LogEntry entry;
+  Profile& profile = SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
+                                            {"log.fields.page.index", "1"},
+                                            {"log.fields.hits", ""},
+                                            {"log.fields.whole", ""}});
+  LogEntries entries{ctx, profile};
+  LogEntry* entry = entries.GetFreeLogEntry();
 };
 
 TEST_F(LogFiltersTest, ActOnlyOnTheirTwoAnswers) {

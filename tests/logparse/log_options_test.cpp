@@ -8,18 +8,21 @@
 TEST(LogOptions, FollowTheProfile) {
   TestContext test;
   RunContext& ctx = test.ctx;
-  SetUpTestProfile(ctx, {{"log.processing.default_log_date_year", "2019"}, {"log.processing.date_offset", "5"}});
+  Profile& profile =
+      SetUpTestProfile(ctx, {{"log.processing.default_log_date_year", "2019"}, {"log.processing.date_offset", "5"}});
+  const LogOptions& options = profile.Prepared<LogOptions>(ctx);
   // Missing options have their defaults.
-  EXPECT_TRUE(GetLogFormatOptions(ctx).treatApostrophesAsQuotes);
-  EXPECT_TRUE(GetLogFormatOptions(ctx).discardExpiredEntries);
-  EXPECT_FALSE(GetLogFormatOptions(ctx).treatBracketsAsQuotes);
-  EXPECT_EQ(GetLogProcessingOptions(ctx).defaultLogDateYear.year, 2019);
+  EXPECT_TRUE(options.format.treatApostrophesAsQuotes);
+  EXPECT_TRUE(options.format.discardExpiredEntries);
+  EXPECT_FALSE(options.format.treatBracketsAsQuotes);
+  EXPECT_EQ(options.processing.defaultLogDateYear.year, 2019);
 
   SetNodeString(ctx, test.state.profile, "log.processing.date_offset", "7");
   SetNodeString(ctx, test.state.profile, "log.format.treat_apostrophes_as_quotes", "false");
-  EXPECT_EQ(GetLogProcessingOptions(ctx).dateOffset, 7);
-  EXPECT_FALSE(GetLogFormatOptions(ctx).treatApostrophesAsQuotes);
+  profile.Prepared<LogOptions>(ctx);
+  EXPECT_EQ(options.processing.dateOffset, 7);
+  EXPECT_FALSE(options.format.treatApostrophesAsQuotes);
 
   SetNodeString(ctx, test.state.profile, "log.format.date_format", "no such format");
-  EXPECT_THROW(LoadLogProcessingOptions(ctx), sstring);
+  EXPECT_THROW(profile.Prepared<LogOptions>(ctx), sstring);
 }

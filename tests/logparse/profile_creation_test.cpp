@@ -7,7 +7,9 @@
 
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
+#include "logparse/entries/log_entries.h"
 #include "logparse/entries/log_entry.h"
 #include "logparse/formats/format_lines.h"
 #include "script/interp/evaluate.h"
@@ -177,9 +179,10 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
     std::string header = "Name,Timestamp,Bytes";
     installation.Write("table.csv", header + "\nanna," + date + ",5\n");
     CreateProfile(ctx, (std::string("t") + date).c_str(), Answers(installation.Path() + "table.csv"));
-    DeriveFormatFromFieldsLine(ctx, header.c_str(), "CSV");  // as every run does
+    DeriveFormatFromFieldsLine(ctx, header.c_str(), "CSV", false);  // as every run does
     std::string line = std::string("anna,") + date + ",5";
-    LogEntry entry;
+    LogEntries entries(ctx, GetCurrentProfile(ctx));
+    LogEntry entry(entries);
     entry.StartLine(ctx, std::string_view(line).substr(0, line.find('\n')));
     EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
   }

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "logparse/entries/log_options.h"
 #include "support/test_context.h"
-#include "support/test_profile.h"
 
 using testing::ElementsAre;
 
@@ -17,9 +17,11 @@ class LineCutterTest : public testing::Test, protected TestContext {
     }
   }
 
+  LogFormatOptions options{};
+
  private:
   Lines Cut(std::string_view data, size_t blockSize) {
-    LineCutter cutter(ctx);
+    LineCutter cutter(ctx, options);
     Lines lines;
     std::string waiting;
     for (size_t at = 0; at <= data.size(); at += blockSize) {
@@ -35,15 +37,14 @@ class LineCutterTest : public testing::Test, protected TestContext {
 };
 
 TEST_F(LineCutterTest, CutsAtEveryKindOfLineEnd) {
-  SetUpTestProfile(ctx, {});
   Expect("a\nb\r\n\r\nc\rd\"\ne\"", {"a", "b", "", "c", "d\"", "e\""});
 }
 
 TEST_F(LineCutterTest, KeepsLinesTogetherThatTheFormatJoins) {
-  SetUpTestProfile(ctx, {{"log.format.allow_newlines_inside_quotes", "true"}});
+  options.allowNewlinesInsideQuotes = true;
   Expect("a,\"b\nc\"\nd\n", {"a,\"b\nc\"", "d"});
   Expect("a\nb\"\nc\nd", {"a", "b\"", "c", "d"});
 
-  SetUpTestProfile(ctx, {{"log.format.ignore_newlines_after_log_line_regexp", ":$"}});
+  options = {.ignoreNewlinesAfterLogLineRegexp = ":$"};
   Expect("a:\r\nb:\nc\nd", {"a:$$b:$c", "d"});
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "fields/database_fields.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
 #include "logparse/entries/log_entry.h"
 #include "logparse/item_texts.h"
@@ -17,7 +18,7 @@
 struct RecordingSink : EntrySink {
   void Add(RunContext& ctx, LogEntry& entry) override {
     std::string& text = entries.emplace_back();
-    for (unsigned i = 0; i < GetNumDatabaseFields(ctx); i++) {
+    for (size_t i = 0; i < entry.GetProfile().GetDatabaseFields(ctx).GetNumFields(); i++) {
       if (i > 0) text += ' ';
       text += entry.GetValueForDatabaseField(ctx, static_cast<int>(i));
     }
@@ -36,7 +37,7 @@ class LogRunTest : public testing::Test, protected ItemTextsContext {
   std::vector<std::string> Run(ReadMode mode = ReadMode::All) {
     RecordingSink sink;
     try {
-      counts = ReadAllLogSources(ctx, sink, mode);
+      counts = ReadAllLogSources(ctx, GetCurrentProfile(ctx), sink, mode);
     } catch (const sstring& message) {
       ResetErrorStream(ctx);
       return {message.c_str()};

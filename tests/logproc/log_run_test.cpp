@@ -2,6 +2,7 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 
 TEST_F(LogRunTest, CountsWhatBecomesOfEveryLine) {
   SetUpProfile({{"log.format.parsing_regular_expression", "^([^ ]+ [^ ]+) ([a-z]+)"},
@@ -83,6 +84,43 @@ TEST_F(LogRunTest, PutsOneEntryTogetherFromSeveralLines) {
   EXPECT_THAT(Run(), ElementsAre("y 8", "x 7", "y 9"));
   EXPECT_EQ(counts.collected, 7u);
   EXPECT_EQ(counts.rejectedByFilter, 2u) << "the last two lines say nothing of any entry";
+}
+
+// What waits at the end goes through the filters one by one, and those may take others away.
+TEST_F(LogRunTest, FiltersMayAcceptEntriesThatAreBeingFinished) {
+  SetUpProfile({{"log.fields.id.index", "1"},
+                {"log.format.discard_expired_entries", "false"},
+                {"log.parsing_filters.a", "set_collected_field(id, 'id', id); 'reject'"},
+                {"log.filters.a",
+                 "if (id eq 'b') then (accept_collected_entry('a', false); accept_collected_entry('c', false);)"},
+                {"database.fields.id.type", "string"}});
+  directory.Write("a.log", "c\nb\na\nd\n");
+  EXPECT_THAT(Run(), UnorderedElementsAre("a", "b", "c", "d"));
+}
+
+TEST_F(LogRunTest, FiltersCanEmptyFields) {
+  SetUpProfile({{"log.fields.page.type", "page"},
+                {"log.fields.page.index", "1"},
+                {"log.fields.note.type", "flat"},
+                {"log.filters.a", "page = replace_first(page, '/', ''); if (page eq '') then note = 'none left';"},
+                {"database.fields.page.type", "string"},
+                {"database.fields.note.type", "string"}});
+  directory.Write("a.log", "/\n/a\n");
+  EXPECT_THAT(Run(), ElementsAre("(empty) none left", "a (empty)"));
+}
+
+TEST_F(LogRunTest, FiltersDoNotChangeTheProfileOfTheRun) {
+  SetNodeString(ctx, AddSubnode(ctx, state.profiles, "other"), "log.fields.other.index", "1");
+  SetUpProfile({{"log.fields.word.index", "1"},
+                {"log.filters.a", "set_active_profile('other'); if (word eq 'b') then 'reject'"},
+                {"log.filters.b", "word = word . '!'"},
+                {"database.fields.word.type", "string"}});
+  directory.Write("a.log", "a\nb\nc\n");
+  EXPECT_THAT(Run(), ElementsAre("a!", "c!"));
+  EXPECT_STREQ(state.profile->GetName(), "test");
+
+  Set("log.filters.c", "delete_node('profiles.test')");
+  EXPECT_THAT(Run(), ElementsAre(HasSubstr("The profile was deleted")));
 }
 
 TEST_F(LogRunTest, FiltersCanInsertLines) {

@@ -6,14 +6,16 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "fields/profile.h"
 
 // A profile made of the given options becomes the current one: {"log.fields.page.type", "page"}, ...
-inline void SetUpTestProfile(RunContext& ctx,
-                             std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
+inline Profile& SetUpTestProfile(RunContext& ctx,
+                                 std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
   ProcessState& state = ctx.processState;
   if (state.profile) state.profiles->DeleteSubnode(ctx, state.profile);
   state.profile = AddSubnode(ctx, state.profiles, "test");
   SetNodeString(ctx, state.profile, "log.fields", "");
   SetNodeString(ctx, state.profile, "database.fields", "");
   for (auto& [path, value] : options) SetNodeString(ctx, state.profile, path, value);
+  return GetProfile(ctx, state.profile);
 }

@@ -111,7 +111,7 @@ std::string_view AddressOfVisitor(RunContext& ctx, LogEntry& entry) {
 
 void ComputeLocationFields(RunContext& ctx, LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
-  const GeoLocation& place = LookUpLocation(ctx, AddressOfVisitor(ctx, entry));
+  const GeoLocation& place = LookUpLocation(ctx, AddressOfVisitor(ctx, entry), entry.Layout().looksUpLocations);
   StoreResult(entry, field, numbers.country, place.country);
   StoreResult(entry, field, numbers.region, place.region);
   StoreResult(entry, field, numbers.city, place.city);
@@ -120,7 +120,8 @@ void ComputeLocationFields(RunContext& ctx, LogEntry& entry, int field) {
 
 template <GeoName kind>
 void ComputeGeoName(RunContext& ctx, LogEntry& entry, int field) {
-  entry.StoreField(field, LookUpGeoName(ctx, kind, AddressOfVisitor(ctx, entry)));
+  bool isWanted = entry.Layout().looksUpLocations;
+  entry.StoreField(field, LookUpGeoName(ctx, kind, AddressOfVisitor(ctx, entry), isWanted));
 }
 
 // 0 to 23

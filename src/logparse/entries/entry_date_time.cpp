@@ -1,8 +1,8 @@
 #include "foundation/dates.h"
 #include "foundation/log_dates.h"
 #include "logparse/entries/line_layout.h"
+#include "logparse/entries/log_entries.h"
 #include "logparse/entries/log_entry.h"
-#include "logparse/entries/log_parse_state.h"
 
 static bool SaysNothing(std::string_view text) {
   return text.empty() || text[0] == '(' || text[0] == '{';
@@ -24,7 +24,7 @@ std::string_view LogEntry::GetNormalizedDate(RunContext& ctx) {
   if (!normalizedDate.empty()) return normalizedDate;
   const LogFieldNumbers& numbers = layout->numbers;
   auto parse = [this](std::string_view text) { return ParseLogDate(text, layout->dateFormat, layout->missingYear); };
-  std::string_view globalDate = ctx.State<LogParseState>().globalDate;
+  std::string_view globalDate = entries.GetGlobalDate();
   std::string_view own = RawValue(ctx, numbers.date == -1 ? numbers.dateTime : numbers.date);
   auto date = parse(SaysNothing(own) && !globalDate.empty() ? globalDate : own);
   if (IsCorrupt(date) && numbers.date != -1) date = parse(RawValue(ctx, numbers.dateTime));

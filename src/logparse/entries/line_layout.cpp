@@ -3,77 +3,93 @@
 #include <algorithm>
 
 #include "config/node_access.h"
-#include "config/process_state.h"
 #include "fields/database_fields.h"
+#include "fields/profile.h"
 #include "logparse/entries/log_options.h"
-#include "logparse/entries/log_parse_state.h"
 
 // No log has more columns than this; a larger number in a profile is a slip of the pen.
 constexpr int maxColumn = 10000;
 
-const LineLayout& GetLineLayout(RunContext& ctx) {
-  LineLayout& layout = ctx.State<LogParseState>().layout;
-  ConfigNode* profile = ctx.processState.profile;
-  bool upToDate = layout.profile == profile && profile && layout.profileStamp == profile->GetModificationStamp();
-  if (!upToDate) layout.Load(ctx);
-  return layout;
-}
+namespace {
+
+struct CurrentLayout {
+  void Load(RunContext& ctx, Profile& profile) { layout = std::make_shared<const LineLayout>(ctx, profile); }
+  std::shared_ptr<const LineLayout> layout;
+};
 
 // Database fields may be fed by log fields that only scripts set: asking for their numbers makes them known.
-static void AddMissingLogFields(RunContext& ctx) {
-  const DatabaseFieldSet& set = GetDatabaseFieldSet(ctx);
+void AddMissingLogFields(RunContext& ctx, Profile& profile) {
+  const DatabaseFieldSet& set = profile.GetDatabaseFields(ctx);
   for (size_t i = 0; i < set.GetNumFields(); i++) {
     if (!set.IsSessionField(static_cast<int>(i))) set.GetField(i).GetLogFieldNum(ctx);
   }
 }
 
-void LineLayout::Load(RunContext& ctx) {
-  AddMissingLogFields(ctx);
-  const LogFieldSet& set = GetLogFieldSet(ctx);
-  const LogFormatOptions& options = GetLogFormatOptions(ctx);
-  LoadFields(set);
-  LoadDatabaseFields(ctx);
-  LoadFilters(ctx);
+std::vector<LineLayout::Filter> ReadFilters(RunContext& ctx, ConfigNode* group) {
+  std::vector<LineLayout::Filter> filters;
+  if (!group) return filters;
+  for (ConfigNode* node : group->Subnodes(ctx)) {
+    filters.push_back({WeakNode(node), OptionBool(ctx, node, "disabled", false)});
+  }
+  return filters;
+}
 
-  std::string_view expression = options.parsingRegularExpression;
-  if (options.parseOnlyWithFilters) {
+}  // namespace
+
+const std::shared_ptr<const LineLayout>& GetLineLayout(RunContext& ctx, Profile& profile) {
+  return profile.Prepared<CurrentLayout>(ctx).layout;
+}
+
+LineLayout::LineLayout(RunContext& ctx, Profile& profile) {
+  AddMissingLogFields(ctx, profile);
+  const LogFieldSet& set = profile.GetLogFields(ctx);
+  const LogOptions& options = profile.Prepared<LogOptions>(ctx);
+  LoadFields(set);
+  LoadDatabaseFields(set, profile.GetDatabaseFields(ctx));
+  LoadFilters(ctx, profile.GetNode());
+
+  const std::string& expression = options.format.parsingRegularExpression;
+  if (options.format.parseOnlyWithFilters) {
     method = Method::Script;
   } else if (expression.empty() || expression == ".*") {
-    method = Method::Columns;
-    LoadColumns(ctx, set);
+    LoadColumns(set, options.format);
   } else {
     method = Method::Pattern;
-    if (pattern.Text() != expression) pattern = LinePattern(ctx, expression);
-    fieldOfGroup.clear();
+    pattern = LinePattern(ctx, expression);
     for (size_t i = 0; i < set.GetNumFields(); i++) {
       fieldOfGroup.push_back(set.GetField(i).IsDerived() ? -1 : static_cast<int>(i));
     }
   }
-  dateFormat = options.dateFormat;
-  timeFormat = options.timeFormat;
-  missingYear = GetLogProcessingOptions(ctx).defaultLogDateYear;
-  dateOffset = GetLogProcessingOptions(ctx).dateOffset * 3600;
-
-  profile = ctx.processState.profile;
-  profileStamp = profile->GetModificationStamp();
+  dateFormat = options.format.dateFormat;
+  timeFormat = options.format.timeFormat;
+  missingYear = options.processing.defaultLogDateYear;
+  dateOffset = options.processing.dateOffset * 3600;
+  looksUpLocations = options.processing.lookUpLocationWithGeoip;
 }
 
 void LineLayout::LoadFields(const LogFieldSet& set) {
   numbers = set.Numbers();
-  fields.assign(set.GetNumFields(), {});
+  fields.resize(set.GetNumFields());
   for (int i = 0; i < static_cast<int>(fields.size()); i++) {
     const LogFieldDef& def = set.GetField(i);
+    fields[i].name = def.GetName();
     if (!def.IsDerived()) continue;
     fields[i].derived = true;
     fields[i].compute = FindFieldComputation(numbers, i);
-    for (int source : {def.GetFirstSource(), def.GetSecondSource()}) {
-      if (source != -1) fields[source].dependents.push_back(i);
-    }
+    AddDependent(set, i, i);
   }
 }
 
-void LineLayout::LoadColumns(RunContext& ctx, const LogFieldSet& set) {
-  columns.clear();
+// The field depends on the sources of `on`, and on theirs.
+void LineLayout::AddDependent(const LogFieldSet& set, int field, int on) {
+  for (int source : {set.GetField(on).GetFirstSource(), set.GetField(on).GetSecondSource()}) {
+    if (source == -1 || std::ranges::count(fields[source].dependents, field) > 0) continue;
+    fields[source].dependents.push_back(field);
+    AddDependent(set, field, source);
+  }
+}
+
+void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& options) {
   for (int i = 0; i < static_cast<int>(set.GetNumFields()); i++) {
     const LogFieldDef& def = set.GetField(i);
     int index = def.GetIndex();
@@ -93,9 +109,7 @@ void LineLayout::LoadColumns(RunContext& ctx, const LogFieldSet& set) {
         static_cast<size_t>(std::find(column.words.begin(), column.words.end(), numbers.page) - column.words.begin());
   }
 
-  const LogFormatOptions& options = GetLogFormatOptions(ctx);
   separator = options.fieldSeparator;
-  closingQuote.fill(0);
   if (!options.ignoreQuotes) {
     closingQuote['"'] = '"';
     if (options.treatBracketsAsQuotes) closingQuote['['] = ']';
@@ -108,17 +122,14 @@ void LineLayout::LoadColumns(RunContext& ctx, const LogFieldSet& set) {
   mayNameSite = hasUserColumn && (virtualHost == -1 || !set.GetField(virtualHost).HasColumn());
 }
 
-void LineLayout::LoadDatabaseFields(RunContext& ctx) {
-  logFieldOfDatabaseField.clear();
-  hierarchyFields.clear();
-  const DatabaseFieldSet& set = GetDatabaseFieldSet(ctx);
-  databaseHasDateTime = set.Numbers().dateTime != -1;
-  for (size_t i = 0; i < set.GetNumFields(); i++) {
-    const DatabaseFieldDef& def = set.GetField(i);
-    int field = FindLogField(ctx, def.GetLogFieldName());
+void LineLayout::LoadDatabaseFields(const LogFieldSet& set, const DatabaseFieldSet& databaseFields) {
+  databaseHasDateTime = databaseFields.Numbers().dateTime != -1;
+  for (size_t i = 0; i < databaseFields.GetNumFields(); i++) {
+    const DatabaseFieldDef& def = databaseFields.GetField(i);
+    int field = set.FindField(def.GetLogFieldName());
     logFieldOfDatabaseField.push_back(field);
     if (field == -1 || def.GetType() != DatabaseFieldType::String) continue;
-    const LogFieldDef& logField = *GetLogFieldDef(ctx, field);
+    const LogFieldDef& logField = set.GetField(field);
     bool known = std::any_of(hierarchyFields.begin(), hierarchyFields.end(),
                              [field](const HierarchyField& other) { return other.field == field; });
     if (known || logField.GetType() == LogFieldType::Flat || !*logField.GetHierarchyDividers()) continue;
@@ -126,16 +137,8 @@ void LineLayout::LoadDatabaseFields(RunContext& ctx) {
   }
 }
 
-static std::vector<LineLayout::Filter> ReadFilters(RunContext& ctx, const char* path) {
-  std::vector<LineLayout::Filter> filters;
-  ConfigNode* group = ctx.processState.profile->GetSubnodeByPath(ctx, path);
-  if (!group) return filters;
-  for (ConfigNode* node : group->Subnodes(ctx)) filters.push_back({node, OptionBool(ctx, node, "disabled", false)});
-  return filters;
-}
-
-void LineLayout::LoadFilters(RunContext& ctx) {
-  preprocessor = ctx.processState.profile->GetSubnodeByPath(ctx, "log.filter_preprocessor");
-  parsingFilters = ReadFilters(ctx, "log.parsing_filters");
-  filters = ReadFilters(ctx, "log.filters");
+void LineLayout::LoadFilters(RunContext& ctx, ConfigNode* profile) {
+  preprocessor = WeakNode(profile->GetSubnodeByPath(ctx, "log.filter_preprocessor"));
+  parsingFilters = ReadFilters(ctx, profile->GetSubnodeByPath(ctx, "log.parsing_filters"));
+  filters = ReadFilters(ctx, profile->GetSubnodeByPath(ctx, "log.filters"));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -9,7 +10,9 @@
 #include "foundation/log_dates.h"
 #include "logparse/entries/line_pattern.h"
 
+class DatabaseFieldSet;
 class LogEntry;
+struct LogFormatOptions;
 
 // Works a field of the entry out from other fields and stores it, together with those that come with it.
 using FieldComputation = void (*)(RunContext& ctx, LogEntry& entry, int field);
@@ -20,12 +23,13 @@ struct LineColumn {
   size_t pageWord = 0;     // behind which word the page begins; it may hold blanks. As many as words: there is none
 };
 
-// How the lines of the current profile become log fields: everything that depends on the profile and not
-// on the line, worked out once.
+// How the lines of a log become fields: everything that depends on the profile and not on the line, worked out once.
+// It never changes: a profile that changes gets another one, and each entry keeps the one that its fields belong to.
 struct LineLayout {
   enum class Method : uint8_t { Script, Pattern, Columns };
 
   struct Field {
+    std::string name;
     bool derived = false;                // from other fields, not delivered by the line
     FieldComputation compute = nullptr;  // of a standard derived field; date_time is worked out by the entry itself
     std::vector<int> dependents;         // what is derived from this one
@@ -38,11 +42,11 @@ struct LineLayout {
   };
 
   struct Filter {
-    ConfigNode* node;
+    WeakNode node;  // a filter may delete another one
     bool disabled;
   };
 
-  void Load(RunContext& ctx);
+  LineLayout(RunContext& ctx, Profile& profile);
 
   std::vector<Field> fields;
   LogFieldNumbers numbers;
@@ -66,23 +70,22 @@ struct LineLayout {
   int timeFormat = 0;
   MissingYear missingYear{};
   int dateOffset = 0;  // seconds
+  bool looksUpLocations = false;
 
-  ConfigNode* preprocessor = nullptr;  // null without that filter
+  WeakNode preprocessor;  // null without that filter
   std::vector<Filter> parsingFilters;
   std::vector<Filter> filters;
 
-  ConfigNode* profile = nullptr;  // what it was made from; a change anywhere in the profile gives it a new stamp
-  uint64_t profileStamp = 0;
-
  private:
-  void LoadFilters(RunContext& ctx);
+  void LoadFilters(RunContext& ctx, ConfigNode* profile);
   void LoadFields(const LogFieldSet& set);
-  void LoadColumns(RunContext& ctx, const LogFieldSet& set);
-  void LoadDatabaseFields(RunContext& ctx);
+  void AddDependent(const LogFieldSet& set, int field, int on);
+  void LoadColumns(const LogFieldSet& set, const LogFormatOptions& options);
+  void LoadDatabaseFields(const LogFieldSet& set, const DatabaseFieldSet& databaseFields);
 };
 
-// The layout of the current profile, up to date. The object stays the same as long as the context.
-const LineLayout& GetLineLayout(RunContext& ctx);
+// The layout for the profile as it is now.
+const std::shared_ptr<const LineLayout>& GetLineLayout(RunContext& ctx, Profile& profile);
 
 // The computation of a standard derived field, or null for a field that none computes.
 FieldComputation FindFieldComputation(const LogFieldNumbers& numbers, int field);

@@ -1,7 +1,8 @@
 #include "logparse/entries/line_parser.h"
 
 #include "foundation/debug_output.h"
-#include "logparse/entries/log_parse_state.h"
+#include "logparse/entries/line_layout.h"
+#include "logparse/entries/log_entry.h"
 #include "logparse/entries/parse_trace.h"
 
 namespace {
@@ -160,14 +161,14 @@ void LineParser::Reject(RunContext& ctx, LogEntry& entry) {
 }
 
 void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
-  LogParseState& state = ctx.State<LogParseState>();
-  std::vector<std::string_view>& groups = state.groups;
-  if (!state.layout.pattern.Match(entry.line, groups)) return Reject(ctx, entry);
-  const std::vector<int>& fields = state.layout.fieldOfGroup;
+  const LineLayout& layout = *entry.layout;
+  std::vector<std::string_view>& groups = entry.groups;
+  if (!layout.pattern.Match(entry.line, groups)) return Reject(ctx, entry);
+  const std::vector<int>& fields = layout.fieldOfGroup;
   for (size_t i = 0; i < fields.size() && i < groups.size(); i++) {
     if (fields[i] == -1 || !groups[i].data() || entry.HasValue(fields[i])) continue;
     entry.StoreView(fields[i], groups[i]);
-    TraceField(ctx, "$lang_messages.MSG_REGEX_LOG_FORMAT_FIELD", fields[i], groups[i]);
+    TraceField(ctx, "$lang_messages.MSG_REGEX_LOG_FORMAT_FIELD", layout.fields[fields[i]].name, groups[i]);
   }
 }
 
@@ -175,8 +176,9 @@ void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
 static void StoreText(RunContext& ctx, LogEntry& entry, int field, std::string_view text) {
   if (field == -1 || entry.HasValue(field)) return;
   entry.StoreView(field, text);
-  if (IsDebugOn(ctx, 'p'))
-    DebugLine(ctx, 'p', "Setting log field ", GetLogFieldDef(ctx, field)->GetName(), " to ", text);
+  if (IsDebugOn(ctx, 'p')) {
+    DebugLine(ctx, 'p', "Setting log field ", entry.Layout().fields[field].name, " to ", text);
+  }
 }
 
 void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {

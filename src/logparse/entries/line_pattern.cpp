@@ -120,7 +120,7 @@ LinePattern::LinePattern(RunContext& ctx, std::string_view expression) : general
   if (!Reader(expression, *this).Read()) pieces.clear();
 }
 
-bool LinePattern::Match(std::string_view line, std::vector<std::string_view>& groups) {
+bool LinePattern::Match(std::string_view line, std::vector<std::string_view>& groups) const {
   if (!pieces.empty() && MatchPieces(line, groups)) return true;
   if (!general.Search(line, match)) return false;
   groups.resize(match.Count() - 1);

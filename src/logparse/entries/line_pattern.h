@@ -18,7 +18,7 @@ class LinePattern {
 
   const std::string& Text() const { return general.Pattern(); }
   // Fills in the groups, the first one at 0; one that took no part has a null pointer. They lie in the line.
-  bool Match(std::string_view line, std::vector<std::string_view>& groups);
+  bool Match(std::string_view line, std::vector<std::string_view>& groups) const;
 
  private:
   enum class Kind : uint8_t { Character, AnyBut, Class, GroupStart, GroupEnd, End };
@@ -36,7 +36,7 @@ class LinePattern {
   const char* Repeat(const Piece& piece, const char* from, const char* end) const;
 
   Regexp general;
-  RegexpMatch match;
+  mutable RegexpMatch match;  // kept, since it allocates
   std::vector<Piece> pieces;  // empty when the expression is not a plain row
   std::vector<CharacterClass> classes;
   size_t groupCount = 0;

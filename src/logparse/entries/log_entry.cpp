@@ -1,14 +1,19 @@
 #include "logparse/entries/log_entry.h"
 
-#include "fields/database_fields.h"
 #include "logparse/entries/line_layout.h"
 #include "logparse/entries/line_parser.h"
+#include "logparse/entries/log_entries.h"
 #include "logparse/entries/parse_trace.h"
 #include "logparse/recognition/item_descriptions.h"
 
+Profile& LogEntry::GetProfile() const {
+  return entries.GetProfile();
+}
+
 void LogEntry::StartLine(RunContext& ctx, std::string_view newLine) {
   line = newLine;
-  layout = &GetLineLayout(ctx);
+  const std::shared_ptr<const LineLayout>& newest = GetLineLayout(ctx, entries.GetProfile());
+  if (layout != newest) layout = newest;
   values.resize(layout->fields.size());
   states.assign(layout->fields.size(), State::Unset);
   texts.Clear();
@@ -55,10 +60,8 @@ bool LogEntry::IsRejectedByFormat(RunContext& ctx) {
   return rejectedByFormat;
 }
 
-// A script may have added log fields to the profile since the line began.
-void LogEntry::MakeRoomFor(RunContext& ctx, int field) {
-  if (static_cast<size_t>(field) < values.size()) return;
-  layout = &GetLineLayout(ctx);
+void LogEntry::TakeNewestLayout(RunContext& ctx) {
+  layout = GetLineLayout(ctx, entries.GetProfile());
   values.resize(layout->fields.size());
   states.resize(layout->fields.size(), State::Unset);
 }
@@ -71,15 +74,17 @@ std::string_view LogEntry::GetFieldValue(RunContext& ctx, int field) {
 }
 
 std::string_view LogEntry::GetValueForDatabaseField(RunContext& ctx, int databaseField) {
-  return GetFieldValue(ctx, layout->logFieldOfDatabaseField[databaseField]);
+  std::string_view value = GetFieldValue(ctx, layout->logFieldOfDatabaseField[databaseField]);
+  return value.empty() ? emptyFieldValue : value;
 }
 
 void LogEntry::SetField(RunContext& ctx, int field, std::string_view value) {
   MakeRoomFor(ctx, field);
   const LogFieldNumbers& numbers = layout->numbers;
   if (field == numbers.dateTime || field == numbers.date || field == numbers.time) ForgetDateTime();
-  // What was final stays as it is set, so that a filter can put a finished date and time into date_time.
-  State state = states[field] == State::Final ? State::Final : State::Raw;
+  // What was final stays as it is set, so that a filter can put a finished date and time into date_time. An empty text
+  // stays one, too.
+  State state = states[field] == State::Final || value.empty() ? State::Final : State::Raw;
   StoreField(field, value);
   states[field] = state;
   for (int dependent : layout->fields[field].dependents) ClearField(dependent);
@@ -94,7 +99,7 @@ std::string_view LogEntry::RawValue(RunContext& ctx, int field) {
       StoreView(field, {});
       if (FieldComputation compute = layout->fields[field].compute) {
         compute(ctx, *this, field);
-        TraceField(ctx, "$lang_messages.MSG_FOUND_FIELD", field, values[field]);
+        TraceField(ctx, "$lang_messages.MSG_FOUND_FIELD", layout->fields[field].name, values[field]);
       }
     }
   }
@@ -140,6 +145,7 @@ void LogEntry::ApplyDefaultValues(RunContext& ctx) {
   constexpr std::string_view item = "{default}";
   for (const LineLayout::HierarchyField& field : layout->hierarchyFields) {
     std::string_view value = GetFieldValue(ctx, field.field);
+    if (value.empty()) continue;
     char edge = field.leftToRight ? value.back() : value.front();
     bool open = field.leftToRight ? field.dividers.find(edge) < 2 : edge == field.dividers[0];
     if (!open) continue;

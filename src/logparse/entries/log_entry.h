@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -8,6 +9,8 @@
 #include "foundation/run_context.h"
 #include "logparse/entries/text_arena.h"
 
+class LogEntries;
+class Profile;
 struct LineLayout;
 
 // The value of a field for which the line has nothing.
@@ -20,6 +23,9 @@ enum class FilterResult : uint8_t { None, Accept, Reject };
 // after line; what it returned is valid until the next line, or until the field is set again.
 class LogEntry {
  public:
+  // Entries are made by LogEntries::GetFreeLogEntry.
+  explicit LogEntry(LogEntries& entries) : entries(entries) {}
+
   // Starts a new line and forgets the one before. The text is not copied: it must stay where it is
   // until the next line, or until OwnTexts.
   void StartLine(RunContext& ctx, std::string_view newLine);
@@ -34,14 +40,10 @@ class LogEntry {
   // The final value of a field: without enclosing quotes and trailing blanks, date_time as
   // "dd/Mmm/yyyy hh:mm:ss", "(empty)" where the line has nothing. "unknown" for field -1.
   std::string_view GetFieldValue(RunContext& ctx, int field);
+  // The same as the database keeps it: "(empty)" also where a script has set an empty text.
   std::string_view GetValueForDatabaseField(RunContext& ctx, int databaseField);
   // Copies the value. Fields derived from this one are computed anew when they are asked for.
   void SetField(RunContext& ctx, int field, std::string_view value);
-  // The field counts as never read: the next reader parses or computes it.
-  void ClearField(int field) {
-    if (field != -1) states[field] = State::Unset;
-  }
-
   // --- Date and time. The three texts are "{corrupt}" when the line has no usable date or time.
   std::string_view GetNormalizedDate(RunContext& ctx);      // dd/Mmm/yyyy
   std::string_view GetNormalizedTime(RunContext& ctx);      // hh:mm:ss
@@ -69,6 +71,8 @@ class LogEntry {
   }
   bool HasValue(int field) const { return field != -1 && states[field] != State::Unset; }
   const LineLayout& Layout() const { return *layout; }
+  const std::shared_ptr<const LineLayout>& ShareLayout() const { return layout; }
+  Profile& GetProfile() const;
   // The query of a request by which a browser reports the size of its screen; empty for all other requests.
   std::string_view GetScreenQuery(RunContext& ctx);
 
@@ -81,15 +85,24 @@ class LogEntry {
   friend class LineParser;
   enum class State : uint8_t { Unset, Raw, Final };
 
-  void MakeRoomFor(RunContext& ctx, int field);
+  // A script may have added log fields to the profile since the line began.
+  void MakeRoomFor(RunContext& ctx, int field) {
+    if (static_cast<size_t>(field) >= values.size()) TakeNewestLayout(ctx);
+  }
+  void TakeNewestLayout(RunContext& ctx);
+  // The field counts as never read: the next reader parses or computes it.
+  void ClearField(int field) {
+    if (field != -1) states[field] = State::Unset;
+  }
   std::string_view RawValue(RunContext& ctx, int field);
   void FinishField(RunContext& ctx, int field);
   std::string_view FinishDateTime(RunContext& ctx);
   std::string_view FinishPage(RunContext& ctx, std::string_view page);
   void ForgetDateTime();
 
+  LogEntries& entries;  // those of the same run
   std::string_view line;
-  const LineLayout* layout = nullptr;  // of the current profile
+  std::shared_ptr<const LineLayout> layout;  // to which the numbers of the fields belong
   std::vector<std::string_view> values;
   std::vector<State> states;
   TextArena texts;  // values that do not stand in the line
@@ -100,4 +113,5 @@ class LogEntry {
   std::string_view normalizedDate, normalizedTime, normalizedDateTime;  // empty until computed
   std::optional<int64_t> dateTimeSeconds;
   std::string_view screenQuery;
+  std::vector<std::string_view> groups;  // of the line, where a regular expression reads it
 };

@@ -3,8 +3,9 @@
 
 #include "fields/log_fields.h"
 #include "foundation/files.h"
+#include "logparse/entries/log_entries.h"
+#include "logparse/entries/log_entry.h"
 #include "logparse/entries/log_field_argument.h"
-#include "logparse/entries/log_parse_state.h"
 #include "script/interp/builtin.h"
 
 // The built-ins by which a script reads and changes the log entry that is being handled. The parser writes
@@ -31,8 +32,8 @@ Value CurrentLogLine(Call& call) {
 }
 
 Value CurrentLogPathname(Call& call) {
-  const std::string& pathname = call.ctx.State<LogParseState>().logPathname;
-  return pathname.empty() ? Value("(unknown -- no log source)") : Value(pathname);
+  const LogEntries* entries = call.ctx.State<LogScriptState>().entries;
+  return entries && !entries->logPathname.empty() ? Value(entries->logPathname) : Value("(unknown -- no log source)");
 }
 
 // "name->value|name->value". The pairs may also stand on lines of their own, in a file too: "file:/path".
@@ -55,8 +56,8 @@ ValueMap ReadValueMap(RunContext& ctx, std::string_view source) {
 
 Value ConvertFieldMap(Call& call) {
   const ValueMap& map = call.Prepared<ValueMap>([&] { return ReadValueMap(call.ctx, call.Text(1)); });
-  int field = GetLogFieldNum(call.ctx, call.Text(0));
   LogEntry& entry = CurrentEntry(call);
+  int field = GetLogFieldNum(call.ctx, entry.GetProfile(), call.Text(0));
   auto found = map.find(entry.GetFieldValue(call.ctx, field));
   if (found == map.end() || found->second.empty()) return {};
   entry.SetField(call.ctx, field, found->second);

@@ -1,8 +1,10 @@
 #include "logparse/entries/log_filters.h"
 
 #include "config/process_state.h"
+#include "fields/profile.h"
 #include "foundation/debug_output.h"
-#include "logparse/entries/log_parse_state.h"
+#include "logparse/entries/line_layout.h"
+#include "logparse/entries/log_entries.h"
 #include "logparse/entries/parse_trace.h"
 #include "script/interp/evaluate.h"
 
@@ -11,7 +13,7 @@ namespace {
 // The built-ins for log fields reach the entry through the context while a filter runs on it.
 class CurrentEntry {
  public:
-  CurrentEntry(RunContext& ctx, LogEntry& entry) : state(ctx.State<LogParseState>()), previous(state.currentEntry) {
+  CurrentEntry(RunContext& ctx, LogEntry& entry) : state(ctx.State<LogScriptState>()), previous(state.currentEntry) {
     state.currentEntry = &entry;
   }
   ~CurrentEntry() { state.currentEntry = previous; }
@@ -19,29 +21,26 @@ class CurrentEntry {
   CurrentEntry& operator=(const CurrentEntry&) = delete;
 
  private:
-  LogParseState& state;
+  LogScriptState& state;
   LogEntry* previous;
 };
 
-Value RunFilter(RunContext& ctx, ConfigNode* filter) {
-  // A "return" or "last" at the end of one filter must not silence the next one.
-  ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
-  return GetCompiledCode(ctx, filter, FieldNames::Log);
-}
-
-FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, const std::vector<LineLayout::Filter>& filters) {
+FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayout::Filter> LineLayout::*list) {
+  // Held, since a filter may give the profile, and so the entry, another one.
+  const std::shared_ptr<const LineLayout> layout = entry.ShareLayout();
+  const std::vector<LineLayout::Filter>& filters = (*layout).*list;
   if (filters.empty()) return FilterResult::Accept;
   CurrentEntry current(ctx, entry);
   bool tracing = IsDebugOn(ctx, 'f');
-  // By number: a filter that adds a log field to the profile makes the list anew.
   for (size_t i = 0; i < filters.size(); i++) {
-    ConfigNode* filter = filters[i].node;
+    ConfigNode* filter = filters[i].node.Get();
+    if (!filter) continue;
     if (filters[i].disabled) {
       if (tracing) TraceMessage(ctx, 'f', "$lang_messages.MSG_SKIPPING_DISABLED_FILTER", {std::to_string(i)});
       continue;
     }
     if (tracing) DebugLine(ctx, 'f', "Evaluating filter ", i, ": ", filter->GetStringValue(ctx));
-    Value answer = RunFilter(ctx, filter);
+    Value answer = RunLogScript(ctx, entry.GetProfile(), filter);
     std::string_view text = answer.Text(ctx);
     if (text == "reject") {
       TraceMessage(ctx, 'f', "$lang_messages.MSG_LOG_FILTER_REJECTED", {std::to_string(i)});
@@ -54,21 +53,35 @@ FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, const std::vector<Li
 
 }  // namespace
 
+Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script) {
+  struct RestoreProfile {
+    ProcessState& state;
+    WeakNode profile;
+    ~RestoreProfile() { state.profile = profile.Get(); }
+  } restore{ctx.processState, WeakNode(ctx.processState.profile)};
+  ctx.processState.profile = profile.GetNode();
+  // A "return" or "last" at the end of one script must not silence the next one.
+  ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
+  Value answer = GetCompiledCode(ctx, script, FieldNames::Log);
+  profile.CheckIsAlive(ctx);
+  return answer;
+}
+
 FilterResult ApplyPreprocessorFilter(RunContext& ctx, LogEntry& entry) {
-  ConfigNode* preprocessor = entry.Layout().preprocessor;
+  ConfigNode* preprocessor = entry.Layout().preprocessor.Get();
   if (!preprocessor) return FilterResult::Accept;
   CurrentEntry current(ctx, entry);
-  if (RunFilter(ctx, preprocessor).Text(ctx) != "reject") return FilterResult::Accept;
+  if (RunLogScript(ctx, entry.GetProfile(), preprocessor).Text(ctx) != "reject") return FilterResult::Accept;
   TraceMessage(ctx, 'f', "$lang_messages.MSG_LOG_FILTER_REJECTED", {"PREPROCESSOR"});
   return FilterResult::Reject;
 }
 
 FilterResult ApplyParsingFilters(RunContext& ctx, LogEntry& entry) {
-  return ApplyFilters(ctx, entry, entry.Layout().parsingFilters);
+  return ApplyFilters(ctx, entry, &LineLayout::parsingFilters);
 }
 
 FilterResult ApplyLogFilters(RunContext& ctx, LogEntry& entry) {
-  FilterResult result = ApplyFilters(ctx, entry, entry.Layout().filters);
+  FilterResult result = ApplyFilters(ctx, entry, &LineLayout::filters);
   if (result == FilterResult::Accept) TraceMessage(ctx, 'f', "$lang_messages.MSG_ACCEPTING_FILTER_DEFAULT");
   return result;
 }

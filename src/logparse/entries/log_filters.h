@@ -1,6 +1,9 @@
 #pragma once
 
 #include "logparse/entries/log_entry.h"
+#include "script/interp/value.h"
+
+class Profile;
 
 // The filters of a profile are script text. They run on every entry and may read and change its fields; one that
 // answers "reject" drops the entry, one that answers "done" accepts it without asking the filters behind it.
@@ -11,3 +14,7 @@ FilterResult ApplyPreprocessorFilter(RunContext& ctx, LogEntry& entry);
 FilterResult ApplyParsingFilters(RunContext& ctx, LogEntry& entry);
 // log.filters: when the entry is complete.
 FilterResult ApplyLogFilters(RunContext& ctx, LogEntry& entry);
+
+// Runs a script of the profile, which is the current one meanwhile. When the script chooses another profile, that ends
+// with it.
+Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script);

@@ -1,20 +1,19 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "foundation/log_dates.h"
-#include "foundation/sstring.h"
 
+class Profile;
 class RunContext;
 
-// The options that log processing asks for with every line: read from the profile once, and again
-// after the profile changed. A reference lives as long as the context; its values may change when
-// the profile does.
+// What a profile says about reading its logs.
 
 struct LogFormatOptions {
-  sstring parsingRegularExpression;
-  sstring fieldSeparator;
-  sstring ignoreNewlinesAfterLogLineRegexp;
+  std::string parsingRegularExpression;
+  std::string fieldSeparator;
+  std::string ignoreNewlinesAfterLogLineRegexp;
   bool parseOnlyWithFilters;
   bool treatBracketsAsQuotes;
   bool treatApostrophesAsQuotes;
@@ -43,8 +42,8 @@ struct NetworkOptions {
 };
 
 struct LogProcessingOutputOptions {
-  sstring fieldDelimiter;
-  sstring outputDateTimeFormat;
+  std::string fieldDelimiter;
+  std::string outputDateTimeFormat;
 };
 
 struct DatabaseTuningOptions {
@@ -53,11 +52,13 @@ struct DatabaseTuningOptions {
   bool buildIndicesDuringLogProcessing;
 };
 
-const LogFormatOptions& GetLogFormatOptions(RunContext& ctx);
-const LogProcessingOptions& GetLogProcessingOptions(RunContext& ctx);
-const NetworkOptions& GetNetworkOptions(RunContext& ctx);
-const LogProcessingOutputOptions& GetLogProcessingOutputOptions(RunContext& ctx);
-const DatabaseTuningOptions& GetDatabaseTuningOptions(RunContext& ctx);
+// profile.Prepared<LogOptions>(ctx) has them up to date, and raises when one of them is wrong.
+struct LogOptions {
+  void Load(RunContext& ctx, Profile& profile);
 
-// Reads the options of the current profile now, so that a wrong one is reported before any log data is read.
-void LoadLogProcessingOptions(RunContext& ctx);
+  LogFormatOptions format{};
+  LogProcessingOptions processing{};
+  NetworkOptions network{};
+  LogProcessingOutputOptions output{};
+  DatabaseTuningOptions tuning{};
+};

@@ -2,7 +2,6 @@
 
 #include <string>
 
-#include "fields/log_fields.h"
 #include "foundation/debug_output.h"
 #include "foundation/hooks.h"
 
@@ -17,7 +16,6 @@ void TraceMessage(RunContext& ctx, char letter, const char* message,
   DebugLine(ctx, letter, hooks.expandText ? hooks.expandText(ctx, message) : sstring(message));
 }
 
-void TraceField(RunContext& ctx, const char* message, int field, std::string_view value) {
-  if (!IsDebugOn(ctx, 'p')) return;
-  TraceMessage(ctx, 'p', message, {GetLogFieldDef(ctx, field)->GetName(), value});
+void TraceField(RunContext& ctx, const char* message, std::string_view field, std::string_view value) {
+  if (IsDebugOn(ctx, 'p')) TraceMessage(ctx, 'p', message, {field, value});
 }

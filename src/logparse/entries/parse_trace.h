@@ -9,4 +9,4 @@ class RunContext;
 void TraceMessage(RunContext& ctx, char letter, const char* message,
                   std::initializer_list<std::string_view> parameters = {});
 // The same for a log field and its value, in the category of parsing.
-void TraceField(RunContext& ctx, const char* message, int field, std::string_view value);
+void TraceField(RunContext& ctx, const char* message, std::string_view field, std::string_view value);

@@ -10,7 +10,6 @@
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
-#include "logparse/entries/log_parse_state.h"
 #include "logparse/entries/parse_trace.h"
 #include "logparse/formats/format_fields.h"
 
@@ -103,17 +102,17 @@ bool IsNamed(string_view names, string_view name) {
 
 class HeaderLine {
  public:
-  HeaderLine(RunContext& ctx, string_view line, const LineKind& kind)
+  HeaderLine(RunContext& ctx, string_view line, const LineKind& kind, bool hasDate)
       : ctx(ctx),
         format(ctx.processState.profile->GetSubnodeByPath(ctx, "log.format", IfMissing::Create)),
         line(line),
-        kind(kind) {}
+        kind(kind),
+        hasDate(hasDate) {}
 
   void Read() {
     SetDateTimeFormats(kind.dateFormat, kind.timeFormat);
     SetSeparators();
-    // The date stands in a line of its own then, and holds for all lines after it.
-    if (!ctx.State<LogParseState>().globalDate.empty()) AddLogField(ctx, "date", "date", dateLayout);
+    if (hasDate) AddLogField(ctx, "date", "date", dateLayout);
     SkipToNames();
     int column = 1;
     while (!rest.empty()) {
@@ -246,6 +245,7 @@ class HeaderLine {
   ConfigNode* format;
   string_view line;
   const LineKind& kind;
+  bool hasDate;
   string_view nameSeparator;  // between the names; empty: white space
   string_view rest;           // what has not been read yet
 };
@@ -281,7 +281,7 @@ const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
   return isFirstOfCsv ? "CSV" : nullptr;
 }
 
-void DeriveFormatFromFieldsLine(RunContext& ctx, string_view line, const char* kindName) {
+void DeriveFormatFromFieldsLine(RunContext& ctx, string_view line, const char* kindName, bool hasDate) {
   const LineKind* kind =
       std::find_if(std::begin(lineKinds), std::end(lineKinds), [&](const LineKind& k) { return k.name == kindName; });
   if (kind == std::end(lineKinds)) RaiseInternalError(ctx);
@@ -292,5 +292,5 @@ void DeriveFormatFromFieldsLine(RunContext& ctx, string_view line, const char* k
   }
   TraceMessage(ctx, 'p', kind->message);
   DebugLine(ctx, 'p', line);
-  HeaderLine(ctx, line, *kind).Read();
+  HeaderLine(ctx, line, *kind, hasDate).Read();
 }

@@ -9,5 +9,5 @@ class RunContext;
 // The kind of a line, or null when it is no such header. The first line of a CSV log always is one.
 const char* FindFormatLineKind(std::string_view line, bool isFirstOfCsv);
 // Turns a header line into the log fields and format options of the current profile. Kinds: "W3C", "WebSTAR",
-// "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC".
-void DeriveFormatFromFieldsLine(RunContext& ctx, std::string_view line, const char* kind);
+// "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC". With `hasDate`, a line of its own has told the date of the lines.
+void DeriveFormatFromFieldsLine(RunContext& ctx, std::string_view line, const char* kind, bool hasDate);

@@ -9,15 +9,16 @@
 #include "config/process_state.h"
 #include "config/web_text.h"
 #include "fields/log_fields.h"
+#include "fields/profile.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_lock.h"
 #include "foundation/files.h"
 #include "foundation/installation.h"
 #include "foundation/log_dates.h"
+#include "logparse/entries/log_entries.h"
 #include "logparse/entries/log_entry.h"
 #include "logparse/entries/log_options.h"
-#include "logparse/entries/log_parse_state.h"
 #include "logparse/formats/format_codes.h"
 #include "logparse/formats/format_detection.h"
 #include "logparse/formats/format_fields.h"
@@ -166,9 +167,10 @@ void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
     SetNodeString(ctx, profile, "log.format.time_format", layout.time);
   };
   auto isReadable = [&](const std::string& line) {
-    LogEntry entry;
-    entry.StartLine(ctx, line);
-    return entry.GetNormalizedDateTime(ctx) != corruptDateTime;
+    LogEntries entries(ctx, GetProfile(ctx, profile));
+    LogEntry* entry = entries.GetFreeLogEntry();
+    entry->StartLine(ctx, line);
+    return entry->GetNormalizedDateTime(ctx) != corruptDateTime;
   };
   if (GetLogFieldSet(ctx).Numbers().dateTime == -1) return;
   const Layout* best = layouts;
@@ -189,24 +191,24 @@ void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, 
     bool isProxy = OptionText(ctx, answers, "log_format") == "tarnfield_custom";
     (isProxy ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(ctx, formatString->GetStringValue(ctx));
   }
-  if (GetLogFormatOptions(ctx).ignoreFormatLines) return;
+  if (GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) return;
   bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
-  std::string& globalDate = ctx.State<LogParseState>().globalDate;
+  bool hasDate = false;
   for (size_t i = 0; i < sample.lines.size() && i < linesForFields; i++) {
-    if (sample.lines[i].starts_with("#Date: ")) globalDate = sample.lines[i].substr(7, 10);
+    if (sample.lines[i].starts_with("#Date: ")) hasDate = true;
     const char* kind = FindFormatLineKind(sample.lines[i], isCsv && i == 0);
-    if (kind) DeriveFormatFromFieldsLine(ctx, sample.lines[i], kind);
+    if (kind) DeriveFormatFromFieldsLine(ctx, sample.lines[i], kind, hasDate);
   }
   if (isCsv) ChooseDateFormats(ctx, profile, sample.lines);
-  globalDate.clear();
 }
 
 // A format that splits lines into columns has none before a header line has named them.
-void CheckHasColumns(RunContext& ctx, const LogSample& sample) {
-  const LogFormatOptions& options = GetLogFormatOptions(ctx);
+void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample) {
+  const LogFormatOptions& options = profile.Prepared<LogOptions>(ctx).format;
   if (options.parseOnlyWithFilters || !options.parsingRegularExpression.empty()) return;
-  for (unsigned i = 0; i < GetNumLogFields(ctx); i++) {
-    if (GetLogFieldDef(ctx, i)->HasColumn()) return;
+  const LogFieldSet& fields = profile.GetLogFields(ctx);
+  for (size_t i = 0; i < fields.GetNumFields(); i++) {
+    if (fields.GetField(i).HasColumn()) return;
   }
   RaiseMessage(ctx, "$lang_messages.ERROR_NO_COLUMNS_IN_LOG", {sample.pathname});
 }
@@ -314,9 +316,9 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
   KeepAnswers(ctx, profile, answers);
   SetSourcesAndServer(ctx, profile, answers);
 
-  LoadLogProcessingOptions(ctx);
+  GetProfile(ctx, profile).Prepared<LogOptions>(ctx);  // a wrong one is reported before anything else
   ReadFieldsOfLog(ctx, profile, answers, sample);
-  CheckHasColumns(ctx, sample);
+  CheckHasColumns(ctx, GetProfile(ctx, profile), sample);
   SetUpFields(ctx, profile, answers);
   RunFinalSteps(ctx, profile);
   RemoveSetupOptions(ctx, profile);

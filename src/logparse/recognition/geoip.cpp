@@ -8,11 +8,9 @@
 #include <memory>
 #include <utility>
 
-#include "config/process_state.h"
 #include "foundation/errors.h"
 #include "foundation/installation.h"
 #include "foundation/ip_address.h"
-#include "logparse/entries/log_options.h"
 #include "logparse/recognition/item_descriptions.h"
 #include "logparse/recognition/recognition_state.h"
 #include "logparse/recognition/region_names.h"
@@ -31,10 +29,9 @@ constexpr DatabaseFiles nameFiles[] = {
     {"GeoIPOrg-111.dat", "GeoIPOrg.dat"},
 };
 
-// Null when the database is not there or look-ups are switched off.
+// Null when the database is not there.
 GeoIP* Open(RunContext& ctx, GeoIPDatabase& database, const DatabaseFiles& files) {
   if (database.unavailable) return nullptr;
-  if (ctx.processState.profile && !GetLogProcessingOptions(ctx).lookUpLocationWithGeoip) return nullptr;
   if (database.handle) return database.handle.get();
 
   for (const char* name : {files.first, files.second}) {
@@ -96,9 +93,9 @@ void GeoIPCloser::operator()(GeoIPTag* database) const {
   GeoIP_delete(database);
 }
 
-const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address) {
+const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address, bool isWanted) {
   RecognitionState& state = ctx.State<RecognitionState>();
-  GeoIP* database = Open(ctx, state.cities, cityFiles);
+  GeoIP* database = isWanted ? Open(ctx, state.cities, cityFiles) : nullptr;
   if (!database) {
     if (!state.unknownLocation) state.unknownLocation = std::make_unique<GeoLocation>(Describe(ctx, nullptr));
     return *state.unknownLocation;
@@ -107,10 +104,10 @@ const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address) {
   return state.locations.Insert(address, Locate(ctx, database, address));
 }
 
-const char* LookUpGeoName(RunContext& ctx, GeoName kind, std::string_view address) {
+const char* LookUpGeoName(RunContext& ctx, GeoName kind, std::string_view address, bool isWanted) {
   RecognitionState& state = ctx.State<RecognitionState>();
   size_t number = static_cast<size_t>(kind);
-  GeoIP* database = Open(ctx, state.nameDatabases[number], nameFiles[number]);
+  GeoIP* database = isWanted ? Open(ctx, state.nameDatabases[number], nameFiles[number]) : nullptr;
   if (!database || !IsNumericIPAddress(address)) return UnknownName(ctx, kind).c_str();
 
   TextCache<sstring>& known = state.geoNames[number];
@@ -119,9 +116,10 @@ const char* LookUpGeoName(RunContext& ctx, GeoName kind, std::string_view addres
   return known.Insert(address, TextOr(name.get(), UnknownName(ctx, kind))).c_str();
 }
 
-sstring LookUpNetworkRange(RunContext& ctx, const char* address) {
+sstring LookUpNetworkRange(RunContext& ctx, const char* address, bool isWanted) {
   size_t number = static_cast<size_t>(GeoName::Organization);
-  GeoIP* database = Open(ctx, ctx.State<RecognitionState>().nameDatabases[number], nameFiles[number]);
+  GeoIPDatabase& names = ctx.State<RecognitionState>().nameDatabases[number];
+  GeoIP* database = isWanted ? Open(ctx, names, nameFiles[number]) : nullptr;
   char** range = database ? GeoIP_range_by_ip(database, address) : nullptr;
   if (!range) return "unknown-unknown";
   sstring text = sstring(range[0]) + "-" + range[1];

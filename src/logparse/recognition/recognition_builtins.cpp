@@ -2,7 +2,9 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
+#include "logparse/entries/log_options.h"
 #include "logparse/recognition/geoip.h"
 #include "logparse/recognition/search_engines.h"
 #include "logparse/recognition/user_agent.h"
@@ -41,7 +43,9 @@ static Value QueryGeoip(Call& call) {
   std::string address(call.Text(0));
   std::string parameter(call.Text(1));
   if (parameter != "range") RaiseText(call.ctx, "Unknown parameter to query_geoip: '" + parameter + "'");
-  return LookUpNetworkRange(call.ctx, address.c_str());
+  Profile* profile = FindCurrentProfile(call.ctx);
+  bool isWanted = !profile || profile->Prepared<LogOptions>(call.ctx).processing.lookUpLocationWithGeoip;
+  return LookUpNetworkRange(call.ctx, address.c_str(), isWanted);
 }
 
 static const BuiltinFamily family{

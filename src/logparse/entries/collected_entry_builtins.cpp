@@ -4,13 +4,14 @@
 
 #include "config/web_text.h"
 #include "fields/log_fields.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
+#include "foundation/regexp.h"
 #include "foundation/split_string.h"
-#include "logparse/entries/collected_entries.h"
+#include "logparse/entries/log_entries.h"
+#include "logparse/entries/log_entry.h"
 #include "logparse/entries/log_field_argument.h"
 #include "logparse/entries/log_options.h"
-#include "logproc/log_run.h"
-#include "logproc/log_run_state.h"
 
 // The built-ins by which the script of a log format puts one entry together from several lines.
 
@@ -19,12 +20,12 @@ namespace {
 using ValueMap = std::map<std::string, std::string, std::less<>>;
 
 void SetField(Call& call, std::string_view key, int field, std::string_view value) {
+  LogEntries& entries = CurrentEntries(call);
   if (call.Tracing()) {
-    call.Trace("$lang_messages.MSG_SETTING_COLLECTED_LOG_FIELD",
-               {key, GetLogFieldDef(call.ctx, field)->GetName(), value});
+    std::string_view name = entries.GetProfile().GetLogFields(call.ctx).GetField(field).GetName();
+    call.Trace("$lang_messages.MSG_SETTING_COLLECTED_LOG_FIELD", {key, name, value});
   }
-  SetCollectedEntryField(call.ctx, key, field, value);
-  call.ctx.State<LogRunState>().lineWasUsed = true;
+  entries.SetCollectedEntryField(key, field, value);
 }
 
 Value SetCollectedField(Call& call) {
@@ -39,7 +40,7 @@ Value SetCollectedField(Call& call) {
 
 Value GetCollectedField(Call& call) {
   int field = LogFieldArgument(call, 1, IfUnknownField::Add);
-  LogEntry* entry = LookUpCollectedEntry(call.ctx, call.Text(0), false);
+  LogEntry* entry = CurrentEntries(call).LookUpCollectedEntry(call.Text(0), false);
   // Copied: the entry may serve another event before the script is done with the text.
   Value value = entry ? Value(entry->GetFieldValue(call.ctx, field)) : Value();
   call.Trace("$lang_messages.MSG_GETTING_COLLECTED_LOG_FIELD", {call.Text(1), call.Text(0), value.Text(call.ctx)});
@@ -48,18 +49,19 @@ Value GetCollectedField(Call& call) {
 
 // Hands the entry on as if it were one line that the filters have accepted. With carryover it stays, and a copy goes.
 void AcceptEntry(Call& call, std::string_view key, bool carryover) {
-  LogEntry* entry = LookUpCollectedEntry(call.ctx, key, !carryover);
+  LogEntries& entries = CurrentEntries(call);
+  LogEntry* entry = entries.LookUpCollectedEntry(key, !carryover);
   if (!entry) {
     call.Trace("$lang_messages.MSG_NO_COLLECTED_ENTRY", {});
     return;
   }
   if (carryover) {
-    LogEntry* copy = GetFreeLogEntry(call.ctx);
+    LogEntry* copy = entries.GetFreeLogEntry();
     copy->CopyFrom(*entry);
     entry = copy;
   }
   entry->filterResult = FilterResult::Accept;
-  CompleteLogEntry(call.ctx, entry);
+  entries.completeLogEntry(entry);
 }
 
 bool IsCarryover(Call& call, size_t argument) {
@@ -72,7 +74,7 @@ Value AcceptCollectedEntry(Call& call) {
 }
 
 Value RekeyEntry(Call& call) {
-  RekeyCollectedEntry(call.ctx, call.Text(0), call.Text(1));
+  CurrentEntries(call).RekeyCollectedEntry(call.Text(0), call.Text(1));
   call.Trace("$lang_messages.MSG_REKEYING_LOG_ENTRY", {call.Text(0), call.Text(1)});
   return {};
 }
@@ -102,9 +104,10 @@ struct FieldCollector {
 FieldCollector ReadFieldCollector(Call& call) {
   FieldCollector collector;
   collector.expression = CompileRegexp(call.ctx, call.Text(0));
+  const LogFieldSet& logFields = CurrentEntries(call).GetProfile().GetLogFields(call.ctx);
   for (const sstring& name : SplitString(call.Text(1), ",")) {
     if (name == "*KEY*") collector.keyGroup = collector.fields.size() + 1;
-    collector.fields.push_back(FindLogField(call.ctx, name));
+    collector.fields.push_back(logFields.FindField(name));
   }
   return collector;
 }
@@ -145,21 +148,24 @@ ListLayout ReadListLayout(Call& call, size_t firstArgument) {
 }
 
 // The field of this name, also where the log writes it with capitals, blanks and the like; else -1.
-int FindListedField(RunContext& ctx, std::string_view name) {
-  int field = FindLogField(ctx, name);
-  return field != -1 ? field : FindLogField(ctx, MakeLowercaseIdentifier(ctx, CopyToTempString(ctx, name)));
+int FindListedField(RunContext& ctx, const LogFieldSet& fields, std::string_view name) {
+  int field = fields.FindField(name);
+  return field != -1 ? field : fields.FindField(MakeLowercaseIdentifier(ctx, CopyToTempString(ctx, name)));
 }
 
 // Where the value at the beginning of the text ends.
-size_t EndOfListedValue(RunContext& ctx, const ListLayout& layout, std::string_view text) {
+size_t EndOfListedValue(const ListLayout& layout, std::string_view text, bool mayHoldDividers) {
   size_t end = std::min(text.find(layout.divider), text.size());
-  if (!GetLogFormatOptions(ctx).allowSpacesInListedFieldValues || end == text.size()) return end;
+  if (!mayHoldDividers || end == text.size()) return end;
   // The value goes on to the last divider before the next name.
   size_t nextSeparator = text.find(layout.separator, end);
   return nextSeparator == std::string_view::npos ? text.size() : text.rfind(layout.divider, nextSeparator);
 }
 
 void CollectListedFields(Call& call, const ListLayout& layout, std::string_view key, std::string_view list) {
+  Profile& profile = CurrentEntries(call).GetProfile();
+  const LogFieldSet& logFields = profile.GetLogFields(call.ctx);
+  const bool mayHoldDividers = profile.Prepared<LogOptions>(call.ctx).format.allowSpacesInListedFieldValues;
   size_t separator;
   while ((separator = list.find(layout.separator)) != std::string_view::npos) {
     std::string_view name = list.substr(0, separator);
@@ -171,7 +177,7 @@ void CollectListedFields(Call& call, const ListLayout& layout, std::string_view 
       value = list.substr(1, end - 1);
       list.remove_prefix(std::min(end + 1, list.size()));
     } else {
-      value = list.substr(0, EndOfListedValue(call.ctx, layout, list));
+      value = list.substr(0, EndOfListedValue(layout, list, mayHoldDividers));
       list.remove_prefix(value.size());
     }
     list.remove_prefix(std::min(layout.divider.size(), list.size()));
@@ -183,7 +189,7 @@ void CollectListedFields(Call& call, const ListLayout& layout, std::string_view 
     }
     auto mapped = layout.fieldOfName.find(name);
     if (mapped != layout.fieldOfName.end() && !mapped->second.empty()) name = mapped->second;
-    int field = FindListedField(call.ctx, name);
+    int field = FindListedField(call.ctx, logFields, name);
     if (field != -1) {
       SetField(call, key, field, value);
     } else {

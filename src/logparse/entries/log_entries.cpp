@@ -1,0 +1,82 @@
+#include "logparse/entries/log_entries.h"
+
+#include "logparse/entries/line_layout.h"
+#include "logparse/entries/log_entry.h"
+
+static std::string LowerCaseKey(std::string_view key) {
+  std::string lower(key);
+  for (char& c : lower) {
+    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + 'a' - 'A');
+  }
+  return lower;
+}
+
+LogEntries::LogEntries(RunContext& ctx, Profile& profile)
+    : ctx(ctx), profile(profile), outer(std::exchange(ctx.State<LogScriptState>().entries, this)) {}
+
+LogEntries::~LogEntries() {
+  ctx.State<LogScriptState>().entries = outer;
+}
+
+LogEntry* LogEntries::GetFreeLogEntry() {
+  if (free.empty()) return all.emplace_back(std::make_unique<LogEntry>(*this)).get();
+  LogEntry* entry = free.back();
+  free.pop_back();
+  return entry;
+}
+
+void LogEntries::ReleaseLogEntry(LogEntry* entry) {
+  free.push_back(entry);
+}
+
+void LogEntries::SetCollectedEntryField(std::string_view key, int field, std::string_view value) {
+  LogEntry*& entry = collected[LowerCaseKey(key)];
+  if (!entry) {
+    entry = GetFreeLogEntry();
+    entry->StartLine(ctx, "");
+    entry->fieldsSetByScript = true;
+  }
+  const LogFieldNumbers& numbers = entry->Layout().numbers;
+  if (field == numbers.date || field == numbers.time || field == numbers.dateTime) entry->Reset();
+  entry->SetField(ctx, field, value);
+  entry->lastTouched = lineCount;
+  lineWasUsed = true;
+}
+
+LogEntry* LogEntries::LookUpCollectedEntry(std::string_view key, bool remove) {
+  auto found = collected.find(LowerCaseKey(key));
+  if (found == collected.end()) return nullptr;
+  LogEntry* entry = found->second;
+  entry->lastTouched = lineCount;
+  if (remove) collected.erase(found);
+  return entry;
+}
+
+void LogEntries::RekeyCollectedEntry(std::string_view from, std::string_view to) {
+  std::string newKey = LowerCaseKey(to);
+  auto found = collected.find(LowerCaseKey(from));
+  if (found == collected.end() || found->first == newKey) return;
+  LogEntry* moved = found->second;
+  collected.erase(found);
+  LogEntry*& place = collected[newKey];
+  if (place) ReleaseLogEntry(place);
+  place = moved;
+  moved->lastTouched = lineCount;
+}
+
+std::vector<std::string> LogEntries::GetUntouchedKeys(uint32_t lines) const {
+  std::vector<std::string> keys;
+  for (const auto& [key, entry] : collected) {
+    if (lineCount - entry->lastTouched >= lines) keys.push_back(key);
+  }
+  return keys;
+}
+
+void LogEntries::SetGlobalDate(std::string_view date) {
+  globalDate = date;
+  // Open entries that use it work their dates out anew.
+  for (auto& [key, entry] : collected) {
+    int dateTime = entry->Layout().numbers.dateTime;
+    if (dateTime != -1 && entry->Layout().fields[dateTime].derived) entry->Reset();
+  }
+}

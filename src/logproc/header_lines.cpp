@@ -1,0 +1,76 @@
+#include "logproc/header_lines.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "fields/profile.h"
+#include "logparse/entries/log_entries.h"
+#include "logparse/entries/log_options.h"
+#include "logparse/entries/parse_trace.h"
+#include "logparse/formats/format_lines.h"
+
+static Regexp CompileOption(RunContext& ctx, const Profile& profile, const char* path) {
+  std::string_view expression = profile.GetOption(ctx, path);
+  return expression.empty() ? Regexp() : CompileRegexp(ctx, expression);
+}
+
+HeaderLines::HeaderLines(RunContext& ctx, LogEntries& entries)
+    : ctx(ctx), entries(entries), options(entries.GetProfile().Prepared<LogOptions>(ctx)) {
+  const Profile& profile = entries.GetProfile();
+  globalDate = CompileOption(ctx, profile, "log.format.global_date_regular_expression");
+  globalDateFilename = CompileOption(ctx, profile, "log.format.global_date_filename_regular_expression");
+  isCsv = EqualsIgnoreCase(profile.GetOption(ctx, "log.miscellaneous.log_data_type"), "csv");
+}
+
+void HeaderLines::BeginFile(std::string_view pathname) {
+  fileLines = 0;
+  if (globalDateFilename.Search(pathname, match)) entries.SetGlobalDate(match[1]);
+}
+
+// A profile whose fields are derived anew is read anew, and logs repeat their header at every restart of the server.
+void HeaderLines::DeriveFields(std::string_view line, const char* kind) {
+  if (line == lastHeader) return;
+  lastHeader = line;
+  // The date stands in a line of its own when there is one, and holds for all lines after it.
+  DeriveFormatFromFieldsLine(ctx, lastHeader, kind, !entries.GetGlobalDate().empty());
+}
+
+// "--- Wednesday 03/01/24 ---"
+bool HeaderLines::ReadDashedDate(std::string_view line) {
+  bool dashed = line.size() >= 23 && line.starts_with("--- ") && line.ends_with(" ---") &&
+                std::all_of(line.begin() + 4, line.begin() + 10, [](unsigned char c) { return std::isalpha(c); });
+  size_t blank = dashed ? line.find(' ', 8) : std::string_view::npos;
+  if (blank == std::string_view::npos) return false;
+  entries.SetGlobalDate(line.substr(blank + 1, 8));
+  return true;
+}
+
+bool HeaderLines::MatchGlobalDateLine(std::string_view line) {
+  if (!globalDate.IsValid() || !globalDate.Search(line, match)) return false;
+  entries.SetGlobalDate(match[1]);
+  TraceMessage(ctx, 'p', "$lang_messages.MSG_GLOBAL_DATE_FOUND", {match[1]});
+  return true;
+}
+
+bool HeaderLines::Read(std::string_view line) {
+  fileLines++;
+  if (line.empty()) return false;
+  bool readsFormat = !options.format.ignoreFormatLines;
+  if (readsFormat) {
+    if (const char* kind = FindFormatLineKind(line, isCsv && fileLines == 1)) {
+      DeriveFields(line, kind);
+      return true;
+    }
+    if (line.starts_with("#Date: ")) entries.SetGlobalDate(line.substr(7, 10));
+    if (line.starts_with("#Start-Date:\t")) entries.SetGlobalDate(line.substr(13, 10));
+  }
+  if (line[0] == '-' && ReadDashedDate(line)) return true;
+  if (MatchGlobalDateLine(line)) return true;
+  if (line.starts_with("!!")) {
+    TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_WEBSTAR_HEADER_LINE", {line});
+    return true;
+  }
+  if (line[0] != '#' || !readsFormat) return false;
+  TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_COMMENT_LINE", {line});
+  return true;
+}
