@@ -37,7 +37,7 @@ struct LineCounts {
 };
 
 // Reads all log sources of a profile and gives every accepted entry to the sink.
-LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::All);
+LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::Once);
 
 // A log-processing run: lines of log data in, accepted entries out. For those who get their log data elsewhere;
 // ReadAllLogSources uses it, too.

@@ -13,7 +13,7 @@
 
 namespace {
 
-enum class Progress { More, EndOfStream, Damaged };
+enum class Progress { More, EndOfStream, Damaged, WrongChecksum };
 
 class GzipDecoder {
  public:
@@ -33,7 +33,10 @@ class GzipDecoder {
     input.remove_prefix(input.size() - stream.avail_in);
     output = reinterpret_cast<char*>(stream.next_out);
     if (result == Z_STREAM_END) return Progress::EndOfStream;
-    return result == Z_OK || result == Z_BUF_ERROR ? Progress::More : Progress::Damaged;
+    if (result == Z_OK || result == Z_BUF_ERROR) return Progress::More;
+    // The text of the library is the only difference.
+    std::string_view reason = stream.msg ? stream.msg : "";
+    return reason.ends_with("check") ? Progress::WrongChecksum : Progress::Damaged;
   }
 
  private:
@@ -70,37 +73,28 @@ class Bzip2Decoder {
 template <class Decoder>
 class CompressedFile : public LogFile {
  public:
-  explicit CompressedFile(int descriptor) : file(OpenPlainFile(descriptor)), block(128 << 10) {
-    FillInput();
-    // Some programs decompress a file that they download, but leave its name as it was.
-    state = input.empty() ? State::Ended : input.starts_with(Decoder::mark) ? State::InStream : State::NotCompressed;
-  }
+  explicit CompressedFile(std::unique_ptr<LogFile> file) : file(std::move(file)), block(128 << 10) {}
 
-  size_t Read(char* buffer, size_t size) override {
+  uint64_t GetPosition() const override { return file->GetPosition() - input.size(); }
+
+ protected:
+  size_t ReadData(char* buffer, size_t size) override {
     char* at = buffer;
     char* end = buffer + size;
     while (at < end && state != State::Ended) {
       if (input.size() < Decoder::mark.size()) FillInput();
-      switch (state) {
-        case State::NotCompressed:
-          if (size_t n = CopyInput(at, end)) return n;
-          state = State::Ended;
-          break;
-        case State::BetweenStreams:  // what follows the last stream is padding
-          state = input.starts_with(Decoder::mark) ? State::InStream : State::Ended;
-          decoder.Restart();
-          break;
-        default:
-          DecodeInput(at, end);
+      if (state == State::BetweenStreams) {  // what follows the last stream is padding
+        state = input.starts_with(Decoder::mark) ? State::InStream : State::Ended;
+        decoder.Restart();
+      } else {
+        DecodeInput(at, end);
       }
     }
     return static_cast<size_t>(at - buffer);
   }
 
-  uint64_t GetPosition() const override { return file->GetPosition() - input.size(); }
-
  private:
-  enum class State { NotCompressed, BetweenStreams, InStream, Ended };
+  enum class State { BetweenStreams, InStream, Ended };
 
   // Reads on behind the input that is left. At the end of the file nothing changes.
   void FillInput() {
@@ -110,25 +104,20 @@ class CompressedFile : public LogFile {
     inputEnded = n == 0;
   }
 
-  size_t CopyInput(char* at, char* end) {
-    size_t n = input.copy(at, static_cast<size_t>(end - at));
-    input.remove_prefix(n);
-    return n;
-  }
-
   void DecodeInput(char*& at, char* end) {
     const char* atBefore = at;
     size_t inputBefore = input.size();
     Progress progress = decoder.Decode(input, at, end);
     if (progress == Progress::EndOfStream) state = State::BetweenStreams;
     if (progress == Progress::Damaged) EndWith("damaged data");
+    if (progress == Progress::WrongChecksum) EndWith("wrong checksum, so that lines before it may be wrong as well");
     bool stuck = at == atBefore && input.size() == inputBefore;
     if (progress == Progress::More && stuck && inputEnded) EndWith("unexpected end of the file");
   }
 
   void EndWith(const char* reason) {
-    damage = file->TakeDamage();
-    if (damage.empty()) damage = reason;
+    std::string ofFile = file->TakeDamage();
+    EndEarly(ofFile.empty() ? reason : ofFile);
     state = State::Ended;
   }
 
@@ -136,16 +125,16 @@ class CompressedFile : public LogFile {
   std::vector<char> block;
   std::string_view input;  // the part of the block that is not decoded yet
   bool inputEnded = false;
-  State state;
+  State state = State::InStream;
   Decoder decoder;
 };
 
 }  // namespace
 
-std::unique_ptr<LogFile> OpenGzipFile(int descriptor) {
-  return std::make_unique<CompressedFile<GzipDecoder>>(descriptor);
+std::unique_ptr<LogFile> OpenGzipFile(std::unique_ptr<LogFile> file) {
+  return std::make_unique<CompressedFile<GzipDecoder>>(std::move(file));
 }
 
-std::unique_ptr<LogFile> OpenBzip2File(int descriptor) {
-  return std::make_unique<CompressedFile<Bzip2Decoder>>(descriptor);
+std::unique_ptr<LogFile> OpenBzip2File(std::unique_ptr<LogFile> file) {
+  return std::make_unique<CompressedFile<Bzip2Decoder>>(std::move(file));
 }

@@ -38,68 +38,80 @@ namespace {
 
 class FileSearch {
  public:
-  FileSearch(RunContext& ctx, const LocalFilePattern& pattern, bool newestFirst)
-      : ctx(ctx), inSubdirectories(pattern.inSubdirectories), newestFirst(newestFirst) {
+  FileSearch(RunContext& ctx, const LocalFilePattern& pattern) : ctx(ctx), inSubdirectories(pattern.inSubdirectories) {
     if (pattern.isRegularExpression) expression = Regexp(pattern.name);
     wholeName = !expression.IsValid();  // "*.log" is no regular expression, but clear enough
     if (wholeName) expression = CompileRegexp(ctx, WildcardToRegexp(pattern.name, false));
   }
 
-  void Search(const sstring& directory);
-  // A pipe is read only when it is asked for by name: it may have nothing to give for ever.
-  static void Add(std::vector<LocalFile>& files, const sstring& path, bool namedAlone) {
-    struct stat status {};
-    if (stat(path.c_str(), &status) != 0 || !(namedAlone || S_ISREG(status.st_mode))) return;
-    files.push_back({path, static_cast<uint64_t>(status.st_size), status.st_mtime});
-  }
-
-  std::vector<LocalFile> found;
+  void Search(const std::string& directory);
+  // A file that is found by several ways, as "current.log -> access.log", counts once, under its own name.
+  std::vector<ListedFile> TakeFiles();
 
  private:
-  bool Matches(const sstring& name) const {
+  struct Found {
+    ListedFile file;
+    bool isLink;
+    std::pair<dev_t, ino_t> identity;
+  };
+
+  bool Matches(const std::string& name) const {
     return wholeName ? expression.MatchesWhole(name) : expression.Matches(name);
   }
 
   RunContext& ctx;
   const bool inSubdirectories;
-  const bool newestFirst;
   Regexp expression;
-  bool wholeName;                              // wildcards describe all of a name, regular expressions a part
-  std::set<std::pair<dev_t, ino_t>> searched;  // links may lead in a circle
+  bool wholeName;  // wildcards describe all of a name, regular expressions a part
+  std::vector<Found> found;
 };
 
-void FileSearch::Search(const sstring& directory) {
-  struct stat status {};
-  if (stat(directory.c_str(), &status) != 0 || access(directory.c_str(), R_OK | X_OK) != 0) {
+ListedFile Describe(const std::string& path, const struct stat& status) {
+  return {path, static_cast<uint64_t>(status.st_size),
+          status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec};
+}
+
+void FileSearch::Search(const std::string& directory) {
+  if (access(directory.c_str(), R_OK | X_OK) != 0) {
     int error = errno;
     if (GetOptionBool(ctx, "log.processing.allow_empty_log_source", false)) return;
     RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {directory, SystemErrorText(error)});
   }
-  if (!searched.emplace(status.st_dev, status.st_ino).second) return;
-
-  std::vector<LocalFile> here;
   for (const DirectoryEntry& entry : ListDirectoryEntries(ctx, directory)) {
-    if (!entry.isDirectory) {
-      if (Matches(entry.name)) Add(here, entry.path, false);
-    } else if (inSubdirectories) {
-      Search(entry.path);
+    if (entry.isDirectory ? !inSubdirectories : !Matches(entry.name)) continue;
+    struct stat own {
+    }, status{};
+    if (lstat(entry.path.c_str(), &own) != 0 || stat(entry.path.c_str(), &status) != 0) continue;
+    const bool isLink = S_ISLNK(own.st_mode);
+    if (entry.isDirectory) {
+      if (!isLink) Search(entry.path);
+    } else if (S_ISREG(status.st_mode)) {
+      found.push_back({Describe(entry.path, status), isLink, {status.st_dev, status.st_ino}});
     }
   }
-  if (newestFirst) {
-    std::stable_sort(here.begin(), here.end(),
-                     [](const LocalFile& a, const LocalFile& b) { return a.modified > b.modified; });
+}
+
+std::vector<ListedFile> FileSearch::TakeFiles() {
+  std::stable_partition(found.begin(), found.end(), [](const Found& one) { return !one.isLink; });
+  std::set<std::pair<dev_t, ino_t>> taken;
+  std::vector<ListedFile> files;
+  for (Found& one : found) {
+    if (taken.insert(one.identity).second) files.push_back(std::move(one.file));
   }
-  found.insert(found.end(), here.begin(), here.end());
+  return files;
 }
 
 }  // namespace
 
-std::vector<LocalFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern, bool newestFirst) {
-  FileSearch search(ctx, pattern, newestFirst);
-  if (pattern.IsOneFile()) {  // it may be readable in a directory that is not
-    FileSearch::Add(search.found, pattern.directory + pattern.name, true);
-  } else {
+std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern) {
+  if (!pattern.IsOneFile()) {
+    FileSearch search(ctx, pattern);
     search.Search(pattern.directory);
+    return search.TakeFiles();
   }
-  return std::move(search.found);
+  // It may be readable in a directory that is not, or be a pipe, which may have nothing to give for ever.
+  const std::string path = pattern.directory + pattern.name;
+  struct stat status {};
+  if (stat(path.c_str(), &status) != 0) return {};
+  return {Describe(path, status)};
 }

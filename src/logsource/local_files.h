@@ -1,9 +1,9 @@
 #pragma once
 
-#include <ctime>
+#include <string>
 #include <vector>
 
-#include "foundation/sstring.h"
+#include "logsource/file_log_source.h"
 
 class ConfigNode;
 class RunContext;
@@ -20,10 +20,4 @@ struct LocalFilePattern {
   bool inSubdirectories;
 };
 
-struct LocalFile {
-  sstring path;
-  uint64_t size;
-  time_t modified;
-};
-// In the order of their names, or the newest ones first; files in subdirectories come before those above them.
-std::vector<LocalFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern, bool newestFirst);
+std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern);

@@ -22,7 +22,8 @@ LogDataReader::LogDataReader(RunContext& ctx, LogSource& source)
 
 bool LogDataReader::NextFile() {
   if (seen) seen->UpdateSeenDataRecord();
-  bool opened = source.OpenNextFile(ctx);
+  if (hasFile) isFinished = isFinished && source.IsComplete();
+  bool opened = hasFile = source.OpenNextFile(ctx);
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) return false;
   text.StartFile();

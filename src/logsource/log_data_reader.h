@@ -25,9 +25,12 @@ class LogDataReader {
   // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
   // Lives until the next call of Read.
   std::string_view GetSkippedBeginning() const { return skippedBeginning; }
-  // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written,
-  // and a part of a line is worth nothing.
-  bool LeavesLastLine() const { return source.mode == ReadMode::New && source.IsBeingWritten(); }
+  // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written, or
+  // its rest did not arrive, and a part of a line is worth nothing.
+  bool LeavesLastLine() const {
+    bool isFollowed = source.mode == ReadMode::All || source.mode == ReadMode::New;
+    return isFollowed && (source.IsBeingWritten() || !source.IsComplete());
+  }
   // Notes for SaveSeenDataRecords that all text up to here, but for the last `unused` bytes, has been processed.
   void MarkProcessed(size_t unused);
 
@@ -46,6 +49,7 @@ class LogDataReader {
   TaskProgress* progress;  // the same
   uint64_t position = 0;   // in the text of the file
   sstring fileState;       // of LogSource::GetFileState
+  bool hasFile = false;
   bool isFinished = true;  // all text of the file, up to the last one in an archive, was processed
   std::string ahead;       // text that was read before anybody asked for it
   size_t aheadStart = 0;

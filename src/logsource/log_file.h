@@ -4,39 +4,69 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
+#include <string_view>
 #include <utility>
 
-#include "foundation/sstring.h"
+class RunContext;
 
-// One file with log data. The contents of a compressed file (.gz, .bz, .bz2, .zip) are read as if they were the file.
+// One file with log data, on this machine or on another one. What is in a compressed file is read as if it were the
+// file.
 class LogFile {
  public:
   virtual ~LogFile() = default;
 
   // At most `size` bytes; 0 at the end.
-  virtual size_t Read(char* buffer, size_t size) = 0;
-  // Why the data ended before its real end, such as "unexpected end of the file"; empty when all is well, and when it
-  // was asked before. What lies before the damage was read.
-  sstring TakeDamage() { return std::exchange(damage, {}); }
+  size_t Read(char* buffer, size_t size);
+  // The next bytes, fewer than `size` only at the end. They come again with the next Read, until which the text lives.
+  std::string_view Peek(size_t size);
   // Leaves out the next bytes without reading them; false where only reading leads on.
-  virtual bool Skip(uint64_t) { return false; }
+  bool Skip(uint64_t bytes);
+
+  // False when the data ended before its real end.
+  bool IsComplete() const { return complete; }
+  // Why, such as "unexpected end of the file"; empty when all is well, and when it was asked before.
+  std::string TakeDamage() { return std::exchange(damage, {}); }
+
   // Goes on to the next file of an archive. False after the last one.
   virtual bool OpenNextMember() { return false; }
-  // How much has been read of the file as it lies on the disk.
+  // How much has been read of the file as it is stored.
   virtual uint64_t GetPosition() const = 0;
+  // Of a file that can be read in any order; else -1.
+  virtual int GetDescriptor() const { return -1; }
 
  protected:
-  sstring damage;
+  virtual size_t ReadData(char* buffer, size_t size) = 0;
+  virtual bool SkipData(uint64_t) { return false; }
+  void EndEarly(std::string reason) {
+    damage = std::move(reason);
+    complete = false;
+  }
+  // For the next file of an archive.
+  void StartAnew() {
+    damage.clear();
+    complete = true;
+  }
+
+ private:
+  std::string ahead;  // read, but not by Read
+  size_t aheadStart = 0;
+  std::string damage;
+  bool complete = true;
 };
 
-// Null, with the reason in errno, when the file cannot be opened. `state` becomes that of DescribeFileState.
-std::unique_ptr<LogFile> OpenLogFile(const sstring& path, sstring& state);
+// A file of this machine as it is. Null, with the reason in errno, when it cannot be opened.
+std::unique_ptr<LogFile> OpenPlainFile(const std::string& path);
+
+// The text of a file: its first bytes tell whether it is compressed, and how. Null for archives that cannot be read;
+// `kind` is their name then.
+std::unique_ptr<LogFile> OpenLogText(RunContext& ctx, std::unique_ptr<LogFile> file, std::string& kind);
+
+// The kinds of compressed files, for OpenLogText.
+std::unique_ptr<LogFile> OpenGzipFile(std::unique_ptr<LogFile> file);
+std::unique_ptr<LogFile> OpenBzip2File(std::unique_ptr<LogFile> file);
+// The file must have a descriptor.
+std::unique_ptr<LogFile> OpenZipArchive(std::unique_ptr<LogFile> file);
 
 // A text that changes whenever the contents of a file do, and stays when it is renamed.
-sstring DescribeFileState(const struct stat& status);
-
-// The kinds of files, for OpenLogFile. They take over the descriptor.
-std::unique_ptr<LogFile> OpenPlainFile(int descriptor);
-std::unique_ptr<LogFile> OpenGzipFile(int descriptor);
-std::unique_ptr<LogFile> OpenBzip2File(int descriptor);
-std::unique_ptr<LogFile> OpenZipArchive(int descriptor);
+std::string DescribeFileState(const struct stat& status);

@@ -12,8 +12,9 @@ class ConfigNode;
 class RunContext;
 
 enum class ReadMode : uint8_t {
-  All,
+  All,     // for a new database
   New,     // only data that the database does not have yet
+  Once,    // all data, for nobody who remembers what was read
   Sample,  // to see what the log is like: the newest files first; leaves no trace
 };
 
@@ -44,6 +45,8 @@ class LogSource {
   virtual sstring GetFileState() const { return ""; }
   // Whether more may be written to the file at any moment.
   virtual bool IsBeingWritten() const { return false; }
+  // At the end of the file: whether it was its real end.
+  virtual bool IsComplete() const { return true; }
 
   // --- For the user
   virtual sstring GetReadingMessage(RunContext& ctx) = 0;  // about the whole source

@@ -20,6 +20,7 @@ class MultiPartLogSourceFile : public LogSource {
   sstring GetTypeName() const override { return parts[current]->GetTypeName(); }
   sstring GetFileState() const override { return parts[current]->GetFileState(); }
   bool IsBeingWritten() const override { return parts[current]->IsBeingWritten(); }
+  bool IsComplete() const override { return parts[current]->IsComplete(); }
   sstring GetReadingMessage(RunContext& ctx) override;
   sstring GetProgressLabel(RunContext& ctx) override { return parts[current]->GetProgressLabel(ctx); }
   double GetTotalSize() const override;

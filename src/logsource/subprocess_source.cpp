@@ -54,8 +54,7 @@ class SubprocessLogSource : public LogSource {
       // Asked first: the last piece may arrive between two questions.
       bool complete = FileExists(ctx, directory + "no_more_log_data");
       if (FileExists(ctx, piecePath)) {
-        sstring state;
-        piece = OpenLogFile(piecePath, state);
+        piece = OpenPlainFile(piecePath);
         if (!piece) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {piecePath, SystemErrorText(errno)});
         DebugLine(ctx, 'l', "Found another buffer of data at ", piecePath);
         return true;

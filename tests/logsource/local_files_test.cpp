@@ -42,7 +42,20 @@ TEST_F(LocalFilesTest, FindsFilesByNameAndPattern) {
   EXPECT_EQ(Find("old"), "old/access.log ");
   EXPECT_EQ(Find("access*.log"), "access.log access1.log ");
   EXPECT_EQ(Find("access[0-9].log", {"pattern_is_regular_expression"}), "access1.log ");
-  EXPECT_EQ(Find("access*", {"process_subdirectories"}), "old/older/access9 old/access.log access.log access1.log ");
+  EXPECT_EQ(Find("access*", {"process_subdirectories"}), "access.log access1.log old/access.log old/older/access9 ");
   EXPECT_EQ(Find("*.log", {"pattern_is_regular_expression"}), "access.log access1.log xaccess.log ");
   EXPECT_EQ(Find("none/*").find("$lang_messages.ERROR_READ_DIR_CONTENTS"), 0U);
+}
+
+// Then a log that moves on to its next name during the run was read already.
+TEST_F(LocalFilesTest, ReadsTheOldestFirstAndEachOnce) {
+  for (auto [name, age] : {std::pair{"access.log", 1}, {"access.log.1", 2}, {"access.log.2", 3}}) {
+    directory.Write(name, "x");
+    std::filesystem::last_write_time(directory + name,
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(age));
+  }
+  std::filesystem::create_symlink("access.log", directory + "access.log.current");
+  std::filesystem::create_symlink("notes", directory + "access.log.notes");
+  EXPECT_EQ(Find("access.log*"), "access.log.2 access.log.1 access.log access.log.notes ");
+  EXPECT_EQ(Find("access.log.current"), "access.log.current ");
 }

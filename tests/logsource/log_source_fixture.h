@@ -20,7 +20,7 @@ class LogSourceTest : public testing::Test, protected TestContext {
   void SetPath(const std::string& name) { Set("log.source.0.pathname", directory + name); }
 
   // The text of each file that the sources deliver; an error message alone when it cannot be read.
-  std::vector<std::string> Read(ReadMode mode = ReadMode::All, size_t blockSize = 100'000) {
+  std::vector<std::string> Read(ReadMode mode = ReadMode::Once, size_t blockSize = 100'000) {
     std::vector<std::string> files;
     try {
       auto source = CreateLogSourcesFromNode(ctx, state.profile->GetSubnodeByPath(ctx, "log.source"), mode);

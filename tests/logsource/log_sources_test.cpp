@@ -39,7 +39,7 @@ TEST_F(LogSourceTest, EverySourceGivesTheSameText) {
     Set("log.source.0.type", std::string_view(name) == "command" ? "command" : "local");
     SetPath(name);
     for (size_t blockSize : {1024, 4099, 1 << 20}) {
-      auto files = Read(ReadMode::All, blockSize);
+      auto files = Read(ReadMode::Once, blockSize);
       EXPECT_TRUE(files.size() == 1 && files[0] == log) << name << " in blocks of " << blockSize;
     }
   }
@@ -76,7 +76,7 @@ TEST_F(LogSourceTest, DamageCostsOnlyTheLinesBehindIt) {
   WriteGzip(directory + "a.gz", {log});
   WriteBzip2(directory + "b.bz2", {log});
   WriteZip(directory + "c.zip", {{"1", log}, {"2", "second"}});
-  directory.Write("d.zip", "no archive");
+  directory.Write("d.zip", "PK\x03\x04 no archive");
   directory.Write("e.log", "the last file");
   std::filesystem::resize_file(directory + "a.gz", std::filesystem::file_size(directory + "a.gz") / 2);
   for (const char* name : {"b.bz2", "c.zip"}) {
@@ -89,13 +89,45 @@ TEST_F(LogSourceTest, DamageCostsOnlyTheLinesBehindIt) {
   testing::internal::CaptureStderr();
   auto files = Read();
   std::string warnings = testing::internal::GetCapturedStderr();
-  ASSERT_EQ(files.size(), 6U);
-  for (int i : {0, 1, 2}) {
-    EXPECT_TRUE(files[i].substr(0, log.size() / 10) == log.substr(0, log.size() / 10)) << i;
-  }
-  EXPECT_EQ(files[3], "second");
-  EXPECT_EQ(files[5], "the last file");
+  EXPECT_EQ(std::count_if(files.begin(), files.end(),
+                          [&](const std::string& text) { return text.starts_with(log.substr(0, log.size() / 10)); }),
+            3);
+  EXPECT_THAT(files, testing::IsSupersetOf({"second", "the last file"}));
   for (const char* name : {"a.gz", "b.bz2", "c.zip", "d.zip"}) EXPECT_THAT(warnings, HasSubstr(directory + name));
+}
+
+// A line that was cut between two files of an archive is one line; whole lines never run together.
+TEST_F(LogSourceTest, PiecesOfOneLogBelongTogether) {
+  const std::string first = "10.1.1.1 [05/Mar/2024:10:11:12] a\n10.1.1.2 [05/Mar/2024:10:11:13] b";
+  const std::string second = "10.1.1.3 [05/Mar/2024:10:11:14] c\n";
+  for (size_t cut = 1; cut < first.size(); cut++) {
+    std::filesystem::remove(directory + "a.zip");
+    WriteZip(directory + "a.zip", {{"1", first.substr(0, cut)}, {"2", first.substr(cut)}, {"3", second}});
+    SetPath("a.zip");
+    std::string text;
+    for (const std::string& piece : Read()) text += piece + (piece.ends_with('\n') ? "" : "\n");
+    EXPECT_EQ(text, first + "\n" + second) << cut;
+  }
+}
+
+TEST_F(LogSourceTest, SaysWhichArchivesItCannotRead) {
+  std::string tar(512, '\0');
+  tar.replace(257, 5, "ustar");
+  directory.Write("a.tar", tar);
+  WriteGzip(directory + "b.tgz", {tar});
+  directory.Write("c.log.xz",
+                  "\xFD"
+                  "7zXZ");
+  directory.Write("d.log", "text");
+  AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
+  for (auto [name, kind] : {std::pair{"a.tar", "tar"}, {"b.tgz", "tar"}, {"c.log.xz", "xz"}}) {
+    SetPath(name);
+    EXPECT_THAT(Read(), ElementsAre(testing::AllOf(HasSubstr(name), HasSubstr(std::string("(") + kind + ")"))));
+  }
+  SetPath("*");
+  testing::internal::CaptureStderr();
+  EXPECT_THAT(Read(), ElementsAre("text"));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("c.log.xz"));
 }
 
 TEST_F(LogSourceTest, SaysWhatCannotBeRead) {
@@ -134,14 +166,14 @@ TEST_F(LogSourceTest, ConvertsCharacterSets) {
   }
   directory.Write("a.log", utf8 + "\xFF\xE2\x82z€\xE2\x82");
   SetPath("a.log");
-  EXPECT_TRUE(Read(ReadMode::All, 1024) == std::vector{latin1 + "z"});
+  EXPECT_TRUE(Read(ReadMode::Once, 1024) == std::vector{latin1 + "z"});
 
   Set("log.processing.convert_log_data_to_charset", "UTF-8");
   Set("log.processing.convert_log_data_from_charset", "TIS-620");
   directory.Write("a.log", std::string(100'000, '\xA1'));
   std::string thai;
   for (int i = 0; i < 100'000; i++) thai += "ก";
-  EXPECT_TRUE(Read(ReadMode::All, 1024) == std::vector{thai}) << "each byte becomes three";
+  EXPECT_TRUE(Read(ReadMode::Once, 1024) == std::vector{thai}) << "each byte becomes three";
 }
 
 TEST_F(LogSourceTest, TakesPiecesFromAnotherProcess) {

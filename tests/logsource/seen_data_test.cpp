@@ -64,7 +64,7 @@ TEST_F(SeenDataTest, UpdatesReadOnlyWhatIsNew) {
   // Rotated and compressed, it is still the same log.
   WriteGzip(directory + "big.log.1.gz", {big + "more\nlast\n"});
   directory.Write("big.log", "a new beginning\n");
-  EXPECT_THAT(Update(), ElementsAre("a new beginning\n", "last\n"));
+  EXPECT_THAT(Update(), testing::UnorderedElementsAre("a new beginning\n", "last\n"));
   Set("log.source.0.type", "command");
   Set("log.source.0.command", "zcat " + directory.Path() + "big.log.1.gz; echo '!'");
   EXPECT_THAT(Update(), ElementsAre("!\n"));
@@ -105,9 +105,9 @@ TEST_F(SeenDataTest, FilesWithTheSameHeaderDiffer) {
 
 TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
   directory.Write("a.log", "first\nsec");
-  EXPECT_THAT(Build(), ElementsAre("first\nsec"));
+  EXPECT_THAT(Build(), ElementsAre("first\n")) << "\"sec\" may go on";
   Append("a.log", "ond\nthi");
-  EXPECT_THAT(Update(), ElementsAre()) << "\"ond\" means nothing, \"thi\" may go on";
+  EXPECT_THAT(Update(), ElementsAre("second\n"));
   Append("a.log", "rd\r");
   EXPECT_THAT(Update(), ElementsAre());
   Append("a.log", "\nlast");
