@@ -38,25 +38,37 @@ static std::vector<std::string> GetServers(RunContext& ctx) {
 }
 
 DNSClient::DNSClient(RunContext& ctx)
-    : servers(GetServers(ctx)),
-      tcp(GetOptionBool(ctx, "network.use_tcp_for_dns", false)),
-      timeout(std::chrono::seconds(std::max(1, GetOptionInt(ctx, "network.dns_timeout", 5)))) {}
+    : tcp(GetOptionBool(ctx, "network.use_tcp_for_dns", false)),
+      timeout(std::chrono::seconds(std::max(1, GetOptionInt(ctx, "network.dns_timeout", 5)))) {
+  for (std::string& address : GetServers(ctx)) servers.push_back({std::move(address)});
+}
 
 DNSClient::~DNSClient() = default;
 
 void DNSClient::ChangeServer() {
-  current = (current + 1) % servers.size();
   connection = nullptr;
+  for (size_t tries = 0; tries < servers.size(); tries++) {
+    current = (current + 1) % servers.size();
+    if (!servers[current].refuses) return;
+  }
+}
+
+// Only when all servers refuse is there nobody to ask.
+void DNSClient::NoteRefusal(size_t server) {
+  servers[server].refuses = true;
+  if (std::all_of(servers.begin(), servers.end(), [](const Server& known) { return known.refuses; })) unanswered++;
+  if (server == current) ChangeServer();
 }
 
 bool DNSClient::Connect(RunContext& ctx) {
   if (connection && connection->HasRoom()) return true;
   for (size_t tries = 0; tries < servers.size(); tries++) {
-    if (auto opened = DNSConnection::Open(servers[current], tcp)) {
-      connection = connections.emplace_back(std::move(opened)).get();
+    if (auto opened = DNSConnection::Open(servers[current].address, tcp)) {
+      connection = opened.get();
+      links.push_back({std::move(opened), current});
       return true;
     }
-    DebugLine(ctx, 'n', "Failed to connect to DNS server: ", servers[current]);
+    DebugLine(ctx, 'n', "Failed to connect to DNS server: ", servers[current].address);
     ChangeServer();
   }
   return false;
@@ -77,7 +89,7 @@ bool DNSClient::SendDNSQuery(RunContext& ctx, std::string_view address) {
   do {
     if (getrandom(&id, sizeof id, 0) != sizeof id) return false;
   } while (queries.contains(id));
-  Query query{std::string(address), MakeDNSQuestion(id, address), now, now, timeout / 8};
+  Query query{std::string(address), MakeDNSQuestion(id, address), now, now, timeout / 4};
   if (query.question.empty() || !Send(ctx, query)) return false;
   DebugLine(ctx, 'n', "Starting DNS lookup of ", address);
   queries.emplace(id, std::move(query));
@@ -89,7 +101,7 @@ bool DNSClient::SendDNSQuery(RunContext& ctx, std::string_view address) {
 std::vector<DNSAnswer> DNSClient::ReadDNSResponses(RunContext& ctx, bool wait) {
   if (answers.empty() && !queries.empty()) {
     std::vector<pollfd> sockets;
-    for (auto& known : connections) sockets.push_back({known->Descriptor(), POLLIN, 0});
+    for (const Link& link : links) sockets.push_back({link.connection->Descriptor(), POLLIN, 0});
     poll(sockets.data(), sockets.size(), wait ? static_cast<int>(timeBetweenChecks.count()) : 0);
   }
   ReadMessages(ctx);
@@ -98,28 +110,35 @@ std::vector<DNSAnswer> DNSClient::ReadDNSResponses(RunContext& ctx, bool wait) {
 }
 
 void DNSClient::ReadMessages(RunContext& ctx) {
-  for (auto& known : connections) {
-    for (std::string message = known->Receive(); !message.empty(); message = known->Receive()) {
-      TakeMessage(ctx, message);
+  for (const Link& link : links) {
+    DNSConnection& known = *link.connection;
+    for (std::string message = known.Receive(); !message.empty(); message = known.Receive()) {
+      TakeMessage(ctx, message, link.server);
     }
   }
   auto now = Clock::now();
-  std::erase_if(connections, [&](const auto& known) {
-    bool isOver = known.get() != connection && (known->IsAnswered() || now - known->GetLastUse() > timeout);
+  std::erase_if(links, [&](const Link& link) {
+    const DNSConnection* known = link.connection.get();
+    bool isOver = known != connection && (known->IsAnswered() || now - known->GetLastUse() > timeout);
     if (known->IsAlive() && !isOver) return false;
-    if (!known->IsAlive() && !known->IsAnswered()) unanswered++;
+    if (known == connection) connection = nullptr;
+    if (!known->IsAlive() && !known->IsAnswered()) NoteRefusal(link.server);
     for (auto& [id, query] : queries) {
-      if (query.connection == known.get()) query.connection = nullptr;
+      if (query.connection == known) query.connection = nullptr;
     }
-    if (known.get() == connection) connection = nullptr;
     return true;
   });
 }
 
-void DNSClient::TakeMessage(RunContext& ctx, const std::string& message) {
+void DNSClient::TakeMessage(RunContext& ctx, const std::string& message, size_t server) {
   auto found = message.size() < 12 ? queries.end() : queries.find(ReadDNSNumber(message));
-  if (found == queries.end() || !IsDNSAnswer(message, found->second.question) || IsDNSRefusal(message)) return;
+  if (found == queries.end() || !IsDNSAnswer(message, found->second.question)) return;
   Query& query = found->second;
+  if (IsDNSRefusal(message)) {
+    if (++query.refusals < servers.size()) query.connection = nullptr;
+    return NoteRefusal(server);
+  }
+  servers[server].refuses = false;
   std::string hostName = ReadDNSHostName(message);
   DebugLine(ctx, 'n', "Resolved ", query.address, " as ", hostName.empty() ? "nothing" : hostName);
   answers.push_back({std::move(query.address), hostName, true});
@@ -167,5 +186,5 @@ void DNSClient::GiveUp(RunContext& ctx) {
   queries.clear();
   unanswered = 0;
   silentUntil = Clock::now() + silenceAfterFailure;
-  if (!std::exchange(hasWarned, true)) ReportWarning(ctx, "$lang_messages.MSG_NO_DNS_ANSWERS", {servers[0]});
+  if (!std::exchange(hasWarned, true)) ReportWarning(ctx, "$lang_messages.MSG_NO_DNS_ANSWERS", {servers[0].address});
 }

@@ -40,26 +40,36 @@ class DNSClient {
     Clock::time_point asked;
     Clock::time_point sent;                     // for the last time
     Clock::duration pause;                      // before it may be sent again
-    const DNSConnection* connection = nullptr;  // that it was sent on; null when that broke
+    const DNSConnection* connection = nullptr;  // that it was sent on; null when it must be sent again
+    size_t refusals = 0;
+  };
+  struct Server {
+    std::string address;
+    bool refuses = false;  // its latest answer, or the system in its place, said so
+  };
+  struct Link {
+    std::unique_ptr<DNSConnection> connection;
+    size_t server;
   };
 
   bool Send(RunContext& ctx, Query& query);
   bool Connect(RunContext& ctx);
   void ChangeServer();
+  void NoteRefusal(size_t server);
   void ReadMessages(RunContext& ctx);
-  void TakeMessage(RunContext& ctx, const std::string& message);
+  void TakeMessage(RunContext& ctx, const std::string& message, size_t server);
   void CheckTimes(RunContext& ctx);
   bool SeemsLost(const Query& query, Clock::time_point now) const;
   void GiveUp(RunContext& ctx);
 
-  std::vector<std::string> servers;
+  std::vector<Server> servers;
   size_t current = 0;                   // the server that is asked
   DNSConnection* connection = nullptr;  // to it, for the next question; null when there is none yet
   const bool tcp;
   const Clock::duration timeout;
-  std::vector<std::unique_ptr<DNSConnection>> connections;  // with the earlier ones, whose answers may be late
-  std::unordered_map<uint16_t, Query> queries;              // by the numbers of the questions
-  std::vector<DNSAnswer> answers;                           // that nobody has asked for yet
+  std::vector<Link> links;                      // with the earlier ones, whose answers may be late
+  std::unordered_map<uint16_t, Query> queries;  // by the numbers of the questions
+  std::vector<DNSAnswer> answers;               // that nobody has asked for yet
 
   Clock::time_point nextCheck;       // of the times of the queries
   Clock::time_point lastAnswer;      // when a server answered

@@ -34,7 +34,7 @@ class LogRunTest : public testing::Test, protected ItemTextsContext {
     Set("log.source.0.pathname", directory + "*.log");
   }
   void Set(std::string_view path, std::string_view value) { SetNodeString(ctx, state.profile, path, value); }
-  std::vector<std::string> Run(ReadMode mode = ReadMode::All) {
+  std::vector<std::string> Run(ReadMode mode = ReadMode::Once) {
     RecordingSink sink;
     try {
       counts = ReadAllLogSources(ctx, GetCurrentProfile(ctx), sink, mode);

@@ -25,14 +25,16 @@ class DNSClientTest : public testing::Test, protected TestContext {
   DNSClientTest() { SetUpTestProfile(ctx, {{"network.dns_timeout", "2"}}); }
   void Set(const char* option, const std::string& value) { SetNodeString(ctx, state.profile, option, value); }
 
-  // The names found for these addresses.
-  std::map<std::string, std::string> LookUp(const std::vector<std::string>& addresses) {
+  // The names found for these addresses, of which so many are looked up at a time.
+  std::map<std::string, std::string> LookUp(const std::vector<std::string>& addresses, size_t atOnce = SIZE_MAX) {
     DNSClient client(ctx);
     std::map<std::string, std::string> names;
-    for (const std::string& address : addresses) {
-      if (!client.SendDNSQuery(ctx, address)) names[address] = "(not asked)";
-    }
+    size_t asked = 0;
     while (names.size() < addresses.size()) {
+      for (; asked < addresses.size() && asked - names.size() < atOnce; asked++) {
+        if (!client.SendDNSQuery(ctx, addresses[asked])) names[addresses[asked]] = "(not asked)";
+      }
+      if (names.size() == asked) continue;
       for (const DNSAnswer& answer : client.ReadDNSResponses(ctx, true)) {
         names[answer.address] = answer.isCertain ? answer.hostName.c_str() : "(no answer)";
       }
@@ -76,14 +78,23 @@ TEST_F(DNSClientTest, BelievesOnlyTheServerThatWasAsked) {
 }
 
 TEST_F(DNSClientTest, TurnsToTheSecondServer) {
-  FakeDNSServer second(NameOf), silent([](auto&, auto&) { return std::vector<std::string>(); });
+  FakeDNSServer silent([](auto&, auto&) { return std::vector<std::string>(); });
+  FakeDNSServer refusing([](std::string question, auto&) {
+    question[2] = '\x81';
+    question[3] = 5;
+    return std::vector<std::string>{question};
+  });
   LoopbackSocket closed(SOCK_DGRAM);
   closed.Close();
-  Set("network.secondary_dns_server", second.Address());
-  for (const std::string& first : {silent.Address(), "127.0.0.1:" + std::to_string(closed.port)}) {
+  std::vector<std::string> addresses;
+  for (int i = 1; i <= 50; i++) addresses.push_back(ToAddress(i));
+  for (const std::string& first : {silent.Address(), refusing.Address(), "127.0.0.1:" + std::to_string(closed.port)}) {
+    FakeDNSServer second(NameOf);
     Set("network.dns_server", first);
-    EXPECT_THAT(LookUp({"10.0.0.1", "10.0.0.2"}), UnorderedElementsAre(Pair("10.0.0.1", "host-10.0.0.1.example"),
-                                                                       Pair("10.0.0.2", "host-10.0.0.2.example")));
+    Set("network.secondary_dns_server", second.Address());
+    for (auto& [address, name] : LookUp(addresses, 5)) EXPECT_EQ(name, "host-" + address + ".example") << first;
+    second.Stop();
+    for (auto& [address, count] : second.questions) EXPECT_EQ(count, 1) << address;
   }
 }
 
