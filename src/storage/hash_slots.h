@@ -36,6 +36,13 @@ class HashSlots {
     numEntries++;
   }
   void Remove(Entry& entry);
+  // Removes all and keeps the memory.
+  void Clear() {
+    std::ranges::fill(slots, Entry{});
+    numEntries = 0;
+  }
+  // Fetches the place of an entry that will be looked for.
+  void Prefetch(uint32_t hash) const { __builtin_prefetch(&slots[HomeOf(hash)]); }
 
  private:
   using Slots = std::vector<Entry, LargePageAllocator<Entry>>;

@@ -11,3 +11,4 @@ struct SortEntry {
 
 // Orders the entries by their values. Equal ones keep their order. The other vector is room to work in, for use again.
 void SortByValue(std::vector<SortEntry>& entries, std::vector<SortEntry>& room);
+void SortNumbers(std::vector<uint64_t>& numbers, std::vector<uint64_t>& room);

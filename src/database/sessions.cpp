@@ -1,0 +1,73 @@
+#include "database/sessions.h"
+
+#include <algorithm>
+
+#include "tables/sort_entries.h"
+
+namespace {
+
+template <class GetValue>
+void SortViews(std::vector<PageView>& views, GetValue getValue) {
+  std::vector<SortEntry> entries(views.size()), room;
+  for (uint32_t i = 0; i < views.size(); i++) entries[i] = {getValue(views[i]), i};
+  SortByValue(entries, room);
+  std::vector<PageView> sorted(views.size());
+  for (size_t i = 0; i < views.size(); i++) sorted[i] = views[entries[i].row];
+  views.swap(sorted);
+}
+
+Session Begin(const std::vector<PageView>& views, uint64_t first) {
+  const PageView& view = views[first];
+  return {.first = first, .count = 1, .begin = view.time, .end = view.endTime, .lastPage = view.page};
+}
+
+bool Continues(const Session& session, const PageView& view, const SessionRules& rules) {
+  if (view.time < session.end) return true;  // within the time of a session that was too long
+  if (rules.logoutPage != 0 && session.lastPage == rules.logoutPage) return false;
+  return rules.timeout == 0 || view.time - session.end <= rules.timeout;
+}
+
+}  // namespace
+
+std::vector<Session> FindSessions(std::vector<PageView>& views, const SessionRules& rules) {
+  if (!std::ranges::is_sorted(views, {}, &PageView::loadOrder))
+    SortViews(views, [](const PageView& view) { return view.loadOrder; });
+  SortViews(views, [](const PageView& view) { return uint64_t{view.owner} << 32 | view.time; });
+
+  std::vector<Session> sessions;
+  for (uint64_t i = 0; i < views.size(); i++) {
+    const PageView& view = views[i];
+    if (i == 0 || view.owner != views[i - 1].owner || !Continues(sessions.back(), view, rules)) {
+      sessions.push_back(Begin(views, i));
+      continue;
+    }
+    Session& session = sessions.back();
+    session.count++;
+    if (view.endTime < session.end) continue;
+    session.end = view.endTime;
+    session.lastPage = view.page;
+  }
+  for (Session& session : sessions)
+    session.isTooLong = rules.longestDuration != 0 && session.end - session.begin > rules.longestDuration;
+
+  std::ranges::sort(sessions, [&](const Session& a, const Session& b) {
+    return a.end != b.end ? a.end < b.end : views[a.first].loadOrder < views[b.first].loadOrder;
+  });
+  return sessions;
+}
+
+void FindVisits(const std::vector<PageView>& views, const Session& session, const SessionRules& rules,
+                std::vector<Visit>& visits) {
+  visits.assign(session.count, {});
+  uint32_t place = 0;
+  uint64_t last = 0;  // page view that is no reload
+  for (uint64_t i = 0; i < session.count; i++) {
+    const PageView& view = views[session.first + i];
+    bool isReload = i != 0 && rules.removeReloads && view.page != 0 && view.page == (&view)[-1].page;
+    if (isReload) continue;
+    if (i != 0) visits[last].duration = view.time - views[session.first + last].time;
+    visits[i].place = ++place;
+    last = i;
+  }
+  visits[last].isLast = true;
+}
