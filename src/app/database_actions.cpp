@@ -4,6 +4,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
+#include "database/derived_tables.h"
 #include "foundation/errors.h"
 #include "foundation/ipc_files.h"
 #include "logproc/database_loader.h"
@@ -13,20 +14,26 @@
 
 namespace {
 
+// The first steps are followed by those that builds and updates have in common.
+void DefineSteps(RunContext& ctx, std::vector<std::string> steps) {
+  std::ranges::copy(GetReadingSteps(ctx), std::back_inserter(steps));
+  std::ranges::copy(GetDerivedTableSteps(), std::back_inserter(steps));
+  DefineProgressSteps(ctx, steps);
+}
+
 void Load(RunContext& ctx, SQLDatabase& database, ReadMode mode) {
   DatabaseLoader loader(ctx, database);
   ReadAllLogSources(ctx, database.GetProfile(), loader, mode);
   SetNodeBool(ctx, database.GetProfile().GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
   loader.Finish(ctx);
+  UpdateDerivedTables(ctx, database);
   ReportBuildSummary(ctx, database.GetFiles().GetDirectory(), mode == ReadMode::All);
 }
 
 void BuildDatabaseAction(RunContext& ctx) {
   RegisterTask(ctx);
   LockDatabaseForWriting(ctx);
-  std::vector<std::string> steps = {"erasing_database"};
-  for (const std::string& step : GetReadingSteps(ctx)) steps.push_back(step);
-  DefineProgressSteps(ctx, steps);
+  DefineSteps(ctx, {"erasing_database"});
   StartProgressStep(ctx, "erasing_database", 1);
   auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
   Load(ctx, *database, ReadMode::All);
@@ -37,7 +44,7 @@ void UpdateDatabaseAction(RunContext& ctx) {
   if (!SQLDatabase::IsBuilt(ctx, profile)) return BuildDatabaseAction(ctx);
   RegisterTask(ctx);
   LockDatabaseForWriting(ctx);
-  DefineProgressSteps(ctx, GetReadingSteps(ctx));
+  DefineSteps(ctx, {});
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
   Load(ctx, database, ReadMode::New);
 }

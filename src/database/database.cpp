@@ -1,7 +1,10 @@
 #include "database/database.h"
 
+#include <algorithm>
+
 #include "config/node_access.h"
 #include "database/database_deletion.h"
+#include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "fields/sql_names.h"
 #include "foundation/errors.h"
@@ -95,7 +98,10 @@ std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
 }
 
 std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
-  return KSQLQuery(ctx, statement).Execute(ctx, files);
+  KSQLQuery query(ctx, statement);
+  const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
+  if (!std::ranges::all_of(query.GetSourceTables(), isMainTable)) UpdateDerivedTables(ctx, *this);
+  return query.Execute(ctx, files);
 }
 
 SQLDatabase& GetCurrentDatabase(RunContext& ctx) {

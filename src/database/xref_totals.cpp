@@ -28,6 +28,14 @@ double CombineFloats(Aggregation aggregation, double a, double b) {
   return aggregation == Aggregation::Sum ? a + b : aggregation == Aggregation::Max ? std::max(a, b) : std::min(a, b);
 }
 
+// For a few words, which the standard library compares with a call.
+bool AreEqual(const uint32_t* a, const uint32_t* b, size_t numWords) {
+  for (size_t i = 0; i < numWords; i++) {
+    if (a[i] != b[i]) return false;
+  }
+  return true;
+}
+
 uint32_t Hash(const uint32_t* words, size_t numWords) {
   uint64_t hash = 0;
   for (size_t i = 0; i < numWords; i++) hash = (hash ^ words[i]) * 0x9E3779B97F4A7C15u + (hash >> 29);
@@ -36,19 +44,13 @@ uint32_t Hash(const uint32_t* words, size_t numWords) {
 
 }  // namespace
 
-ItemTree::ItemTree(std::vector<uint32_t> itemsAbove) : itemAbove(std::move(itemsAbove)), depths(itemAbove.size()) {
-  for (size_t item = 0; item < itemAbove.size(); item++) {
-    if (item == 1) continue;
-    depths[item] = depths[itemAbove[item]] + 1;
-    deepest = std::max<int>(deepest, depths[item]);
-  }
-}
-
 XrefTotals::XrefTotals(XrefColumns xrefColumns) : columns(std::move(xrefColumns)), sets(columns.sets.size()) {
   for (const TableColumn& key : columns.keys) {
     firstWords.push_back(numWords);
     numWords += key.integerBytes > 4 ? 2 : 1;
   }
+  wordsOfRows.resize(rowsAtOnce * numWords);
+  hashesOfRows.resize(rowsAtOnce);
   for (const auto& [column, aggregation] : columns.numbers) {
     Value value;
     if (IsInteger(aggregation)) {
@@ -71,7 +73,6 @@ void XrefTotals::AddRows(const char* rows, size_t rowSize, size_t count) {
 }
 
 void XrefTotals::ReadKeys(const char* rows, size_t rowSize, size_t count) {
-  wordsOfRows.resize(rowsAtOnce * numWords);
   for (size_t key = 0; key < columns.keys.size(); key++) {
     const TableColumn& column = columns.keys[key];
     uint32_t* word = wordsOfRows.data() + firstWords[key];
@@ -81,16 +82,15 @@ void XrefTotals::ReadKeys(const char* rows, size_t rowSize, size_t count) {
       if (column.integerBytes > 4) word[1] = static_cast<uint32_t>(cell >> 32);
     }
   }
-  hashesOfRows.resize(rowsAtOnce);
-  for (size_t i = 0; i < count; i++) hashesOfRows[i] = Hash(&wordsOfRows[i * numWords], numWords);
 }
 
 void XrefTotals::FindTotals(std::span<uint32_t> totals) {
   constexpr size_t ahead = 12;  // rows whose places are fetched from memory before they are needed
+  for (size_t i = 0; i < totals.size(); i++) hashesOfRows[i] = Hash(&wordsOfRows[i * numWords], numWords);
   for (size_t i = 0; i < totals.size(); i++) {
     if (i + ahead < totals.size()) slots.Prefetch(hashesOfRows[i + ahead]);
     const uint32_t* key = &wordsOfRows[i * numWords];
-    bool isAsBefore = i != 0 && std::equal(key, key + numWords, key - numWords);
+    bool isAsBefore = i != 0 && AreEqual(key, key - numWords, numWords);
     totals[i] = isAsBefore ? totals[i - 1] : FindOrAdd(key, hashesOfRows[i]);
   }
 }
@@ -128,7 +128,7 @@ void XrefTotals::AddNumbers(const char* rows, size_t rowSize, std::span<const ui
       }
     }
   }
-  for (size_t set = 0; set < sets.size(); set++) {
+  for (size_t set = 0; set < sets.size() && columns.rowsHoldItems; set++) {
     const char* row = rows;
     for (uint32_t total : totals) {
       sets[set].Add(total, static_cast<uint32_t>(ReadIntCell(row, columns.sets[set])));
@@ -150,7 +150,7 @@ void XrefTotals::Combine(uint32_t into, uint32_t from) {
   }
 }
 
-void XrefTotals::Finish(std::span<const ItemTree* const> treesOfKeys) {
+void XrefTotals::Finish(const std::vector<const ItemTree*>& treesOfKeys) {
   std::vector<TotalsAbove> totalsAbove;
   for (size_t key = 0; key < treesOfKeys.size(); key++) {
     if (treesOfKeys[key]) totalsAbove.push_back(AddLevels(key, *treesOfKeys[key]));
@@ -161,23 +161,33 @@ void XrefTotals::Finish(std::span<const ItemTree* const> treesOfKeys) {
 // From the deepest level upwards: when a total is added to the one above it, all below it are already in it.
 XrefTotals::TotalsAbove XrefTotals::AddLevels(size_t key, const ItemTree& tree) {
   size_t word = firstWords[key];
-  std::vector<std::vector<uint32_t>> totalsAtDepth(tree.deepest + 1);
-  for (uint32_t total = 0; total < numTotals; total++)
-    totalsAtDepth[tree.depths[words[total * numWords + word]]].push_back(total);
+  std::vector<std::vector<uint32_t>> totalsAtDepth(1);
+  for (uint32_t total = 0; total < numTotals; total++) {
+    size_t depth = tree.GetDepth(words[total * numWords + word]);
+    if (depth >= totalsAtDepth.size()) totalsAtDepth.resize(depth + 1);
+    totalsAtDepth[depth].push_back(total);
+  }
 
   TotalsAbove totalsAbove(numTotals, noTotal);
-  std::vector<uint32_t> keyAbove(numWords);
-  for (int depth = tree.deepest; depth > 0; depth--) {
-    for (uint32_t total : totalsAtDepth[depth]) {
-      std::copy_n(&words[total * numWords], numWords, keyAbove.begin());
-      keyAbove[word] = tree.itemAbove[keyAbove[word]];
-      uint32_t above = FindOrAdd(keyAbove.data(), Hash(keyAbove.data(), numWords));
-      if (above == totalsAbove.size()) {
-        totalsAbove.push_back(noTotal);
-        totalsAtDepth[depth - 1].push_back(above);
+  std::vector<uint32_t> above(rowsAtOnce);
+  for (size_t depth = totalsAtDepth.size() - 1; depth > 0; depth--) {
+    const std::vector<uint32_t>& below = totalsAtDepth[depth];
+    for (size_t first = 0; first < below.size(); first += rowsAtOnce) {
+      const size_t count = std::min(rowsAtOnce, below.size() - first);
+      for (size_t i = 0; i < count; i++) {
+        uint32_t* keyAbove = &wordsOfRows[i * numWords];
+        std::copy_n(&words[below[first + i] * numWords], numWords, keyAbove);
+        keyAbove[word] = tree.GetItemAbove(keyAbove[word]);
       }
-      Combine(above, total);
-      totalsAbove[total] = above;
+      FindTotals(std::span(above).first(count));
+      for (size_t i = 0; i < count; i++) {
+        if (above[i] == totalsAbove.size()) {
+          totalsAbove.push_back(noTotal);
+          totalsAtDepth[depth - 1].push_back(above[i]);
+        }
+        Combine(above[i], below[first + i]);
+        totalsAbove[below[first + i]] = above[i];
+      }
     }
   }
   return totalsAbove;
@@ -246,7 +256,7 @@ void XrefTotals::Sets::Finish(const std::vector<TotalsAbove>& levels, size_t num
   values.resize(totals.size());
   size_t i = 0;
   for (auto [value, end] : endsOfValues) {
-    for (; i < end; i++) values[places[totals[i]]++] = value;
+    for (; i < end; i++) values[places[totals[i]]++] = static_cast<int32_t>(value);
   }
 }
 

@@ -4,19 +4,10 @@
 #include <span>
 #include <vector>
 
+#include "database/item_tree.h"
 #include "fields/database_fields.h"
 #include "storage/hash_slots.h"
 #include "tables/table.h"
-
-// For each item of a field the item above it, by their numbers. Item 1, the root, has none. An item has a higher number
-// than the one above it.
-struct ItemTree {
-  explicit ItemTree(std::vector<uint32_t> itemAbove);
-
-  std::vector<uint32_t> itemAbove;
-  std::vector<uint8_t> depths;  // of the root 0
-  int deepest = 0;
-};
 
 // Where the fields of a cross-reference group are in the rows that are added up.
 struct XrefColumns {
@@ -28,6 +19,7 @@ struct XrefColumns {
   std::vector<TableColumn> keys;
   std::vector<Number> numbers;
   std::vector<TableColumn> sets;  // of distinct items, such as the visitors
+  bool rowsHoldItems = true;      // for the sets; else whoever adds the rows adds the items with AddToSet
 };
 
 // Adds up rows that have the same keys.
@@ -36,13 +28,13 @@ class XrefTotals {
   explicit XrefTotals(XrefColumns columns);
 
   void AddRows(const char* rows, size_t rowSize, size_t count);
-  // For values that do not stand in the rows: adds them to a set of the total that the last AddRows gave a row.
+  // The totals to which the last AddRows added its rows.
   std::span<const uint32_t> GetTotalsOfLastRows() const { return totalsOfRows; }
   void AddToSet(size_t set, uint32_t total, uint32_t value) { sets[set].Add(total, value); }
 
   // Adds the totals of everything below each item, so that there is a total for each combination of items at any
   // levels. Keys without levels have null. No rows can be added afterwards.
-  void Finish(std::span<const ItemTree* const> treesOfKeys);
+  void Finish(const std::vector<const ItemTree*>& treesOfKeys);
   // Forgets the totals, but keeps the memory.
   void Clear();
 
@@ -51,7 +43,7 @@ class XrefTotals {
   int64_t GetInt(size_t total, size_t number) const { return numbers[total * columns.numbers.size() + number].integer; }
   double GetFloat(size_t total, size_t number) const { return numbers[total * columns.numbers.size() + number].real; }
   // The distinct values, in their order. Only after Finish.
-  std::span<const uint32_t> GetSet(size_t total, size_t set) const { return sets[set].Get(total); }
+  std::span<const int32_t> GetSet(size_t total, size_t set) const { return sets[set].Get(total); }
 
  private:
   union Value {
@@ -69,7 +61,7 @@ class XrefTotals {
    public:
     void Add(uint32_t total, uint32_t value);
     void Finish(const std::vector<TotalsAbove>& levels, size_t numTotals);
-    std::span<const uint32_t> Get(size_t total) const {
+    std::span<const int32_t> Get(size_t total) const {
       return std::span(values).subspan(ends[total], ends[total + 1] - ends[total]);
     }
     void Clear();
@@ -82,7 +74,7 @@ class XrefTotals {
     std::vector<uint64_t> recent = std::vector<uint64_t>(1 << 14);
     size_t numDistinct = 0;  // the first pairs are in order, without repetitions
 
-    std::vector<uint32_t> values;  // of one total after the other
+    std::vector<int32_t> values;  // of one total after the other
     std::vector<uint64_t> ends;
   };
 

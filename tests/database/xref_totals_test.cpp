@@ -19,8 +19,11 @@ struct Row {
   uint32_t visitor;
 };
 
-const ItemTree pages({1, 0, 1, 2, 2, 1, 3});  // 1 > 2 > 3 > 6, 2 > 4, 1 > 5
-const ItemTree days({1, 0, 1, 2, 2, 2});      // 1 > 2 > 3, 4, 5
+// The rows of tables of subitems: the items above 2, 3, 4 ..., and these.
+constexpr uint32_t pageRows[] = {1, 2, 2, 3, 2, 4, 1, 5, 3, 6};
+constexpr uint32_t dayRows[] = {1, 2, 2, 3, 2, 4, 2, 5};
+const ItemTree pages(reinterpret_cast<const char*>(pageRows));
+const ItemTree days(reinterpret_cast<const char*>(dayRows));
 
 struct Columns {
   TableColumn page{.offset = 0}, day{.offset = 4}, port{.integerBytes = 8, .offset = 8}, hits{.offset = 16},
@@ -53,9 +56,9 @@ struct Total {
 };
 using Totals = std::map<std::tuple<uint32_t, uint32_t, int64_t>, Total>;
 
-std::vector<uint32_t> WithLevelsAbove(uint32_t item, const ItemTree& levels) {
+std::vector<uint32_t> WithLevelsAbove(uint32_t item, const ItemTree& tree) {
   std::vector<uint32_t> items{item};
-  while (items.back() != 1) items.push_back(levels.itemAbove[items.back()]);
+  while (items.back() != ItemTree::root) items.push_back(tree.GetItemAbove(items.back()));
   return items;
 }
 
@@ -101,13 +104,13 @@ TEST(XrefTotals, HoldEachCombinationOfLevelsOnce) {
 
     Totals totals;
     for (size_t i = 0; i < added.GetNumTotals(); i++) {
-      std::span<const uint32_t> visitors = added.GetSet(i, 0);
+      std::span<const int32_t> visitors = added.GetSet(i, 0);
       EXPECT_TRUE(std::ranges::is_sorted(visitors));
       totals[{added.GetKey(i, 0), added.GetKey(i, 1), added.GetKey(i, 2)}] = {
           .hits = added.GetInt(i, 0),
           .mostHits = added.GetInt(i, 1),
           .bytes = added.GetFloat(i, 2),
-          .visitors = std::set(visitors.begin(), visitors.end())};
+          .visitors = std::set<uint32_t>(visitors.begin(), visitors.end())};
     }
     EXPECT_EQ(added.GetNumTotals(), totals.size());
     EXPECT_EQ(totals, CountPlainly(rows));

@@ -1,0 +1,103 @@
+// The actions that bring the tables of a database up to date, or make them anew, without reading log data.
+
+#include "app/actions.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "database/database.h"
+#include "database/derived_tables.h"
+#include "database/main_table.h"
+#include "database/xref_groups.h"
+#include "foundation/errors.h"
+#include "foundation/ipc_files.h"
+#include "tasks/database_writing.h"
+#include "tasks/task_log.h"
+#include "tasks/task_progress.h"
+
+namespace {
+
+std::string_view GetCommandLineOption(RunContext& ctx, const char* name) {
+  return OptionText(ctx, ctx.processState.commandLine, name);
+}
+
+bool IsRebuildForced(RunContext& ctx) {
+  return OptionBool(ctx, ctx.processState.commandLine, "force_rebuild", false);
+}
+
+SQLDatabase OpenForWriting(RunContext& ctx) {
+  RegisterTask(ctx);
+  LockDatabaseForWriting(ctx);
+  return SQLDatabase(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+}
+
+void UpdateTables(RunContext& ctx, SQLDatabase& database) {
+  DefineProgressSteps(ctx, GetDerivedTableSteps());
+  UpdateDerivedTables(ctx, database);
+}
+
+void UpdateCrossReferenceTableAction(RunContext& ctx) {
+  const std::string_view wanted = GetCommandLineOption(ctx, "cross_reference_table");
+  if (wanted.empty()) RaiseText(ctx, "You must specify a cross-reference table (with -crt)");
+  SQLDatabase database = OpenForWriting(ctx);
+  for (size_t group = 0; group < GetXrefGroupCount(ctx, database.GetProfile()); group++) {
+    const bool isWanted = wanted == "all" || wanted == std::to_string(group);
+    if (isWanted && IsRebuildForced(ctx)) ForgetXrefTable(ctx, database, group);
+  }
+  UpdateTables(ctx, database);
+}
+
+void RebuildCrossReferenceTablesAction(RunContext& ctx) {
+  SetNodeBool(ctx, ctx.processState.commandLine, "force_rebuild", true);
+  if (GetCommandLineOption(ctx, "cross_reference_table").empty())
+    SetNodeString(ctx, ctx.processState.commandLine, "cross_reference_table", "all");
+  UpdateCrossReferenceTableAction(ctx);
+}
+
+void UpdateHierarchyTablesAction(RunContext& ctx) {
+  const std::string_view name = GetCommandLineOption(ctx, "field_name");
+  if (name.empty()) RaiseText(ctx, "You must specify a field name (with -fn)");
+  SQLDatabase database = OpenForWriting(ctx);
+  const int field = database.GetFields(ctx).FindField(name);
+  if (field == -1) RaiseText(ctx, "Unknown database field '" + std::string(name) + "'");
+  if (IsRebuildForced(ctx)) ForgetHierarchy(ctx, database, field);
+  UpdateTables(ctx, database);
+}
+
+void RebuildHierarchiesAction(RunContext& ctx) {
+  SetNodeBool(ctx, ctx.processState.commandLine, "force_rebuild", true);
+  UpdateHierarchyTablesAction(ctx);
+}
+
+// Whether queries may look for items of the field by an index.
+bool IsIndexed(RunContext& ctx, const MainTableColumn& column, const DatabaseFieldSet& fields) {
+  return column.kind == MainTableColumn::Item && fields.GetField(column.field).GetAggregation() == Aggregation::None &&
+         OptionBool(ctx, fields.GetField(column.field).GetNode(), "index", true);
+}
+
+void RebuildIndicesAction(RunContext& ctx) {
+  SQLDatabase database = OpenForWriting(ctx);
+  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const std::string_view wanted = GetCommandLineOption(ctx, "field_name");
+  StartProgressStep(ctx, "indexing_main_table", 1);
+  auto table = OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false);
+  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+    if (!IsIndexed(ctx, column, fields)) continue;
+    const std::string name = fields.GetField(column.field).GetName();
+    if (!wanted.empty() && wanted != name) continue;
+    table->AddIndex(ctx, "mt_" + name, column.name);
+    table->UpdateIndex(ctx, column.name);
+  }
+  table->Close(ctx);
+  FinishProgressStep(ctx, "indexing_main_table");
+  WriteLastOperationResult(ctx, database.GetFiles().GetDirectory(),
+                           GetMessageText(ctx, "$lang_admin.log.rebuild_database_indices_data_description"));
+}
+
+const ActionFamily actions({
+    {"update_cross_reference_table", "ucrt", UpdateCrossReferenceTableAction},
+    {"rebuild_cross_reference_tables", "rcrt", RebuildCrossReferenceTablesAction},
+    {"update_database_hierarchy_tables", "udht", UpdateHierarchyTablesAction},
+    {"rebuild_database_hierarchies", "rdh", RebuildHierarchiesAction},
+    {"rebuild_database_indices", "rdi", RebuildIndicesAction},
+});
+
+}  // namespace

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "foundation/file_lock.h"
+
+class SQLDatabase;
+struct XrefGroup;
+
+// Everything that reports need beside the main table is made from it: the hierarchies of its fields (hierarchies.h),
+// the totals of cross-reference groups (xref_tables.h) and the sessions (session_table.h). Each table notes how much of
+// the main table is in it, and by which settings it was made. So bringing it up to date costs by what is new, and what
+// an update left unfinished is done by whoever needs it next.
+
+// Brings all tables up to date.
+void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database);
+// The steps in which it shows its progress.
+std::vector<std::string> GetDerivedTableSteps();
+
+// Lets the next update make tables anew: the hierarchy of a field, the table of a group, or, before rows of the main
+// table get other numbers, everything that was made from these.
+void ForgetHierarchy(RunContext& ctx, SQLDatabase& database, int field);
+void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group);
+void ForgetDerivedTables(RunContext& ctx, SQLDatabase& database);
+
+// For whoever reads several tables that must fit together, such as a page: brings all up to date. They, and the number
+// of rows of the database object, stay as they are while this object lives; an update waits before it changes them.
+class DerivedTablesInUse {
+ public:
+  DerivedTablesInUse(RunContext& ctx, SQLDatabase& database);
+
+ private:
+  FileLock lock;
+};
+
+// The names of the tables.
+std::string GetSubitemTableName(RunContext& ctx, SQLDatabase& database, int field);
+std::string GetBottomLevelItemTableName(RunContext& ctx, SQLDatabase& database, int field);
+std::string GetXrefTableName(const XrefGroup& group);
+
+// The item above each item of a field, by their numbers; 0 above the root. Empty when all stand right below the root.
+std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field);
+
+// The group with the smallest table that has all of these fields; null when none has. The flags are by the numbers of
+// the database fields.
+const XrefGroup* FindSmallestXrefGroup(RunContext& ctx, SQLDatabase& database, const std::vector<bool>& fields);

@@ -1,0 +1,92 @@
+#include "database/hierarchies.h"
+
+#include "database/item_tree.h"
+#include "database/new_table.h"
+#include "database/upkeep_mark.h"
+#include "foundation/file_trees.h"
+#include "storage/item_nums.h"
+#include "tables/table_cells.h"
+
+namespace {
+
+constexpr const char* markKey = "last_itemnum";
+constexpr uint32_t root = ItemTree::root;
+
+enum Columns : colnum_t { Above, Below };
+
+// Finds the numbers of the items above others. Neighbours mostly have the same one.
+class ItemsAbove {
+ public:
+  ItemsAbove(RunContext& ctx, ItemNums& items, const ItemLevels& levels) : ctx(ctx), items(items), levels(levels) {}
+
+  uint32_t Find(uint32_t itemnum) {
+    const char* text = items.GetItemFromNum(ctx, itemnum);
+    if (!text) return root;
+    std::string above = levels.GetItemAbove(text);
+    isStored = levels.IsBottomLevelItem(text);
+    if (above != lastText) {
+      lastNumber = above.empty() ? root : items.GetNumFromItem(ctx, above, false);
+      lastText = std::move(above);
+    }
+    // Each item comes after the one above it, or the items are damaged.
+    return lastNumber != 0 && lastNumber < itemnum ? lastNumber : root;
+  }
+  // Whether the item that was given to Find is stored for log entries.
+  bool IsStored() const { return isStored; }
+
+ private:
+  RunContext& ctx;
+  ItemNums& items;
+  const ItemLevels& levels;
+  std::string lastText;
+  uint32_t lastNumber = root;
+  bool isStored = false;
+};
+
+void AddPair(RunContext& ctx, LocalFileTable& table, uint32_t above, uint32_t below) {
+  char* row = table.AddRows(ctx, 1);
+  WriteIntCell(row, table.GetColumn(Above), above);
+  WriteIntCell(row, table.GetColumn(Below), below);
+}
+
+}  // namespace
+
+void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const HierarchyTables& tables, ItemNums& items,
+                     const ItemLevels& levels) {
+  UpkeepMark mark = ReadUpkeepMark(ctx, tables.markPath, markKey).value_or(UpkeepMark());
+  const uint32_t numItems = items.GetNumItems();
+  if (mark.covered >= numItems) return;
+
+  auto subitems = OpenToContinue(ctx, files, tables.subitems, std::max<uint64_t>(mark.covered, root) - root);
+  auto bottomLevelItems = OpenToContinue(ctx, files, tables.bottomLevelItems, mark.tableRows);
+  if (mark.covered == 0 || !subitems || !bottomLevelItems) {
+    DeleteFileRetry(ctx, tables.markPath);
+    mark = {.covered = root};
+    subitems = NewTable(ctx, files, tables.subitems, {{"superitem", "int"}, {"subitem", "int"}});
+    bottomLevelItems =
+        NewTable(ctx, files, tables.bottomLevelItems, {{"superitem", "int"}, {"bottomlevelitem", "int"}});
+  }
+
+  const uint32_t firstNew = static_cast<uint32_t>(mark.covered) + 1;
+  std::vector<uint32_t> stored;
+  ItemsAbove itemsAbove(ctx, items, levels);
+  for (uint32_t item = firstNew; item <= numItems; item++) {
+    AddPair(ctx, *subitems, itemsAbove.Find(item), item);
+    if (itemsAbove.IsStored()) stored.push_back(item);
+    if (item % 1000 == 0) ResetTempStringPools(ctx);
+  }
+  ItemTree tree(subitems->GetRows(ctx));
+  for (uint32_t item : stored) {
+    AddPair(ctx, *bottomLevelItems, item, item);
+    for (uint32_t above = item; above != ItemTree::root;) {
+      above = tree.GetItemAbove(above);
+      AddPair(ctx, *bottomLevelItems, above, item);
+    }
+  }
+
+  mark.covered = numItems;
+  mark.tableRows = bottomLevelItems->GetNumRows();
+  subitems->Close(ctx);
+  bottomLevelItems->Close(ctx);
+  WriteUpkeepMark(ctx, tables.markPath, markKey, mark);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+#include "fields/item_levels.h"
+
+class DatabaseFiles;
+class ItemNums;
+class RunContext;
+
+// Two tables say how the items of a field lie above and below each other:
+//
+//   subitem          superitem, subitem             each item but the root, in the order of their numbers, with the
+//                                                   item right above it: row r is item r + 2
+//   bottomlevelitem  superitem, bottomlevelitem     each item that is stored for log entries, with itself and with all
+//                                                   items above it
+struct HierarchyTables {
+  std::string subitems, bottomLevelItems;  // their names
+  std::string markPath;
+};
+
+// Adds the items that are new since the last call.
+void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const HierarchyTables& tables, ItemNums& items,
+                     const ItemLevels& levels);

@@ -1,0 +1,23 @@
+#include "database/parallel_jobs.h"
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+#include "config/process_state.h"
+#include "foundation/errors.h"
+#include "foundation/run_context.h"
+#include "foundation/threads.h"
+
+void RunJobs(RunContext& ctx, const std::vector<Job>& jobs) {
+  std::atomic<size_t> next = 0;
+  const size_t numThreads = std::min<size_t>(jobs.size(), std::thread::hardware_concurrency());
+  RunSideBySide(ctx, numThreads, [&](size_t) {
+    ProcessState state;
+    RunContext ownContext(state);
+    TranslateExceptions(ownContext, [&] {
+      state.SetUpRoot(ownContext);
+      for (size_t job; (job = next++) < jobs.size();) jobs[job](ownContext);
+    });
+  });
+}

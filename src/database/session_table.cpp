@@ -1,0 +1,238 @@
+#include "database/session_table.h"
+
+#include <algorithm>
+#include <limits>
+#include <ranges>
+
+#include "database/new_table.h"
+#include "database/page_view_parts.h"
+#include "database/upkeep_mark.h"
+#include "foundation/file_trees.h"
+#include "tables/table_cells.h"
+
+namespace {
+
+constexpr const char* markKey = "last_main_table_line_number_processed_plus_one";
+
+enum Columns : colnum_t {
+  LoadOrder,
+  Id,
+  SequenceId,
+  DateTime,
+  Events,
+  Page,
+  User,
+  Users,
+  Duration,
+  Entrances,
+  Exits,
+  Begin,
+  End,
+  FirstLoadOrder,  // only while the sessions of several parts are put in order
+};
+const std::vector<NewColumn> sessionColumns = {
+    {"loadorder", "int64"},
+    {"ssession_id", "int64", "ssession_id"},
+    {"ssession_sequence_id", "int"},
+    {"ssession_date_time", "int64", "ssession_date_time"},
+    {"ssession_events", "int8", "ssession_events"},
+    {"ssession_page", "database_itemnum", "ssession_page"},
+    {"ssession_user", "database_itemnum", "ssession_user"},
+    {"ssession_users", "database_itemnum", "ssession_users"},
+    {"ssession_duration", "int", "ssession_duration"},
+    {"ssession_entrances", "int8", "ssession_entrances"},
+    {"ssession_exits", "int8", "ssession_exits"},
+    {"ssession_begin", "int64", "ssession_begin"},
+    {"ssession_end", "int64", "ssession_end"},
+};
+
+uint32_t ToSeconds(int64_t time) {
+  return static_cast<uint32_t>(std::clamp<int64_t>(time, 0, std::numeric_limits<uint32_t>::max()));
+}
+
+// Reads page views from the main table.
+class PageViewReader {
+ public:
+  PageViewReader(RunContext& ctx, const SessionSource& source, LocalFileTable& mainTable)
+      : rows(mainTable.GetRows(ctx)), rowSize(mainTable.GetRowSize()) {
+    auto find = [&](const std::string& name) -> const TableColumn* {
+      return name.empty() ? nullptr : &mainTable.GetColumn(mainTable.GetColumnNumber(ctx, name));
+    };
+    event = find(source.event);
+    dateTime = find(source.dateTime);
+    visitor = find(source.visitor);
+    page = find(source.page);
+    sessionId = find(source.sessionId);
+  }
+
+  bool IsPageView(rownum_t row) const { return ReadIntCell(rows + row * rowSize, *event) == 1; }
+  PageView Read(rownum_t row) const {
+    PageView view{.visitor = ReadItem(row, visitor), .page = ReadItem(row, page), .loadOrder = row + 1};
+    view.owner = GetOwner(row);
+    view.time = view.endTime = ToSeconds(ReadIntCell(rows + row * rowSize, *dateTime));
+    return view;
+  }
+  uint32_t GetOwner(rownum_t row) const { return ReadItem(row, sessionId ? sessionId : visitor); }
+
+ private:
+  uint32_t ReadItem(rownum_t row, const TableColumn* column) const {
+    return column ? static_cast<uint32_t>(ReadIntCell(rows + row * rowSize, *column)) : 0;
+  }
+
+  const char* rows;
+  size_t rowSize;
+  const TableColumn *event, *dateTime, *visitor, *page, *sessionId;
+};
+
+class SessionWriter {
+ public:
+  SessionWriter(RunContext& ctx, LocalFileTable& table, const SessionRules& rules, bool logGivesIds)
+      : ctx(ctx), table(table), rules(rules), logGivesIds(logGivesIds) {}
+
+  void Write(const std::vector<PageView>& views, const Session& session) {
+    char* row = table.AddRows(ctx, session.isTooLong ? 1 : session.count);
+    const PageView& first = views[session.first];
+    if (session.isTooLong) return WriteCommon(row, session, first, session.lastPage, 0);
+    const int64_t id = logGivesIds ? first.owner : static_cast<int64_t>(table.GetNumRows() - session.count + 1);
+    FindVisits(views, session, rules, visits);
+    for (size_t i = 0; i < session.count; i++, row += table.GetRowSize()) {
+      const PageView& view = views[session.first + i];
+      WriteCommon(row, session, view, view.page, id);
+      Set(row, Users, view.visitor);
+      if (visits[i].place == 0) continue;
+      Set(row, SequenceId, visits[i].place);
+      Set(row, Events, 1);
+      Set(row, Duration, visits[i].duration);
+      Set(row, Entrances, visits[i].place == 1);
+      Set(row, Exits, visits[i].isLast);
+    }
+  }
+
+ private:
+  void Set(char* row, colnum_t column, int64_t value) { WriteIntCell(row, table.GetColumn(column), value); }
+  void WriteCommon(char* row, const Session& session, const PageView& view, uint32_t page, int64_t id) {
+    Set(row, LoadOrder, static_cast<int64_t>(view.loadOrder));
+    Set(row, Id, id);
+    Set(row, DateTime, view.time);
+    Set(row, Page, page);
+    Set(row, User, view.visitor);
+    Set(row, Begin, session.begin);
+    Set(row, End, session.end);
+  }
+
+  RunContext& ctx;
+  LocalFileTable& table;
+  const SessionRules& rules;
+  bool logGivesIds;
+  std::vector<Visit> visits;
+};
+
+PageView ReadBack(const char* row, LocalFileTable& sessions, const PageViewReader& reader, bool logGivesIds) {
+  auto get = [&](colnum_t column) { return ReadIntCell(row, sessions.GetColumn(column)); };
+  PageView view{.visitor = static_cast<uint32_t>(get(User)),
+                .page = static_cast<uint32_t>(get(Page)),
+                .time = ToSeconds(get(DateTime)),
+                .loadOrder = static_cast<uint64_t>(get(LoadOrder))};
+  view.owner = logGivesIds ? reader.GetOwner(view.loadOrder - 1) : view.visitor;
+  const bool isWholeSession = get(Users) == 0;
+  view.endTime = isWholeSession ? ToSeconds(get(End)) : view.time;
+  return view;
+}
+
+// The sessions of several parts have to be put in order. They wait in a table of their own, which sorts any number of
+// rows, and brings them into the sessions in the end.
+void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, size_t numParts,
+                      const SessionSource& source, LocalFileTable& sessions) {
+  std::vector<NewColumn> columns = sessionColumns;
+  columns.push_back({"first_loadorder", "int64"});
+  auto unsorted = NewTable(ctx, files, std::string(sessions.GetName()) + "_new", columns);
+  unsorted->SetDropOnClose(true);
+  SessionWriter writer(ctx, *unsorted, source.rules, true);
+  for (size_t part = 0; part < numParts; part++) {
+    std::vector<PageView> some = views.TakePart(part);
+    for (const Session& session : FindSessions(some, source.rules)) {
+      rownum_t first = unsorted->GetNumRows();
+      writer.Write(some, session);
+      for (rownum_t row = first; row < unsorted->GetNumRows(); row++)
+        unsorted->SetIntCell(ctx, row, FirstLoadOrder, static_cast<int64_t>(some[session.first].loadOrder));
+    }
+  }
+  unsorted->Sort(ctx, {{End, SortType::Integer}, {FirstLoadOrder, SortType::Integer}});
+
+  int64_t id = 0, lastSession = 0;
+  const char* row = unsorted->GetRows(ctx);
+  for (rownum_t i = 0; i < unsorted->GetNumRows(); i++, row += unsorted->GetRowSize()) {
+    int64_t session = ReadIntCell(row, unsorted->GetColumn(FirstLoadOrder));
+    char* added = sessions.AddRows(ctx, 1);
+    memcpy(added, row, sessions.GetRowSize());
+    if (std::exchange(lastSession, session) != session) id = static_cast<int64_t>(sessions.GetNumRows());
+    const bool isTooLong = ReadIntCell(row, unsorted->GetColumn(Id)) == 0;
+    if (!isTooLong && source.sessionId.empty()) WriteIntCell(added, sessions.GetColumn(Id), id);
+  }
+}
+
+void WriteSessions(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, const SessionSource& source,
+                   LocalFileTable& sessions) {
+  const size_t numParts = views.Finish();
+  if (numParts > 1) return WriteSortedParts(ctx, files, views, numParts, source, sessions);
+  std::vector<PageView> all = views.TakePart(0);
+  SessionWriter writer(ctx, sessions, source.rules, !source.sessionId.empty());
+  for (const Session& session : FindSessions(all, source.rules)) writer.Write(all, session);
+}
+
+// Sessions that ended so long before the earliest new page view that it cannot belong to them stay as they are.
+rownum_t FindFirstChanged(RunContext& ctx, LocalFileTable& sessions, uint32_t earliestNew, const SessionRules& rules) {
+  if (rules.timeout == 0) return 0;
+  const char* rows = sessions.GetRows(ctx);
+  auto end = [&](rownum_t row) { return ReadIntCell(rows + row * sessions.GetRowSize(), sessions.GetColumn(End)); };
+  return *std::ranges::lower_bound(
+      std::views::iota(rownum_t{0}, sessions.GetNumRows() + 1), earliestNew - rules.timeout, {},
+      [&](rownum_t row) { return row < sessions.GetNumRows() ? end(row) : std::numeric_limits<int64_t>::max(); });
+}
+
+}  // namespace
+
+std::string SessionSource::Describe() const {
+  std::string text;
+  for (const std::string& column : {event, dateTime, visitor, page, sessionId}) text += column + ",";
+  for (int64_t rule : {rules.timeout, rules.longestDuration, int64_t{rules.removeReloads}, int64_t{rules.logoutPage}})
+    text += std::to_string(rule) + ",";
+  return text;
+}
+
+void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const std::string& tableName,
+                        const std::string& markPath, const SessionSource& source, LocalFileTable& mainTable) {
+  const std::string settings = source.Describe();
+  UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
+  const bool isUsable = mark.settings == settings && mark.covered <= mainTable.GetNumRows();
+  if (isUsable && mark.covered == mainTable.GetNumRows()) return;
+  auto sessions = isUsable ? OpenToContinue(ctx, files, tableName, mark.tableRows) : nullptr;
+  if (!sessions) {
+    DeleteFileRetry(ctx, markPath);
+    mark = {.settings = settings};
+    sessions = NewTable(ctx, files, tableName, sessionColumns);
+  }
+
+  PageViewReader reader(ctx, source, mainTable);
+  PageViewParts views(ctx, markPath + ".views", source.mostInMemory);
+  uint32_t earliest = std::numeric_limits<uint32_t>::max();
+  for (rownum_t row = mark.covered; row < mainTable.GetNumRows(); row++) {
+    if (!reader.IsPageView(row)) continue;
+    PageView view = reader.Read(row);
+    earliest = std::min(earliest, view.time);
+    views.Add(view);
+  }
+  if (!views.IsEmpty()) {
+    DeleteFileRetry(ctx, markPath);  // who is killed from here on leaves a table that must be made anew
+    rownum_t firstChanged = FindFirstChanged(ctx, *sessions, earliest, source.rules);
+    const char* rows = sessions->GetRows(ctx);
+    for (rownum_t row = firstChanged; row < sessions->GetNumRows(); row++)
+      views.Add(ReadBack(rows + row * sessions->GetRowSize(), *sessions, reader, !source.sessionId.empty()));
+    sessions->CutRows(ctx, firstChanged);
+    WriteSessions(ctx, files, views, source, *sessions);
+  }
+  mark.covered = mainTable.GetNumRows();
+  mark.tableRows = sessions->GetNumRows();
+  sessions->Close(ctx);
+  WriteUpkeepMark(ctx, markPath, markKey, mark);
+}

@@ -1,0 +1,32 @@
+#include "database/upkeep_mark.h"
+
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "foundation/directories.h"
+#include "foundation/files.h"
+
+std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key) {
+  std::optional<std::string> text = ReadFileIfExists(ctx, path);
+  if (!text) return std::nullopt;
+  ScopedNode node(ctx, NewNode(ctx, nullptr, "progress"));
+  ReadConfigFromString(ctx, node.get(), *text, path);
+  auto number = [&](const char* name) -> uint64_t {
+    ConfigNode* value = node->FindSubnode(ctx, name);
+    return value ? value->GetUint64Value(ctx) : 0;
+  };
+  return UpkeepMark{.covered = number(key),
+                    .tableRows = number("table_rows"),
+                    .mergedRows = number("merged_rows"),
+                    .settings = std::string(OptionText(ctx, node.get(), "settings"))};
+}
+
+void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark) {
+  ScopedNode node(ctx, NewNode(ctx, nullptr, "progress"));
+  SetNodeInt(ctx, node.get(), key, static_cast<int64_t>(mark.covered));
+  SetNodeInt(ctx, node.get(), "table_rows", static_cast<int64_t>(mark.tableRows));
+  if (mark.mergedRows != 0) SetNodeInt(ctx, node.get(), "merged_rows", static_cast<int64_t>(mark.mergedRows));
+  if (!mark.settings.empty()) SetNodeString(ctx, node.get(), "settings", mark.settings);
+  CreateParentDirectories(ctx, path);
+  WriteTemporaryFile(ctx, ToConfigText(ctx, node.get()) + "\n", path);
+}

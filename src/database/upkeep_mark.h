@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+class RunContext;
+
+// What a table that is made from others notes about itself, in a file of its own. The mark is written last: a table
+// without one is made anew, and rows behind the marked ones were left by a run that was killed.
+struct UpkeepMark {
+  uint64_t covered = 0;  // rows of the main table, or items, that the table is made from
+  uint64_t tableRows = 0;
+  uint64_t mergedRows = 0;  // of a cross-reference table after its last merging
+  std::string settings;     // with others the table would look different
+};
+
+// The key is the name of `covered` in the file. Nothing when there is no such file.
+std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key);
+void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark);

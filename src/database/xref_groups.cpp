@@ -1,0 +1,56 @@
+#include "database/xref_groups.h"
+
+#include <algorithm>
+
+#include "config/node_access.h"
+#include "fields/database_fields.h"
+#include "fields/profile.h"
+#include "foundation/errors.h"
+
+namespace {
+
+struct XrefGroups {
+  void Load(RunContext& ctx, Profile& profile);
+  std::vector<XrefGroup> groups;
+};
+
+XrefGroup ReadGroup(RunContext& ctx, ConfigNode* node, const DatabaseFieldSet& fields, size_t index) {
+  XrefGroup group{.index = index,
+                  .name = node->GetName(),
+                  .label = std::string(OptionText(ctx, node, "label", std::to_string(index))),
+                  .disabled = OptionBool(ctx, node, "disabled", false),
+                  .aggregated = !OptionBool(ctx, node, "use_flat_table", false)};
+  ConfigNode* members = node->GetSubnodeByPath(ctx, "fields", IfMissing::Create);
+  for (ConfigNode* member : members->Subnodes(ctx)) {
+    int number = fields.FindField(member->GetName());
+    if (number == -1) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_DBFIELD_IN_XREF_GROUP", {member->GetName()});
+    if (fields.IsSessionField(number)) continue;
+    const DatabaseFieldDef& field = fields.GetField(number);
+    if (field.GetType() == DatabaseFieldType::Int && field.GetAggregation() == Aggregation::None)
+      group.aggregated = false;
+    group.fields.push_back(number);
+  }
+  return group;
+}
+
+void XrefGroups::Load(RunContext& ctx, Profile& profile) {
+  groups.clear();
+  ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.cross_reference_groups");
+  if (!node) return;
+  for (ConfigNode* group : node->Subnodes(ctx))
+    groups.push_back(ReadGroup(ctx, group, profile.GetDatabaseFields(ctx), groups.size()));
+}
+
+}  // namespace
+
+bool XrefGroup::Contains(int databaseField) const {
+  return std::ranges::find(fields, databaseField) != fields.end();
+}
+
+size_t GetXrefGroupCount(RunContext& ctx, Profile& profile) {
+  return profile.Prepared<XrefGroups>(ctx).groups.size();
+}
+
+const XrefGroup& GetXrefGroup(RunContext& ctx, Profile& profile, size_t index) {
+  return profile.Prepared<XrefGroups>(ctx).groups[index];
+}

@@ -1,0 +1,248 @@
+#include "database/xref_tables.h"
+
+#include "database/item_tree.h"
+#include "database/new_table.h"
+#include "database/upkeep_mark.h"
+#include "database/xref_totals.h"
+#include "fields/database_fields.h"
+#include "foundation/errors.h"
+#include "foundation/file_trees.h"
+#include "storage/integer_lists.h"
+#include "tables/table_cells.h"
+#include "tables/table_directory.h"
+
+namespace {
+
+constexpr const char* markKey = "last_main_table_line_number_processed_plus_one";
+constexpr rownum_t rowsAtOnce = 65'536;
+constexpr size_t mostTotals = 500'000;      // before their levels; then they are written, which bounds the memory
+constexpr size_t mostMergedRows = 4 << 20;  // that are in memory at a time
+
+// What a column is in XrefTotals.
+struct Member {
+  enum Kind { Key, Number, Set };
+
+  Kind kind;
+  size_t place;      // among those of its kind
+  const char* type;  // of the column in the group's table
+};
+
+Member::Kind GetKind(Aggregation aggregation) {
+  if (aggregation == Aggregation::None) return Member::Key;
+  return aggregation == Aggregation::Unique ? Member::Set : Member::Number;
+}
+
+const char* GetColumnType(RunContext& ctx, const XrefTable::Column& column) {
+  switch (column.aggregation) {
+    case Aggregation::None:
+      return column.isItem ? "database_itemnum" : "int64";
+    case Aggregation::Unique:
+      return "set";
+    case Aggregation::IntSum:
+    case Aggregation::IntMax:
+    case Aggregation::IntMin:
+      return "int64";
+    case Aggregation::Sum:
+    case Aggregation::Max:
+    case Aggregation::Min:
+      return "float";
+    default:
+      RaiseText(ctx, "Aggregation type " + std::to_string(static_cast<int>(column.aggregation)) +
+                         " not handled in xref build");
+  }
+}
+
+std::vector<Member> GetMembers(RunContext& ctx, const XrefTable& xref) {
+  std::vector<Member> members;
+  size_t numOfKind[3] = {};
+  for (const XrefTable::Column& column : xref.columns) {
+    Member::Kind kind = GetKind(column.aggregation);
+    members.push_back({.kind = kind, .place = numOfKind[kind]++, .type = GetColumnType(ctx, column)});
+  }
+  return members;
+}
+
+// Where the columns are in the main table, or in the group's own.
+XrefColumns FindColumns(RunContext& ctx, const XrefTable& xref, LocalFileTable& table) {
+  XrefColumns columns;
+  for (const XrefTable::Column& column : xref.columns) {
+    const TableColumn& found = table.GetColumn(table.GetColumnNumber(ctx, column.name));
+    Member::Kind kind = GetKind(column.aggregation);
+    if (kind == Member::Key) columns.keys.push_back(found);
+    if (kind == Member::Number) columns.numbers.push_back({found, column.aggregation});
+    if (kind == Member::Set) columns.sets.push_back(found);
+  }
+  return columns;
+}
+
+std::unique_ptr<LocalFileTable> NewXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref,
+                                             const std::string& name) {
+  std::vector<NewColumn> columns;
+  for (const XrefTable::Column& column : xref.columns)
+    columns.push_back({column.name, GetColumnType(ctx, column), column.databaseField});
+  return NewTable(ctx, files, name, columns);
+}
+
+void WriteTotals(RunContext& ctx, const XrefTotals& totals, const std::vector<Member>& members, LocalFileTable& table) {
+  for (size_t total = 0; total < totals.GetNumTotals(); total++) {
+    char* row = table.AddRows(ctx, 1);
+    for (colnum_t col = 0; col < members.size(); col++) {
+      const Member& member = members[col];
+      const TableColumn& column = table.GetColumn(col);
+      if (member.kind == Member::Key) {
+        WriteIntCell(row, column, totals.GetKey(total, member.place));
+      } else if (member.kind == Member::Set) {
+        WriteIntCell(row, column, table.AddSet(ctx, col, totals.GetSet(total, member.place)));
+      } else if (column.type == tct_float) {
+        WriteCell(row, column, totals.GetFloat(total, member.place));
+      } else {
+        WriteIntCell(row, column, totals.GetInt(total, member.place));
+      }
+    }
+  }
+}
+
+// The levels of the keys.
+struct Trees {
+  std::vector<std::unique_ptr<LocalFileTable>> tables;
+  std::vector<std::unique_ptr<ItemTree>> trees;
+  std::vector<const ItemTree*> ofKeys;
+};
+
+Trees OpenTrees(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+  Trees opened;
+  for (const XrefTable::Column& column : xref.columns) {
+    if (!xref.hasLevels || column.aggregation != Aggregation::None) continue;
+    opened.tables.push_back(OpenLocalFileTable(ctx, files, column.subitems, true));
+    opened.trees.push_back(std::make_unique<ItemTree>(opened.tables.back()->GetRows(ctx)));
+    opened.ofKeys.push_back(opened.trees.back().get());
+  }
+  return opened;
+}
+
+// Adds the rows of a group's table, with their sets.
+class RowMerger {
+ public:
+  RowMerger(RunContext& ctx, const XrefTable& xref, LocalFileTable& table)
+      : ctx(ctx),
+        members(GetMembers(ctx, xref)),
+        table(table),
+        columns(FindColumns(ctx, xref, table)),
+        totals(WithoutItems(columns)) {}
+
+  // The rows with the same keys are in the same part.
+  const XrefTotals& MergePart(size_t part, size_t numParts) {
+    totals.Clear();
+    const size_t rowSize = table.GetRowSize();
+    const char* rows = table.GetRows(ctx);
+    for (rownum_t row = 0; row < table.GetNumRows(); row++) {
+      if (numParts > 1 && HashKeys(rows + row * rowSize) % numParts != part) continue;
+      totals.AddRows(rows + row * rowSize, rowSize, 1);
+      AddSets(row, totals.GetTotalsOfLastRows()[0]);
+    }
+    totals.Finish({});
+    return totals;
+  }
+
+ private:
+  uint64_t HashKeys(const char* row) const {
+    uint64_t hash = 0;
+    for (const TableColumn& key : columns.keys) hash = (hash ^ ReadIntCell(row, key)) * 0x9E3779B97F4A7C15u;
+    return hash >> 32;
+  }
+  void AddSets(rownum_t row, uint32_t total) {
+    for (colnum_t col = 0; col < members.size(); col++) {
+      if (members[col].kind != Member::Set) continue;
+      IntegerLists& lists = table.GetSetColumnIntegerLists(ctx, col);
+      IntegerLists::Cursor cursor;
+      int32_t value = lists.GetFirst(ctx, table.GetSetCellListNum(ctx, row, col), cursor);
+      for (; value != IntegerLists::endOfList; value = lists.GetNext(ctx, cursor))
+        totals.AddToSet(members[col].place, total, value);
+    }
+  }
+  static XrefColumns WithoutItems(XrefColumns columns) {
+    columns.rowsHoldItems = false;
+    return columns;
+  }
+
+  RunContext& ctx;
+  const std::vector<Member> members;
+  LocalFileTable& table;
+  XrefColumns columns;
+  XrefTotals totals;
+};
+
+// Each update adds rows for keys that the table already has. When it has grown to twice its size, they become one
+// again, which costs about as much as the updates did.
+uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+  const std::string newName = xref.name + "_merged";
+  const std::vector<Member> members = GetMembers(ctx, xref);
+  auto merged = NewXrefTable(ctx, files, xref, newName);
+  auto old = OpenLocalFileTable(ctx, files, xref.name, true);
+  RowMerger merger(ctx, xref, *old);
+  const size_t numParts = old->GetNumRows() / mostMergedRows + 1;
+  for (size_t part = 0; part < numParts; part++) WriteTotals(ctx, merger.MergePart(part, numParts), members, *merged);
+  const uint64_t numRows = merged->GetNumRows();
+  merged->Close(ctx);
+  old->Close(ctx);
+
+  DeleteFileRetry(ctx, xref.markPath);  // it does not fit the new table
+  ReplaceTableDirectory(ctx, GetTableDirectory(ctx, files, xref.name), GetTableDirectory(ctx, files, newName));
+  return numRows;
+}
+
+// Adds the totals of the rows that the table does not cover yet.
+void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable,
+                UpkeepMark& mark) {
+  auto table = mark.settings.empty() ? nullptr : OpenToContinue(ctx, files, xref.name, mark.tableRows);
+  const bool isNew = !table;
+  if (isNew) {
+    DeleteFileRetry(ctx, xref.markPath);
+    mark = {.settings = xref.Describe()};
+    table = NewXrefTable(ctx, files, xref, xref.name);
+  }
+
+  const std::vector<Member> members = GetMembers(ctx, xref);
+  const Trees trees = OpenTrees(ctx, files, xref);
+  XrefTotals totals(FindColumns(ctx, xref, mainTable));
+  const char* rows = mainTable.GetRows(ctx);
+  const rownum_t end = mainTable.GetNumRows();
+  for (rownum_t row = mark.covered; row < end; row += rowsAtOnce) {
+    totals.AddRows(rows + row * mainTable.GetRowSize(), mainTable.GetRowSize(), std::min(rowsAtOnce, end - row));
+    if (row + rowsAtOnce < end && totals.GetNumTotals() < mostTotals) continue;
+    totals.Finish(trees.ofKeys);
+    WriteTotals(ctx, totals, members, *table);
+    totals.Clear();
+  }
+
+  mark.covered = end;
+  mark.tableRows = table->GetNumRows();
+  if (isNew) mark.mergedRows = mark.tableRows;
+  table->Close(ctx);
+}
+
+}  // namespace
+
+std::string XrefTable::Describe() const {
+  std::string text = hasLevels ? "levels" : "no levels";
+  for (const Column& column : columns)
+    text += "," + column.name + " " + std::to_string(static_cast<int>(column.aggregation));
+  return text;
+}
+
+void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable) {
+  UpkeepMark mark = ReadUpkeepMark(ctx, xref.markPath, markKey).value_or(UpkeepMark());
+  if (mark.settings != xref.Describe() || mark.covered > mainTable.GetNumRows()) mark = {};
+  if (mark.settings.empty() || mark.covered < mainTable.GetNumRows()) {
+    AddNewRows(ctx, files, xref, mainTable, mark);
+    WriteUpkeepMark(ctx, xref.markPath, markKey, mark);
+  }
+  if (mark.tableRows > 2 * mark.mergedRows + 1000) {
+    mark.tableRows = mark.mergedRows = MergeRows(ctx, files, xref);
+    WriteUpkeepMark(ctx, xref.markPath, markKey, mark);
+  }
+}
+
+uint64_t CountXrefRows(RunContext& ctx, const XrefTable& xref) {
+  return ReadUpkeepMark(ctx, xref.markPath, markKey).value_or(UpkeepMark()).tableRows;
+}

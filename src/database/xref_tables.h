@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "fields/database_fields.h"
+
+class DatabaseFiles;
+class LocalFileTable;
+
+// The table of a cross-reference group has a column for each field of the group. A row holds the totals for one
+// combination of items of its keys: stored items, items at any level above them, or the root for all. One combination
+// can have several rows, since an update adds its own: who reads the table adds them up, and unites the sets.
+struct XrefTable {
+  struct Column {
+    std::string name;  // also in the main table
+    std::string databaseField;
+    Aggregation aggregation;  // keys have none
+    bool isItem;              // of the key; else it is a number
+    std::string subitems;     // the table with the levels of a key that is an item
+  };
+
+  std::string name;
+  std::string markPath;
+  std::vector<Column> columns;
+  bool hasLevels = true;  // else the table has rows for stored items only
+
+  // What the rows depend on, as a text.
+  std::string Describe() const;
+};
+
+void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable);
+// The number of rows, 0 for a table that does not exist.
+uint64_t CountXrefRows(RunContext& ctx, const XrefTable& xref);

@@ -1,0 +1,96 @@
+#include "database/session_table.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <random>
+
+#include "database/new_table.h"
+#include "storage/database_files.h"
+#include "support/killed_run.h"
+#include "support/test_context.h"
+#include "support/test_profile.h"
+#include "tables/table_cells.h"
+
+namespace {
+
+struct Line {
+  int64_t time;
+  int visitor, page;
+  bool isPageView;
+};
+
+struct SessionTableTest : testing::Test, TestContext {
+  SessionTableTest() {
+    SetUpTestProfile(ctx, {});
+    files.emplace(installation.Path() + "main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+  }
+
+  std::unique_ptr<LocalFileTable> MakeMainTable(const std::vector<Line>& log, size_t end) {
+    auto table = NewTable(ctx, *files, "main_table",
+                          {{"date_time", "int64"}, {"hostname", "int"}, {"page", "int"}, {"page_views", "int8"}});
+    for (size_t i = 0; i < end; i++) {
+      table->SetIntCell(ctx, i, 0, log[i].time);
+      table->SetIntCell(ctx, i, 1, log[i].visitor);
+      table->SetIntCell(ctx, i, 2, log[i].page);
+      table->SetIntCell(ctx, i, 3, log[i].isPageView);
+    }
+    return table;
+  }
+  void Update(LocalFileTable& mainTable, const std::string& name) {
+    UpdateSessionTable(ctx, *files, name, installation.Path() + name + ".cfg", source, mainTable);
+  }
+  std::string GetRows(const std::string& name) {
+    auto table = OpenLocalFileTable(ctx, *files, name, true);
+    return std::string(table->GetRows(ctx), table->GetNumRows() * table->GetRowSize());
+  }
+
+  std::optional<DatabaseFiles> files;
+  SessionSource source{.event = "page_views",
+                       .visitor = "hostname",
+                       .page = "page",
+                       .rules = {.timeout = 1800, .longestDuration = 7200, .removeReloads = true, .logoutPage = 7}};
+};
+
+// Mostly ascending, as a log is, but with a second server's lines that come late.
+std::vector<Line> MakeLog(std::mt19937& random) {
+  auto pick = [&](int count) { return static_cast<int>(random() % count); };
+  std::vector<Line> log(60);
+  int64_t time = 1'700'000'000;
+  for (Line& line : log) {
+    time += pick(4) == 0 ? pick(3) : pick(2500);
+    line = {.time = pick(8) == 0 ? time - pick(20'000) : time,
+            .visitor = 2 + pick(4),
+            .page = 2 + pick(5),
+            .isPageView = pick(5) != 0};
+  }
+  return log;
+}
+
+TEST_F(SessionTableTest, DoesNotDependOnHowTheLogWasCutNorOnKilledUpdates) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 40; round++) {
+    SCOPED_TRACE(round);
+    std::vector<Line> log = MakeLog(random);
+    source.rules.timeout = round % 10 == 0 ? 0 : 1800;
+    auto mainTable = MakeMainTable(log, log.size());
+    source.mostInMemory = 1000;
+    Update(*mainTable, "at_once");
+    source.mostInMemory = 10;
+    Update(*mainTable, "on_disk");
+    EXPECT_EQ(GetRows("on_disk"), GetRows("at_once"));
+
+    source.mostInMemory = 1000;
+    for (size_t end = 0; end < log.size();) {
+      end = std::min(end + 1 + random() % 25, log.size());
+      mainTable = MakeMainTable(log, end);
+      RunUntilCall(random() % 200, [&] { Update(*mainTable, "in_pieces"); });
+      Update(*mainTable, "in_pieces");
+    }
+    EXPECT_EQ(GetRows("in_pieces"), GetRows("at_once"));
+    for (const char* name : {"at_once", "in_pieces", "on_disk"})
+      std::filesystem::remove(installation.Path() + name + ".cfg");
+  }
+}
+
+}  // namespace

@@ -1,0 +1,143 @@
+#include "database/xref_tables.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "database/hierarchies.h"
+#include "database/new_table.h"
+#include "storage/database_files.h"
+#include "storage/integer_lists.h"
+#include "support/killed_run.h"
+#include "support/test_context.h"
+#include "support/test_profile.h"
+
+namespace {
+
+struct Total {
+  int64_t hits = 0;
+  double size = 0;
+  std::set<int32_t> visitors;
+  bool operator==(const Total&) const = default;
+};
+using Totals = std::map<std::pair<std::string, std::string>, Total>;  // by page and day
+
+struct XrefTablesTest : testing::Test, TestContext {
+  XrefTablesTest() {
+    SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
+                           {"log.fields.page.hierarchy_dividers", "/?"},
+                           {"log.fields.date_time.type", "date_time"},
+                           {"log.fields.hostname.type", "host"},
+                           {"database.fields.page.log_field", "page"},
+                           {"database.fields.page.suppress_bottom", "9"},
+                           {"database.fields.date_time.log_field", "date_time"},
+                           {"database.fields.date_time.suppress_bottom", "3"},
+                           {"database.fields.visitors.type", "unique"},
+                           {"database.fields.visitors.log_field", "hostname"}});
+    files.emplace(installation.Path() + "main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    mainTable = NewTable(ctx, *files, "main_table",
+                         {{"page", "database_itemnum", "page"},
+                          {"bottomleveldate", "database_itemnum", "date_time"},
+                          {"hits", "int8"},
+                          {"size", "float"},
+                          {"visitors", "database_itemnum", "visitors"}});
+  }
+
+  const ItemLevels& Levels(const char* field) {
+    return GetDatabaseFieldSet(ctx).GetField(files->FindField(field)).GetLevels();
+  }
+  ItemNums& Items(const char* field) { return files->GetItems(ctx, files->FindField(field)); }
+  uint32_t AddItem(const char* field, const std::string& item) {
+    if (!item.empty()) AddItem(field, Levels(field).GetItemAbove(item));
+    return Items(field).GetNumFromItem(ctx, item, true);
+  }
+
+  void AddLine(const std::string& page, const std::string& time, double size, int visitor) {
+    std::string storedPage = Levels("page").GetStoredItem(page), day = Levels("date_time").GetStoredItem(time);
+    rownum_t row = mainTable->GetNumRows();
+    mainTable->SetIntCell(ctx, row, 0, AddItem("page", storedPage));
+    mainTable->SetIntCell(ctx, row, 1, AddItem("date_time", day));
+    mainTable->SetIntCell(ctx, row, 2, 1);
+    mainTable->SetFloatCell(ctx, row, 3, size);
+    mainTable->SetIntCell(ctx, row, 4, visitor);
+    for (std::string upPage = storedPage;; upPage = Levels("page").GetItemAbove(upPage)) {
+      for (std::string upDay = day;; upDay = Levels("date_time").GetItemAbove(upDay)) {
+        Total& total = expected[{upPage, upDay}];
+        total.hits++;
+        total.size += size;
+        total.visitors.insert(visitor);
+        if (upDay.empty()) break;
+      }
+      if (upPage.empty()) break;
+    }
+  }
+
+  HierarchyTables Hierarchy(const std::string& field) {
+    return {field + "subitem", field + "bottomlevelitem", installation.Path() + field + ".cfg"};
+  }
+  void Update() {
+    for (const char* field : {"page", "date_time"})
+      UpdateHierarchy(ctx, *files, Hierarchy(field), Items(field), Levels(field));
+    UpdateXrefTable(ctx, *files, xref, *mainTable);
+  }
+
+  Totals ReadTotals() {
+    Totals totals;
+    auto table = OpenLocalFileTable(ctx, *files, "xref0", true);
+    numXrefRows = table->GetNumRows();
+    for (rownum_t row = 0; row < numXrefRows; row++) {
+      Total& total = totals[{Items("page").GetItemFromNum(ctx, table->GetIntCell(ctx, row, 0)),
+                             Items("date_time").GetItemFromNum(ctx, table->GetIntCell(ctx, row, 1))}];
+      total.hits += table->GetIntCell(ctx, row, 2);
+      total.size += table->GetFloatCell(ctx, row, 3);
+      IntegerLists& lists = table->GetSetColumnIntegerLists(ctx, 4);
+      IntegerLists::Cursor cursor;
+      int32_t visitor = lists.GetFirst(ctx, table->GetSetCellListNum(ctx, row, 4), cursor);
+      for (; visitor != IntegerLists::endOfList; visitor = lists.GetNext(ctx, cursor)) total.visitors.insert(visitor);
+    }
+    return totals;
+  }
+
+  std::optional<DatabaseFiles> files;
+  std::unique_ptr<LocalFileTable> mainTable;
+  XrefTable xref{.name = "xref0",
+                 .markPath = installation.Path() + "0.cfg",
+                 .columns = {{"page", "page", Aggregation::None, true, "pagesubitem"},
+                             {"bottomleveldate", "date_time", Aggregation::None, true, "date_timesubitem"},
+                             {"hits", "", Aggregation::IntSum},
+                             {"size", "", Aggregation::Sum},
+                             {"visitors", "visitors", Aggregation::Unique}}};
+  Totals expected;
+  rownum_t numXrefRows = 0;
+};
+
+TEST_F(XrefTablesTest, AddUpWhatTheLogHasWheneverAnUpdateIsKilled) {
+  std::mt19937 random(1);
+  const char* pages[] = {"/", "/a.html", "/docs/", "/docs/a/b.html", "/docs/a/c.html?x=1", "/docs/b/", "(empty)"};
+  rownum_t mostRows = 0;
+  int merges = 0;
+  for (int moment = 0; moment < 400; moment += 9) {
+    for (int line = 0; line < 40; line++) {
+      std::string day = std::to_string(10 + random() % 15);
+      AddLine(pages[random() % std::size(pages)], day + "/Mar/2024 14:33:09", random() % 1000, 1 + random() % 90);
+    }
+    const rownum_t rowsBefore = numXrefRows;
+    RunUntilCall(moment, [&] { Update(); });
+    Update();
+    EXPECT_EQ(ReadTotals(), expected) << moment;
+    merges += numXrefRows < rowsBefore;
+    mostRows = std::max(mostRows, numXrefRows);
+  }
+  // The table does not grow with the number of updates.
+  EXPECT_GT(merges, 1);
+  EXPECT_LT(mostRows, 2 * expected.size() + 1500);
+
+  // Other fields make another table.
+  xref.hasLevels = false;
+  Update();
+  EXPECT_EQ(ReadTotals().count({"", ""}), 0);
+}
+
+}  // namespace
