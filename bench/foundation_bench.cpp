@@ -4,19 +4,8 @@
 #include "foundation/dates.h"
 #include "foundation/debug_output.h"
 #include "foundation/log_dates.h"
-#include "foundation/temp_strings.h"
 
 namespace {
-
-void TempStringCopy(benchmark::State& state) {
-  BenchContext test;
-  int count = 0;
-  for (auto _ : state) {
-    benchmark::DoNotOptimize(CopyToTempString(test.ctx, "10/Oct/2000 13:55:36"));
-    if (++count % 10'000 == 0) ResetTempStringPools(test.ctx);
-  }
-}
-BENCHMARK(TempStringCopy);
 
 void DebugLineOff(benchmark::State& state) {
   BenchContext test;

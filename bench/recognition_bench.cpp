@@ -35,8 +35,7 @@ void SearchInReferrer(benchmark::State& run) {
   BenchContext test;
   for (auto _ : run) {
     Search search = ExtractSearchPhrase(test.ctx, "https://www.google.com/search?hl=en&q=garden+chairs&oq=garden");
-    benchmark::DoNotOptimize(NormalizeSearchPhrase(test.ctx, search.phrase));
-    ResetTempStringPools(test.ctx);
+    benchmark::DoNotOptimize(NormalizeSearchPhrase(search.phrase));
   }
 }
 BENCHMARK(SearchInReferrer);

@@ -2,7 +2,6 @@
 
 #include "config/node_access.h"
 #include "context.h"
-#include "foundation/temp_strings.h"
 #include "script/interp/evaluate.h"
 
 namespace {
@@ -38,8 +37,7 @@ void MessageWithTwoParameters(benchmark::State& bench) {
   for (auto _ : bench) {
     SetMessageParameter(test.ctx, "param1", "/var/log/a.log");
     SetMessageParameter(test.ctx, "param2", "/tmp/b");
-    benchmark::DoNotOptimize(EvaluateToTempString(test.ctx, "$lang_messages.ERROR_X"));
-    ResetTempStringPools(test.ctx);
+    benchmark::DoNotOptimize(ExpandText(test.ctx, "$lang_messages.ERROR_X"));
   }
 }
 BENCHMARK(MessageWithTwoParameters);

@@ -17,7 +17,7 @@ static std::string DecodeWord(RunContext& ctx, const sstring& word, bool evaluat
     ReplaceEach(text, "$", "\\$");
     text = ExpandTemplate(ctx, text);
   }
-  return UnescapeBackslashes(ctx, text.c_str());
+  return UnescapeBackslashes(text);
 }
 
 std::vector<std::string> DecodeCommandLine(RunContext& ctx, const std::vector<sstring>& words, bool evaluate) {

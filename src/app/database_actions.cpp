@@ -68,7 +68,6 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
       line += result->GetCellValueAsString(ctx, row, col);
     }
     *ctx.outputStream << line << '\n';
-    ResetTempStringPools(ctx);
   }
   ctx.outputStream->flush();
 }

@@ -70,5 +70,5 @@ void PrintHelp(RunContext& ctx) {
   SetMessageParameter(ctx, "param1", ListFirstSteps(ctx));
   SetMessageParameter(ctx, "param2", ListOptions(ctx));
   SetMessageParameter(ctx, "param3", ListActions(ctx));
-  std::cout << EvaluateToTempString(ctx, "$lang_messages.COMMAND_LINE_HELP");
+  std::cout << ExpandText(ctx, "$lang_messages.COMMAND_LINE_HELP");
 }

@@ -36,7 +36,7 @@ void KeepEmergencySpace(RunContext& ctx) {
 
 // Other processes and updates read there which version is installed.
 void PublishVersion(RunContext& ctx) {
-  const std::string version = EvaluateToTempString(ctx, "$lang_messages.COMPLETE_VERSION");
+  const std::string version = ExpandText(ctx, "$lang_messages.COMPLETE_VERSION");
   if (ReadFileIfExists(ctx, GetIpcFilePath("Version")) != version + "\n") WriteIpcFile(ctx, "Version", version);
 }
 

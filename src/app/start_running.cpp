@@ -48,7 +48,7 @@ void ChooseSessionId(RunContext& ctx) {
 void PrintBanner(RunContext& ctx) {
   if (PrintsTable(ctx)) return;
   if (std::ostream* out = GetDebugStream(ctx, DebugCategory('g'))) {
-    *out << EvaluateToTempString(ctx, "$lang_messages.BANNER_MESSAGE") << std::endl;
+    *out << ExpandText(ctx, "$lang_messages.BANNER_MESSAGE") << std::endl;
   }
 }
 

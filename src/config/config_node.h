@@ -14,8 +14,8 @@ class Table;
 struct NodeName;
 struct SubnodeList;
 
-// More groups than any configuration needs one inside the other, and far from what the stack can hold when the nodes are
-// written or deleted.
+// More groups than any configuration needs one inside the other, and far from what the stack can hold when the nodes
+// are written or deleted.
 inline constexpr size_t maximumNodeDepth = 1000;
 
 // What a look-up does with a path that leads nowhere.
@@ -82,7 +82,7 @@ class alignas(64) ConfigNode {
   // For names that came from outside: nothing in them is a path, and no file is looked for.
   ConfigNode* FindSubnode(RunContext& ctx, std::string_view name);
   bool HasSubnode(RunContext& ctx, std::string_view path) { return GetSubnodeByPath(ctx, path) != nullptr; }
-  const char* GetFullName(RunContext& ctx);   // "a.b.c", a temporary string; "" for the root
+  std::string GetFullName(RunContext& ctx);   // "a.b.c"; "" for the root
   sstring GetValueFilePath(RunContext& ctx);  // LogAnalysisInfo/a/b.cfv for a.b
   sstring GetFilePath(RunContext& ctx);       // the same with ".cfg"
   sstring GetPathString(RunContext& ctx);
@@ -92,7 +92,8 @@ class alignas(64) ConfigNode {
   // Writes the node and all below it into its own file: a.b goes to LogAnalysisInfo/a/b.cfg.
   void SaveToFile(RunContext& ctx);
 
-  // --- Name and value. Text pointers live until the value changes; the text of a node reference is a temporary string.
+  // --- Name and value. Text pointers live until the value changes; the text of a number, until the next one is
+  // read from the node.
   const char* GetName() const;
   void SetName(RunContext& ctx, std::string_view newName);
   NodeType GetType() const { return type; }
@@ -199,8 +200,11 @@ class alignas(64) ConfigNode {
 
   // The second cache line.
   size_t textLength = 0;
-  size_t textCapacity = 0;  // of a buffer of its own; 0 when the text lies in inlineText
-  char inlineText[48];      // a short text, or a number as text
+  size_t textCapacity = 0;  // of a buffer of its own; 0 when the text lies in inlineText, or there is no referenceText
+  union {
+    char inlineText[48];         // a short text, or a number as text
+    std::string* referenceText;  // the path of the node referred to, once somebody has asked for it
+  };
 };
 static_assert(sizeof(ConfigNode) == 128);
 

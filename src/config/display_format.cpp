@@ -23,10 +23,11 @@ namespace {
 // Long enough for every number in fixed notation.
 constexpr size_t longestNumber = 350;
 
-sstring ReadDivider(RunContext& ctx, const std::string& name, const char* whenMissing) {
+std::string ReadDivider(RunContext& ctx, const std::string& name, const char* whenMissing) {
   ProcessState& state = ctx.processState;
   ConfigNode* option = state.profile ? state.profile->GetSubnodeByPath(ctx, "output.number_" + name) : nullptr;
-  if (option && !option->GetText(ctx).empty()) return std::string(option->GetText(ctx) == "none" ? "" : option->GetText(ctx));
+  if (option && !option->GetText(ctx).empty())
+    return std::string(option->GetText(ctx) == "none" ? "" : option->GetText(ctx));
   ConfigNode* text = state.root->GetSubnodeByPath(ctx, "lang_stats.numbers." + name);
   return text ? text->GetStringValue(ctx) : whenMissing;
 }
@@ -44,7 +45,7 @@ const NumberDividers& GetDividers(RunContext& ctx) {
 }
 
 // Puts the divider between the digits in front of `end`, in threes.
-void InsertThousandsDividers(std::string& number, size_t end, const sstring& divider) {
+void InsertThousandsDividers(std::string& number, size_t end, const std::string& divider) {
   for (int64_t at = static_cast<int64_t>(end) - 3; at > 0 && isdigit(static_cast<unsigned char>(number[at - 1]));
        at -= 3)
     number.insert(at, divider.c_str());
@@ -58,89 +59,89 @@ std::string Print(const char* format, Values... values) {
 }
 
 // Large sums arrive in exponential notation.
-int64_t ReadInteger(const char* value) {
-  return strpbrk(value, "eE") ? std::llround(std::trunc(std::clamp(strtod(value, nullptr), -9.2e18, 9.2e18)))
-                              : strtoll(value, nullptr, 10);
+int64_t ReadInteger(const std::string& value) {
+  if (value.find_first_of("eE") == value.npos) return atoll(value.c_str());
+  return std::llround(std::trunc(std::clamp(atof(value.c_str()), -9.2e18, 9.2e18)));
 }
 
-sstring FormatInteger(RunContext& ctx, const char* value) {
+std::string FormatInteger(RunContext& ctx, const std::string& value) {
   return FormatIntegerWithDividers(ctx, ReadInteger(value));
 }
 
-sstring FormatFloat(RunContext& ctx, const char* value) {
+std::string FormatFloat(RunContext& ctx, const std::string& value) {
   const NumberDividers& dividers = GetDividers(ctx);
-  std::string number = Print("%.2f", strtod(value, nullptr));
+  std::string number = Print("%.2f", atof(value.c_str()));
   size_t point = std::min(number.find('.'), number.size());
   if (point < number.size() && !dividers.decimal.empty()) number[point] = dividers.decimal[0];
   InsertThousandsDividers(number, point, dividers.thousands);
   return number;
 }
 
-sstring FormatLongDuration(RunContext& ctx, const char* value) {
-  return FormatDuration(ctx, strtod(value, nullptr), false);
+std::string FormatLongDuration(RunContext& ctx, const std::string& value) {
+  return FormatDuration(ctx, atof(value.c_str()), false);
 }
 
-sstring FormatCompactDuration(RunContext& ctx, const char* value) {
-  return FormatDuration(ctx, strtod(value, nullptr), true);
+std::string FormatCompactDuration(RunContext& ctx, const std::string& value) {
+  return FormatDuration(ctx, atof(value.c_str()), true);
 }
 
-sstring FormatClock(RunContext&, const char* value) {
-  auto seconds = static_cast<uint64_t>(std::clamp(strtod(value, nullptr), 0.0, 1.8e19));
+std::string FormatClock(RunContext&, const std::string& value) {
+  auto seconds = static_cast<uint64_t>(std::clamp(atof(value.c_str()), 0.0, 1.8e19));
   return Print("%" PRIu64 ":%02d:%02d", seconds / 3600, static_cast<int>(seconds / 60 % 60),
                static_cast<int>(seconds % 60));
 }
 
 // A duration in units of 1/perSecond seconds.
 template <int perSecond, int digits>
-sstring FormatFineDuration(RunContext& ctx, const char* value) {
-  double all = strtod(value, nullptr);
+std::string FormatFineDuration(RunContext& ctx, const std::string& value) {
+  double all = atof(value.c_str());
   double seconds = std::floor(all / perSecond);
   return FormatDuration(ctx, seconds, true) + Print(".%0*d", digits, static_cast<int>(all - seconds * perSecond));
 }
 
-sstring FormatBandwidth(RunContext& ctx, const char* value) {
+std::string FormatBandwidth(RunContext& ctx, const std::string& value) {
   return FormatByteCount(ctx, ReadInteger(value));
 }
 
-sstring FormatDateTime(RunContext& ctx, const char* value) {
-  return *value ? DescribeDateRangeText(ctx, value) : sstring();
+std::string FormatDateTime(RunContext& ctx, const std::string& value) {
+  return !value.empty() ? DescribeDateRangeText(ctx, value) : std::string();
 }
 
-sstring FormatPage(RunContext& ctx, const char* value) {
+std::string FormatPage(RunContext& ctx, const std::string& value) {
   return LabelDefaultPageUrl(ctx, value);
 }
 
-sstring FormatHostName(RunContext& ctx, const char* value) {
+std::string FormatHostName(RunContext& ctx, const std::string& value) {
   return hooks.hostNameForDisplay ? hooks.hostNameForDisplay(ctx, value) : value;
 }
 
-sstring KeepValue(RunContext&, const char* value) {
+std::string KeepValue(RunContext&, const std::string& value) {
   return value;
 }
 
-sstring FormatDayOfWeek(RunContext& ctx, const char* value) {
+std::string FormatDayOfWeek(RunContext& ctx, const std::string& value) {
   ConfigNode* names = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.weekdays", IfMissing::Raise);
   ConfigNode* name = names->FindSubnode(ctx, value);  // "1" is Sunday
   return name ? name->GetStringValue(ctx) : GetNodeString(ctx, names, "corrupt_date_time");
 }
 
-sstring FormatHourOfDay(RunContext& ctx, const char* value) {
+std::string FormatHourOfDay(RunContext& ctx, const std::string& value) {
   ConfigNode* names = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.hours", IfMissing::Raise);
-  ConfigNode* name = names->FindSubnode(ctx, std::to_string(strtol(value, nullptr, 10)));
+  ConfigNode* name = names->FindSubnode(ctx, std::to_string(atol(value.c_str())));
   return name ? name->GetStringValue(ctx) : value;
 }
 
-sstring Encrypt(RunContext& ctx, const char* value) {
+std::string Encrypt(RunContext& ctx, const std::string& value) {
   return EncryptText(ctx, value);
 }
 
-sstring Decrypt(RunContext& ctx, const char* value) {
+std::string Decrypt(RunContext& ctx, const std::string& value) {
   return DecryptIfEncrypted(ctx, value);
 }
 
 struct DisplayType {
   std::string_view name;
-  sstring (*format)(RunContext& ctx, const char* value);
+  std::string (*format)(RunContext& ctx, const std::string& value);
 };
 
 constexpr DisplayType displayTypes[] = {
@@ -167,13 +168,13 @@ constexpr DisplayType displayTypes[] = {
 
 }  // namespace
 
-sstring FormatIntegerWithDividers(RunContext& ctx, int64_t value) {
+std::string FormatIntegerWithDividers(RunContext& ctx, int64_t value) {
   std::string number = std::to_string(value);
   InsertThousandsDividers(number, number.size(), GetDividers(ctx).thousands);
   return number;
 }
 
-sstring FormatByteCount(RunContext& ctx, int64_t value) {
+std::string FormatByteCount(RunContext& ctx, int64_t value) {
   constexpr const char* units[] = {"K", "M", "G"};
   const double base = GetByteUnitBase(ctx);
   double size = static_cast<double>(value);
@@ -183,7 +184,7 @@ sstring FormatByteCount(RunContext& ctx, int64_t value) {
   return ReplaceAll(Print("%.2f %s", size, units[unit]), ".", GetDividers(ctx).decimal);
 }
 
-sstring FormatDuration(RunContext& ctx, double seconds, bool compact) {
+std::string FormatDuration(RunContext& ctx, double seconds, bool compact) {
   constexpr int64_t day = 24 * 60 * 60;
   // Scripts count with 32 bits: that is enough for the days.
   auto wholeSeconds = static_cast<int64_t>(std::clamp(seconds, 0.0, static_cast<double>(INT32_MAX) * day));
@@ -198,14 +199,10 @@ sstring FormatDuration(RunContext& ctx, double seconds, bool compact) {
   return hooks.expandText(ctx, "$lang_stats.duration.calculation");
 }
 
-const char* DoubleToTempString(RunContext& ctx, double value) {
-  return CopyToTempString(ctx, Print("%.16g", value));
-}
-
-sstring FormatByDisplayType(RunContext& ctx, const char* value, const char* displayType) {
+std::string FormatByDisplayType(RunContext& ctx, std::string_view value, std::string_view displayType) {
   for (const DisplayType& type : displayTypes) {
-    if (type.name == displayType) return type.format(ctx, value);
+    if (type.name == displayType) return type.format(ctx, std::string(value));
   }
-  if (std::string_view(displayType).starts_with("!Encryption:")) return Encrypt(ctx, value);
+  if (displayType.starts_with("!Encryption:")) return Encrypt(ctx, std::string(value));
   RaiseText(ctx, "Invalid format specifier: '" + std::string(displayType) + "'");
 }

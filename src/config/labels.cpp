@@ -7,31 +7,30 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/hooks.h"
-#include "foundation/temp_strings.h"
 
-const char* GetNodeLabel(RunContext& ctx, ConfigNode* node) {
+std::string GetNodeLabel(RunContext& ctx, ConfigNode* node) {
   for (const char* name : {"_label", "label"}) {
     ConfigNode* label = node->FindSubnode(ctx, name);
     if (!label) continue;
     const char* text = label->GetStringValue(ctx);
-    return hooks.expandText ? CopyToTempString(ctx, hooks.expandText(ctx, text)) : text;
+    return hooks.expandText ? hooks.expandText(ctx, text) : text;
   }
   return node->GetName();
 }
 
-sstring DescribeDateRangeText(RunContext& ctx, const sstring& date) {
-  constexpr int64_t dateLength = 11;
-  constexpr int64_t dateTimeLength = 20;
+std::string DescribeDateRangeText(RunContext& ctx, std::string_view date) {
+  constexpr size_t dateLength = 11;
+  constexpr size_t dateTimeLength = 20;
   if (date.empty()) return "entire log period";
-  if (date.length() == dateLength) return DescribeDateRangeText(ctx, date + " __:__:__");
-  if (date.length() < dateTimeLength) return date;
-  if (date[3] == '_') return date.substr(7, 4);
+  if (date.size() == dateLength) return DescribeDateRangeText(ctx, std::string(date) + " __:__:__");
+  if (date.size() < dateTimeLength) return std::string(date);
+  if (date[3] == '_') return std::string(date.substr(7, 4));
 
-  const std::string text = UnescapeQuotes(date);
-  std::string month(text.substr(3, 3).c_str());
+  std::string month(date.substr(3, 3));
   if (ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.months_short." + month))
     month = name->GetText(ctx);
-  std::string label = text.substr(0, 3).c_str() + month + text.substr(6).c_str();
+  std::string label(date.substr(0, 3));
+  label.append(month).append(date.substr(6));
   size_t monthEnd = 3 + month.size();
   if (label[0] == '_') return label.substr(3, month.size() + 5);
   // Hours, minutes and seconds; each stands behind one divider.
@@ -41,24 +40,13 @@ sstring DescribeDateRangeText(RunContext& ctx, const sstring& date) {
   return label;
 }
 
-sstring LabelDefaultPageUrl(RunContext& ctx, const sstring& url) {
-  int64_t page = url.find("/{default}");
-  if (page < 0) page = url.find("/\\{default\\}");
-  if (page >= 0) {
+std::string LabelDefaultPageUrl(RunContext& ctx, std::string_view url) {
+  size_t page = std::min(url.find("/{default}"), url.find("/\\{default\\}"));
+  if (page != url.npos) {
     ConfigNode* label = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.miscellaneous.default_page");
-    return url.substr(0, page + 1) + " " + (label ? label->GetStringValue(ctx) : "(default page)");
+    return std::string(url.substr(0, page + 1)) + " " + (label ? label->GetStringValue(ctx) : "(default page)");
   }
-  int64_t columns = url.find("?sessionColumn(");
-  return columns < 0 ? url : url.substr(0, columns);
-}
-
-sstring LabelIpNumberItem(const sstring& item) {
-  if (item.empty()) return "entire network";
-  return item == ".ipnumberonly" ? "IP numbers" : item;
-}
-
-bool IsNamedNetworkItem(const sstring& item) {
-  return !item.empty() && !item.starts_with('.') && !(item == "IPNumbers");
+  return std::string(url.substr(0, url.find("?sessionColumn(")));
 }
 
 Color GetNodeColor(RunContext& ctx, ConfigNode* node) {
@@ -70,7 +58,7 @@ Color GetNodeColor(RunContext& ctx, ConfigNode* node) {
   return {part(digits >> 16), part(digits >> 8), part(digits)};
 }
 
-sstring ShadeColorAsHex(Color color, double fraction) {
+std::string ShadeColorAsHex(Color color, double fraction) {
   auto shade = [fraction](uint8_t part) -> int {
     if (fraction <= 0) return part;
     double shaded = fraction <= 0.5 ? fraction * 2 * part : part + (2 * fraction - 1) * (255 - part);

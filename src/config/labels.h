@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
-
-#include "foundation/sstring.h"
+#include <string>
+#include <string_view>
 
 class ConfigNode;
 class RunContext;
@@ -10,15 +10,12 @@ class RunContext;
 // Stored values and nodes as people read them.
 
 // The value of "_label" or "label" below the node, with its references replaced; else the node's name.
-// A temporary string.
-const char* GetNodeLabel(RunContext& ctx, ConfigNode* node);
+std::string GetNodeLabel(RunContext& ctx, ConfigNode* node);
 
 // "__/Mar/2024 __:__:__" gives "Mar/2024"; the months are those of the language.
-sstring DescribeDateRangeText(RunContext& ctx, const sstring& date);
+std::string DescribeDateRangeText(RunContext& ctx, std::string_view date);
 // Names the default page of a directory, "/{default}", and leaves out the session columns of a URL.
-sstring LabelDefaultPageUrl(RunContext& ctx, const sstring& url);
-sstring LabelIpNumberItem(const sstring& item);
-bool IsNamedNetworkItem(const sstring& item);
+std::string LabelDefaultPageUrl(RunContext& ctx, std::string_view url);
 
 struct Color {
   uint8_t red = 0;
@@ -29,4 +26,4 @@ struct Color {
 // Of the subnodes "red", "green" and "blue", or of a value such as "ff8000".
 Color GetNodeColor(RunContext& ctx, ConfigNode* node);
 // "#rrggbb": darker than the colour below 0.5, lighter above it; 0 leaves it as it is.
-sstring ShadeColorAsHex(Color color, double fraction);
+std::string ShadeColorAsHex(Color color, double fraction);

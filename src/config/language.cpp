@@ -69,8 +69,8 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
   set("directory_divider", "/");
   set("CGI_MODE", processSwitches.cgiMode ? "true" : "false");
   set("RUNNING_USERNAME", GetCurrentUserName());
-  set("HTTP_HOST", EscapeDollars(ctx, requestHost.c_str()));
-  set("HTTP_USER_AGENT", EscapeDollars(ctx, userAgent.c_str()));
+  set("HTTP_HOST", EscapeDollars(requestHost));
+  set("HTTP_USER_AGENT", EscapeDollars(userAgent));
   set("SQL_INT_NULL", "2147483647");
   for (const char* name : {"SUPPORT_EMAIL", "PRODUCT_URL", "PURCHASE_URL", "COPYRIGHT_HOLDER"}) {
     ConfigNode* text = ctx.processState.root->GetSubnodeByPath(ctx, std::string("lang_stats.") + name);
@@ -97,7 +97,7 @@ sstring GetNodeValueOrName(RunContext& ctx, const sstring& name) {
   return node ? sstring(node->GetStringValue(ctx)) : name;
 }
 
-const char* GetFieldDisplayName(RunContext& ctx, const char* field) {
-  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, (sstring("FIELD_NAME_") + field));
-  return node ? node->GetStringValue(ctx) : field;
+std::string GetFieldDisplayName(RunContext& ctx, std::string_view field) {
+  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, "FIELD_NAME_" + std::string(field));
+  return std::string(node ? node->GetText(ctx) : field);
 }

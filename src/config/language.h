@@ -19,4 +19,4 @@ void SetScriptGlobal(RunContext& ctx, const sstring& name, const sstring& value)
 bool NodeExists(RunContext& ctx, const sstring& name);
 sstring GetNodeValueOrName(RunContext& ctx, const sstring& name);
 // The name of a field for people, or the field's own name when the language has none.
-const char* GetFieldDisplayName(RunContext& ctx, const char* field);
+std::string GetFieldDisplayName(RunContext& ctx, std::string_view field);

@@ -113,6 +113,5 @@ int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing
 
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value) {
   if (ConfigNode* parameters = ctx.processState.volatileNode)
-    parameters->GetSubnodeByPath(ctx, name, IfMissing::Create)
-        ->SetStringValue(ctx, EscapeDollars(ctx, CopyToTempString(ctx, value)));
+    parameters->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, EscapeDollars(value));
 }

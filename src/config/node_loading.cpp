@@ -29,8 +29,7 @@ bool CanBeFileName(std::string_view name) {
 sstring ConfigNode::GetPathWithoutEnding(RunContext& ctx) const {
   std::string path;
   for (const ConfigNode* node = this; node && node != ctx.processState.root; node = node->parent) {
-    if (!CanBeFileName(*node->name))
-      RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {node->name->text()});
+    if (!CanBeFileName(*node->name)) RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {node->name->text()});
     if (!path.empty()) path.insert(0, "/");
     path.insert(0, *node->name);
   }
@@ -46,7 +45,7 @@ sstring ConfigNode::GetFilePath(RunContext& ctx) {
 }
 
 sstring ConfigNode::GetPathString(RunContext& ctx) {
-  return IsInRootTree(ctx) ? GetValueFilePath(ctx) : sstring(GetFullName(ctx));
+  return IsInRootTree(ctx) ? GetValueFilePath(ctx) : GetFullName(ctx);
 }
 
 void ConfigNode::Load(RunContext& ctx) {

@@ -95,23 +95,17 @@ void ConfigNode::RaiseMissing(RunContext& ctx, std::string_view subnodeName) {
     RaiseText(ctx, "unknown profile '" + std::string(subnodeName) + "' ('korvane -a list_profiles' lists them)");
   }
   std::string message = "Couldn't find node " + std::string(subnodeName);
-  if (this != ctx.processState.root) message += std::string(" in ") + GetFullName(ctx);
+  if (this != ctx.processState.root) message += " in " + GetFullName(ctx);
   RaiseText(ctx, message);
 }
 
-const char* ConfigNode::GetFullName(RunContext& ctx) {
-  const ConfigNode* root = ctx.processState.root;
-  if (this == root) return "";
-  size_t length = 0;
-  for (const ConfigNode* node = this; node && node != root; node = node->parent) length += node->name->length + 1;
-  char* text = TempString(ctx, length);
-  char* at = text + length;
-  for (const ConfigNode* node = this; node && node != root; node = node->parent) {
-    *--at = node == this ? '\0' : '.';
-    at -= node->name->length;
-    std::string_view(*node->name).copy(at, node->name->length);
+std::string ConfigNode::GetFullName(RunContext& ctx) {
+  std::string path;
+  for (const ConfigNode* node = this; node && node != ctx.processState.root; node = node->parent) {
+    if (node != this) path.insert(0, 1, '.');
+    path.insert(0, *node->name);
   }
-  return text;
+  return path;
 }
 
 bool ConfigNode::IsInRootTree(RunContext& ctx) {

@@ -48,7 +48,7 @@ void ConfigNode::SaveToFile(RunContext& ctx) {
 
 void SaveModifiedGroups(RunContext& ctx, ConfigNode* node) {
   for (ConfigNode* group : node->Subnodes(ctx)) {
-    std::string_view name = group->GetFullName(ctx);
+    const std::string name = group->GetFullName(ctx);
     bool isKept = name == "language" || name == "internal" || name == "webvars" || name == "command_line" ||
                   name == "profiles" || name == "volatile";
     if (group->IsModified() && !isKept) group->SaveToFile(ctx);

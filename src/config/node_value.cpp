@@ -69,6 +69,8 @@ void ConfigNode::ReleaseValue() {
     if (value.text != noText && value.text != inlineText) free(const_cast<char*>(value.text));
   } else if (type == NodeType::Data) {
     delete value.data;
+  } else if (type == NodeType::NodeReference && textCapacity != 0) {
+    delete referenceText;
   }
 }
 
@@ -107,6 +109,7 @@ void ConfigNode::SetType(RunContext&, NodeType newType) {
   type = newType;
   value.number = 0;  // all bits 0: no object, or the number 0 of every kind
   if (type == NodeType::String) value.text = noText;
+  if (type == NodeType::NodeReference) textCapacity = 0;
 }
 
 // --- Reading
@@ -130,7 +133,10 @@ std::string_view ConfigNode::GetText(RunContext& ctx) {
       return value.data ? std::string_view((*value.data)->bytes) : std::string_view("");
     case NodeType::NodeReference: {
       ConfigNode* target = GetNodeValue(ctx);
-      return target ? target->GetFullName(ctx) : "NULL";
+      if (!target) return "NULL";
+      if (textCapacity == 0) referenceText = new std::string;
+      textCapacity = 1;
+      return *referenceText = target->GetFullName(ctx);
     }
     case NodeType::None:
       break;
@@ -329,7 +335,7 @@ void ConfigNode::SetDataValue(RunContext& ctx, std::shared_ptr<DataBuffer> data)
 
 void ConfigNode::SetNodeValue(RunContext& ctx, ConfigNode* target) {
   EnsureLoaded(ctx);
-  if (type == NodeType::String) return StoreText(target ? target->GetFullName(ctx) : "NULL");
+  if (type == NodeType::String) return StoreText(target ? std::string_view(target->GetFullName(ctx)) : "NULL");
   if (type == NodeType::NodeReference) return SetNodeReference(ctx, target);
   if (type == NodeType::None || type == NodeType::Table || type == NodeType::Data) RaiseInternalError(ctx);
   value.number = 0;

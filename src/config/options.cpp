@@ -97,7 +97,7 @@ void ChooseProfile(RunContext& ctx, ConfigNode* option) {
   ProcessState& state = ctx.processState;
   std::string_view value = option->GetText(ctx);
   if (value.ends_with(".cfg")) value.remove_suffix(4);
-  sstring name = MakeLowercaseIdentifier(ctx, CopyToTempString(ctx, value));
+  const std::string name = MakeLowercaseIdentifier(value);
   option->SetStringValue(ctx, name);
   state.profile = state.profiles->GetSubnodeByPath(ctx, name, IfMissing::Raise);
   if (!state.profile->HasSubnode(ctx, "database.options.server"))
@@ -136,12 +136,8 @@ std::vector<std::string> SplitUrlParameters(RunContext& ctx, std::string_view te
   return words;
 }
 
-sstring DescribeWords(RunContext& ctx, const std::vector<std::string>& words) {
-  std::vector<sstring> copies(words.begin(), words.end());
-  std::string text = DescribeArguments(copies).c_str();  // a blank in front of each
-  text = ReplaceAll(text, "&", "&amp;");
-  return "; while processing command line options: '" + sstring(EscapeAngleBrackets(ctx, text.c_str())).substr(1) +
-         " '";
+std::string DescribeWords(const std::vector<std::string>& words) {
+  return "; while processing command line options: '" + DescribeArguments(words).substr(1) + " '";
 }
 
 }  // namespace
@@ -194,7 +190,7 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
 
 void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words) {
   if (words.size() == 1 && words[0].find('=') != std::string::npos) words = SplitUrlParameters(ctx, words[0]);
-  ErrorNote note(ctx, [&] { return DescribeWords(ctx, words); });
+  ErrorNote note(ctx, [&] { return DescribeWords(words); });
   if (words.size() % 2 != 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
   for (int turn : {0, 1, 2}) {
     for (size_t i = 0; i < words.size(); i += 2) {

@@ -12,7 +12,7 @@
 namespace {
 
 // Options of the installation are asked for by their path there, all others by their path from the root.
-sstring ReadOption(RunContext& ctx, const char* path) {
+std::string ReadOption(RunContext& ctx, std::string_view path) {
   ConfigNode* option = FindOption(ctx, path);
   if (!option && ctx.processState.root) option = ctx.processState.root->GetSubnodeByPath(ctx, path);
   return option ? option->GetStringValue(ctx) : "";

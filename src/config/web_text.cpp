@@ -1,47 +1,24 @@
 #include "config/web_text.h"
 
-#include <cstring>
-#include <string>
-
-#include "config/config_node.h"
-#include "foundation/temp_strings.h"
+#include "foundation/sstring.h"
 
 namespace {
 
-bool IsUpper(char c) {
-  return c >= 'A' && c <= 'Z';
-}
 bool IsLetter(char c) {
-  return IsUpper(c) || (c >= 'a' && c <= 'z');
+  return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
 }
 char Lower(char c) {
-  return IsUpper(c) ? c + ('a' - 'A') : c;
+  return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c;
 }
 
-// The text with a replacement for some of its characters: `replace` returns null for the ones that stay.
-template <class Replace>
-const char* ReplaceCharacters(RunContext& ctx, const char* text, Replace replace) {
+// Every byte as two digits behind the prefix, but for those that are kept, in small letters.
+std::string WithHexBytes(std::string_view text, const char* digits, std::string_view prefix, bool (*isKept)(char)) {
   std::string result;
-  bool changed = false;
-  for (const char* c = text; *c; ++c) {
-    const char* replacement = replace(c);
-    if (replacement) {
-      result += replacement;
-      changed = true;
+  for (char c : text) {
+    if (isKept(c)) {
+      result += Lower(c);
     } else {
-      result += *c;
-    }
-  }
-  return changed ? CopyToTempString(ctx, result) : text;
-}
-
-std::string WithHexBytes(const char* text, const char* digits, const char* prefix, bool (*isKept)(char)) {
-  std::string result;
-  for (const char* c = text; *c; ++c) {
-    if (isKept(*c)) {
-      result += Lower(*c);
-    } else {
-      auto byte = static_cast<unsigned char>(*c);
+      auto byte = static_cast<unsigned char>(c);
       result += prefix;
       result += digits[byte >> 4];
       result += digits[byte & 15];
@@ -50,135 +27,89 @@ std::string WithHexBytes(const char* text, const char* digits, const char* prefi
   return result;
 }
 
-using Replacement = std::pair<const char*, const char*>;
-
-sstring ReplaceInTurn(std::string text, std::initializer_list<Replacement> replacements) {
-  for (const auto& [from, to] : replacements) text = ReplaceAll(text, from, to);
-  return text;
-}
-
 }  // namespace
 
-const char* EscapeForPage(RunContext& ctx, const char* text) {
-  return ReplaceCharacters(ctx, text, [](const char* c) -> const char* {
-    switch (*c) {
+std::string EscapeForPage(std::string_view text) {
+  std::string page;
+  page.reserve(text.size());
+  for (size_t i = 0; i < text.size(); i++) {
+    switch (text[i]) {
       case '&':
-        return "&amp;";
+        page += "&amp;";
+        break;
       case '<':
-        return "&lt;";
+        page += "&lt;";
+        break;
       case '>':
-        return "&gt;";
+        page += "&gt;";
+        break;
       case '"':
-        return "&quot;";
+        page += "&quot;";
+        break;
       case '\'':
-        return "&#39;";
+        page += "&#39;";
+        break;
       case '$':
-        return "&#36;";
-      case '{':
-        return c[1] == '=' ? "&#123;" : nullptr;
+        page += "&#36;";
+        break;
       case '\\':
-        return "&#92;";  // it would escape what follows when the page is expanded
+        page += "&#92;";  // it would escape what follows when the page is expanded
+        break;
+      case '{':
+        page += text.substr(i + 1).starts_with('=') ? "&#123;" : "{";
+        break;
       default:
-        return nullptr;
+        page += text[i];
     }
-  });
-}
-
-const char* EscapeAngleBrackets(RunContext& ctx, const char* text) {
-  return ReplaceCharacters(ctx, text, [](const char* c) { return *c == '<' ? "&lt;" : *c == '>' ? "&gt;" : nullptr; });
-}
-
-sstring EscapeQuotesAsEntities(RunContext&, const sstring& text) {
-  return ReplaceAll(text, "\"", "&quot;");
-}
-
-sstring HtmlToPlainText(RunContext&, const sstring& text) {
-  return ReplaceInTurn(text.c_str(), {{"<br />", ""},
-                                      {"<hr>", "------------------------------------------------------------"},
-                                      {"<pre>\n", ""},
-                                      {"</pre>", ""}});
-}
-
-const char* UrlEncodeToTempString(RunContext& ctx, const char* text) {
-  return CopyToTempString(ctx, WithHexBytes(text, "0123456789ABCDEF", "%", [](char) { return false; }));
-}
-
-sstring UrlEncodeSpecialChars(RunContext&, const sstring& text, bool encodePlus) {
-  return ReplaceInTurn(
-      text.c_str(),
-      {{" ", "%20"}, {"\r\n", "%0A"}, {encodePlus ? "+" : "", "%2B"}, {"\\\"", "%22"}, {"\\", "%5c"}, {"#", "%23"}});
-}
-
-sstring UrlEncodeSpecialCharsAndQuotes(RunContext&, const sstring& text) {
-  return ReplaceInTurn(
-      text.c_str(),
-      {{" ", "%20"}, {"\r\n", "%0A"}, {"+", "%2B"}, {"'", "%27"}, {"\\\"", "%22"}, {"\\", "%5c"}, {"#", "%23"}});
-}
-
-sstring UrlEncodeReservedChars(RunContext&, const char* text) {
-  return ReplaceInTurn(text, {{"\\", "XXX"}, {"+", "%2B"}, {" ", "%20"}, {"<", "%3C"}, {">", "%3E"}});
-}
-
-const char* EscapeDollars(RunContext& ctx, const char* text) {
-  return ReplaceCharacters(ctx, text, [](const char* c) -> const char* {
-    if (*c == '$') return "\\$";
-    return *c == '{' && c[1] == '=' ? "\\{" : nullptr;
-  });
-}
-
-const char* UnescapeBackslashes(RunContext& ctx, const char* text) {
-  if (!strchr(text, '\\')) return text;
-  std::string result;
-  for (const char* c = text; *c; ++c) {
-    if (*c != '\\' || c[1] == '\0') {
-      result += *c;
-      continue;
-    }
-    ++c;
-    result += *c == 'n' ? '\n' : *c == 'r' ? '\r' : *c == 't' ? '\t' : *c;
   }
-  return CopyToTempString(ctx, result);
+  return page;
 }
 
-ConfigNode* UnescapeNodeValue(RunContext& ctx, ConfigNode* node) {
-  return NewStringNode(ctx, UnescapeBackslashes(ctx, node->GetStringValue(ctx)));
+std::string HtmlToPlainText(std::string_view text) {
+  std::string plain = ReplaceAll(text, "<br />", "");
+  plain = ReplaceAll(plain, "<hr>", "------------------------------------------------------------");
+  return ReplaceAll(ReplaceAll(plain, "<pre>\n", ""), "</pre>", "");
 }
 
-sstring CollapseDoubleBackslashes(RunContext&, const sstring& text) {
-  return ReplaceAll(text, "\\\\", "\\");
+std::string UrlEncode(std::string_view text) {
+  return WithHexBytes(text, "0123456789ABCDEF", "%", [](char) { return false; });
 }
 
-const char* MakeLowercaseIdentifier(RunContext& ctx, const char* text) {
-  char* name = TempString(ctx, strlen(text));
-  char* end = name;
-  for (; *text; ++text) *end++ = IsLetter(*text) || IsDigit(*text) ? Lower(*text) : '_';
-  *end = '\0';
+std::string EscapeDollars(std::string_view text) {
+  std::string script;
+  script.reserve(text.size());
+  for (size_t i = 0; i < text.size(); i++) {
+    if (text[i] == '$' || text.substr(i).starts_with("{=")) script += '\\';
+    script += text[i];
+  }
+  return script;
+}
+
+std::string UnescapeBackslashes(std::string_view text) {
+  std::string result;
+  result.reserve(text.size());
+  for (size_t i = 0; i < text.size(); i++) {
+    if (text[i] == '\\' && i + 1 < text.size()) {
+      char c = text[++i];
+      result += c == 'n' ? '\n' : c == 'r' ? '\r' : c == 't' ? '\t' : c;
+    } else {
+      result += text[i];
+    }
+  }
+  return result;
+}
+
+std::string MakeLowercaseIdentifier(std::string_view text) {
+  std::string name(text);
+  for (char& c : name) c = IsLetter(c) || IsDigit(c) ? Lower(c) : '_';
   return name;
 }
 
-sstring EncodeAsLowercaseToken(RunContext&, const char* text) {
+std::string EncodeAsLowercaseToken(std::string_view text) {
   return WithHexBytes(text, "0123456789abcdef", "", [](char c) { return IsLetter(c) || IsDigit(c); });
 }
 
-sstring MakeUnderscoreIdentifier(const sstring& text) {
-  constexpr size_t longest = 249;
-  std::string_view end = text;
-  if (end.size() > longest) end.remove_prefix(end.size() - longest);
-  std::string name = "_";
-  for (char c : end) name += IsLetter(c) || IsDigit(c) ? c : '_';
-  return name;
-}
-
-sstring MakeFileNameSafe(const sstring& text) {
-  std::string name = text.c_str();
-  for (char& c : name) {
-    if (c == ':' || c == '/') c = '_';
-  }
-  return name;
-}
-
-sstring QuoteCommandLineArgument(RunContext&, const sstring& argument) {
-  sstring quoted = ReplaceInTurn(argument.c_str(), {{"\"", "%22"}, {"#", "%23"}});
-  bool needsQuotes = quoted.empty() || Contains(quoted, ' ') || Contains(quoted, '\'') || Contains(quoted, '\t');
-  return needsQuotes ? "\"" + quoted + "\"" : quoted;
+std::string QuoteCommandLineArgument(std::string_view argument) {
+  const std::string quoted = ReplaceAll(ReplaceAll(argument, "\"", "%22"), "#", "%23");
+  return quoted.empty() || quoted.find_first_of(" '\t") != quoted.npos ? "\"" + quoted + "\"" : quoted;
 }

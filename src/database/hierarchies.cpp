@@ -73,7 +73,6 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const HierarchyTable
   for (uint32_t item = firstNew; item <= numItems; item++) {
     AddPair(ctx, *subitems, itemsAbove.Find(item), item);
     if (itemsAbove.IsStored()) stored.push_back(item);
-    if (item % 1000 == 0) ResetTempStringPools(ctx);
   }
   ItemTree tree(subitems->GetRows(ctx));
   for (uint32_t item : stored) {

@@ -185,8 +185,8 @@ void LogFieldSet::AddDerivedFields(RunContext& ctx) {
     // A log that delivers a field of this name knows better than the program.
     bool delivered = existing != -1 && fields[existing]->HasColumn() && !fields[existing]->IsDerived();
     if (source == -1 || source == existing || delivered) continue;
-    ConfigNode* field = SetUpDerivedField(ctx, node, derived.name, derived.dividers ? "hierarchical" : "flat",
-                                          fields[source]->name);
+    ConfigNode* field =
+        SetUpDerivedField(ctx, node, derived.name, derived.dividers ? "hierarchical" : "flat", fields[source]->name);
     if (!derived.dividers) continue;
     SetDerivedOption(ctx, field, "hierarchy_dividers", derived.dividers);
     SetDerivedOption(ctx, field, "leading_divider", "false");
@@ -207,7 +207,7 @@ void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
   };
   for (const Choice& choice : choices) {
     sstring name = std::string(profile.GetOption(ctx, choice.option));
-    if ((Contains(name, '$') || Contains(name, "{=")) && hooks.expandText) name = hooks.expandText(ctx, name.c_str());
+    if ((Contains(name, '$') || Contains(name, "{=")) && hooks.expandText) name = hooks.expandText(ctx, name);
     if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name);
   }
 }

@@ -62,7 +62,7 @@ sstring GetMessageText(RunContext& ctx, const char* message, std::initializer_li
   // A message that the language lacks is shown by its key.
   bool wasHandlingError = std::exchange(ctx.handlingError, true);
   try {
-    if (hooks.expandText) text = hooks.expandText(ctx, text.c_str());
+    if (hooks.expandText) text = hooks.expandText(ctx, text);
   } catch (const sstring&) {
   }
   ctx.handlingError = wasHandlingError;
@@ -128,7 +128,7 @@ int RegisterError(RunContext& ctx) {
   // What fails from here on must not take the place of the error that is being reported.
   bool wasHandlingError = std::exchange(ctx.handlingError, true);
   try {
-    if (hooks.expandText && !textIsFinal) ctx.errorMessage = hooks.expandText(ctx, ctx.errorMessage.c_str());
+    if (hooks.expandText && !textIsFinal) ctx.errorMessage = hooks.expandText(ctx, ctx.errorMessage);
   } catch (const sstring&) {
   }
   if (!(ctx.errorMessage == noErrorExit)) {

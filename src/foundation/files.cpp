@@ -14,6 +14,11 @@
 #include "foundation/retry.h"
 #include "foundation/system_facts.h"
 
+std::string OpenFileName(RunContext& ctx, FILE* file) {
+  auto entry = ctx.openFileNames.find(file);
+  return entry == ctx.openFileNames.end() ? "(unknown file)" : entry->second;
+}
+
 FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure, bool retry) {
   std::string closeOnExec = std::string(mode) + "e";
   RetrySchedule schedule;
@@ -51,8 +56,8 @@ void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n) {
   uint64_t count = fread(buffer, 1, n, file);
   if (count == n) return;
   sstring reason = feof(file) ? sstring("end of file") : SystemErrorText(errno);
-  RaiseText(ctx, "Unable to read " + sstring(std::to_string(n)) + " bytes from " + OpenFileName(ctx, file) +
-                     "; got only " + std::to_string(count) + " bytes (" + reason + ")");
+  RaiseText(ctx, "Unable to read " + std::to_string(n) + " bytes from " + OpenFileName(ctx, file) + "; got only " +
+                     std::to_string(count) + " bytes (" + reason + ")");
 }
 
 void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n) {
@@ -64,15 +69,15 @@ void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n) {
 void SeekFile(RunContext& ctx, FILE* file, int64_t offset, int whence) {
   if (fseeko(file, offset, whence) == 0) return;
   sstring reason = SystemErrorText(errno);
-  RaiseText(ctx, "Can't seek to " + sstring(std::to_string(offset)) + " in file '" + OpenFileName(ctx, file) + "' (" +
-                     reason + ")");
+  RaiseText(ctx,
+            "Can't seek to " + std::to_string(offset) + " in file '" + OpenFileName(ctx, file) + "' (" + reason + ")");
 }
 
 uint64_t GetFilePosition(RunContext& ctx, FILE* file) {
   off_t position = ftello(file);
   if (position < 0) {
     sstring reason = SystemErrorText(errno);
-    RaiseText(ctx, "Can't get position in file '" + sstring(OpenFileName(ctx, file)) + "' (" + reason + ")");
+    RaiseText(ctx, "Can't get position in file '" + OpenFileName(ctx, file) + "' (" + reason + ")");
   }
   return position;
 }
@@ -85,7 +90,7 @@ std::string ReadLine(RunContext& ctx, FILE* file) {
   std::string text(line, std::max<ssize_t>(length, 0));
   free(line);
   if (error != 0)
-    RaiseText(ctx, "Error reading line from " + sstring(OpenFileName(ctx, file)) + " (" + SystemErrorText(error) + ")");
+    RaiseText(ctx, "Error reading line from " + OpenFileName(ctx, file) + " (" + SystemErrorText(error) + ")");
   return text;
 }
 

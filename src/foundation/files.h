@@ -17,6 +17,8 @@ class RunContext;
 FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure = true, bool retry = false);
 // Waits for a file that is busy.
 FILE* OpenFileRetry(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure = true);
+// The path under which the file was opened, or "(unknown file)".
+std::string OpenFileName(RunContext& ctx, FILE* file);
 // Raises when the last writes did not reach the file. Sets the pointer to null.
 void CloseFile(RunContext& ctx, FILE*& file);
 

@@ -1,8 +1,7 @@
 #pragma once
 
+#include <string>
 #include <string_view>
-
-#include "foundation/sstring.h"
 
 class RunContext;
 
@@ -12,19 +11,19 @@ struct Hooks {
   // config/: sets the node volatile.<name> to the value, escaped so that it is never evaluated.
   void (*setMessageParameter)(RunContext& ctx, const char* name, std::string_view value) = nullptr;
   // config/: the value of an option of the preferences or the command line; "" when there is none.
-  sstring (*readOption)(RunContext& ctx, const char* path) = nullptr;
+  std::string (*readOption)(RunContext& ctx, std::string_view path) = nullptr;
   // config/: the name of the current profile; "" without one.
-  sstring (*currentProfileName)(RunContext& ctx) = nullptr;
+  std::string (*currentProfileName)(RunContext& ctx) = nullptr;
   // logsource/: the host name that was found for an address, when the profile wants names; else the text itself.
-  sstring (*hostNameForDisplay)(RunContext& ctx, const char* host) = nullptr;
+  std::string (*hostNameForDisplay)(RunContext& ctx, std::string_view host) = nullptr;
   // script/: a text with its references and embedded expressions replaced.
-  sstring (*expandText)(RunContext& ctx, const char* text) = nullptr;
+  std::string (*expandText)(RunContext& ctx, std::string_view text) = nullptr;
   // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
-  sstring (*describeScriptPosition)(RunContext& ctx) = nullptr;
+  std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
   // script/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
   // web/: answers the request with a page that says so, and ends the run. The path is that of the missing file.
-  void (*showExpiredConfiguration)(RunContext& ctx, const sstring& path) = nullptr;
+  void (*showExpiredConfiguration)(RunContext& ctx, const std::string& path) = nullptr;
   // tasks/: an error was registered; the message and traceback stand in the context.
   void (*errorRegistered)(RunContext& ctx) = nullptr;
   // tasks/: the error was handled, and the work goes on.

@@ -19,7 +19,6 @@
 #include "foundation/ipc_files.h"
 #include "foundation/secrets.h"
 #include "foundation/system_facts.h"
-#include "foundation/temp_strings.h"
 
 namespace {
 

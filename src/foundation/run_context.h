@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "foundation/sstring.h"
-#include "foundation/temp_strings.h"
 
 class ConfigNode;
 class ProcessState;
@@ -86,10 +85,7 @@ class RunContext {
   uint32_t verboseMask = 0;          // debug categories, computed from the verbose option on first use
   bool verboseMaskComputed = false;  // to be cleared when the option may have changed
 
-  // Pools and buffers.
-  TempStringPool tempStrings;
-  char numberBuffer[100];
-  std::map<FILE*, sstring> openFileNames;
+  std::map<FILE*, std::string> openFileNames;
 
   // The state struct T of a folder, made on first use and destroyed with the context, later folders first.
   template <class T>

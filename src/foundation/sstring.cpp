@@ -31,6 +31,10 @@ bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
+bool IsAllDigits(std::string_view text) {
+  return text.find_first_not_of("0123456789") == text.npos;
+}
+
 std::string_view TrimLeadingWhitespace(std::string_view text) {
   return text.substr(std::min(text.find_first_not_of(whitespace), text.size()));
 }

@@ -21,6 +21,7 @@ bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 constexpr bool IsDigit(char c) {
   return c >= '0' && c <= '9';
 }
+bool IsAllDigits(std::string_view text);
 
 // Without the blanks, tabs and line ends at one end. The result is a part of the text.
 std::string_view TrimLeadingWhitespace(std::string_view text);

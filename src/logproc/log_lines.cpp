@@ -50,7 +50,6 @@ void LogRun::ProcessLogLine(std::string_view line) {
 }
 
 void LogRun::HandleLine(std::string_view line) {
-  ResetTempStringPools(ctx);
   counts.lines++;
   if (exitLine != 0 && counts.lines > exitLine) ExitAtLine();
   entries.lineCount++;

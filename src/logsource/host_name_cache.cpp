@@ -66,10 +66,10 @@ void SaveCachedHostNames(RunContext& ctx) {
   WriteTemporaryFile(ctx, text, path);
 }
 
-sstring LookUpHostNameIfEnabled(RunContext& ctx, const char* host) {
-  if (!IsNumericIPAddress(host) || !GetOptionBool(ctx, "network.look_up_ip_numbers", false)) return host;
+std::string LookUpHostNameIfEnabled(RunContext& ctx, std::string_view host) {
+  if (!IsNumericIPAddress(host) || !GetOptionBool(ctx, "network.look_up_ip_numbers", false)) return std::string(host);
   const sstring* name = LookUpCachedHostName(ctx, host);
-  return name ? *name : host;
+  return name ? *name : std::string(host);
 }
 
 static const bool hooksRegistered = [] {

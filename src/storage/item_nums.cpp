@@ -10,9 +10,7 @@
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
-#include "foundation/temp_strings.h"
 #include "storage/item_hash.h"
-#include "storage/packed_ip_address.h"
 
 // Four files, all of little-endian 32-bit words but for the texts:
 //
@@ -183,7 +181,6 @@ const char* ItemNums::GetItemFromNum(RunContext& ctx, uint32_t itemnum) {
   const char* form = FindStoredForm(ctx, itemnum);
   if (!form || !rules.packsIpAddresses) return form;
   if (*form == textTag) return form + 1;
-  char* address = TempString(ctx, longestIpAddress);
   UnpackIpAddress(form, address);
   return address;
 }

@@ -10,6 +10,7 @@
 #include "fields/database_fields.h"
 #include "foundation/mapped_file.h"
 #include "storage/hash_slots.h"
+#include "storage/packed_ip_address.h"
 
 // How a table of items compares and stores them. `packsIpAddresses` never changes for the files of a table.
 struct ItemRules {
@@ -33,8 +34,8 @@ class ItemNums {
   // The number of an item. One that is not there gets a new number if `add` says so and the table can be written;
   // otherwise it has 0.
   uint32_t GetNumFromItem(RunContext& ctx, std::string_view item, bool add);
-  // The text of an item, or null when nothing has this number. Good as long as the table is open, but for IP addresses
-  // only as long as a temporary string.
+  // The text of an item, or null when nothing has this number. Good as long as the table is open, but an IP address
+  // only until the next call.
   const char* GetItemFromNum(RunContext& ctx, uint32_t itemnum);
   bool ContainsItem(RunContext& ctx, std::string_view item) { return GetNumFromItem(ctx, item, false) != 0; }
   // The highest number.
@@ -97,6 +98,7 @@ class ItemNums {
   sstring directory;  // with a "/" at its end; empty for a table in memory
   ItemRules rules;
   bool readOnly;
+  char address[longestIpAddress + 1];  // the last one that was given out
 
   std::optional<MappedFile> header;
   std::optional<MappedFile> offsets;

@@ -100,13 +100,13 @@ void Table::GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnu
   for (rownum_t row : rows) *values++ = GetFloatCell(ctx, row, col);
 }
 
-const char* Table::GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col) {
+std::string Table::GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col) {
   const TableColumn& column = columns[col];
   if (column.type == tct_float) {
     double value = GetFloatCell(ctx, row, col);
     if (value == nullFloat) return "NULL";
     char text[40];
-    return CopyToTempString(ctx, {text, static_cast<size_t>(snprintf(text, sizeof text, "%.16g", value))});
+    return {text, static_cast<size_t>(snprintf(text, sizeof text, "%.16g", value))};
   }
   int64_t value = GetIntCell(ctx, row, col);
   if (value == nullInt) return "NULL";
@@ -117,9 +117,9 @@ const char* Table::GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t 
     if (column.dbfieldnum == -1) RaiseNoField(ctx, "GetCellValueAsString", col);
     item = value > 0 ? database.GetItems(ctx, column.dbfieldnum).GetItemFromNum(ctx, static_cast<uint32_t>(value)) : "";
   } else {
-    return CopyToTempString(ctx, std::to_string(value));
+    return std::to_string(value);
   }
-  return item ? CopyToTempString(ctx, item) : "";
+  return item ? item : "";
 }
 
 void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, std::string_view text) {
@@ -175,10 +175,8 @@ bool Table::TablesEqual(RunContext& ctx, Table& other) {
     return false;
   for (rownum_t row = 0; row < numRows; row++) {
     for (colnum_t col = 0; col < GetNumColumns(); col++) {
-      sstring text = GetCellValueAsString(ctx, row, col);
-      if (text != other.GetCellValueAsString(ctx, row, col)) return false;
+      if (GetCellValueAsString(ctx, row, col) != other.GetCellValueAsString(ctx, row, col)) return false;
     }
-    ResetTempStringPools(ctx);
   }
   return true;
 }

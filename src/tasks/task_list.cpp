@@ -13,7 +13,6 @@
 #include "foundation/files.h"
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
-#include "foundation/temp_strings.h"
 #include "tasks/cleanup.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_state.h"

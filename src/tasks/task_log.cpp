@@ -20,13 +20,13 @@
 
 namespace {
 
-std::string ComposeLine(RunContext& ctx, std::initializer_list<std::string_view> fields) {
+std::string ComposeLine(std::initializer_list<std::string_view> fields) {
   const tm local = GetLocalTime();
   char date[40];
   strftime(date, sizeof date, "%Y/%m/%d\t%H:%M:%S\t", &local);
   std::string line = date;
   for (const std::string_view field : fields) {
-    std::string text(field.empty() ? "-" : QuoteCommandLineArgument(ctx, std::string(field)));
+    std::string text = field.empty() ? "-" : QuoteCommandLineArgument(field);
     // An event has one line, whatever a message holds.
     std::replace_if(
         text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
@@ -41,7 +41,7 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
                       std::string_view value4, std::string_view value5, std::string_view value6,
                       std::string_view value7) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
-  const std::string line = ComposeLine(ctx, {event, value2, value3, value4, value5, value6, value7}) + '\n';
+  const std::string line = ComposeLine({event, value2, value3, value4, value5, value6, value7}) + '\n';
   const sstring path = GetLogAnalysisInfoDirectory() + "TaskLog";
   const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
   if (file < 0) return;
@@ -63,6 +63,5 @@ void WriteLastOperationResult(RunContext& ctx, const sstring& databaseDirectory,
   } catch (const sstring&) {
     ResetErrorStream(ctx);  // the operation itself has succeeded
   }
-  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx), GetProfileName(ctx), state.requestOrigin, {},
-                   {}, result);
+  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx), GetProfileName(ctx), state.requestOrigin, {}, {}, result);
 }

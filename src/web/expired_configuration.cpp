@@ -31,10 +31,10 @@ static void ShowExpiredConfiguration(RunContext& ctx, const sstring& path) {
   } else {
     const sstring name = path.substr(path.rfind('/') + 1);
     page += "$TEMP_CONFIG_EXPIRED_CONFIG<p>\n<input type=\"hidden\" name=\"rfcf\" value=\"";
-    page += EscapeForPage(ctx, name.c_str());
+    page += EscapeForPage(name);
     page += "\">\n<input type=\"submit\" name=\"cgionly_viewstats\" value=\"$VIEW_STATISTICS_FOR_BUTTON\">\n";
   }
-  WriteOutput(ctx, EvaluateToTempString(ctx, page + end));
+  WriteOutput(ctx, ExpandText(ctx, page + end));
   RaiseText(ctx, noErrorExit);
 }
 

@@ -34,7 +34,7 @@ sstring BuildImageTag(RunContext& ctx, const sstring& name, int width, int heigh
   sstring tag = "<img border=\"0\"";
   if (width != 0) tag += " width=\"" + std::to_string(width) + "\"";
   if (height != 0) tag += " height=\"" + std::to_string(height) + "\"";
-  return tag + " src=\"" + EscapeForPage(ctx, (web.pictsDirectoryURL + name).c_str()) + "\">";
+  return tag + " src=\"" + EscapeForPage(web.pictsDirectoryURL + name) + "\">";
 }
 
 const char* GetFileIconName(RunContext& ctx, int databaseField, std::string_view value) {

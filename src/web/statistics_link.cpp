@@ -59,6 +59,6 @@ sstring BuildRunningStatisticsLink(RunContext& ctx, const sstring& suffix) {
   const Server server = FindServer(ctx);
   const std::string url =
       server.scheme + "://" + server.host + PortOfOwnServer(ctx, server.host) + ProgramPath(ctx) + suffix.c_str();
-  const std::string shown = EscapeForPage(ctx, url.c_str());
+  const std::string shown = EscapeForPage(url);
   return "<a href=\"" + shown + "\">" + shown + "</a>";
 }

@@ -167,7 +167,7 @@ TEST_F(ConfigNodeTest, FollowsPaths) {
   EXPECT_STREQ(GetNodeString(ctx, state.root, "root.volatile.a.b.c"), "deep");
   EXPECT_STREQ(GetNodeString(ctx, b, "..a.b.c"), "deep");
   EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "*.c"), "deep");
-  EXPECT_STREQ(b->FindSubnode(ctx, "c")->GetFullName(ctx), "volatile.a.b.c");
+  EXPECT_EQ(b->FindSubnode(ctx, "c")->GetFullName(ctx), "volatile.a.b.c");
   EXPECT_EQ(b->FindSubnode(ctx, "..a"), nullptr);
   EXPECT_FALSE(state.root->HasSubnode(ctx, "volatile.x.y"));
   EXPECT_EQ(ErrorOf([&] { GetNodeString(ctx, state.root, "volatile.x.y"); }),

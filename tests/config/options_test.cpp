@@ -82,7 +82,7 @@ TEST_F(OptionsTest, AnActionBringsItsParameters) {
 TEST_F(OptionsTest, ErrorsNameTheOptionAndHideSecrets) {
   EXPECT_EQ(Error({"-foo", "<b>", "-password", "geheim"}),
             "Unknown command line options: 'foo' ('korvane --help' shows the options); while processing command line "
-            "options: '-foo &lt;b&gt; -password "
+            "options: '-foo <b> -password "
             "***** '");
   EXPECT_THAT(Error({"-p"}), StartsWith("$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE"));
   EXPECT_EQ(Error({"a=1&b"}), "Invalid URL parameter: 'b'; missing =");

@@ -17,14 +17,14 @@ class Errors : public testing::Test {
 
 TEST_F(Errors, ExpandOnlyTheProgramsOwnText) {
   hooks.setMessageParameter = [](RunContext&, const char*, std::string_view) {};
-  hooks.expandText = [](RunContext&, const char* text) { return "expanded " + sstring(text); };
+  hooks.expandText = [](RunContext&, std::string_view text) { return "expanded " + std::string(text); };
   EXPECT_EQ(ErrorOf([&] { RaiseMessage(ctx, "$lang_messages.X", {"a"}); }), "expanded $lang_messages.X");
   EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, "{=exec('x')=}"); }), "{=exec('x')=}");
   EXPECT_TRUE(Contains(ctx.errorTraceback, "errors_test.cpp:"));
 }
 
 TEST_F(Errors, AnErrorWhileReportingLeavesTheFirstOne) {
-  hooks.expandText = [](RunContext& ctx, const char*) -> sstring { RaiseText(ctx, "second"); };
+  hooks.expandText = [](RunContext& ctx, std::string_view) -> std::string { RaiseText(ctx, "second"); };
   hooks.errorRegistered = [](RunContext& ctx) { RaiseText(ctx, "third"); };
   EXPECT_EQ(ErrorOf([&] { RaiseMessage(ctx, "first"); }), "first");
   EXPECT_EQ(ctx.errorMessage, "first");

@@ -151,7 +151,7 @@ TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
 
 TEST_F(Processes, VerboseLettersSwitchDebugLines) {
   static sstring letters;
-  hooks.readOption = [](RunContext&, const char*) { return letters; };
+  hooks.readOption = [](RunContext&, std::string_view) { return letters; };
   auto linesWith = [&](const char* option) {
     letters = option;
     PlainContext fresh;

@@ -12,7 +12,7 @@ TEST(SearchEngines, EngineAndPhraseOfReferrers) {
 
   struct Case {
     const char* referrer;
-    const char* engine;  // null: no search
+    const char* engine;  // empty: no search
     const char* phrase;
   };
   for (const Case& c : {
@@ -23,22 +23,22 @@ TEST(SearchEngines, EngineAndPhraseOfReferrers) {
            Case{"https://yandex.ru/search/?lr=213&text=a%20%20b", "Yandex", "a b"},
            // Holds the substring of Google, but is a search with another engine.
            Case{"https://duckduckgo.com/?q=google.com+mail", "DuckDuckGo", "google.com mail"},
-           Case{"https://www.google.com/", nullptr, ""},
-           Case{"https://www.google.com/url?q=https://example.com/a&sa=D&source=gmail", nullptr, ""},
-           Case{"https://example.com/?q=google.com", nullptr, ""},
-           Case{"-", nullptr, ""},
+           Case{"https://www.google.com/", "", ""},
+           Case{"https://www.google.com/url?q=https://example.com/a&sa=D&source=gmail", "", ""},
+           Case{"https://example.com/?q=google.com", "", ""},
+           Case{"-", "", ""},
        }) {
     Search search = ExtractSearchPhrase(test.ctx, c.referrer);
-    EXPECT_STREQ(search.engine, c.engine) << c.referrer;
-    EXPECT_STREQ(NormalizeSearchPhrase(test.ctx, search.phrase ? search.phrase : ""), c.phrase) << c.referrer;
+    EXPECT_EQ(search.engine, c.engine) << c.referrer;
+    EXPECT_EQ(NormalizeSearchPhrase(search.phrase), c.phrase) << c.referrer;
   }
 }
 
 TEST(SearchEngines, NormalizedPhrases) {
   TestContext test;
-  EXPECT_STREQ(NormalizeSearchPhrase(test.ctx, "  Two   \"Words\"  "), "two words");
-  EXPECT_STREQ(NormalizeSearchPhrase(test.ctx, "C%2B%2B"), "c");
-  EXPECT_STREQ(NormalizeSearchPhrase(test.ctx, ""), "");
+  EXPECT_EQ(NormalizeSearchPhrase("  Two   \"Words\"  "), "two words");
+  EXPECT_EQ(NormalizeSearchPhrase("C%2B%2B"), "c");
+  EXPECT_EQ(NormalizeSearchPhrase(""), "");
 }
 
 TEST(SearchEngines, ABadExpressionNamesItsEngine) {

@@ -64,10 +64,10 @@ TEST_F(LocalFileTableTest, KeepsWhatCellsHold) {
   table = Open();
   for (colnum_t col = 0; col < std::size(cases); col++) {
     EXPECT_EQ(table->GetIntCell(ctx, 0, col), cases[col].read) << cases[col].type;
-    EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, col), cases[col].text) << cases[col].type;
+    EXPECT_EQ(table->GetCellValueAsString(ctx, 0, col), cases[col].text) << cases[col].type;
   }
-  EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, std::size(cases)), "0.1");
-  EXPECT_STREQ(table->GetCellValueAsString(ctx, 1, std::size(cases)), "NULL");
+  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, std::size(cases)), "0.1");
+  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, std::size(cases)), "NULL");
 }
 
 TEST_F(LocalFileTableTest, KeepsOwnTextsAsTheyAreWritten) {
@@ -75,7 +75,7 @@ TEST_F(LocalFileTableTest, KeepsOwnTextsAsTheyAreWritten) {
   auto table = NewTable({{"page", "custom_itemnum"}});
   for (const char* text : {"/Index.html", "/index.html"}) {
     table->SetCellValueAsString(ctx, table->GetNumRows(), 0, text);
-    EXPECT_STREQ(table->GetCellValueAsString(ctx, table->GetNumRows() - 1, 0), text);
+    EXPECT_EQ(table->GetCellValueAsString(ctx, table->GetNumRows() - 1, 0), text);
   }
 }
 
@@ -88,11 +88,11 @@ TEST_F(LocalFileTableTest, ShowsItemsAsTextsOnRequest) {
   table->SetIntCell(ctx, 1, 0, nullInt);
   table->Close(ctx);
   table = Open();
-  EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, 0), "/index.html");
-  EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, 1), "blue");
-  EXPECT_STREQ(table->GetCellValueAsString(ctx, 0, 2), "green");
-  EXPECT_STREQ(table->GetCellValueAsString(ctx, 1, 0), "NULL");
-  EXPECT_STREQ(table->GetCellValueAsString(ctx, 1, 1), "");
+  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 0), "/index.html");
+  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 1), "blue");
+  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 2), "green");
+  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, 0), "NULL");
+  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, 1), "");
 }
 
 TEST_F(LocalFileTableTest, KeepsSets) {

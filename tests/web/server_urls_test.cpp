@@ -46,7 +46,7 @@ TEST(FieldLabels, KeepWhatTheLanguageSays) {
   SetUpTestProfile(test.ctx, {{"log.fields.page", ""}, {"log.fields.size", ""}});
   SetScriptGlobal(test.ctx, "FIELD_NAME_size", "bytes");
   SetUpFieldLabelsIfNeeded(test.ctx);
-  EXPECT_STREQ(GetFieldDisplayName(test.ctx, "size"), "bytes");
-  EXPECT_STREQ(GetFieldDisplayName(test.ctx, "page"), "page");
+  EXPECT_EQ(GetFieldDisplayName(test.ctx, "size"), "bytes");
+  EXPECT_EQ(GetFieldDisplayName(test.ctx, "page"), "page");
   EXPECT_TRUE(NodeExists(test.ctx, "FIELD_DESCRIPTION_page"));
 }

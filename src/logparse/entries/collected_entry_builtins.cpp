@@ -148,9 +148,9 @@ ListLayout ReadListLayout(Call& call, size_t firstArgument) {
 }
 
 // The field of this name, also where the log writes it with capitals, blanks and the like; else -1.
-int FindListedField(RunContext& ctx, const LogFieldSet& fields, std::string_view name) {
+int FindListedField(const LogFieldSet& fields, std::string_view name) {
   int field = fields.FindField(name);
-  return field != -1 ? field : fields.FindField(MakeLowercaseIdentifier(ctx, CopyToTempString(ctx, name)));
+  return field != -1 ? field : fields.FindField(MakeLowercaseIdentifier(name));
 }
 
 // Where the value at the beginning of the text ends.
@@ -189,7 +189,7 @@ void CollectListedFields(Call& call, const ListLayout& layout, std::string_view 
     }
     auto mapped = layout.fieldOfName.find(name);
     if (mapped != layout.fieldOfName.end() && !mapped->second.empty()) name = mapped->second;
-    int field = FindListedField(call.ctx, logFields, name);
+    int field = FindListedField(logFields, name);
     if (field != -1) {
       SetField(call, key, field, value);
     } else {

@@ -89,18 +89,19 @@ void ComputeAgentFields(RunContext& ctx, LogEntry& entry, int field) {
 void ComputeSearchFields(RunContext& ctx, LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
   Search search = ExtractSearchPhrase(ctx, entry.GetFieldValue(ctx, numbers.url));
-  StoreResult(entry, field, numbers.searchPhrase, search.phrase ? NormalizeSearchPhrase(ctx, search.phrase) : "");
-  StoreResult(entry, field, numbers.searchEngine, search.engine ? search.engine : "");
+  StoreResult(entry, field, numbers.searchPhrase, NormalizeSearchPhrase(search.phrase));
+  StoreResult(entry, field, numbers.searchEngine, search.engine);
 }
 
 void ComputeReferrerDescription(RunContext& ctx, LogEntry& entry, int field) {
-  const char* description = DescribeURLItem(ctx, entry.GetFieldValue(ctx, entry.Layout().numbers.url));
-  entry.StoreField(field, description ? description : "Unknown");
+  const std::string description = DescribeURLItem(ctx, entry.GetFieldValue(ctx, entry.Layout().numbers.url));
+  entry.StoreField(field, description.empty() ? "Unknown" : description);
 }
 
 void ComputeDomainDescription(RunContext& ctx, LogEntry& entry, int field) {
-  const char* description = CountryNameForCode(ctx, entry.GetFieldValue(ctx, entry.Layout().numbers.host), true, true);
-  entry.StoreField(field, description ? description : "unknown");
+  const std::string description =
+      CountryNameForCode(ctx, entry.GetFieldValue(ctx, entry.Layout().numbers.host), true, true);
+  entry.StoreField(field, description.empty() ? "unknown" : description);
 }
 
 // The visitor's address, also where a look-up has put a name in its place.

@@ -42,7 +42,7 @@ sstring ListFormatNames(RunContext& ctx) {
 
 // The name of the profile's node and file, in the form into which "-p" brings every name.
 sstring MakeProfileName(RunContext& ctx, const char* givenName) {
-  sstring name = MakeLowercaseIdentifier(ctx, givenName);
+  const std::string name = MakeLowercaseIdentifier(givenName);
   if (name.find_first_not_of('_') == std::string_view::npos) {
     RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
   }

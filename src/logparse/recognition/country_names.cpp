@@ -299,28 +299,28 @@ const char* FindName(std::string_view label) {
 
 }  // namespace
 
-const char* CountryNameForCode(RunContext& ctx, std::string_view host, bool withCode, bool labelNumericAddresses) {
+std::string CountryNameForCode(RunContext& ctx, std::string_view host, bool withCode, bool labelNumericAddresses) {
   // No name has a colon, and every address of IPv6 has.
   if (IsNumericIPAddress(host) || host.find(':') != host.npos) {
-    return labelNumericAddresses ? GetItemDescriptions(ctx).ipAddress.c_str() : nullptr;
+    return labelNumericAddresses ? GetItemDescriptions(ctx).ipAddress : "";
   }
   size_t dot = host.rfind('.');
-  if (dot == host.npos) return nullptr;
+  if (dot == host.npos) return "";
   const std::string label = ToLowerASCII(host.substr(dot + 1));
   const char* name = FindName(label);
-  if (!name || !withCode) return name;
-  return CopyToTempString(ctx, std::string(name) + " (" + label + ")");
+  if (!name) return "";
+  return withCode ? std::string(name) + " (" + label + ")" : name;
 }
 
-const char* DescribeURLItem(RunContext& ctx, std::string_view item) {
+std::string DescribeURLItem(RunContext& ctx, std::string_view item) {
   const ItemDescriptions& texts = GetItemDescriptions(ctx);
-  if (item.starts_with('(') && item == texts.noReferrer) return texts.noReferrer.c_str();
+  if (item.starts_with('(') && item == texts.noReferrer) return texts.noReferrer;
 
   size_t scheme = item.find("://");
-  if (scheme == item.npos) return texts.notAnUrl.c_str();
+  if (scheme == item.npos) return texts.notAnUrl;
   std::string_view host = item.substr(scheme + 3);
   size_t slash = host.find('/');
-  if (slash == host.npos) return texts.notAnUrl.c_str();
+  if (slash == host.npos) return texts.notAnUrl;
   host = host.substr(0, slash);
   return CountryNameForCode(ctx, host.substr(0, host.find(':')), true, true);
 }

@@ -28,14 +28,9 @@ static Value GetUserAgentInfo(Call& call) {
 
 static Value GetSearchEngineInfo(Call& call) {
   Search search = ExtractSearchPhrase(call.ctx, call.Text(0));
-  if (!search.engine) return false;
-  std::string phrase = search.phrase;
-  for (char& c : phrase) {
-    if (c == '+') c = ' ';
-  }
-  phrase = UrlDecode(phrase);
+  if (search.engine.empty()) return false;
   SetAnswer(call.ctx, "search_engine", search.engine);
-  SetAnswer(call.ctx, "search_phrase", phrase.c_str());
+  SetAnswer(call.ctx, "search_phrase", UrlDecode(ReplaceAll(search.phrase, "+", " ")));
   return true;
 }
 

@@ -40,27 +40,27 @@ Search ExtractSearchPhrase(RunContext& ctx, std::string_view url) {
     if (url.find(engine.substring) == url.npos || !engine.expression.Search(url, list->match)) continue;
     if (engine.name.empty()) return {};
 
-    if (engine.phraseCharset.empty()) return {engine.name.c_str(), CopyToTempString(ctx, list->match[1])};
-    const std::string phrase = UrlDecode(list->match[1]);
-    sstring converted = ConvertCharset(ctx, phrase.c_str(), engine.phraseCharset, "UTF-8");
-    return {engine.name.c_str(), CopyToTempString(ctx, converted.empty() ? phrase.c_str() : std::string_view(converted))};
+    std::string phrase(list->match[1]);
+    if (!engine.phraseCharset.empty()) {
+      phrase = UrlDecode(phrase);
+      std::string converted = ConvertCharset(ctx, phrase, engine.phraseCharset, "UTF-8");
+      if (!converted.empty()) phrase = std::move(converted);
+    }
+    return {engine.name, std::move(phrase)};
   }
   return {};
 }
 
-const char* NormalizeSearchPhrase(RunContext& ctx, std::string_view phrase) {
-  char* text = TempString(ctx, phrase.size());
-  strcpy(text, UrlDecode(phrase).c_str());
-
-  char* end = text;
-  for (const char* from = text; *from; from++) {
-    char c = *from;
+std::string NormalizeSearchPhrase(std::string_view phrase) {
+  std::string words;
+  char before = ' ';
+  for (char c : UrlDecode(phrase)) {
     if (c == '"' || c == '\'') continue;
-    if (c == ' ' && from > text && from[-1] == ' ') continue;
+    if (c == '+') c = ' ';
+    if (c == ' ' && before == ' ') continue;
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    *end++ = c == '+' ? ' ' : c;
+    words += before = c;
   }
-  while (end > text && end[-1] == ' ') end--;
-  *end = '\0';
-  return text + strspn(text, " ");
+  if (words.ends_with(' ')) words.pop_back();
+  return words;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 class RunContext;
@@ -7,11 +8,11 @@ class RunContext;
 // The search that brought a visitor, taken from his referrer. The engines stand in
 // search_engines.cfg of the installation and are tried in that order.
 struct Search {
-  const char* engine = nullptr;  // null: the referrer is no search
+  std::string_view engine;  // empty: the referrer is no search. The name lives as long as the context
   // As it stands in the URL, still encoded, unless the engine has a character set of its own.
-  const char* phrase = nullptr;
+  std::string phrase;
 };
 Search ExtractSearchPhrase(RunContext& ctx, std::string_view referrer);
 
 // The phrase as it is stored: decoded, in small letters, without quotes, single blanks between the words.
-const char* NormalizeSearchPhrase(RunContext& ctx, std::string_view phrase);
+std::string NormalizeSearchPhrase(std::string_view phrase);

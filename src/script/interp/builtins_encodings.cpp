@@ -37,7 +37,7 @@ static Value CharToAscii(Call& call) {
 }
 
 static Value Escape(Call& call) {
-  return EscapeDollars(call.ctx, std::string(call.Text(0)).c_str());
+  return EscapeDollars(call.Text(0));
 }
 
 static Value HexEscape(Call& call) {

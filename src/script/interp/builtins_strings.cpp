@@ -4,7 +4,6 @@
 #include <charconv>
 
 #include "foundation/split_string.h"
-#include "foundation/temp_strings.h"
 #include "script/interp/builtin.h"
 
 static Value TrueOrFalse(bool condition) {
@@ -126,8 +125,7 @@ static Value Split(Call& call) {
   result->SetStringValue(call.ctx, "");
   unsigned number = 0;
   for (const sstring& piece : SplitString(text, divider)) {
-    result->GetSubnodeByPath(call.ctx, std::to_string(number++), IfMissing::Create)
-        ->SetStringValue(call.ctx, piece);
+    result->GetSubnodeByPath(call.ctx, std::to_string(number++), IfMissing::Create)->SetStringValue(call.ctx, piece);
   }
   result->MarkModified(call.ctx, true, true);
   return {};

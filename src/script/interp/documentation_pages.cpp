@@ -17,8 +17,7 @@ std::string ShowDocsPage(RunContext& ctx, std::string_view page, bool wantTitle)
 
 std::string ShowFAQPage(RunContext& ctx, std::string_view page, bool wantTitle) {
   if (wantTitle) return ShowText(ctx, "FAQ_TITLE_" + std::string(page));
-  const char* pageName = EscapeDollars(ctx, std::string(page).c_str());
   ctx.processState.currentLanguage->GetSubnodeByPath(ctx, "FAQPAGENAME", IfMissing::Create)
-      ->SetStringValue(ctx, pageName);
+      ->SetStringValue(ctx, EscapeDollars(page));
   return ShowText(ctx, "FAQ_PAGE");
 }

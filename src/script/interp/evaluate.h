@@ -22,8 +22,6 @@ Value CompileNodeByPath(RunContext& ctx, std::string_view path);
 // Messages, labels, option values: the finished text. Built-ins that act (files, processes,
 // network, databases, saving) don't run in such a text; a part that calls one is shown as it stands.
 std::string ExpandText(RunContext& ctx, std::string_view text);
-// The same as a temporary string of the context.
-const char* EvaluateToTempString(RunContext& ctx, std::string_view text);
 
 // Pages, and other template text whose author may do everything: a text of the installation or of
 // the person who started the program, never one that came from outside. What its references insert

@@ -299,13 +299,13 @@ Value ExpandArgument(Call& call) {
       .Run();
   if (!Interpreter(ctx).joinsTemplateText) return output;
   // The text around it will be expanded; what was expanded once must come out of that as it is.
-  return EscapeDollars(ctx, output.c_str());
+  return EscapeDollars(output);
 }
 
 const BuiltinFamily family{{"expand", ExpandArgument}};
 
 const bool hookRegistered = [] {
-  hooks.expandText = [](RunContext& ctx, const char* text) { return sstring(ExpandText(ctx, text)); };
+  hooks.expandText = ExpandText;
   return true;
 }();
 
@@ -313,10 +313,6 @@ const bool hookRegistered = [] {
 
 std::string ExpandText(RunContext& ctx, std::string_view text) {
   return ExpandApart(ctx, text, Origin::Program);
-}
-
-const char* EvaluateToTempString(RunContext& ctx, std::string_view text) {
-  return text.empty() ? "" : CopyToTempString(ctx, ExpandText(ctx, text));
 }
 
 std::string ExpandTemplate(RunContext& ctx, std::string_view text) {
