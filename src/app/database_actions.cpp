@@ -8,45 +8,44 @@
 #include "foundation/errors.h"
 #include "foundation/ipc_files.h"
 #include "logproc/database_loader.h"
+#include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 
 namespace {
 
-// The first steps are followed by those that builds and updates have in common.
-void DefineSteps(RunContext& ctx, std::vector<std::string> steps) {
-  std::ranges::copy(GetReadingSteps(ctx), std::back_inserter(steps));
+void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
+  std::vector<std::string> steps = GetReadingSteps(ctx);
   std::ranges::copy(GetDerivedTableSteps(), std::back_inserter(steps));
   DefineProgressSteps(ctx, steps);
+
+  DatabaseLoader loader(ctx, profile, mode);
+  LineCounts counts = ReadAllLogSources(ctx, profile, loader, mode);
+  // An update without news changes nothing.
+  if (mode == ReadMode::All || counts.lines > 0) UpdateDerivedTables(ctx, loader.Finish(ctx));
+  ReportMissingLines(ctx, counts);
+  ReportBuildSummary(ctx, mode == ReadMode::All);
 }
 
-void Load(RunContext& ctx, SQLDatabase& database, ReadMode mode) {
-  DatabaseLoader loader(ctx, database);
-  ReadAllLogSources(ctx, database.GetProfile(), loader, mode);
-  SetNodeBool(ctx, database.GetProfile().GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
-  loader.Finish(ctx);
-  UpdateDerivedTables(ctx, database);
-  ReportBuildSummary(ctx, database.GetFiles().GetDirectory(), mode == ReadMode::All);
+void WriteDatabase(RunContext& ctx, bool onlyNewData) {
+  Profile& profile = GetCurrentProfile(ctx);
+  SQLDatabase::CheckKind(ctx, profile);
+  RegisterTask(ctx);
+  LockDatabaseForWriting(ctx, profile.GetName());
+  RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), [&] {
+    const bool isUpdate = onlyNewData && SQLDatabase::IsBuilt(ctx, profile);
+    LoadLogData(ctx, profile, isUpdate ? ReadMode::New : ReadMode::All);
+  });
 }
 
 void BuildDatabaseAction(RunContext& ctx) {
-  RegisterTask(ctx);
-  LockDatabaseForWriting(ctx);
-  DefineSteps(ctx, {"erasing_database"});
-  StartProgressStep(ctx, "erasing_database", 1);
-  auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
-  Load(ctx, *database, ReadMode::All);
+  WriteDatabase(ctx, false);
 }
 
+// A database that was never built to its end is built anew.
 void UpdateDatabaseAction(RunContext& ctx) {
-  Profile& profile = GetCurrentProfile(ctx);
-  if (!SQLDatabase::IsBuilt(ctx, profile)) return BuildDatabaseAction(ctx);
-  RegisterTask(ctx);
-  LockDatabaseForWriting(ctx);
-  DefineSteps(ctx, {});
-  SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
-  Load(ctx, database, ReadMode::New);
+  WriteDatabase(ctx, true);
 }
 
 void ExecuteSqlQueryAction(RunContext& ctx) {

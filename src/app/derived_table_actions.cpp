@@ -24,9 +24,10 @@ bool IsRebuildForced(RunContext& ctx) {
 }
 
 SQLDatabase OpenForWriting(RunContext& ctx) {
+  Profile& profile = GetCurrentProfile(ctx);
   RegisterTask(ctx);
-  LockDatabaseForWriting(ctx);
-  return SQLDatabase(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+  LockDatabaseForWriting(ctx, profile.GetName());
+  return SQLDatabase(ctx, profile, DatabaseFiles::ReadWrite);
 }
 
 void UpdateTables(RunContext& ctx, SQLDatabase& database) {
@@ -88,8 +89,7 @@ void RebuildIndicesAction(RunContext& ctx) {
   }
   table->Close(ctx);
   FinishProgressStep(ctx, "indexing_main_table");
-  WriteLastOperationResult(ctx, database.GetFiles().GetDirectory(),
-                           GetMessageText(ctx, "$lang_admin.log.rebuild_database_indices_data_description"));
+  SetOperationResult(ctx, GetMessageText(ctx, "$lang_admin.log.rebuild_database_indices_data_description"));
 }
 
 const ActionFamily actions({

@@ -20,15 +20,8 @@ struct DatabaseState : FolderState {
   std::unique_ptr<SQLDatabase> current;
 };
 
-void CheckKind(RunContext& ctx, const Profile& profile) {
-  std::string_view type = profile.GetOption(ctx, "database.options.server.type", "internal_sql");
-  if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta")) type = "merged profile";
-  if (type != "internal_sql")
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), type});
-}
-
 Profile& PrepareToOpen(RunContext& ctx, Profile& profile) {
-  CheckKind(ctx, profile);
+  SQLDatabase::CheckKind(ctx, profile);
   if (!SQLDatabase::IsBuilt(ctx, profile))
     RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
   profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
@@ -36,7 +29,7 @@ Profile& PrepareToOpen(RunContext& ctx, Profile& profile) {
 }
 
 Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
-  CheckKind(ctx, profile);
+  SQLDatabase::CheckKind(ctx, profile);
   DeleteProfileDatabase(ctx, profile);
   DatabaseInfo& info = profile.GetDatabaseInfo();
   SetNodeBool(ctx, info.GetNode(ctx), "database_build_started", true);
@@ -50,19 +43,19 @@ int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
   return node ? static_cast<int64_t>(node->GetUint64Value(ctx)) : 0;
 }
 
-SQLDatabase::Extent ReadExtent(RunContext& ctx, Profile& profile) {
-  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  return {.numRows = static_cast<uint64_t>(ReadNumber(ctx, info, "load_order_sequence_number")),
-          .firstTime = ReadNumber(ctx, info, "first_date_time"),
-          .lastTime = ReadNumber(ctx, info, "last_date_time")};
-}
-
 }  // namespace
+
+void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
+  std::string_view type = profile.GetOption(ctx, "database.options.server.type", "internal_sql");
+  if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta")) type = "merged profile";
+  if (type != "internal_sql")
+    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), type});
+}
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
     : profile(PrepareToOpen(ctx, itsProfile)),
       files(profile.GetMainDirectory(ctx), profile.GetDatabaseFields(ctx), access) {
-  extent = ReadExtent(ctx, profile);
+  Refresh(ctx);
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
@@ -77,16 +70,26 @@ std::unique_ptr<SQLDatabase> SQLDatabase::Create(RunContext& ctx, Profile& profi
 }
 
 bool SQLDatabase::IsBuilt(RunContext& ctx, Profile& profile) {
+  profile.GetDatabaseInfo().Refresh();
   return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);
+}
+
+SQLDatabase::Extent SQLDatabase::ReadExtent(RunContext& ctx, Profile& profile) {
+  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
+  return {.numRows = static_cast<uint64_t>(ReadNumber(ctx, info, "load_order_sequence_number")),
+          .firstTime = ReadNumber(ctx, info, "first_date_time"),
+          .lastTime = ReadNumber(ctx, info, "last_date_time")};
 }
 
 void SQLDatabase::Refresh(RunContext& ctx) {
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(ctx, profile);
+  files.LimitRows("main_table", extent.numRows);
 }
 
 void SQLDatabase::SetExtent(RunContext& ctx, const Extent& newExtent) {
   extent = newExtent;
+  files.LimitRows("main_table", extent.numRows);
   ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
   SetNodeInt(ctx, info, "load_order_sequence_number", static_cast<int64_t>(extent.numRows));
   SetNodeInt(ctx, info, "first_date_time", extent.firstTime);

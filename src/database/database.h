@@ -16,8 +16,10 @@
 // last: an update that is at work, or was killed, changes nothing for readers.
 class SQLDatabase {
  public:
-  // Opens it. Raises when it was never built to its end, or when the profile keeps it elsewhere. From now on the
-  // profile has the fields that the data was stored with.
+  // Raises unless the profile keeps its database in such tables.
+  static void CheckKind(RunContext& ctx, const Profile& profile);
+  // Opens it. Raises when it was never built to its end. From now on the profile has the fields that the data was
+  // stored with.
   SQLDatabase(RunContext& ctx, Profile& profile, DatabaseFiles::Access access);
   // Makes a new one without rows. What was there before is gone.
   static std::unique_ptr<SQLDatabase> Create(RunContext& ctx, Profile& profile);
@@ -35,6 +37,7 @@ class SQLDatabase {
     int64_t firstTime = 0;
     int64_t lastTime = 0;
   };
+  static Extent ReadExtent(RunContext& ctx, Profile& profile);
   const Extent& GetExtent() const { return extent; }
   uint64_t GetNumRows() const { return extent.numRows; }
   // Takes notice of the rows that an update has added since the database was opened.

@@ -69,7 +69,7 @@ void Replace(RunContext& ctx, const sstring& name, std::string_view text, std::s
 void RemoveFilesOfEarlierTask(RunContext& ctx, long taskId) {
   static constexpr const char* endings[] = {
       ".cancel",       ".cancelled",         "-StartTime",     "-PID",       "-Username",        "-Config",
-      "-Status",       "-Progress.cfg",      "-Complete",      "-WritingDB", "-AutodetectingID", "-ReportID",
+      "-Status",       "-Progress.cfg",      "-Complete",      "-AutodetectingID", "-ReportID",
       "-ErrorMessage", "-ChildErrorMessage", "-ErrorTraceback"};
   for (const char* ending : endings) {
     sstring name = "Task-" + std::to_string(taskId) + ending;

@@ -1,26 +1,25 @@
 #pragma once
 
-#include <vector>
+#include <memory>
 
-#include "database/database.h"
-#include "database/main_table.h"
-#include "logproc/log_run.h"
+#include "logproc/entry_packer.h"
+#include "logproc/row_writer.h"
 
-// Puts the entries of a log-processing run into the main table of a database, behind the rows that count.
-class DatabaseLoader : public EntrySink {
+// Puts the entries of a log-processing run into the main table of a profile's database.
+class DatabaseLoader : public EntryPacker {
  public:
-  DatabaseLoader(RunContext& ctx, SQLDatabase& database);
+  // With ReadMode::All the database is made anew, as soon as there is an entry: until then the old one stays.
+  DatabaseLoader(RunContext& ctx, Profile& profile, ReadMode mode);
 
-  void Add(RunContext& ctx, LogEntry& entry) override;
+  void ReachSafePoint(RunContext& ctx) override;
   // After the last entry: from now on the new rows count, and the log data that they came from is known.
-  void Finish(RunContext& ctx);
+  SQLDatabase& Finish(RunContext& ctx);
 
  private:
-  uint32_t AddItem(RunContext& ctx, int field, const std::string& item);
+  void WriteRows(RunContext& ctx);
+  SQLDatabase& GetDatabase(RunContext& ctx);
 
-  SQLDatabase& database;
-  const DatabaseFieldSet& fields;
-  std::unique_ptr<LocalFileTable> table;
-  std::vector<MainTableColumn> columns;
-  SQLDatabase::Extent extent;
+  Profile& profile;
+  std::unique_ptr<SQLDatabase> database;  // null until a new one is needed
+  std::unique_ptr<RowWriter> writer;      // null until there are rows
 };

@@ -32,6 +32,7 @@ EntryPrinter::EntryPrinter(RunContext& ctx, Profile& profile) {
 }
 
 void EntryPrinter::Add(RunContext& ctx, LogEntry& entry) {
+  entry.ApplyDefaultValues(ctx);
   for (int field : fields) {
     if (field != fields.front()) text += delimiter;
     if (field == dateTimeField && !dateTimeFormat.empty()) {

@@ -123,7 +123,6 @@ bool LogRun::PassesFilters(LogEntry* entry) {
 
 void LogRun::DisposeLogEntry(LogEntry* entry) {
   if (!PassesFilters(entry)) return;
-  entry->ApplyDefaultValues(ctx);
   sink.Add(ctx, *entry);
   counts.accepted++;
   entries.ReleaseLogEntry(entry);

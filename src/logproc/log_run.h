@@ -36,6 +36,9 @@ struct LineCounts {
   uint64_t rejectedByFilter = 0;
 };
 
+// Whoever counts the entries should know which lines are not among them: warns of those that were rejected.
+void ReportMissingLines(RunContext& ctx, const LineCounts& counts);
+
 // Reads all log sources of a profile and gives every accepted entry to the sink.
 LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::Once);
 

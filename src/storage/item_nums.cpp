@@ -1,16 +1,15 @@
 #include "storage/item_nums.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <bit>
 #include <cstring>
-#include <random>
 
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "storage/item_hash.h"
+#include "storage/text_hash.h"
 
 // Four files, all of little-endian 32-bit words but for the texts:
 //
@@ -38,57 +37,6 @@ constexpr uint32_t noOffset = 0xFFFFFFFF;
 
 std::atomic_ref<uint32_t> Word(const std::optional<MappedFile>& file, size_t n) {
   return std::atomic_ref(file->Elements<uint32_t>()[n]);
-}
-
-// Sixteen bytes at once. The comparisons are per byte, in the vector registers of the processor.
-using Block = uint8_t __attribute__((vector_size(16)));
-
-// The bytes of a text of up to 16, in any order that is always the same.
-inline Block LoadUpTo16(const char* p, size_t n) {
-  uint64_t words[2] = {};
-  if (n >= 8) {
-    memcpy(&words[0], p, 8);
-    memcpy(&words[1], p + n - 8, 8);
-  } else if (n >= 4) {
-    memcpy(&words[0], p, 4);
-    memcpy(&words[1], p + n - 4, 4);
-  } else if (n > 0) {
-    words[0] = static_cast<uint8_t>(p[0]) | static_cast<uint64_t>(static_cast<uint8_t>(p[n / 2])) << 8 |
-               static_cast<uint64_t>(static_cast<uint8_t>(p[n - 1])) << 16;
-  }
-  return std::bit_cast<Block>(words);
-}
-
-inline Block UpperCase(Block block) {
-  constexpr uint8_t letters = 26;
-  Block isLower = reinterpret_cast<Block>(static_cast<Block>(block - 'a') < letters);
-  return block ^ (isLower & 0x20);
-}
-
-// Secret, so that nobody can write log lines whose texts all have the same hash.
-const std::array<uint64_t, 2> hashSeeds = [] {
-  std::random_device random;
-  return std::array{uint64_t{random()} << 32 | random(), uint64_t{random()} << 32 | random()};
-}();
-
-template <bool ignoreCase>
-inline uint32_t HashBlocks(std::string_view text) {
-  const char* p = text.data();
-  size_t n = text.size();
-  uint64_t hash = hashSeeds[0] + n;
-  auto add = [&](Block block) {
-    auto words = std::bit_cast<std::array<uint64_t, 2>>(ignoreCase ? UpperCase(block) : block);
-    __extension__ using Product = unsigned __int128;
-    Product product = static_cast<Product>(words[0] ^ hash) * (words[1] ^ hashSeeds[1]);
-    hash = static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
-  };
-  for (; n > 16; n -= 16, p += 16) {
-    Block block;
-    memcpy(&block, p, 16);
-    add(block);
-  }
-  add(LoadUpTo16(p, n));
-  return static_cast<uint32_t>(hash);
 }
 
 }  // namespace
@@ -321,7 +269,7 @@ uint32_t ItemNums::ScanTexts(RunContext& ctx, std::string_view form) {
 }
 
 uint32_t ItemNums::HashForIndex(std::string_view form) const {
-  return IgnoresCase(form) ? HashBlocks<true>(form) : HashBlocks<false>(form);
+  return IgnoresCase(form) ? HashText<true>(form) : HashText<false>(form);
 }
 
 ItemNums::IndexEntry* ItemNums::FindIndexEntry(std::string_view form, uint32_t hash) {

@@ -46,8 +46,7 @@ int RunAndWait(RunContext& ctx, const sstring& program, const std::vector<sstrin
 
 }  // namespace
 
-int StartBackgroundTask(RunContext& ctx, const BackgroundTask& task) {
-  if (taskHooks.closeDatabase) taskHooks.closeDatabase(ctx);
+long StartBackgroundTask(RunContext& ctx, const BackgroundTask& task) {
   sstring program = GetExecutablePathname();
   std::vector<sstring> arguments = ComposeArguments(ctx, task);
   if (!task.commandLine.empty()) {
@@ -56,8 +55,7 @@ int StartBackgroundTask(RunContext& ctx, const BackgroundTask& task) {
     arguments.insert(arguments.begin(), {"-c", task.commandLine + (arguments.empty() ? "" : " \"$@\""), "sh"});
   }
   if (task.foreground) return RunAndWait(ctx, program, arguments);
-  SpawnBackgroundProcess(ctx, program, arguments, task.independent);
-  return 0;
+  return SpawnBackgroundProcess(ctx, program, arguments, task.independent);
 }
 
 std::vector<sstring> SplitArguments(std::string_view text) {

@@ -22,8 +22,8 @@ struct BackgroundTask {
 };
 
 // Starts the task. In the foreground the result is its wait status, and TaskState::childErrorText says why it
-// failed; in the background the result is 0. Raises an error when a background process cannot be started.
-int StartBackgroundTask(RunContext& ctx, const BackgroundTask& task);
+// failed; in the background the result is its id. Raises an error when a background process cannot be started.
+long StartBackgroundTask(RunContext& ctx, const BackgroundTask& task);
 
 // The words of a command line. Quotes of three kinds (", ' and `) keep blanks in a word; a closing quote ends it.
 std::vector<sstring> SplitArguments(std::string_view text);

@@ -20,7 +20,7 @@
 #include "foundation/files.h"
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
-#include "tasks/database_writing.h"
+#include "tasks/task_list.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
@@ -235,5 +235,4 @@ void CleanTemporaryDirectories(RunContext& ctx) {
 void Cleanup(RunContext& ctx) {
   EndTaskProgress(ctx);
   if (ctx.State<TaskState>().cleanTempFoldersAtEnd) CleanTemporaryDirectories(ctx);
-  if (taskHooks.closeDatabase) Attempt(ctx, [&] { taskHooks.closeDatabase(ctx); });
 }

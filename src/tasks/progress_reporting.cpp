@@ -8,7 +8,6 @@
 #include <cstdio>
 
 #include "foundation/debug_output.h"
-#include "foundation/file_lock.h"
 #include "foundation/file_replacement.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
@@ -56,9 +55,8 @@ void TaskProgress::ProgressThreadMain() {
     const auto pause = std::clamp(interval / 10, std::chrono::milliseconds(10), std::chrono::milliseconds(500));
     const auto isWanted = [this] { return stopping || writesDone != writesWanted; };
     while (!wake.wait_for(lock, pause, isWanted) && steady_clock::now() < nextWrite) {
-      const sstring reportLock = reportLockPath;
       lock.unlock();
-      LookForTaskRequests(shown.taskId, reportLock);
+      LookForTaskRequests(shown.taskId);
       lock.lock();
     }
   }

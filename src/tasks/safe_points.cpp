@@ -9,7 +9,6 @@
 #include <mutex>
 
 #include "foundation/errors.h"
-#include "foundation/file_lock.h"
 #include "foundation/ipc_files.h"
 #include "foundation/run_context.h"
 #include "tasks/periodic_tasks.h"
@@ -71,7 +70,7 @@ void EndCancelledTask(RunContext& ctx) {
   RaiseText(ctx, noErrorExit);
 }
 
-void LookForTaskRequests(long taskId, const sstring& reportLock) {
+void LookForTaskRequests(long taskId) {
   using std::chrono::steady_clock;
   static steady_clock::time_point cancelledAt;
   if (!taskRequests.cancel && taskId && Exists(GetCancelPath(taskId))) {
@@ -84,9 +83,6 @@ void LookForTaskRequests(long taskId, const sstring& reportLock) {
       ConfirmCancellation(taskId);
       EndProcess();
     }
-  }
-  if (!taskRequests.reportWaiting && !reportLock.empty() && FileLock::SeemsLocked(reportLock)) {
-    taskRequests.reportWaiting = true;
   }
   ExitIfMasterProcessGone();
 }

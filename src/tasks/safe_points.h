@@ -6,28 +6,19 @@
 
 class RunContext;
 
-// A long task can be asked to stop, or to let a report use the database it is writing. The progress thread
-// notices the request; the task honours it at its next safe point, where nothing is half written. Both
-// questions cost one plain load: ask them for every block or every few hundred items.
+// A long task can be asked to stop. The progress thread notices the request; the task honours it at its next safe
+// point, where nothing is half written. The question costs one plain load: ask it for every block or every few hundred
+// items.
 struct TaskRequests {
-  std::atomic<bool> cancel = false;         // the user cancelled the task
-  std::atomic<bool> reportWaiting = false;  // a report generator waits for the database; its writer clears this
+  std::atomic<bool> cancel = false;  // the user cancelled the task
 };
 extern TaskRequests taskRequests;
 
 inline bool IsCancelRequested() {
   return taskRequests.cancel.load(std::memory_order_relaxed);
 }
-inline bool IsReportWaiting() {
-  return taskRequests.reportWaiting.load(std::memory_order_relaxed);
-}
 
-// Confirms the cancellation and ends the run in an orderly way (exit status 0). Whoever writes a database
-// closes it first, so that it stays sound:
-//   if (IsCancelRequested()) {
-//     database.Close(ctx);
-//     EndCancelledTask(ctx);
-//   }
+// Confirms the cancellation and ends the run in an orderly way (exit status 0).
 [[noreturn]] void EndCancelledTask(RunContext& ctx);
 
 // A safe point of work that leaves nothing open.
@@ -35,9 +26,8 @@ inline void StopIfCancelled(RunContext& ctx) {
   if (IsCancelRequested()) EndCancelledTask(ctx);
 }
 
-// For the progress thread, several times a second: looks whether somebody has asked. `reportLock` is the lock file of
-// the reports on the database that is being written, "" for none.
-void LookForTaskRequests(long taskId, const sstring& reportLock);
+// For the progress thread, several times a second: looks whether somebody has asked.
+void LookForTaskRequests(long taskId);
 
 // A cancelled task that reaches no safe point within some seconds is ended by force, but never while one of
 // these lives: keep one as long as something on disk must not be left half done.

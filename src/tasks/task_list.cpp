@@ -14,7 +14,6 @@
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
 #include "tasks/cleanup.h"
-#include "tasks/database_writing.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -34,7 +33,6 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
                {"Username", "username"},
                {"ErrorMessage", "error_message"},
                {"ErrorTraceback", "error_traceback"},
-               {"WritingDB", "writing_db"},
                {"AutodetectingID", "autodetecting_id"},
                {"PID", "pid"},
                {"Status", "status"},
@@ -58,6 +56,10 @@ sstring CheckTaskId(RunContext& ctx, std::string_view taskId) {
 }
 
 }  // namespace
+
+bool IsTaskRunning(RunContext& ctx, long taskId) {
+  return CheckIpcFileLock(ctx, GetTaskFilePrefix(taskId) + "Lock");
+}
 
 void BuildTaskList(RunContext& ctx, ConfigNode* list) {
   CleanIPCDirectory(ctx);

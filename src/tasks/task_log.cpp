@@ -55,13 +55,8 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
   LogToMessagesFile(std::string_view(line).substr(0, line.size() - 1));
 }
 
-void WriteLastOperationResult(RunContext& ctx, const sstring& databaseDirectory, const sstring& result) {
+void SetOperationResult(RunContext& ctx, const std::string& result) {
   TaskState& state = ctx.State<TaskState>();
   state.lastOperationResult = result;
-  try {
-    WriteStringToFile(ctx, result, databaseDirectory + "lastoperation");
-  } catch (const sstring&) {
-    ResetErrorStream(ctx);  // the operation itself has succeeded
-  }
   WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx), GetProfileName(ctx), state.requestOrigin, {}, {}, result);
 }

@@ -17,9 +17,9 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
                       std::string_view value3 = {}, std::string_view value4 = {}, std::string_view value5 = {},
                       std::string_view value6 = {}, std::string_view value7 = {});
 
-// Keeps the result text of an operation on a database: in the context for the action e-mail, in the file
-// "lastoperation" of the database's main directory (a path that ends with "/"), and in the task log.
-void WriteLastOperationResult(RunContext& ctx, const sstring& databaseDirectory, const sstring& result);
+// Keeps the result text of an operation on a database: in the context, for its outcome and the action e-mail, and in
+// the task log.
+void SetOperationResult(RunContext& ctx, const std::string& result);
 
 // Composes the summary of a build or an update from the counters of the run and keeps it as the last result.
-void ReportBuildSummary(RunContext& ctx, const sstring& databaseDirectory, bool build);
+void ReportBuildSummary(RunContext& ctx, bool build);

@@ -114,11 +114,6 @@ void TaskProgress::ShowLogDetails() {
   shown.showLogDetails = true;
 }
 
-void TaskProgress::WatchForReports(const sstring& profileName) {
-  std::lock_guard guard(mutex);
-  reportLockPath = GetLogAnalysisInfoDirectory() + "Locks/GeneratingReport_" + profileName + ".lock";
-}
-
 void TaskProgress::PostMessageAndWait(const sstring& message, const sstring& traceback) {
   std::unique_lock lock(mutex);
   shown.hasError = true;

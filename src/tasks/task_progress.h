@@ -48,8 +48,6 @@ class TaskProgress {
   void SetStepDetails(RunContext& ctx, ConfigNode* info);
   // Shows the counters of the log data whatever the task is.
   void ShowLogDetails();
-  // Lets IsReportWaiting notice a report that wants the database of this profile.
-  void WatchForReports(const sstring& profileName);
 
   // Puts an error into the progress file and returns when it stands there, after five seconds at the latest.
   void PostMessageAndWait(const sstring& message, const sstring& traceback);
@@ -89,7 +87,6 @@ class TaskProgress {
   std::condition_variable wake;     // the reporting thread has something to do before the interval is over
   std::condition_variable written;  // the file is up to date
   ProgressSnapshot shown;           // all that does not change by itself
-  sstring reportLockPath;           // "" unless reports are watched for
   unsigned writesWanted = 0;        // how often somebody could not wait for the interval
   unsigned writesDone = 0;          // the last of these that the file shows
   bool stopping = false;

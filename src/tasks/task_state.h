@@ -42,8 +42,6 @@ long GetSubprocessNumber(RunContext& ctx);
 
 // What tasks/ needs of later folders. They fill these in at start-up; without one its step is left out.
 struct TaskHooks {
-  // Closes the context's open database, if there is one.
-  void (*closeDatabase)(RunContext& ctx) = nullptr;
   // Shows a page of the web interface, such as "templates.alert".
   void (*showPage)(RunContext& ctx, const char* page) = nullptr;
 };

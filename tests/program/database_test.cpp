@@ -55,6 +55,28 @@ TEST_F(DatabaseTest, HasEachLogLineOnceWhateverBecomesOfTheFiles) {
   EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n/b, 2, 90\n/{default}, 1, 10\n");
 }
 
+// Pages show this of each profile.
+TEST_F(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
+  AddAction("describe",
+            "get_database_info('web', 'volatile.d', true); '|' . volatile.d.entries . '|' . "
+            "volatile.d.outcome.state . '|' . volatile.d.outcome.text . '|' . "
+            "?('volatile.d.earliest_date_time')");
+  auto describe = [&] { return Run({"-a", "describe"}).output; };
+  RunResult build = Run({"-p", "web", "-a", "build_database"});
+  EXPECT_EQ(build.status, 255);
+  EXPECT_THAT(describe(), HasSubstr("|0|failed|"));
+
+  WriteFile("logs/access.log", Line(1, "/", 10) + "nonsense\n" + Line(2, "/a/", 20));
+  EXPECT_THAT(Run({"-p", "web", "-a", "build_database"}).errors, HasSubstr("1 of 3 lines gave no entry"));
+  EXPECT_THAT(describe(), HasSubstr("|2|done|The database was built in "));
+
+  // Without log data a build changes nothing.
+  WriteFile("logs/access.log", "");
+  EXPECT_EQ(Run({"-p", "web", "-a", "build_database"}).status, 255);
+  EXPECT_THAT(describe(), HasSubstr("|2|failed|The log source has no data."));
+  EXPECT_THAT(HitsOfPages(), HasSubstr("/a/{default}, 1, 20\n"));
+}
+
 TEST_F(DatabaseTest, SaysWhichKindsOfDatabaseItCannotUseYet) {
   for (const char* type : {"mysql", "odbc_oracle", "old"}) {
     EXPECT_THAT(Run({"-p", "web", "-a", "build_database", "-database.options.server.type", type}).errors,

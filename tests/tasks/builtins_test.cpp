@@ -73,9 +73,9 @@ TEST_F(TaskBuiltins, TheSummaryOfABuildIsKept) {
   state.logSourceDescription = "/var/log/$x{=1=}.log";
   state.logEntriesAccepted = 12;
   GetTaskProgress(ctx).AddLogLines(1234567);
-  ReportBuildSummary(ctx, installation.Path(), true);
-  const std::string summary = installation.Read("lastoperation");
-  EXPECT_THAT(summary, testing::HasSubstr("from /var/log/$x{=1=}.log in "));
+  ReportBuildSummary(ctx, true);
+  const std::string summary = state.lastOperationResult;
+  EXPECT_THAT(summary, testing::EndsWith(" per second). /var/log/$x{=1=}.log"));
   EXPECT_THAT(summary, testing::HasSubstr("Log lines read: 1234567 (n"));
   EXPECT_THAT(installation.Read("TaskLog"), testing::HasSubstr("\tRESULT\t"));
   EndTaskProgress(ctx);

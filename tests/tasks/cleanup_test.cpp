@@ -7,7 +7,7 @@
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
 #include "installation.h"
-#include "tasks/database_writing.h"
+#include "tasks/task_list.h"
 
 namespace {
 

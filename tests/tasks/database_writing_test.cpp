@@ -11,7 +11,8 @@
 #include "foundation/threads.h"
 #include "installation.h"
 #include "support/error_of.h"
-#include "tasks/task_progress.h"
+#include "tasks/database_outcome.h"
+#include "tasks/task_log.h"
 
 namespace {
 
@@ -31,68 +32,50 @@ class DatabaseWriting : public testing::Test {
   const sstring database = installation.files + "database/";
 };
 
-TEST_F(DatabaseWriting, OneProcessWritesAndOthersAreTold) {
-  EXPECT_FALSE(IsRefused([&] { CheckDatabaseWriteLock(ctx); }));
+TEST_F(DatabaseWriting, IsDoneByOneProcessAtATime) {
+  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
   const pid_t writer = StartProcess([&] {
     RegisterTask(ctx);
-    LockDatabaseForWriting(ctx);
-    LockDatabaseForWriting(ctx);
-    CheckDatabaseWriteLock(ctx);  // its own lock is no obstacle
-    MarkDatabaseBeingWritten(ctx, database);
-    pause();
+    LockDatabaseForWriting(ctx, "site");
+    RunWithOutcome(ctx, database, [] { pause(); });
     return 0;
   });
-  const sstring mark = "Task-" + std::to_string(writer) + "-WritingDB";
-  WaitForIpcFile(ctx, mark);
-  EXPECT_TRUE(IsRefused([&] { LockDatabaseForWriting(ctx); }));
-  EXPECT_TRUE(IsRefused([&] { CheckDatabaseWriteLock(ctx); }));
-  EXPECT_TRUE(IsRefused([&] { WaitForDatabaseReady(ctx, database); }));
+  ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  while (!ReadOutcome(ctx, database, outcome.get())) SleepMilliseconds(1);
+  EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "state"), "running");
+  EXPECT_TRUE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
 
-  // A writer that was killed is gone at once, whatever it has left behind.
+  // A writer that was killed is gone at once.
   kill(writer, SIGKILL);
   WaitForProcess(writer);
-  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(ctx); }));
-  EXPECT_FALSE(IsRefused([&] { WaitForDatabaseReady(ctx, database); }));
+  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
+  EXPECT_TRUE(ReadOutcome(ctx, database, outcome.get()));
+  EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "state"), "interrupted");
 }
 
-// The writer changes a file in two steps whenever no report reads it; a report that sees it half done has been let in
-// at the wrong time.
-TEST_F(DatabaseWriting, ReportsReadOnlyWhileTheWriterPauses) {
-  SetNodeBool(ctx, ctx.processState.profile, "log.processing.real_time", true);
-  SetNodeString(ctx, ctx.processState.profile, "output.progress_page_interval", "0.1");
-  const std::string data = database.c_str() + std::string("data");
-  const pid_t writer = StartProcess([&] {
-    EnableThreads();
-    processSwitches.background = true;
-    GetTaskProgress(ctx).WatchForReports("site");
-    LockDatabaseForWriting(ctx);
-    std::ofstream(data) << "whole";
-    MarkDatabaseBeingWritten(ctx, database);
-    for (;;) {
-      std::ofstream(data) << "half";
-      sched_yield();
-      std::ofstream(data) << "whole";
-      if (IsReportWaiting()) LetReportsRead(ctx);
-    }
-    return 0;
-  });
-  WaitForIpcFile(ctx, "Task-" + std::to_string(writer) + "-WritingDB");
-  std::vector<pid_t> reports;
-  for (int i = 0; i < 8; i++) {
-    reports.push_back(StartProcess([&] {
-      for (int round = 0; round < 5; round++) {
-        const auto lock = WaitForDatabaseReady(ctx, database);
-        CheckDatabaseWriteLock(ctx);
-        for (int look = 0; look < 20; look++) {
-          if (!(ReadFileToString(ctx, data) == "whole")) return 1;
-        }
-      }
-      return 0;
-    }));
+TEST_F(DatabaseWriting, LeavesItsOutcome) {
+  struct Case {
+    std::function<void()> operation;
+    const char *state, *text;
+  } cases[] = {
+      {[&] { SetOperationResult(ctx, "$x {=1=} \"quoted\""); }, "done", "$x {=1=} \"quoted\""},
+      {[&] { RaiseText(ctx, "No space"); }, "failed", "No space"},
+      {[&] {
+         taskRequests.cancel = true;
+         StopIfCancelled(ctx);
+       },
+       "cancelled", ""},
+  };
+  SetNodeString(ctx, ctx.processState.commandLine, "action", "update_database");
+  for (const Case& c : cases) {
+    ErrorOf([&] { RunWithOutcome(ctx, database, c.operation); });
+    taskRequests.cancel = false;
+    ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+    ASSERT_TRUE(ReadOutcome(ctx, database, outcome.get()));
+    EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "action"), "update_database");
+    EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "state"), c.state);
+    EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "text"), c.text);
   }
-  for (const pid_t report : reports) EXPECT_EQ(WaitForProcess(report), 0);
-  kill(writer, SIGKILL);
-  WaitForProcess(writer);
 }
 
 TEST_F(DatabaseWriting, AnErrorReachesWhoeverWaitsForTheTask) {

@@ -183,6 +183,11 @@ constexpr StandardField standardFields[] = {
 
 }  // namespace
 
+bool FollowsFromSource(const LogFieldNumbers& numbers, int field) {
+  FieldComputation compute = FindFieldComputation(numbers, field);
+  return compute && compute != ComputeScreenFields;  // of which a part may stand in another field
+}
+
 FieldComputation FindFieldComputation(const LogFieldNumbers& numbers, int field) {
   for (const StandardField& standard : standardFields) {
     if (numbers.*standard.number == field) return standard.compute;

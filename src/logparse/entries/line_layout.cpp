@@ -76,6 +76,7 @@ void LineLayout::LoadFields(const LogFieldSet& set) {
     if (!def.IsDerived()) continue;
     fields[i].derived = true;
     fields[i].compute = FindFieldComputation(numbers, i);
+    if (FollowsFromSource(numbers, i)) fields[i].onlySource = def.GetFirstSource();
     AddDependent(set, i, i);
   }
 }

@@ -32,6 +32,7 @@ struct LineLayout {
     std::string name;
     bool derived = false;                // from other fields, not delivered by the line
     FieldComputation compute = nullptr;  // of a standard derived field; date_time is worked out by the entry itself
+    int onlySource = -1;                 // the field whose value alone decides about a standard derived field
     std::vector<int> dependents;         // what is derived from this one
   };
   // A field of a hierarchy whose values need an item at their end: "/docs/" becomes "/docs/{default}".
@@ -89,3 +90,5 @@ const std::shared_ptr<const LineLayout>& GetLineLayout(RunContext& ctx, Profile&
 
 // The computation of a standard derived field, or null for a field that none computes.
 FieldComputation FindFieldComputation(const LogFieldNumbers& numbers, int field);
+// Whether that needs nothing but the value of the field's source.
+bool FollowsFromSource(const LogFieldNumbers& numbers, int field);

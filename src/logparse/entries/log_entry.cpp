@@ -78,6 +78,17 @@ std::string_view LogEntry::GetValueForDatabaseField(RunContext& ctx, int databas
   return value.empty() ? emptyFieldValue : value;
 }
 
+std::string LogEntry::GetFollowingValue(RunContext& ctx, int source, int field) {
+  LogEntry* plain = entries.GetFreeLogEntry();
+  plain->StartLine(ctx, "");
+  plain->fieldsSetByScript = true;
+  plain->GetFieldValue(ctx, source);  // once it is final, a value stays as it is set
+  plain->SetField(ctx, source, GetFieldValue(ctx, source));
+  std::string value(plain->GetFieldValue(ctx, field));
+  entries.ReleaseLogEntry(plain);
+  return value;
+}
+
 void LogEntry::SetField(RunContext& ctx, int field, std::string_view value) {
   MakeRoomFor(ctx, field);
   const LogFieldNumbers& numbers = layout->numbers;
@@ -111,6 +122,7 @@ void LogEntry::FinishField(RunContext& ctx, int field) {
   if (value.size() >= 2 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
   if (field == layout->numbers.dateTime) value = FinishDateTime(ctx);
   if (field == layout->numbers.page) value = FinishPage(ctx, value);
+  if (field == layout->numbers.host && value.ends_with('.')) value.remove_suffix(1);
   while (!value.empty() && value.back() == ' ') value.remove_suffix(1);
   values[field] = value.empty() ? emptyFieldValue : value;
   states[field] = State::Final;
@@ -139,9 +151,6 @@ std::string_view LogEntry::GetScreenQuery(RunContext& ctx) {
 }
 
 void LogEntry::ApplyDefaultValues(RunContext& ctx) {
-  int host = layout->numbers.host;
-  if (HasValue(host) && GetFieldValue(ctx, host).ends_with('.')) values[host].remove_suffix(1);
-
   constexpr std::string_view item = "{default}";
   for (const LineLayout::HierarchyField& field : layout->hierarchyFields) {
     std::string_view value = GetFieldValue(ctx, field.field);

@@ -38,10 +38,13 @@ class LogEntry {
   bool IsRejectedByFormat(RunContext& ctx);
 
   // The final value of a field: without enclosing quotes and trailing blanks, date_time as
-  // "dd/Mmm/yyyy hh:mm:ss", "(empty)" where the line has nothing. "unknown" for field -1.
+  // "dd/Mmm/yyyy hh:mm:ss", a host without a dot at its end, "(empty)" where the line has nothing. "unknown" for
+  // field -1.
   std::string_view GetFieldValue(RunContext& ctx, int field);
   // The same as the database keeps it: "(empty)" also where a script has set an empty text.
   std::string_view GetValueForDatabaseField(RunContext& ctx, int databaseField);
+  // The value that a field has in an entry with nothing but this one's value of the source.
+  std::string GetFollowingValue(RunContext& ctx, int source, int field);
   // Copies the value. Fields derived from this one are computed anew when they are asked for.
   void SetField(RunContext& ctx, int field, std::string_view value);
   // --- Date and time. The three texts are "{corrupt}" when the line has no usable date or time.
@@ -54,8 +57,7 @@ class LogEntry {
   // Forgets the date and time, so that they are worked out again from the fields.
   void Reset();
 
-  // Completes the values of hierarchical fields ("/docs/" becomes "/docs/{default}") and the host, before the values
-  // go into the database.
+  // Completes the values of hierarchical fields: "/docs/" becomes "/docs/{default}".
   void ApplyDefaultValues(RunContext& ctx);
 
   // "field0=... field1=... " with the values of all database fields, for traces.

@@ -232,9 +232,6 @@ void SetSourcesAndServer(RunContext& ctx, ConfigNode* profile, ConfigNode* answe
   MergeNode(ctx, sources, answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise));
   MergeNode(ctx, profile->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Raise),
             answers->GetSubnodeByPath(ctx, "database.server", IfMissing::Raise));
-  if (ConfigNode* realTime = answers->FindSubnode(ctx, "real_time_processing")) {
-    SetNodeBool(ctx, profile, "log.processing.real_time", realTime->GetBoolValue(ctx));
-  }
 }
 
 void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {

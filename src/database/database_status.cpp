@@ -1,0 +1,50 @@
+#include "database/database_status.h"
+
+#include <ctime>
+
+#include "config/node_access.h"
+#include "database/database.h"
+#include "foundation/dates.h"
+#include "foundation/files.h"
+#include "tasks/database_outcome.h"
+
+namespace {
+
+void SetDay(RunContext& ctx, ConfigNode* status, const char* name, int64_t time) {
+  constexpr size_t lengthOfDay = 11;
+  SetNodeString(ctx, status, name, std::string_view(FormatLogDateTime(time)).substr(0, lengthOfDay));
+}
+
+void SetModificationTime(RunContext& ctx, ConfigNode* status, const std::string& infoPath) {
+  const int64_t age = GetFileAgeSeconds(ctx, infoPath);
+  if (age < 0) return;
+  const time_t modified = time(nullptr) - age;
+  tm parts;
+  char text[40];
+  auto set = [&](const char* name, const tm* time) {
+    SetNodeString(ctx, status, name, {text, strftime(text, sizeof text, "%d/%b/%Y %H:%M:%S", time)});
+  };
+  set("last_modification_time", gmtime_r(&modified, &parts));
+  set("last_modification_time_localtime", localtime_r(&modified, &parts));
+}
+
+}  // namespace
+
+void DescribeDatabase(RunContext& ctx, Profile& profile, ConfigNode* status) {
+  status->DeleteAllSubnodes(ctx);
+  SetNodeBool(ctx, status, "database_is_ready_for_reporting", SQLDatabase::IsBuilt(ctx, profile));
+  const SQLDatabase::Extent extent = SQLDatabase::ReadExtent(ctx, profile);
+  SetNodeInt(ctx, status, "entries", static_cast<int64_t>(extent.numRows));
+  if (extent.firstTime != 0) {
+    SetDay(ctx, status, "earliest_date_time", extent.firstTime);
+    SetDay(ctx, status, "latest_date_time", extent.lastTime);
+  }
+  SetModificationTime(ctx, status, profile.GetMainDirectory(ctx) + "info.cfg");
+
+  ConfigNode* outcome = AddSubnode(ctx, status, "outcome");
+  if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome)) {
+    status->DeleteSubnode(ctx, outcome);
+  } else if (OptionText(ctx, outcome, "state") == "running") {
+    SetNodeString(ctx, status, "writing_task_id", OptionText(ctx, outcome, "task_id"));
+  }
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+class ConfigNode;
+class Profile;
+class RunContext;
+
+// Fills the node with what lists of profiles show of a database: the entries and their days, and how the last operation
+// went. It opens no database and waits for nobody.
+//
+//   database_is_ready_for_reporting = true
+//   entries = 1284331
+//   earliest_date_time = "01/Mar/2024"                       this one and the next only where there are entries
+//   latest_date_time = "05/Mar/2024"
+//   last_modification_time = "05/Mar/2024 13:04:09"          of the data, in UTC; only where there is a database
+//   last_modification_time_localtime = "05/Mar/2024 14:04:09"
+//   outcome = { ... }                                        see database_outcome.h
+//   writing_task_id = 48211                                  only while a build or an update runs
+void DescribeDatabase(RunContext& ctx, Profile& profile, ConfigNode* status);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <vector>
+
+class ConfigNode;
+class Profile;
+class RunContext;
+
+// What a script does to the log entry that it runs on.
+struct FilterEffects {
+  // False for a script that may do anything else: act outside, or remember something from line to line. What a known
+  // one does follows from the fields that it reads.
+  bool areKnown = true;
+  // Log fields, by their numbers.
+  std::vector<int> fieldsRead;
+  std::vector<int> fieldsSet;
+};
+FilterEffects FindFilterEffects(RunContext& ctx, Profile& profile, ConfigNode* filter);

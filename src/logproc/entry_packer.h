@@ -1,0 +1,28 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "logparse/entries/log_entry.h"
+#include "logproc/entry_block.h"
+#include "logproc/entry_plan.h"
+#include "logproc/known_texts.h"
+#include "logproc/log_run.h"
+
+// Packs the entries of log lines into blocks, each text of a log only once.
+class EntryPacker : public EntrySink {
+ public:
+  void Add(RunContext& ctx, LogEntry& entry) override;
+  // The entries since the last call.
+  std::vector<EntryBlock> TakeBlocks();
+
+ private:
+  void MakePlan(RunContext& ctx, const LogEntry& entry);
+  void StartBlock(bool anew);
+  void AddItems(RunContext& ctx, size_t text, LogEntry& entry);
+
+  std::shared_ptr<const LineLayout> layout;  // of the last entry; null before the first one
+  std::shared_ptr<const EntryPlan> plan;     // for it: the header of a log may change the fields
+  std::vector<KnownTexts> knownTexts;        // as in the plan
+  std::vector<EntryBlock> blocks;            // the last one takes the next entry
+};

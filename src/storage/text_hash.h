@@ -1,0 +1,68 @@
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <random>
+#include <string_view>
+
+// A fast hash of a text for tables in memory. It differs from run to run: nobody can write log lines whose texts all
+// have the same one.
+
+// What HashText is made of.
+namespace text_hash {
+
+// Sixteen bytes at once. The comparisons are per byte, in the vector registers of the processor.
+using Block = uint8_t __attribute__((vector_size(16)));
+
+// The bytes of a text of up to 16, in any order that is always the same.
+inline Block LoadUpTo16(const char* p, size_t n) {
+  uint64_t words[2] = {};
+  if (n >= 8) {
+    memcpy(&words[0], p, 8);
+    memcpy(&words[1], p + n - 8, 8);
+  } else if (n >= 4) {
+    memcpy(&words[0], p, 4);
+    memcpy(&words[1], p + n - 4, 4);
+  } else if (n > 0) {
+    words[0] = static_cast<uint8_t>(p[0]) | static_cast<uint64_t>(static_cast<uint8_t>(p[n / 2])) << 8 |
+               static_cast<uint64_t>(static_cast<uint8_t>(p[n - 1])) << 16;
+  }
+  return std::bit_cast<Block>(words);
+}
+
+inline Block UpperCase(Block block) {
+  constexpr uint8_t letters = 26;
+  Block isLower = reinterpret_cast<Block>(static_cast<Block>(block - 'a') < letters);
+  return block ^ (isLower & 0x20);
+}
+
+inline const std::array<uint64_t, 2> secretSeeds = [] {
+  std::random_device random;
+  return std::array{uint64_t{random()} << 32 | random(), uint64_t{random()} << 32 | random()};
+}();
+
+}  // namespace text_hash
+
+// `ignoreCase` is for ASCII letters.
+template <bool ignoreCase = false>
+inline uint32_t HashText(std::string_view text) {
+  using namespace text_hash;
+  const char* p = text.data();
+  size_t n = text.size();
+  uint64_t hash = secretSeeds[0] + n;
+  auto add = [&](Block block) {
+    auto words = std::bit_cast<std::array<uint64_t, 2>>(ignoreCase ? UpperCase(block) : block);
+    __extension__ using Product = unsigned __int128;
+    Product product = static_cast<Product>(words[0] ^ hash) * (words[1] ^ secretSeeds[1]);
+    hash = static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
+  };
+  for (; n > 16; n -= 16, p += 16) {
+    Block block;
+    memcpy(&block, p, 16);
+    add(block);
+  }
+  add(LoadUpTo16(p, n));
+  return static_cast<uint32_t>(hash);
+}
