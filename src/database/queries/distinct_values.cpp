@@ -17,8 +17,8 @@ uint64_t Mix(uint64_t pair) {
 
 }  // namespace
 
-DistinctValues::DistinctValues(uint32_t groupCount, uint32_t highestValue)
-    : highestValue(highestValue), wordsPerGroup(highestValue / 64 + 1) {
+DistinctValues::DistinctValues(uint32_t groupCount, uint32_t highestValue, uint32_t noValue)
+    : highestValue(highestValue), noValue(noValue), wordsPerGroup(highestValue / 64 + 1) {
   uint64_t words = uint64_t{groupCount} * wordsPerGroup;
   if (words <= mostWords) {
     bits = std::vector<std::atomic<uint64_t>>(words);
@@ -33,7 +33,7 @@ void DistinctValues::Add(std::span<const uint32_t> groups, std::span<const uint3
 
 void DistinctValues::AddToBits(std::span<const uint32_t> groups, std::span<const uint32_t> values) {
   for (size_t i = 0; i < groups.size(); i++) {
-    uint32_t value = values[i] <= highestValue ? values[i] : 0;
+    uint32_t value = IsValue(values[i]) ? values[i] : 0;
     std::atomic<uint64_t>& word = bits[groups[i] * wordsPerGroup + value / 64];
     uint64_t bit = uint64_t{1} << value % 64;
     // Most values were there before, and reading does not take the word from other threads.
@@ -61,7 +61,7 @@ void DistinctValues::AddToShards(std::span<const uint32_t> groups, std::span<con
     Shard& shard = shards[i];
     std::lock_guard lock(shard.mutex);
     for (const Pair& pair : std::span(pairs).subspan(ends[i], ends[i + 1] - ends[i])) {
-      if (pair.value == 0 || pair.value > highestValue) continue;
+      if (!IsValue(pair.value)) continue;
       auto isSame = [&](const Pair& other) { return other.number == pair.number && other.value == pair.value; };
       if (shard.pairs.Find(pair.hash, isSame)) continue;
       shard.pairs.Add(pair);

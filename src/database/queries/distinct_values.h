@@ -13,8 +13,9 @@
 // values at once.
 class DistinctValues {
  public:
-  // Values are at least 1: other numbers are no values. How many groups there are may be unknown yet (UINT32_MAX).
-  DistinctValues(uint32_t groupCount, uint32_t highestValue);
+  // Values are at least 1: other numbers are no values, nor is `noValue`. How many groups there are may be unknown yet
+  // (UINT32_MAX).
+  DistinctValues(uint32_t groupCount, uint32_t highestValue, uint32_t noValue = 0);
 
   // Some values, each for its group.
   void Add(std::span<const uint32_t> groups, std::span<const uint32_t> values);
@@ -35,10 +36,11 @@ class DistinctValues {
   };
   static constexpr size_t shardCount = 64;
 
+  bool IsValue(uint32_t value) const { return value != 0 && value <= highestValue && value != noValue; }
   void AddToBits(std::span<const uint32_t> groups, std::span<const uint32_t> values);
   void AddToShards(std::span<const uint32_t> groups, std::span<const uint32_t> values);
 
-  uint32_t highestValue;
+  uint32_t highestValue, noValue;
   size_t wordsPerGroup;
   std::vector<std::atomic<uint64_t>> bits;
   std::unique_ptr<Shard[]> shards;

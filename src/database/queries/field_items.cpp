@@ -17,7 +17,7 @@ uint32_t FieldItems::Find(std::string_view text) const {
 }
 
 std::string FieldItems::GetText(uint32_t item) const {
-  const char* text = items.GetItemFromNum(ctx, item);
+  const char* text = item == 0 ? nullptr : items.GetItemFromNum(ctx, item);
   return text ? text : "";
 }
 
@@ -29,4 +29,12 @@ ItemSet FieldItems::GetItemsWithin(uint32_t item) const {
     if (within.Contains(GetAbove(below))) within.Add(below);
   }
   return within;
+}
+
+ItemSet FieldItems::GetStoredItems() const {
+  ItemSet stored(highest);
+  for (uint32_t item = root + 1; item <= highest; item++) {
+    if (!HasSubitems(item)) stored.Add(item);
+  }
+  return stored;
 }

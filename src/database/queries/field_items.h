@@ -31,6 +31,7 @@ class FieldItems {
   std::string GetText(uint32_t item) const;
   // The item and all below it.
   ItemSet GetItemsWithin(uint32_t item) const;
+  ItemSet GetStoredItems() const;
 
  private:
   RunContext& ctx;

@@ -112,7 +112,14 @@ FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& f
                                       int64_t now) {
   std::string expression = ParseFilterExpression(ctx, text, now);
   if (expression.find_first_not_of(" \n\t()") == expression.npos) return {};
-  auto tree = ParseInfixStatements(ctx, expression, nullptr, FieldNames::Database);
+  std::shared_ptr<const ParseTree> tree;
+  try {
+    tree = ParseInfixStatements(ctx, expression, nullptr, FieldNames::Database);
+  } catch (const sstring& error) {
+    ResetErrorStream(ctx);
+    std::string_view reason = error;  // behind its first line stands an excerpt of the filter
+    RaiseMessage(ctx, "$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
+  }
   return ConditionReader(ctx, fields).Read(*tree->root);
 }
 

@@ -24,18 +24,21 @@ ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const Log
       emptyLabel(noValue),
       isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||
              displayType == "page"),
+      hasPaths(logField.IsLeftToRight() && logField.GetType() != LogFieldType::DateTime),
       isCutAtDot(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()) {
   ConfigNode* labels = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.item_descriptions");
   ConfigNode* label = labels ? labels->FindSubnode(ctx, std::string("no_") + logField.GetName()) : nullptr;
   if (label) emptyLabel = label->GetText(ctx);
 }
 
-std::string ItemLabels::GetLabel(std::string_view item) const {
+std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside) const {
   std::string buffer;
-  std::string label(GetSearchText(item, buffer));
+  std::string_view text = GetSearchText(item, buffer);
+  if (hasPaths && !inside.empty() && text.starts_with(inside)) text.remove_prefix(inside.size());
+  std::string label(text);
   if (!isPage || !item.ends_with(defaultPage)) return label;
   ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.miscellaneous.default_page");
-  return label + " " + std::string(name ? name->GetText(ctx) : "(default page)");
+  return label + (label.empty() ? "" : " ") + std::string(name ? name->GetText(ctx) : "(default page)");
 }
 
 std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {

@@ -13,7 +13,8 @@ class ItemLabels {
  public:
   ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField);
 
-  std::string GetLabel(std::string_view item) const;
+  // Inside a level its own text is left out: "a.html" in "/docs/".
+  std::string GetLabel(std::string_view item, std::string_view inside = "") const;
   // The same without "(default page)": what people type to find the item. It lives as long as the item's text and
   // `buffer`.
   std::string_view GetSearchText(std::string_view item, std::string& buffer) const;
@@ -23,5 +24,6 @@ class ItemLabels {
   std::string displayType;
   std::string emptyLabel;  // for an entry without a value
   bool isPage;
+  bool hasPaths;    // items begin with the levels above them
   bool isCutAtDot;  // levels may end with a dot
 };

@@ -113,7 +113,7 @@ FilterCondition Negate(FilterCondition condition) {
 }  // namespace
 
 FilterCondition ResolveFilter(RunContext& ctx, const FilterCondition& condition, ReportFields& fields,
-                              const FindSessionRows& findSessionRows) {
+                              const SessionRowFinder& findSessionRows) {
   std::vector<FilterCondition> parts;
   for (const FilterCondition& part : condition.parts) {
     parts.push_back(ResolveFilter(ctx, part, fields, findSessionRows));

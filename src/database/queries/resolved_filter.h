@@ -1,6 +1,7 @@
 #pragma once
 
 #include "database/queries/filter_condition.h"
+#include "database/queries/filtered_columns.h"
 #include "database/queries/row_condition.h"
 
 class ReportFields;
@@ -9,17 +10,12 @@ class ReportFields;
 // says of texts into sets of items, and CompileFilter makes it run on the columns of a table.
 
 // Finds the rows of the main table in the sessions that a session condition asks for.
-using FindSessionRows = std::function<std::shared_ptr<const std::vector<bool>>(const FilterCondition&)>;
+using SessionRowFinder = std::function<std::shared_ptr<const std::vector<bool>>(const FilterCondition&)>;
 
 // Afterwards the condition consists of Everything or Nothing alone, or of All, Any, Not, HasItem, IsRow, comparisons of
 // numbers, and of During where days do not decide. An item that does not exist is that of no entry.
 FilterCondition ResolveFilter(RunContext& ctx, const FilterCondition& condition, ReportFields& fields,
-                              const FindSessionRows& findSessionRows);
+                              const SessionRowFinder& findSessionRows);
 
-// Where a table has what conditions compare. A table of totals has no column of times.
-struct FilteredColumns {
-  std::vector<const TableColumn*> ofField;  // null for fields that the table lacks
-  const TableColumn* time = nullptr;        // in seconds since 1970
-};
 // Null when everything passes.
 RowConditionPtr CompileFilter(const FilterCondition& condition, const FilteredColumns& columns);

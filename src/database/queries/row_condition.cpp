@@ -46,7 +46,7 @@ class RowSetCondition final : public RowCondition {
 
   void Filter(const RowBlock& block, ChosenRows& rows) const override {
     rows.Keep([&](size_t i) {
-      rownum_t row = block.first + rows.places[i];
+      rownum_t row = block.GetNumber(rows.places[i]);
       return row < set->size() && (*set)[row];
     });
   }

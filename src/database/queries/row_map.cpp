@@ -28,16 +28,6 @@ void AddRow(RowMap& map, uint32_t item) {
   map.rowOfItem[item] = map.GetRowCount();
 }
 
-template <class IsRow>
-RowMap MapChosenItems(const FieldItems& items, uint32_t top, IsRow isRow) {
-  RowMap map{.rowOfItem = std::vector<uint32_t>(items.GetHighest() + 1)};
-  ItemSet within = items.GetItemsWithin(top);
-  for (uint32_t item = top + 1; item <= items.GetHighest(); item++) {
-    if (within.Contains(item) && !items.HasSubitems(item) && isRow(item)) AddRow(map, item);
-  }
-  return map;
-}
-
 }  // namespace
 
 RowMap MapToItemsBelow(const FieldItems& items, uint32_t top, int levels) {
@@ -59,14 +49,24 @@ RowMap MapToItemsBelow(const FieldItems& items, uint32_t top, int levels) {
 }
 
 RowMap MapToStoredItems(const FieldItems& items, uint32_t top) {
-  return MapChosenItems(items, top, [](uint32_t) { return true; });
+  RowMap map{.rowOfItem = std::vector<uint32_t>(items.GetHighest() + 1)};
+  ItemSet within = items.GetItemsWithin(top);
+  for (uint32_t item = top + 1; item <= items.GetHighest(); item++) {
+    if (within.Contains(item) && !items.HasSubitems(item)) AddRow(map, item);
+  }
+  return map;
 }
 
-RowMap MapToFoundItems(const FieldItems& items, const ItemLabels& labels, uint32_t top, std::string_view words) {
+ItemSet FindItemsWithWords(const FieldItems& items, const ItemLabels& labels, std::string_view words) {
   const std::vector<std::string> wanted = SplitWords(words);
+  ItemSet found(items.GetHighest());
   std::string buffer;
-  return MapChosenItems(items, top, [&](uint32_t item) {
+  for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
+    if (items.HasSubitems(item)) continue;
     std::string text = ToSmallLetters(labels.GetSearchText(items.GetText(item), buffer));
-    return std::ranges::all_of(wanted, [&](const std::string& word) { return text.find(word) != text.npos; });
-  });
+    if (std::ranges::all_of(wanted, [&](const std::string& word) { return text.find(word) != text.npos; })) {
+      found.Add(item);
+    }
+  }
+  return found;
 }

@@ -19,5 +19,5 @@ struct RowMap {
 RowMap MapToItemsBelow(const FieldItems& items, uint32_t top, int levels);
 // A row for each stored item below `top`, at whatever level.
 RowMap MapToStoredItems(const FieldItems& items, uint32_t top);
-// The same for those that people read with these words in them, whatever their case.
-RowMap MapToFoundItems(const FieldItems& items, const ItemLabels& labels, uint32_t top, std::string_view words);
+// The stored items that people read with all of these words in them, whatever their case.
+ItemSet FindItemsWithWords(const FieldItems& items, const ItemLabels& labels, std::string_view words);

@@ -82,7 +82,7 @@ void AddUpRows(RunContext& ctx, LocalFileTable& table, rownum_t rowCount, const 
     for (Totals* totals : part.totals) {
       std::vector<std::unique_ptr<Totals::Worker>> workers;
       for (Adder& adder : adders) workers.push_back(std::move(adder.workers[number]));
-      totals->Finish(std::move(workers));
+      totals->Finish(ctx, std::move(workers));
       number++;
     }
   }

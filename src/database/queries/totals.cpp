@@ -6,6 +6,8 @@
 #include <limits>
 #include <type_traits>
 
+#include "storage/integer_lists.h"
+
 namespace {
 
 constexpr uint64_t mostGroupsOfCombinations = 4 << 20;
@@ -49,8 +51,8 @@ Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers)
   for (const TotalledNumber& number : this->numbers) {
     bool isDistinct = number.method == TotalledNumber::Distinct;
     uint32_t distinctGroups = groupNumbers ? UINT32_MAX : static_cast<uint32_t>(groupCount);
-    distinctValues.push_back(isDistinct ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue)
-                                        : nullptr);
+    distinctValues.push_back(
+        isDistinct ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue, number.noValue) : nullptr);
     slotOfNumber.push_back(isDistinct ? 0 : stride++);
   }
   if (!groupNumbers && groupCount * stride > mostSlotsOfWorker) slots = NewSlots(groupCount);
@@ -85,34 +87,67 @@ std::vector<Totals::Slot> Totals::NewSlots(size_t groups) const {
   return all;
 }
 
-void Totals::Finish(std::vector<std::unique_ptr<Worker>> workers) {
+void Totals::Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> workers) {
   if (groupNumbers) {
     keysOfGroups = groupNumbers->GetKeys();
     groupCount = keysOfGroups.size();
   }
   if (slots.empty()) {
     slots = NewSlots(groupCount);
-    for (auto& worker : workers) {
-      const std::vector<Slot>& own = worker->ownSlots;
-      for (size_t group = 0; group < std::min(groupCount, own.size() / stride); group++) {
-        size_t first = group * stride;
-        slots[first].integer += own[first].integer;
-        for (size_t i = 0; i < numbers.size(); i++) {
-          if (slotOfNumber[i] == 0) continue;
-          Slot& total = slots[first + slotOfNumber[i]];
-          Slot part = own[first + slotOfNumber[i]];
-          if (IsFloat(i)) {
-            total.real = Combine(numbers[i].method, total.real, part.real);
-          } else {
-            total.integer = Combine(numbers[i].method, total.integer, part.integer);
-          }
-        }
+    for (auto& worker : workers) AddSlots(worker->ownSlots);
+  }
+  for (size_t number = 0; number < numbers.size(); number++) {
+    if (numbers[number].sets) AddSets(ctx, workers, number);
+    auto& values = distinctValues[number];
+    distinctCounts.push_back(values ? values->Count(groupCount) : std::vector<uint64_t>());
+    values.reset();
+  }
+}
+
+void Totals::AddSlots(const std::vector<Slot>& own) {
+  for (size_t group = 0; group < std::min(groupCount, own.size() / stride); group++) {
+    size_t first = group * stride;
+    slots[first].integer += own[first].integer;
+    for (size_t number = 0; number < numbers.size(); number++) {
+      if (slotOfNumber[number] == 0) continue;
+      Slot& total = slots[first + slotOfNumber[number]];
+      Slot part = own[first + slotOfNumber[number]];
+      if (IsFloat(number)) {
+        total.real = Combine(numbers[number].method, total.real, part.real);
+      } else {
+        total.integer = Combine(numbers[number].method, total.integer, part.integer);
       }
     }
   }
-  for (auto& values : distinctValues) {
-    distinctCounts.push_back(values ? values->Count(groupCount) : std::vector<uint64_t>());
+}
+
+void Totals::AddSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers, size_t number) {
+  constexpr size_t valuesAtOnce = 4096;
+  std::vector<uint32_t> groups, values;
+  auto addValues = [&] {
+    distinctValues[number]->Add(groups, values);
+    groups.clear();
+    values.clear();
+  };
+  IntegerLists& lists = *numbers[number].sets;
+  for (auto& worker : workers) {
+    for (auto [group, listNum] : worker->sets[number]) {
+      IntegerLists::Cursor cursor;
+      for (int32_t value = lists.GetFirst(ctx, listNum, cursor); value != IntegerLists::endOfList;
+           value = lists.GetNext(ctx, cursor)) {
+        groups.push_back(group);
+        values.push_back(value);
+        if (values.size() == valuesAtOnce) addValues();
+      }
+    }
   }
+  addValues();
+}
+
+size_t Totals::GetGroup(std::span<const uint32_t> rowsOfKeys) const {
+  size_t group = 0;
+  for (size_t key = 0; key < keys.size(); key++) group = group * keys[key].rows->GetRowCount() + rowsOfKeys[key] - 1;
+  return group;
 }
 
 uint32_t Totals::GetKeyRow(size_t group, size_t key) const {
@@ -136,7 +171,7 @@ double Totals::GetFloat(size_t group, size_t number) const {
 
 // --- Adding up
 
-Totals::Worker::Worker(Totals& totals) : totals(totals) {
+Totals::Worker::Worker(Totals& totals) : totals(totals), sets(totals.numbers.size()) {
   if (totals.slots.empty() && !totals.groupNumbers) ownSlots = totals.NewSlots(totals.groupCount);
 }
 
@@ -192,7 +227,13 @@ void Totals::Worker::AddNumbers(const RowBlock& block, Slot* slots) {
     if (totals.distinctValues[number]) {
       uint32_t values[RowBlock::mostRows];
       ReadColumn(block, totals.numbers[number].column, rows, values);
-      totals.distinctValues[number]->Add({groups, rows.count}, {values, rows.count});
+      if (totals.numbers[number].sets) {
+        for (size_t i = 0; i < rows.count; i++) {
+          if (values[i] != 0) sets[number].push_back({groups[i], values[i]});
+        }
+      } else {
+        totals.distinctValues[number]->Add({groups, rows.count}, {values, rows.count});
+      }
     } else if (totals.IsFloat(number)) {
       AddNumber<areShared, double>(block, number, slots);
     } else {

@@ -10,6 +10,8 @@
 #include "database/queries/row_block.h"
 #include "database/queries/row_map.h"
 
+class IntegerLists;
+
 struct TotalKey {
   TableColumn column;
   std::shared_ptr<const RowMap> rows;
@@ -20,7 +22,9 @@ struct TotalledNumber {
 
   TableColumn column;
   Method method = Sum;
-  uint32_t highestValue = 0;  // of distinct values
+  uint32_t highestValue = 0;     // of distinct values
+  uint32_t noValue = 0;          // that of entries which have none
+  IntegerLists* sets = nullptr;  // where the column has sets of them, and not one in each row
 };
 
 // Adds up numbers of a table's rows: all in one group, or a group for each combination of keys. Cells that hold nothing
@@ -31,11 +35,13 @@ class Totals {
 
   // What one thread adds up.
   class Worker;
-  void Finish(std::vector<std::unique_ptr<Worker>> workers);
+  void Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> workers);
 
   // Groups count from 0. There may be some without rows.
   size_t GetNumGroups() const { return groupCount; }
   uint64_t GetRowCount(size_t group) const { return slots[group * stride].integer; }
+  // The group of the rows that its keys have in their maps. Only while there are few combinations of them.
+  size_t GetGroup(std::span<const uint32_t> rowsOfKeys) const;
   // The row that a key of the group has in its map, from 1.
   uint32_t GetKeyRow(size_t group, size_t key) const;
   bool IsFloat(size_t number) const;
@@ -51,6 +57,8 @@ class Totals {
 
   std::vector<Slot> NewSlots(size_t groups) const;
   Slot StartOf(size_t number) const;
+  void AddSlots(const std::vector<Slot>& own);
+  void AddSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers, size_t number);
 
   const std::vector<TotalKey> keys;
   const std::vector<TotalledNumber> numbers;
@@ -78,8 +86,14 @@ class Totals::Worker {
   template <bool areShared, class Number>
   void AddNumber(const RowBlock& block, size_t number, Slot* slots);
 
+  struct SetOfGroup {
+    uint32_t group;
+    uint32_t listNum;
+  };
+
   Totals& totals;
   std::vector<Slot> ownSlots;
+  std::vector<std::vector<SetOfGroup>> sets;  // by number; their values are read in the end
   GroupNumbers::Recent recentGroups;
   ChosenRows rows;                      // those that belong to a group
   uint32_t groups[RowBlock::mostRows];  // theirs

@@ -1,0 +1,19 @@
+#include "database/queries/filtered_columns.h"
+
+#include "database/main_table.h"
+#include "fields/database_fields.h"
+
+FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSet& fields) {
+  FilteredColumns columns;
+  columns.ofField.resize(fields.GetNumFields());
+  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+    colnum_t number = table.GetColumnNumber(ctx, column.name);
+    if (number == noColumn) continue;
+    if (column.kind == MainTableColumn::DateTime) {
+      columns.time = &table.GetColumn(number);
+    } else if (column.field != -1) {
+      columns.ofField[column.field] = &table.GetColumn(number);
+    }
+  }
+  return columns;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <vector>
+
+#include "tables/table.h"
+
+class DatabaseFieldSet;
+
+// Where a table has what conditions compare.
+struct FilteredColumns {
+  std::vector<const TableColumn*> ofField;  // by database field; null for fields that the table lacks
+  const TableColumn* time = nullptr;        // in seconds since 1970; a table of totals has none
+};
+
+// In the main table, or in one of cross-references. The columns are those of the table, which must stay open.
+FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSet& fields);

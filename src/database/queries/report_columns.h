@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+class ConfigNode;
+class Profile;
+class RunContext;
+
+// What a column of a report on sessions counts.
+enum class SessionNumber { None, Sessions, Visitors, PageViews, PagesASession, TimeASession, TimeAPage };
+
+// A column of a report: the items of a database field, or a number that is added up.
+struct ReportColumn {
+  std::string name;         // of the field
+  std::string label;        // the heading
+  std::string displayType;  // see FormatByDisplayType
+  int field = -1;           // -1 for a number of sessions
+  SessionNumber sessionNumber = SessionNumber::None;
+  bool isItem = false;
+  bool isTime = false;   // items are days, weekdays or hours
+  int levels = 1;        // below the item that the report is about, of an item column; everyStoredItem: all of them
+  int denominator = -1;  // the field whose sum divides that of an average
+  bool isPartOfTotal = false;  // of a number: rows have shares of its total
+
+  static constexpr int everyStoredItem = -1;
+};
+
+// The columns of an element of a report. Raises when its type, or one of the fields that it names, does not fit the
+// database. `numberName` is the number of an element that names none itself.
+std::vector<ReportColumn> MakeReportColumns(RunContext& ctx, Profile& profile, ConfigNode* element,
+                                            std::string_view numberName);
+ReportColumn MakeReportColumn(RunContext& ctx, Profile& profile, std::string_view fieldName);
+// All numbers that the database adds up, but those of sessions.
+std::vector<ReportColumn> MakeNumberColumns(RunContext& ctx, Profile& profile);
+
+// The field that counts what the log is about: page views, or entries. Empty without one.
+std::string GetMainNumber(RunContext& ctx, Profile& profile);

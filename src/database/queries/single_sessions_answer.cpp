@@ -1,0 +1,53 @@
+#include "database/queries/single_sessions_answer.h"
+
+#include "config/config_node.h"
+#include "database/queries/element_nodes.h"
+#include "fields/database_fields.h"
+#include "foundation/dates.h"
+
+void SingleSessionsAnswer::TakeTotals() {
+  if (!element.find.empty()) {
+    int field = columns[0].field;
+    foundVisitors = FindItemsWithWords(fields.GetItems(field), fields.GetLabels(field), element.find);
+  }
+  SessionAnswer::TakeTotals();
+}
+
+void SingleSessionsAnswer::Add(const Session& session, rownum_t firstRow) {
+  if (foundVisitors && !foundVisitors->Contains(session.visitor)) return;
+  sessions.push_back({static_cast<double>(session.begin), firstRow});
+}
+
+void SingleSessionsAnswer::GiveRows(const TakeRow& takeRow) {
+  const FieldItems& visitors = fields.GetItems(columns[0].field);
+  auto getSortText = [&](uint64_t row) {
+    std::string visitor = visitors.GetText(chosen.Read(row).visitor);
+    return GetSortText(visitor, visitor);
+  };
+  std::vector<ReportCell> cells(columns.size());
+  for (const RankedRow& row : TakeRowsInOrder(sessions, {}, element.firstRow, element.endRow, getSortText)) {
+    shown = chosen.Read(row.row);
+    SessionNumbers numbers;
+    numbers.AddSession(shown);
+    cells[0] = ReportCell::OfItem(shown.visitor);
+    for (size_t i = 1; i < cells.size(); i++) cells[i] = numbers.GetCell(columns[i].sessionNumber);
+    takeRow(cells);
+  }
+}
+
+void SingleSessionsAnswer::WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const {
+  const int pageField = fields.fields.Numbers().sessionPage;
+  WriteNumberNode(ctx, row, "begin", ReportCell::OfTime(shown.begin));
+  ConfigNode* pages = AddSubnode(ctx, row, "pages");
+  for (size_t i = 0; i < shown.pages.size(); i++) {
+    const Session::Page& page = shown.pages[i];
+    ConfigNode* node = AddSubnode(ctx, pages, std::to_string(i));
+    WriteNumberNode(ctx, node, "time", ReportCell::OfTime(page.time));
+    if (pageField != -1) {
+      std::string item = fields.GetItems(pageField).GetText(page.item);
+      AddSubnode(ctx, AddSubnode(ctx, node, "page", item), "label", fields.GetLabels(pageField).GetLabel(item));
+    }
+    const bool isLast = i + 1 == shown.pages.size();
+    WriteNumberNode(ctx, node, "duration", isLast ? ReportCell() : ReportCell::OfInt(page.duration));
+  }
+}

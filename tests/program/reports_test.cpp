@@ -1,0 +1,277 @@
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <set>
+#include <sstream>
+
+#include "program/program_test.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+// A line of comma-separated text without quotes, by the names in the heading.
+using Record = std::map<std::string, std::string>;
+
+std::vector<std::string> Split(const std::string& line, char divider) {
+  std::vector<std::string> parts;
+  std::istringstream stream(line);
+  for (std::string part; std::getline(stream, part, divider);) parts.push_back(part);
+  return parts;
+}
+
+std::vector<Record> ReadRecords(const std::string& csv) {
+  std::vector<std::string> lines = Split(csv, '\n');
+  std::vector<std::string> names = Split(lines[0], ',');
+  std::vector<Record> records;
+  for (size_t i = 1; i < lines.size(); i++) {
+    std::vector<std::string> values = Split(lines[i], ',');
+    values.resize(names.size());
+    records.emplace_back();
+    for (size_t j = 0; j < names.size(); j++) records.back()[names[j]] = values[j];
+  }
+  return records;
+}
+
+// Requests of two months, in which everything occurs with everything else.
+std::string MakeLog(int lines) {
+  const char* pages[] = {"/",           "/docs/",      "/docs/a.html", "/docs/old/b.html", "/docs/old/c.gif",
+                         "/shop/x.css", "/shop?id=%d", "/about",       "/docs/old/"};
+  uint32_t random = 1;
+  auto next = [&](uint32_t n) { return (random = random * 1103515245 + 12345) / 65536 % n; };
+  std::string log;
+  for (int i = 0; i < lines; i++) {
+    char page[40], line[300];
+    snprintf(page, sizeof page, pages[next(std::size(pages))], next(30));
+    snprintf(line, sizeof line,
+             "10.0.0.%u - - [%02u/%s/2024:%02u:%02u:00 +0000] \"GET %s HTTP/1.1\" %u %u \"-\" \"Mozilla/5.0\"\n",
+             next(40), next(28) + 1, next(2) ? "Jan" : "Feb", next(24), next(60), page, next(4) ? 200 : 404,
+             next(9000));
+    log += line;
+  }
+  return log;
+}
+
+}  // namespace
+
+class ReportsTest : public ProgramTest {
+ protected:
+  void Build(const std::string& log) {
+    WriteFile("access.log", log);
+    Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "access.log"});
+    Output({"-p", "web", "-a", "build_database"});
+  }
+  std::string ExportTable(const std::string& report, const std::string& filter = "") {
+    return Run({"-p", "web", "-a", "export_csv_table", "-rn", report, "-f", filter}).output;
+  }
+  // What a page gets for an element of a report, after these statements: a line with the cells of each row.
+  std::string Ask(const std::string& report, const std::string& settings) {
+    return Evaluate(R"(
+      clone_node("profiles.web.statistics.reports.)" +
+                        report + R"(", "volatile.report");
+      node element = "volatile.report.report_elements.)" +
+                        report + R"(";
+      )" + settings + R"(
+      query_db_for_report("volatile.report", "volatile.result", "");
+      node result = "volatile.result.elements.)" +
+                        report + R"(";
+      string text;
+      node row;
+      node cell;
+      foreach row subnode_by_name(result, "rows") (
+        foreach cell subnode_by_name(row, "cells") (
+          if (subnode_exists(cell, "label")) then text .= @cell{"label"} . " " else text .= @cell . " ";
+        );
+        text .= "\n";
+      );
+      text . "of " . @result{"number_of_rows"};
+    )",
+                    {"-p", "web"});
+  }
+};
+
+TEST_F(ReportsTest, EveryNumberEqualsAPlainCount) {
+  Build(MakeLog(1500));
+  const std::vector<Record> entries = ReadRecords(Run({"-p", "web", "-a", "process_logs"}).output);
+  ASSERT_EQ(entries.size(), 1500U);
+
+  using Text = const std::string&;
+  auto firstLevel = [](Text page) {
+    if (page == "/{default}") return std::string("/ (default page)");
+    size_t divider = page.find_first_of("/?", 1);
+    return divider == page.npos ? page : page.substr(0, divider + 1);
+  };
+  auto itself = [](Text value) { return value; };
+  const struct {
+    const char* field;
+    std::function<std::string(Text)> rowOf;
+  } reports[] = {
+      {"page", firstLevel},
+      {"hostname", itself},
+      {"server_response", itself},
+      {"date_time", [](Text time) { return time.substr(0, 11); }},
+  };
+  const struct {
+    const char* text;
+    std::function<bool(Record&)> passes;
+  } filters[] = {
+      {"", [](Record&) { return true; }},
+      {"page within '/docs/'", [](Record& e) { return e["page"].starts_with("/docs/"); }},
+      {"page within '/docs/' or server_response within '404'",
+       [](Record& e) { return e["page"].starts_with("/docs/") || e["server_response"] == "404"; }},
+      {"not (page matches '*.html' and hostname within '10.0.0.7')",
+       [](Record& e) { return !(e["page"].ends_with(".html") && e["hostname"] == "10.0.0.7"); }},
+      {"date_time >= '10/Jan/2024' and date_time <= '12/Jan/2024'",
+       [](Record& e) { return e["date_time"] >= "10" && e["date_time"] < "13" && e["date_time"][3] == 'J'; }},
+      {"date_time >= '10/Jan/2024 12:00:00' and date_time < '11/Jan/2024' and size > 100",
+       [](Record& e) {
+         return e["date_time"].starts_with("10/Jan") && e["date_time"].substr(12) >= "12" && stoi(e["size"]) > 100;
+       }},
+  };
+  for (auto& report : reports) {
+    for (auto& filter : filters) {
+      struct Count {
+        int hits = 0, pageViews = 0, size = 0;
+        std::set<std::string> visitors;
+      };
+      std::map<std::string, Count> counts;
+      for (Record entry : entries) {
+        if (!filter.passes(entry)) continue;
+        Count& count = counts[report.rowOf(entry[report.field])];
+        count.hits++;
+        count.pageViews += stoi(entry["page_views"]);
+        count.size += stoi(entry["size"]);
+        count.visitors.insert(entry["hostname"]);
+      }
+      std::set<std::string> expected;
+      for (auto& [row, count] : counts) {
+        std::ostringstream line;
+        line << row << ',' << count.hits << ',' << count.pageViews << ',' << count.visitors.size() << ',' << count.size;
+        expected.insert(line.str());
+      }
+      std::vector<std::string> lines = Split(ExportTable(report.field, filter.text), '\n');
+      EXPECT_EQ(std::set<std::string>(lines.begin() + 1, lines.end()), expected) << report.field << ": " << filter.text;
+    }
+  }
+}
+
+TEST_F(ReportsTest, PagesGetTheRowsThatTheyAskFor) {
+  const char* pages[] = {"/",       "/docs/",      "/docs/a.html", "/docs/a.html", "/docs/old/Garden-Tables.html",
+                         "/docs/b", "/docs/c.gif", "/tables?x=1",  "/tables",      "/gardens"};
+  std::string log;
+  for (int i = 0; i < 10; i++) {
+    log += "10.0.0." + std::to_string(12 - i) + " - - [0" + std::to_string(i / 4 + 1) + "/Mar/2024:10:00:0" +
+           std::to_string(9 - i) + " +0000] \"GET " + pages[i] + " HTTP/1.1\" 200 10 \"-\" \"x\"\n";
+  }
+  Build(log);
+  const struct {
+    const char* report;
+    const char* settings;
+    const char* rows;
+  } cases[] = {
+      {"page", "",
+       "/docs/ 6 5 6 60 \n/ (default page) 1 1 1 10 \n/gardens 1 1 1 10 \n/tables 1 1 1 10 \n"
+       "/tables? 1 1 1 10 \nof 5"},
+      // Inside a directory, and with a filter
+      {"page", R"(volatile.breakdown.page = "/docs/";)", "a.html 2 2 2 20 \n"},
+      {"page", R"(volatile.breakdown.page = "/docs/old/";)", "Garden-Tables.html 1 1 1 10 \nof 1"},
+      {"page", R"(volatile.breakdown.page = "/nowhere/";)", "of 0"},
+      {"page", R"(volatile.filters = "hostname within '10.0.0.9'";)", "/docs/ 1 1 1 10 \nof 1"},
+      {"page", R"(set_subnode_value(element, "filters", "server_response within '404'");)", "of 0"},
+      // A search finds pages at all levels.
+      {"page", R"(set_subnode_value(element, "find", "garden TABLE");)",
+       "/docs/old/Garden-Tables.html 1 1 1 10 \nof 1"},
+      // Numeric addresses are ordered by value; the second page follows the first one.
+      {"hostname", R"(set_subnode_value(element, "ending_row", 1);)", "10.0.0.3 1 1 1 10 \n10.0.0.4 1 1 1 10 \nof 10"},
+      {"hostname",
+       R"(set_subnode_value(element, "starting_row", 8); set_subnode_value(element, "sort_by", "-hostname");)",
+       "10.0.0.4 1 1 1 10 \n10.0.0.3 1 1 1 10 \nof 10"},
+      {"date_time", "", "03/Mar/2024 2 2 2 20 \n02/Mar/2024 4 3 4 40 \n01/Mar/2024 4 4 4 40 \nof 3"},
+      {"calendar", "", "01/Mar/2024 4 \n02/Mar/2024 3 \n03/Mar/2024 2 \nof 3"},
+      {"calendar", R"(volatile.filters = "date_time >= '02/Mar/2024' and page within '/tables'";)",
+       "02/Mar/2024 0 \n03/Mar/2024 1 \nof 2"},
+      // The newest entries stand in the middle of the log.
+      {"log_entries",
+       R"(delete_node(subnode_by_name(element, "header")); set_subnode_value(element, "header.date_time", "");
+        set_subnode_value(element, "header.page", ""); set_subnode_value(element, "starting_row", 1);
+        set_subnode_value(element, "ending_row", 2);)",
+       "03/Mar/2024 10:00:00 /gardens \n02/Mar/2024 10:00:05 /docs/old/Garden-Tables.html \nof 10"},
+  };
+  for (auto& c : cases) EXPECT_THAT(Ask(c.report, c.settings), testing::StartsWith(c.rows)) << c.report << c.settings;
+  EXPECT_EQ(Evaluate(R"(query_one_db_item("page within '/docs/'", "volatile.all"); query_db_calendar("volatile.days");
+                        volatile.all.hits . " " . volatile.all.visitors . " " . volatile.days.2)",
+                     {"-p", "web"}),
+            "6 6 03/Mar/2024 __:__:__");
+}
+
+// One visitor, and another one who only takes a picture and looks at one page twice.
+TEST_F(ReportsTest, SessionsCountWithAllTheirPages) {
+  auto line = [](const char* host, const char* time, const char* page) {
+    return std::string(host) + " - - [" + time + " +0000] \"GET " + page + " HTTP/1.1\" 200 10 \"-\" \"x\"\n";
+  };
+  Build(line("10.0.0.1", "01/Mar/2024:23:50:00", "/a") + line("10.0.0.1", "01/Mar/2024:23:58:00", "/b") +
+        line("10.0.0.1", "02/Mar/2024:00:05:00", "/c") + line("10.0.0.1", "02/Mar/2024:00:06:00", "/x.gif") +
+        line("10.0.0.2", "02/Mar/2024:00:07:00", "/b") + line("10.0.0.2", "02/Mar/2024:00:08:00", "/b") +
+        line("10.0.0.1", "02/Mar/2024:00:10:00", "/c") + line("10.0.0.1", "02/Mar/2024:00:40:00", "/a"));
+  const struct {
+    const char* report;
+    const char* settings;
+    const char* rows;
+  } cases[] = {
+      {"sessions_overview", "", "01/Mar/2024 1 1 4 3000 \n02/Mar/2024 1 1 1 0 \nof 2"},
+      {"entry_pages", "", "/a 1 2 \n/b 1 2 \nof 2"},
+      {"exit_pages", "", "/a 1 2 \n/b 1 2 \nof 2"},
+      {"individual_sessions", "", "10.0.0.2 1 0 \n10.0.0.1 4 3000 \nof 2"},
+      // One page lets the whole session through; its time is that of its begin.
+      {"individual_sessions", "volatile.filters = \"page within '/c'\";", "10.0.0.1 4 3000 \nof 1"},
+      {"entry_pages", "volatile.filters = \"date_time within '02/Mar/2024 __:__:__'\";", "/b 1 1 \nof 1"},
+      {"entry_pages", "volatile.filters = \"session contains '/c'\";", "/a 1 2 \nof 1"},
+      {"page", "volatile.filters = \"session start '01/Mar/2024 23:50:00'\";",
+       "/a 2 2 1 20 \n/c 2 2 1 20 \n/b 1 1 1 10 \n"},
+      // Paths: the branches of a page add up to it.
+      {"session_paths",
+       R"(set_subnode_value(element, "open.0", "/b"); set_subnode_value(element, "open.1", "/a~1/b");)",
+       "/a 1 \n/b 1 \n/c 1 \n/b 1 \n 1 \nof 2"},
+      {"session_paths", R"(set_subnode_value(element, "report_element_type", "session_page_paths");
+        set_subnode_value(element, "through", "/b"); set_subnode_value(element, "open.0", "/b");)",
+       "/b 2 \n 1 \n/c 1 \nof 1"},
+  };
+  for (auto& c : cases) EXPECT_THAT(Ask(c.report, c.settings), testing::StartsWith(c.rows)) << c.report << c.settings;
+}
+
+TEST_F(ReportsTest, TextsOfLogsStayTexts) {
+  Build(
+      "10.0.0.1 - - [01/Mar/2024:23:50:00 +0000] \"GET {=write_file('planted','x')=}$x HTTP/1.1\" 200 10 \"-\" \"x\"\n"
+      "10.0.0.2 =1+1 =cmd() [01/Mar/2024:23:50:00 +0000] \"GET /,\\\"a HTTP/1.1\" 200 10 \"-\" \"x\"\n");
+  EXPECT_THAT(ExportTable("page"), HasSubstr("\"{=write_file('planted','x')=}$x\",1"));
+  EXPECT_THAT(ExportTable("page"), HasSubstr("\"/,\\\"\"a\",1"));
+  EXPECT_THAT(ExportTable("authenticated_user"), HasSubstr("\n=cmd(),1"));
+  Evaluate(
+      "write_csv_table('profiles.web.statistics.reports.authenticated_user', '" + logAnalysisInfo + "x.csv', true)",
+      {"-p", "web"});
+  EXPECT_THAT(ReadFile("x.csv"), AllOf(HasSubstr("\n'=cmd(),1"), HasSubstr("\n-,1")));
+  EXPECT_FALSE(Exists("planted"));
+}
+
+TEST_F(ReportsTest, SayInOneLineWhatIsWrong) {
+  Build(MakeLog(10));
+  const struct {
+    std::vector<std::string> options;
+    const char* message;
+  } cases[] = {
+      {{}, "No report is given"},
+      {{"-rn", "pages"}, "There is no report 'pages' in the profile 'web'. These are its reports: overview, "},
+      {{"-rn", "page", "-f", "page within '/a"}, "The filter 'page within '/a' cannot be read. Syntax error: Missing"},
+      {{"-rn", "page", "-f", "nix within '/a'"}, "The filter 'nix within '/a'' cannot be read. Syntax error: unknown"},
+      {{"-rn", "page", "-profiles.web.statistics.reports.page.report_elements.page.header.gone", ""},
+       "The report shows the field 'gone', which the database of profile 'web' does not have"},
+  };
+  for (auto& c : cases) {
+    std::vector<std::string> arguments = {"-p", "web", "-a", "export_csv_table"};
+    arguments.insert(arguments.end(), c.options.begin(), c.options.end());
+    RunResult run = Run(arguments);
+    EXPECT_EQ(run.status, 255);
+    EXPECT_EQ(run.output, "");
+    EXPECT_THAT(run.errors, HasSubstr(c.message));
+  }
+}
