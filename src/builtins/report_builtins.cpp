@@ -2,11 +2,13 @@
 
 #include <ctime>
 
+#include "config/display_format.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
 #include "database/queries/csv_table.h"
 #include "database/queries/report_query.h"
+#include "fields/log_fields.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "foundation/standard_output.h"
@@ -94,7 +96,44 @@ Value WriteCsvTable(Call& call) {
   return {};
 }
 
+// --- Items
+
+int FieldArgument(Call& call) {
+  const std::string name(call.Text(0));
+  Profile& profile = GetCurrentProfile(call.ctx);
+  int field = profile.GetDatabaseFields(call.ctx).FindField(name);
+  if (field == -1) RaiseMessage(call.ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD", {name, profile.GetName()});
+  return field;
+}
+
+// "(not a spider)" for the item "(empty)" of the field spider, "1,204" for a number.
+Value DisplayFieldValue(Call& call) {
+  RunContext& ctx = call.ctx;
+  Profile& profile = GetCurrentProfile(ctx);
+  const DatabaseFieldDef& field = profile.GetDatabaseFields(ctx).GetField(FieldArgument(call));
+  if (!field.HasItemNums()) {
+    return FormatByDisplayType(ctx, call.Text(1), OptionText(ctx, field.GetNode(), "display_format_type"));
+  }
+  return ItemLabels(ctx, field, profile.GetLogFields(ctx).GetField(field.GetLogFieldNum(ctx))).GetLabel(call.Text(1));
+}
+
+Value FindItem(Call& call) {
+  const int field = FieldArgument(call);
+  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  uint32_t item = fields.FindTypedItem(field, call.Text(1));
+  return item == 0 ? std::string() : fields.GetItems(field).GetText(item);
+}
+
+// Without the root.
+Value CountItems(Call& call) {
+  const int field = FieldArgument(call);
+  return static_cast<int64_t>(GetCurrentDatabase(call.ctx).GetItems(call.ctx, field).GetNumItems()) - FieldItems::root;
+}
+
 const BuiltinFamily family{
+    {"display_field_value", DisplayFieldValue},
+    {"find_item", FindItem, Reach::Outside},
+    {"num_items", CountItems, Reach::Outside},
     {"query_db_calendar", QueryDbCalendar, Reach::Outside},
     {"query_one_db_item", QueryOneDbItem, Reach::Outside},
     {"write_csv_table", WriteCsvTable, Reach::Outside},

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <map>
 #include <set>
@@ -202,6 +203,24 @@ TEST_F(ReportsTest, PagesGetTheRowsThatTheyAskFor) {
                         volatile.all.hits . " " . volatile.all.visitors . " " . volatile.days.2)",
                      {"-p", "web"}),
             "6 6 03/Mar/2024 __:__:__");
+
+  // What people type, the item that they mean, and how it is shown
+  for (auto [field, typed, item, shown] : {
+           std::array{"page", "/docs", "/docs/", "/docs/"},
+           std::array{"page", "/tables", "/tables", "/tables"},
+           std::array{"page", "/", "/{default}", "/ (default page)"},
+           std::array{"page", "/docs/old/garden-tables.HTML", "/docs/old/Garden-Tables.html",
+                      "/docs/old/Garden-Tables.html"},
+           std::array{"spider", "(NOT a spider)", "(empty)", "(not a spider)"},
+           std::array{"date_time", "02/Mar/2024", "02/Mar/2024 __:__:__", "02/Mar/2024"},
+           std::array{"page", "/nowhere", "", ""},
+       }) {
+    std::string arguments = "(\"" + std::string(field) + "\", ";
+    std::string script = "string item = find_item" + arguments + "\"" + typed +
+                         "\"); item . \" \" . display_field_value" + arguments + "item)";
+    EXPECT_EQ(Evaluate(script, {"-p", "web"}), std::string(item) + " " + shown);
+  }
+  EXPECT_EQ(Evaluate("num_items('hostname')", {"-p", "web"}), "10");
 }
 
 // One visitor, and another one who only takes a picture and looks at one page twice.

@@ -129,8 +129,3 @@ FilterCondition AllOf(std::vector<FilterCondition> conditions) {
   if (conditions.size() == 1) return std::move(conditions[0]);
   return {.kind = Kind::All, .parts = std::move(conditions)};
 }
-
-bool IsSessionFilter(const FilterCondition& condition) {
-  return condition.kind == Kind::SessionContains || condition.kind == Kind::SessionStart ||
-         std::ranges::any_of(condition.parts, IsSessionFilter);
-}

@@ -59,9 +59,6 @@ FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& f
 // What holds when all the conditions hold.
 FilterCondition AllOf(std::vector<FilterCondition> conditions);
 
-// "session contains" or "session start", the condition itself or one in it.
-bool IsSessionFilter(const FilterCondition& condition);
-
 // What the filter asks of one field, for the heading of a report: "Page: /docs/".
 std::string DescribeFieldFilter(RunContext& ctx, const DatabaseFieldSet& fields, const FilterCondition& condition,
                                 int field);

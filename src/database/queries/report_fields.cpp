@@ -1,7 +1,18 @@
 #include "database/queries/report_fields.h"
 
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "database/database.h"
+#include "database/derived_tables.h"
 #include "fields/database_fields.h"
 #include "fields/log_fields.h"
+
+ReportFields::ReportFields(RunContext& ctx, SQLDatabase& database)
+    : ReportFields(ctx, database.GetFields(ctx), database.GetProfile().GetLogFields(ctx), [&ctx, &database](int field) {
+        return FieldItems(ctx, database.GetItems(ctx, field), ReadItemsAbove(ctx, database, field));
+      }) {}
 
 const FieldItems& ReportFields::GetItems(int field) {
   auto found = items.find(field);
@@ -14,4 +25,26 @@ const ItemLabels& ReportFields::GetLabels(int field) {
   const DatabaseFieldDef& definition = fields.GetField(field);
   const LogFieldDef& logField = logFields.GetField(definition.GetLogFieldNum(ctx));
   return labels.emplace(field, ItemLabels(ctx, definition, logField)).first->second;
+}
+
+uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
+  const FieldItems& fieldItems = GetItems(field);
+  const LogFieldDef& logField = logFields.GetField(fields.GetField(field).GetLogFieldNum(ctx));
+  std::vector<std::string> wanted;
+  for (char divider : std::string_view(logField.GetHierarchyDividers())) {
+    wanted.push_back(logField.IsLeftToRight() ? std::string(text) + divider : divider + std::string(text));
+  }
+  wanted.insert(wanted.begin() + std::min<size_t>(wanted.size(), 1), std::string(text));
+  for (const std::string& candidate : wanted) {
+    uint32_t item = fieldItems.Find(candidate);
+    if (item > FieldItems::root) return item;
+  }
+
+  const ItemLabels& fieldLabels = GetLabels(field);
+  std::string buffer;
+  for (uint32_t item = FieldItems::root + 1; item <= fieldItems.GetHighest(); item++) {
+    std::string stored = fieldItems.GetText(item);
+    if (EqualsIgnoreCase(fieldLabels.GetSearchText(stored, buffer), text)) return item;
+  }
+  return 0;
 }

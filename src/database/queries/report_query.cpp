@@ -21,9 +21,7 @@ ReportQuery::ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* nod
       view(view),
       definition(ctx, database.GetProfile(), node),
       tables(ctx, database),
-      fields(ctx, database.GetFields(ctx), database.GetProfile().GetLogFields(ctx), [&](int field) {
-        return FieldItems(ctx, database.GetItems(ctx, field), ReadItemsAbove(ctx, database, field));
-      }) {
+      fields(ctx, database) {
   ChooseElements();
   if (!definition.isSingleElement) PrepareOverview();
 

@@ -106,6 +106,8 @@ static constinit NodeKind nodeKinds[] = {
     {"verify_database_server_connection", 212, Fixed, {"server"}},
     {"build_database", 213, Fixed, {"profile_name", "report_id"}},
     {"update_database", 214, Fixed, {"profile_name", "report_id"}},
+    {"find_item", NodeKind::unnumbered, Fixed, {"database_field_name", "text"}},
+    {"num_items", NodeKind::unnumbered, Fixed, {"database_field_name"}},
     {"write_csv_table", NodeKind::unnumbered, Fixed, {"query_info", "pathname", "is_download"}},
     {"query_one_db_item", 117, Fixed, {"filters", "result"}},
     {"query_db_for_report", 118, Fixed, {"query_info", "result", "table_name"}},
