@@ -24,7 +24,7 @@ static void CheckParameters(RunContext& ctx, ConfigNode* action) {
 
 void RunConfiguredAction(RunContext& ctx, ConfigNode* action) {
   const sstring name = action->GetName();
-  if (OptionBool(ctx, action, "command_line_only", false) && ctx.State<WebState>().cgiRequest) {
+  if (OptionBool(ctx, action, "command_line_only", false) && ctx.State<WebState>().request) {
     RaiseText(ctx, "The action " + name + " can only be used from the command line");
   }
   if (OptionBool(ctx, action, "requires_profile", false) && !ctx.processState.profile) {

@@ -14,9 +14,7 @@ static void TakeOptionsWithValue(ProcessArguments& arguments) {
   std::vector<sstring>& words = arguments.words;
   for (size_t i = 1; i + 1 < words.size();) {
     const sstring& value = words[i + 1];
-    if (words[i] == "-handleHTTPRequest") {
-      arguments.requestFile = value;
-    } else if (words[i] == "-laid") {
+    if (words[i] == "-laid") {
       arguments.logAnalysisInfoDirectory = value;
     } else if (words[i] == "-mpi") {
       arguments.masterProcessId = std::strtol(value.c_str(), nullptr, 10);
@@ -37,6 +35,7 @@ ProcessArguments TakeEarlyOptions(std::vector<sstring> words) {
   TakeLeadingWord(arguments.words, "debug", arguments.debugFile);
   TakeLeadingWord(arguments.words, "background", arguments.background);
   TakeLeadingWord(arguments.words, "noncgi", arguments.noncgi);
+  TakeLeadingWord(arguments.words, "page_worker", arguments.pageWorker);
   TakeOptionsWithValue(arguments);
   return arguments;
 }

@@ -23,8 +23,6 @@
 #include "tasks/cleanup.h"
 #include "tasks/periodic_tasks.h"
 #include "web/cgi.h"
-#include "web/request.h"
-#include "web/web_state.h"
 
 static void VerifyDefaultDataExistence(RunContext& ctx) {
   ExpandTemplate(ctx, "{=include('lib.verify_default_data_existence'); verify_default_data_existence();=}");
@@ -50,15 +48,14 @@ static void OpenDebugFile(RunContext& ctx) {
 static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   FindData(ctx, arguments.logAnalysisInfoDirectory);
   if (arguments.debugFile) OpenDebugFile(ctx);
-  ReadCgiEnvironment(ctx, arguments.noncgi);
+  processSwitches.cgiMode = HasCgiRequest() && !arguments.noncgi && !arguments.pageWorker && !getenv("KORVANE_NONCGI");
+  ctx.printToConsole = !processSwitches.cgiMode;
   hooks.verifyDefaultData = VerifyDefaultDataExistence;
   umask(0027);  // until the preferences are known: the first start makes them, and they hold passwords
   ctx.processState.SetUpRoot(ctx);
   umask(0777 & ~PermissionsOption(ctx, "security.default_permissions"));
 
-  if (const char* cookies = getenv("HTTP_COOKIE")) ParseRequestCookies(ctx, cookies);
-  const WebState& web = ctx.State<WebState>();
-  SetBuiltinScriptGlobals(ctx, web.requestHost, web.userAgent);
+  SetBuiltinScriptGlobals(ctx);
   SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory);
 }
 

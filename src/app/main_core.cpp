@@ -14,7 +14,8 @@
 #include "script/interp/evaluate.h"
 #include "tasks/periodic_tasks.h"
 #include "tasks/scheduler.h"
-#include "web/web_state.h"
+#include "web/cgi.h"
+#include "web/page_worker.h"
 
 namespace {
 
@@ -58,8 +59,10 @@ void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
 
   if (hasOneArgument && arguments.words[1] == "-scheduler") {
     RunScheduler(ctx, GetLocalTime());
-  } else if (!arguments.requestFile.empty() || ctx.State<WebState>().cgiRequest) {
-    RaiseText(ctx, "This version does not answer web requests yet.");
+  } else if (arguments.pageWorker) {
+    RunPageWorker();
+  } else if (processSwitches.cgiMode) {
+    AnswerCgiRequest(ctx);
   } else {
     StartRunning(ctx, arguments);
     LogToMessagesFile("StartRunning() completed");

@@ -19,7 +19,8 @@
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
-#include "web/web_state.h"
+#include "web/display_page.h"
+#include "web/run_web_server.h"
 
 namespace {
 
@@ -59,9 +60,6 @@ sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
     RaiseText(ctx, "GenerateReport() is deprecated; use -a generate_report_files");
   }
   const bool isServer = arguments.words.size() == 1 || GetNodeBool(ctx, options, "web_server");
-  if ((isServer && !FindBuiltinAction("web_server")) || *GetNodeString(ctx, options, "display_page")) {
-    RaiseText(ctx, "This version has no web server yet. 'korvane --help' shows what it can do.");
-  }
   const sstring action = isServer ? "web_server" : GetNodeString(ctx, options, "action");
   if (action.empty()) RaiseText(ctx, "No action specified (use -a)");
   return action;
@@ -83,23 +81,24 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
   std::vector<std::string> words = DecodeCommandLine(ctx, arguments.words, arguments.startedByUser);
   RunForMatchingProfiles(ctx, {words.begin(), words.end()});
-  ReadOptions(ctx, std::move(words));
+  ReadOptions(ctx, words);
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 
   if (!arguments.subordinate) PrintBanner(ctx);
-  const sstring action = GetRequestedAction(ctx, arguments);
-
   EnableThreads();
+  const std::string page = GetNodeString(ctx, state.commandLine, "display_page");
+  if (!page.empty()) return DisplayCgiPage(ctx, page);
+  const sstring action = GetRequestedAction(ctx, arguments);
+  if (action == "web_server" && !arguments.subordinate) SuperviseSubordinateServer(ctx, words);
   if (!state.volatileNode->HasSubnode(ctx, "task_originator")) {
     SetNodeString(ctx, state.volatileNode, "task_originator", "command_line");
   }
   if (state.profile) GetTaskProgress(ctx);
 
   const sstring profile = GetProfileName(ctx);
-  const sstring& client = ctx.State<WebState>().clientAddress;
   const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
-  if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action, profile, client);
+  if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action, profile);
   RunAction(ctx, action);
-  if (isLogged) WriteTaskLogLine(ctx, "END_TASK", action, profile, client);
+  if (isLogged) WriteTaskLogLine(ctx, "END_TASK", action, profile);
 }

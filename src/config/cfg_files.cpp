@@ -32,7 +32,6 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
   sstring path = FindConfigFile(ctx, name);
   if (IsDirectory(ctx, path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
   if (!FileExists(ctx, path)) {
-    if (hooks.showExpiredConfiguration && Contains(path, "TempConfigs")) hooks.showExpiredConfiguration(ctx, path);
     RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
   }
   std::string text = ReadWholeFile(ctx, path);

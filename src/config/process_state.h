@@ -11,6 +11,10 @@ class ProcessState {
  public:
   ProcessState();
 
+  // In a web request: what the run does, it does for a visitor, who may do what his user may.
+  bool servesVisitor = false;
+  bool visitorSentForm = false;  // and not only followed a link
+
   // Builds the root tree from the data of the installation, which must have been located. The groups below it are read
   // when they are first used.
   void SetUpRoot(RunContext& ctx);

@@ -56,7 +56,7 @@ std::string EscapeForPage(std::string_view text) {
         page += "&#92;";  // it would escape what follows when the page is expanded
         break;
       case '{':
-        page += text.substr(i + 1).starts_with('=') ? "&#123;" : "{";
+        page += "&#123;";  // the "=" behind it may come from the next text
         break;
       default:
         page += text[i];
@@ -73,6 +73,16 @@ std::string HtmlToPlainText(std::string_view text) {
 
 std::string UrlEncode(std::string_view text) {
   return WithHexBytes(text, "0123456789ABCDEF", "%", [](char) { return false; });
+}
+
+std::string EncodeForAddress(std::string_view text) {
+  std::string encoded;
+  for (size_t i = 0; i < text.size(); i++) {
+    const char c = text[i];
+    const bool isPlain = IsLetter(c) || IsDigit(c) || std::string_view("-._~/:").find(c) != std::string_view::npos;
+    encoded += isPlain ? std::string(1, c) : UrlEncode(text.substr(i, 1));
+  }
+  return encoded;
 }
 
 std::string EscapeDollars(std::string_view text) {

@@ -11,6 +11,8 @@ std::string HtmlToPlainText(std::string_view text);
 
 // Every byte as %XX.
 std::string UrlEncode(std::string_view text);
+// A value for the address of a page: the same for all bytes but letters, digits and -._~/:
+std::string EncodeForAddress(std::string_view text);
 
 // Script text: the result can be expanded, and gives the text as it was.
 std::string EscapeDollars(std::string_view text);  // "$" and "{="

@@ -16,13 +16,6 @@ constexpr std::string_view scryptMark = "scrypt:";
 constexpr size_t saltLength = 16;
 constexpr size_t hashLength = 32;
 
-std::string RandomBytes(RunContext& ctx, size_t n) {
-  std::string bytes(n, '\0');
-  if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(n)) != 1)
-    RaiseText(ctx, "The system has no random numbers to give.");
-  return bytes;
-}
-
 std::string Scrypt(std::string_view password, std::string_view salt) {
   constexpr uint64_t cost = 16'384, blockSize = 8, parallel = 1, memoryLimit = 64 << 20;
   std::string hash(hashLength, '\0');
@@ -62,8 +55,15 @@ std::vector<sstring> ComputeMD5HexOfBeginnings(std::string_view bytes, const std
   return digests;
 }
 
+std::string MakeRandomBytes(RunContext& ctx, size_t n) {
+  std::string bytes(n, '\0');
+  if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(n)) != 1)
+    RaiseText(ctx, "The system has no random numbers to give.");
+  return bytes;
+}
+
 sstring HashPassword(RunContext& ctx, std::string_view password) {
-  std::string salt = RandomBytes(ctx, saltLength);
+  std::string salt = MakeRandomBytes(ctx, saltLength);
   return std::string(scryptMark) + ToHexadecimal(salt) + ":" + ToHexadecimal(Scrypt(password, salt));
 }
 

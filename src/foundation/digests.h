@@ -12,6 +12,9 @@ sstring ComputeMD5HexOfString(std::string_view bytes);
 // The same for several beginnings of the bytes, in one pass. The lengths must ascend.
 std::vector<sstring> ComputeMD5HexOfBeginnings(std::string_view bytes, const std::vector<size_t>& lengths);
 
+// Bytes that nobody can guess.
+std::string MakeRandomBytes(RunContext& ctx, size_t n);
+
 // What is stored of a password: a salted hash that is slow to compute.
 sstring HashPassword(RunContext& ctx, std::string_view password);
 // Also knows the MD5 digests that older installations stored.

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <openssl/evp.h>
+#include <openssl/hmac.h>
 #include <openssl/rand.h>
 #include <unistd.h>
 
@@ -101,4 +102,14 @@ sstring DecryptText(RunContext& ctx, std::string_view encrypted) {
 sstring DecryptIfEncrypted(RunContext& ctx, std::string_view text) {
   std::string ignored;
   return ReadEncryptedForm(text, ignored) ? DecryptText(ctx, text) : sstring(text);
+}
+
+std::string SignText(RunContext& ctx, std::string_view text) {
+  const std::string key = ReadKey(ctx);
+  std::string signature(EVP_MAX_MD_SIZE, '\0');
+  unsigned length = 0;
+  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), reinterpret_cast<const unsigned char*>(text.data()),
+       text.size(), Bytes(signature), &length);
+  signature.resize(length);
+  return ToHexadecimal(signature);
 }

@@ -15,3 +15,6 @@ sstring EncryptText(RunContext& ctx, std::string_view text);
 sstring DecryptText(RunContext& ctx, std::string_view encrypted);
 // A text that is not in the encrypted form is returned as it is.
 sstring DecryptIfEncrypted(RunContext& ctx, std::string_view text);
+
+// A text that only this installation can compute from the given one, and from which nobody learns anything about it.
+std::string SignText(RunContext& ctx, std::string_view text);

@@ -22,8 +22,6 @@ struct Hooks {
   std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
   // script/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
-  // web/: answers the request with a page that says so, and ends the run. The path is that of the missing file.
-  void (*showExpiredConfiguration)(RunContext& ctx, const std::string& path) = nullptr;
   // tasks/: an error was registered; the message and traceback stand in the context.
   void (*errorRegistered)(RunContext& ctx) = nullptr;
   // tasks/: the error was handled, and the work goes on.

@@ -103,8 +103,14 @@ void AddPointers(std::vector<char*>& pointers, const std::vector<sstring>& texts
   pointers.push_back(nullptr);
 }
 
-// Returns the error number, 0 when the program runs. Its standard output is the one of this process, or `output`.
-int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, int output = STDOUT_FILENO) {
+// The descriptors that become the standard streams of a new process.
+struct StandardStreams {
+  int input = STDIN_FILENO;
+  int output = STDOUT_FILENO;
+};
+
+// Returns the error number, 0 when the program runs.
+int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, StandardStreams streams = {}) {
   std::vector<sstring> secrets;
   if (IsThisProgram(program)) secrets = MoveSecretsToEnvironment(arguments);
   std::vector<char*> argv = {const_cast<char*>(program.c_str())}, environment;
@@ -124,7 +130,8 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, in
   posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
-  if (output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+  if (streams.input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&files, streams.input, STDIN_FILENO);
+  if (streams.output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, streams.output, STDOUT_FILENO);
   int error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environment.data());
   posix_spawn_file_actions_destroy(&files);
   posix_spawnattr_destroy(&attributes);
@@ -158,14 +165,26 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
   return status;
 }
 
-long StartShellCommand(RunContext& ctx, const sstring& command, int& output) {
+long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int input) {
+  const std::string& program = GetExecutablePathname();
+  CompleteArguments(ctx, program, arguments, false);
+  LogToMessagesFile("Starting: " + DescribeCommandLine(program, arguments));
+  pid_t pid;
+  if (int error = Spawn(program, arguments, pid, {.input = input})) {
+    RaiseText(ctx, "Error starting " + program + ": " + SystemErrorText(error));
+  }
+  return pid;
+}
+
+long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments) {
   const sstring words[] = {command};
   DebugLine(ctx, 'c', "Running shell command:", DescribeArguments(words));
+  arguments.insert(arguments.begin(), {"-c", command, "sh"});
   int ends[2];
   pid_t pid;
   bool started = pipe2(ends, O_CLOEXEC) == 0;
   if (started) {
-    started = Spawn("/bin/sh", {"-c", command}, pid, ends[1]) == 0;
+    started = Spawn("/bin/sh", arguments, pid, {.output = ends[1]}) == 0;
     close(ends[1]);
     if (!started) close(ends[0]);
   }

@@ -19,9 +19,13 @@ long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started.
 int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments);
 
-// Starts a command of the shell, whose standard output can be read from the descriptor `output`. Returns its process
-// id, for which the caller must wait.
-long StartShellCommand(RunContext& ctx, const sstring& command, int& output);
+// Starts this program again for a part of this process's own work. Its standard input is the given descriptor. Returns
+// its process id, for which the caller must wait.
+long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int input = 0);
+
+// Starts a command of the shell, whose standard output can be read from the descriptor `output`. The arguments are "$1",
+// "$2" ... in it, and reach it as they are. Returns its process id, for which the caller must wait.
+long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments = {});
 
 // Called once by main, before anything else: the arguments of this process with their secrets, which the list of
 // processes no longer shows.

@@ -99,6 +99,12 @@ ssize_t PISocket::TryToSend(std::string_view bytes, short& events) {
   return CheckResult(send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL));
 }
 
+void PISocket::FinishWriting() {
+  if (tls && !tlsFailed) SSL_shutdown(tls);
+  ERR_clear_error();
+  shutdown(descriptor, SHUT_WR);
+}
+
 size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
   timedOut = false;
   if (!IsOpen() || size == 0) return 0;

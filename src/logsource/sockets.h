@@ -40,6 +40,14 @@ class PISocket {
   void Close();
   bool IsOpen() const { return descriptor >= 0; }
 
+  // --- For who serves many connections at once and never waits: one attempt. The number of bytes; 0 when the connection
+  // has ended; -1 when the attempt is to be repeated once one of these events (of poll) has come.
+  int Descriptor() const { return descriptor; }
+  ssize_t TryToReceive(char* buffer, size_t size, short& events);
+  ssize_t TryToSend(std::string_view bytes, short& events);
+  // Tells the peer that nothing more will come. What it still sends can be read.
+  void FinishWriting();
+
   unsigned timeoutSeconds = 60;
   bool failed = false;       // the connection could not be made
   bool timedOut = false;     // the last operation gave up waiting
@@ -50,10 +58,6 @@ class PISocket {
   Deadline GetDeadline() const { return std::chrono::steady_clock::now() + std::chrono::seconds(timeoutSeconds); }
 
   size_t Receive(RunContext& ctx, char* buffer, size_t size);
-  // One attempt, which does not wait: the number of bytes, 0 at the end of the connection, or -1 and the events of
-  // poll to wait for.
-  ssize_t TryToReceive(char* buffer, size_t size, short& events);
-  ssize_t TryToSend(std::string_view bytes, short& events);
   ssize_t CheckTLSResult(int result, short& events);
   bool WaitFor(short events, Deadline deadline);
 

@@ -21,7 +21,7 @@ namespace {
 constexpr std::chrono::seconds timeForSafePoint(6);
 
 std::mutex endMutex;  // whoever holds it can rely on the process neither ending by force nor beginning to write
-int unfinishedWork = 0;
+std::atomic<int> unfinishedWork = 0;
 
 bool Exists(const sstring& path) {
   struct stat info;
@@ -57,6 +57,10 @@ NoForcedEnd::NoForcedEnd() {
 NoForcedEnd::~NoForcedEnd() {
   std::lock_guard guard(endMutex);
   unfinishedWork--;
+}
+
+bool IsWorkUnfinished() {
+  return unfinishedWork != 0;
 }
 
 void EndProcessSoon() {

@@ -39,5 +39,8 @@ class NoForcedEnd {
   NoForcedEnd& operator=(const NoForcedEnd&) = delete;
 };
 
+// Whether one of these lives. Also for signal handlers.
+bool IsWorkUnfinished();
+
 // Ends the process with status 0, unless a NoForcedEnd lives: then the task is asked to end at its next safe point.
 void EndProcessSoon();

@@ -1,32 +1,72 @@
 #include "web/cgi.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <string>
 
-#include "foundation/installation.h"
-#include "web/web_state.h"
+#include "web/page_request.h"
+#include "web/run_web_server.h"
+#include "web/sign_in_guard.h"
 
-static sstring Variable(const char* name, const char* whenMissing = "") {
+namespace {
+
+std::string Variable(const char* name) {
   const char* value = getenv(name);
-  return value ? value : whenMissing;
+  return value ? value : "";
 }
 
-static bool HasCgiVariables() {
-  for (const char* name : {"HTTP_HOST", "HTTP_REFERER", "REMOTE_HOST", "QUERY_STRING", "REMOTE_USER", "HTTP_COOKIE"}) {
-    if (getenv(name)) return true;
+// "HTTP_USER_AGENT=..." is the header "user-agent".
+void ReadHeaders(HttpRequest& request) {
+  constexpr std::string_view prefix = "HTTP_";
+  for (char** variable = environ; *variable; variable++) {
+    const std::string_view text = *variable;
+    const size_t end = text.find('=');
+    if (!text.starts_with(prefix) || end == text.npos) continue;
+    std::string name(text.substr(prefix.size(), end - prefix.size()));
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return c == '_' ? '-' : std::tolower(c); });
+    request.headers.emplace_back(std::move(name), text.substr(end + 1));
   }
-  return false;
 }
 
-void ReadCgiEnvironment(RunContext& ctx, bool noncgi) {
-  WebState& web = ctx.State<WebState>();
-  web.userAgent = Variable("HTTP_USER_AGENT", "unknown");
-  web.referrer = Variable("HTTP_REFERER", "unknown");
-  web.requestHost = Variable("HTTP_HOST");
-  web.clientAddress = Variable("REMOTE_HOST", Variable("REMOTE_ADDR", "unknown").c_str());
-  web.remoteUser = Variable("REMOTE_USER");
-  web.queryString = Variable("QUERY_STRING");
+std::string ReadBody(uint64_t longest) {
+  std::string body(std::min<uint64_t>(strtoull(Variable("CONTENT_LENGTH").c_str(), nullptr, 10), longest), '\0');
+  body.resize(fread(body.data(), 1, body.size(), stdin));
+  return body;
+}
 
-  web.cgiRequest = !noncgi && !getenv("KORVANE_NONCGI") && HasCgiVariables();
-  processSwitches.cgiMode = web.cgiRequest;
-  ctx.printToConsole = !web.cgiRequest;
+PageRequest ReadRequest(RunContext& ctx) {
+  PageRequest request;
+  request.http.method = Variable("REQUEST_METHOD");
+  request.http.target = "/?" + Variable("QUERY_STRING");
+  ReadHeaders(request.http);
+  if (request.http.method == "POST") request.http.body = ReadBody(GetLongestForm(ctx));
+  request.port = atoi(Variable("SERVER_PORT").c_str());
+  const std::string https = Variable("HTTPS");
+  request.isSecure = !https.empty() && https != "off";
+  request.SetClient(Variable("REMOTE_ADDR"), false);
+  return request;
+}
+
+}  // namespace
+
+bool HasCgiRequest() {
+  static constexpr const char* variables[] = {"HTTP_HOST",    "HTTP_REFERER", "REMOTE_HOST",
+                                              "QUERY_STRING", "REMOTE_USER",  "HTTP_COOKIE"};
+  return std::ranges::any_of(variables, [](const char* name) { return getenv(name) != nullptr; });
+}
+
+void AnswerCgiRequest(RunContext& ctx) {
+  const PageRequest request = ReadRequest(ctx);
+  SlowSignInGuard guard(ctx);
+  const PageAnswer answer = AnswerPageRequest(request, guard);
+  std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers + "\r\n";
+  if (request.http.method != "HEAD") output += answer.body;
+  fwrite(output.data(), 1, output.size(), stdout);
+  char buffer[64 << 10];
+  for (ssize_t n; (n = read(answer.file.Get(), buffer, sizeof buffer)) > 0;) fwrite(buffer, 1, static_cast<size_t>(n), stdout);
 }

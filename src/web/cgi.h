@@ -2,6 +2,9 @@
 
 class RunContext;
 
-// Another web server may run the program as a CGI program and hands it the request in environment variables.
-// Reads them into the WebState; `noncgi` says that they mean nothing here.
-void ReadCgiEnvironment(RunContext& ctx, bool noncgi);
+// Another web server may run the program as a CGI program: the request stands in environment variables, its body comes
+// from standard input, and the answer goes to standard output.
+
+// Whether the environment holds a request.
+bool HasCgiRequest();
+void AnswerCgiRequest(RunContext& ctx);

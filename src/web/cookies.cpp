@@ -4,37 +4,43 @@
 
 #include "config/node_access.h"
 #include "foundation/errors.h"
-#include "foundation/ip_address.h"
 #include "web/web_state.h"
+
+std::string_view GetCookie(const HttpRequest& request, std::string_view name) {
+  for (const auto& [header, value] : request.headers) {
+    if (header != "cookie") continue;
+    for (std::string_view rest = value; !rest.empty();) {
+      std::string_view cookie = rest.substr(0, rest.find(';'));
+      rest.remove_prefix(std::min(cookie.size() + 1, rest.size()));
+      cookie.remove_prefix(std::min(cookie.find_first_not_of(' '), cookie.size()));
+      if (cookie.starts_with(name) && cookie.substr(name.size()).starts_with('=')) return cookie.substr(name.size() + 1);
+    }
+  }
+  return {};
+}
 
 // A character that would begin another attribute or header.
 static bool HasForbiddenCharacter(std::string_view text) {
   return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 127 || c == ';'; });
 }
 
-static bool IsHostNameCharacter(unsigned char c) {
-  return isalnum(c) || c == '.' || c == '-' || c == '_';
+void SetCookie(RunContext& ctx, const std::string& name, const std::string& value, int64_t lifetime) {
+  const std::string domain = GetOption(ctx, "server.cookie_domain", "");
+  if (HasForbiddenCharacter(name + value + domain)) RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_COOKIE", {name});
+  WebState& web = ctx.State<WebState>();
+  std::string header = "Set-Cookie: " + name + "=" + value + "; Path=/; HttpOnly; SameSite=Lax";
+  if (lifetime != 0) header += "; Max-Age=" + std::to_string(std::max<int64_t>(lifetime, 0));
+  if (!domain.empty()) header += "; Domain=" + domain;
+  if (web.request && web.request->isSecure) header += "; Secure";
+  web.answer.headers += header + "\r\n";
 }
 
-sstring GetCookieDomain(RunContext& ctx) {
-  sstring domain = GetOption(ctx, "server.cookie_domain", "");
-  if (!domain.empty()) return domain;
-  const WebState& web = ctx.State<WebState>();
-  std::string_view host = web.forwardedHost.empty() ? std::string_view(web.requestHost) : std::string_view(web.forwardedHost);
-  host = host.substr(0, host.find(':'));
-  bool isName = host.find('.') != host.npos && std::ranges::all_of(host, IsHostNameCharacter);
-  return isName && !IsNumericIPAddress(host) ? sstring(host) : sstring();
+std::string GetAuthSessionCookieName(int port) {
+  std::string name = "kv_authsessionid_" + std::to_string(port) + "_" + GetVersionString();
+  std::ranges::replace(name, '.', '_');
+  return name;
 }
 
-void BuildSetCookieHeader(RunContext& ctx, const char* name, const char* value, const char* path, const char* expires) {
-  for (const char* part : {name, value, path, expires ? expires : ""}) {
-    if (HasForbiddenCharacter(part)) RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_COOKIE", {name});
-  }
-  std::string header = std::string("Set-Cookie: ") + name + "=" + value + "; path=" + path + "; ";
-  if (expires) header += std::string("expires=") + expires + "; ";
-  sstring domain = GetCookieDomain(ctx);
-  if (!domain.empty()) header += std::string("domain=") + domain.c_str() + "; ";
-  header += "HttpOnly; SameSite=Lax";
-  if (GetOptionBool(ctx, "server.https", false)) header += "; Secure";
-  ctx.State<WebState>().extraResponseHeaders += header + "\r\n";
+std::string_view GetSessionCookie(const PageRequest& request) {
+  return GetCookie(request.http, GetAuthSessionCookieName(request.port));
 }

@@ -1,14 +1,20 @@
 #pragma once
 
-#include "foundation/sstring.h"
+#include <string>
+#include <string_view>
+
+#include "web/page_request.h"
 
 class RunContext;
 
-// The domain for which cookies of this server are set: the option "server.cookie_domain", else the host of the request.
-// "" for addresses and for names without a dot, such as localhost: browsers take no domain for them, and the cookie
-// belongs to the host alone.
-sstring GetCookieDomain(RunContext& ctx);
+// The value that the browser sent with the request; "" without such a cookie.
+std::string_view GetCookie(const HttpRequest& request, std::string_view name);
 
-// Adds a cookie to the headers of the response. `expires` is a date such as "Thu, 01-Jan-1970 00:00:00 GMT", which
-// deletes it; null keeps it until the browser closes.
-void BuildSetCookieHeader(RunContext& ctx, const char* name, const char* value, const char* path, const char* expires);
+// Adds a cookie to the answer of the run. It lives so many seconds; with 0 until the browser closes, and with less it is
+// deleted at once. It belongs to the host of the address that the browser knows, unless "server.cookie_domain" names a
+// domain: what a proxy calls this server means nothing to the browser.
+void SetCookie(RunContext& ctx, const std::string& name, const std::string& value, int64_t lifetime = 0);
+
+// The cookie that holds the id of a login session. Servers on other ports of the machine have others.
+std::string GetAuthSessionCookieName(int port);
+std::string_view GetSessionCookie(const PageRequest& request);

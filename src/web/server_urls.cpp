@@ -5,7 +5,6 @@
 #include "config/process_state.h"
 #include "foundation/directories.h"
 #include "foundation/installation.h"
-#include "logsource/host_names.h"
 #include "web/web_state.h"
 
 // Behind another web server its administrator says where such files go. The server may also say it itself, below
@@ -37,16 +36,6 @@ void ComputeServerURLs(RunContext& ctx) {
   CreateDirectoryPath(ctx, web.temporaryDirectoryPathname, false, permissions);
   CreateDirectoryPath(ctx, web.pictsDirectoryPathname, false, permissions);
   SetNodeString(ctx, ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname);
-}
-
-void ComputeServerHostname(RunContext& ctx) {
-  sstring& address = ctx.State<WebState>().serverHostAddress;
-  const sstring given = GetOption(ctx, "server.server_hostname", "");
-  if (!given.empty()) {
-    address = given;
-  } else if (address.empty()) {
-    address = GetLocalIPAddress();
-  }
 }
 
 void SetUpFieldLabelsIfNeeded(RunContext& ctx) {

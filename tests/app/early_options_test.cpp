@@ -24,5 +24,6 @@ TEST(EarlyOptions, AreTakenOffTheArguments) {
   EXPECT_EQ(rest.logAnalysisInfoDirectory, "");
   EXPECT_THAT(rest.words, ElementsAre("subordinate", "-v", "eg", "-a", "lp", "-laid"));
 
+  EXPECT_TRUE(Take({"page_worker", "-v", "0"}).pageWorker);
   EXPECT_THAT(Take({"noncgi"}).words, ElementsAre());
 }

@@ -23,5 +23,5 @@ TEST(WebText, Substitutions) {
 
 TEST(WebText, OutsideTextDoesNothingInAPage) {
   EXPECT_EQ(EscapeForPage("<a href=\"x\">'$b' {c} \\{=exec('d')=}&"),
-            "&lt;a href=&quot;x&quot;&gt;&#39;&#36;b&#39; {c} &#92;&#123;=exec(&#39;d&#39;)=}&amp;");
+            "&lt;a href=&quot;x&quot;&gt;&#39;&#36;b&#39; &#123;c} &#92;&#123;=exec(&#39;d&#39;)=}&amp;");
 }

@@ -68,7 +68,7 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-a"}, "no value"},
       {{"-v", "x", "-a", "list_profiles"}, "'x'"},
       {{"-f", "x"}, "-a"},
-      {{"-a", "web_server"}, "web server"},
+      {{"-dp", "no_such_page"}, "no_such_page"},
       {{"-gr", "x"}, "generate_report_files"},
       {{"-log.format.nosuch", "1", "-a", "list_profiles"}, "log.format.nosuch"},
       {{"-laid", "/nowhere", "-a", "list_profiles"}, "/nowhere"},

@@ -7,8 +7,6 @@ class OutsideTextTest : public BuiltinsTest {
  protected:
   OutsideTextTest() {
     std::filesystem::create_directories(installation + "data");
-    std::filesystem::create_directories(installation + "lib");
-    std::filesystem::copy(KORVANE_SOURCE "/LogAnalysisInfo/lib/html.cfv", installation + "lib/html.cfv");
     for (const char* name : {"$x", "\\$volatile.d", "{=write_file('x','y')=}", "{a} <b> & \"c\""})
       installation.Write(std::string("data/") + name, "");
     SetNodeString(ctx, state.volatileNode, "d", installation + "data");
@@ -18,7 +16,7 @@ class OutsideTextTest : public BuiltinsTest {
 
 TEST_F(OutsideTextTest, AppearsOnPagesAsItStands) {
   EXPECT_EQ(ExpandTemplate(ctx,
-                           "{= include 'lib.html' =}{= sort('volatile.files', 'field:label,alphabetical,descending');"
+                           "{= sort('volatile.files', 'field:label,alphabetical,descending');"
                            "node file; foreach file 'volatile.files'"
                            "  (html(node_value(subnode_by_name(file, 'label'))) . '|') =}"),
             "&#123;a} &lt;b&gt; &amp; &quot;c&quot;|&#123;=write_file(&#39;x&#39;,&#39;y&#39;)=}|"

@@ -4,7 +4,6 @@
 
 #include "config/language.h"
 #include "config/node_access.h"
-#include "foundation/ip_address.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 #include "web/web_state.h"
@@ -26,19 +25,6 @@ TEST(ServerUrls, DependOnWhoseWebServerItIs) {
   processSwitches.cgiMode = false;
   EXPECT_EQ(web.pictsDirectoryURL, "/tmp-files/picts/");
   EXPECT_EQ(web.temporaryDirectoryPathname, (directory + "/").c_str());
-}
-
-TEST(ServerHostname, IsTheOptionOrTheAddressOfTheMachine) {
-  TestContext test;
-  sstring& address = test.ctx.State<WebState>().serverHostAddress;
-  ComputeServerHostname(test.ctx);
-  EXPECT_TRUE(IsNumericIPAddress(address)) << address;
-  address = "192.0.2.1";
-  ComputeServerHostname(test.ctx);
-  EXPECT_EQ(address, "192.0.2.1");
-  SetNodeString(test.ctx, test.state.preferences, "server.server_hostname", "logs.example.org");
-  ComputeServerHostname(test.ctx);
-  EXPECT_EQ(address, "logs.example.org");
 }
 
 TEST(FieldLabels, KeepWhatTheLanguageSays) {

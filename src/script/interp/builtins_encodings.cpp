@@ -40,6 +40,16 @@ static Value Escape(Call& call) {
   return EscapeDollars(call.Text(0));
 }
 
+// Any text for a page, also between double quotes: it appears as it stands, and nothing in it acts.
+static Value Html(Call& call) {
+  return EscapeForPage(call.Text(0));
+}
+
+// A value for the address of a page.
+static Value Url(Call& call) {
+  return EncodeForAddress(call.Text(0));
+}
+
 static Value HexEscape(Call& call) {
   call.Argument(0);
   RaiseText(call.ctx, "Internal: hex_escape() is deprecated");
@@ -55,4 +65,6 @@ static const BuiltinFamily family{
     {"char_to_ascii", CharToAscii},
     {"escape", Escape},
     {"hex_escape", HexEscape},
+    {"html", Html},
+    {"url", Url},
 };

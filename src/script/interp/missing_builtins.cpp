@@ -8,7 +8,6 @@ static constexpr struct {
   int last;
   const char* part;
 } missingParts[] = {
-    {75, 75, "users who log in"},
     {81, 81, "tables"},
     {85, 85, "databases"},
     {86, 87, "reports"},
@@ -16,7 +15,6 @@ static constexpr struct {
     {99, 99, "remote folders"},
     {117, 126, "databases"},
     {129, 129, "e-mail"},
-    {140, 140, "users who log in"},
     {160, 160, "databases"},
     {161, 170, "tables"},
     {171, 171, "databases"},

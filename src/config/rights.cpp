@@ -1,0 +1,39 @@
+#include "config/rights.h"
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+
+static bool Holds(RunContext& ctx, ConfigNode* list, std::string_view value) {
+  if (!list) return false;
+  for (ConfigNode* entry : list->Subnodes(ctx)) {
+    if (entry->GetText(ctx) == value) return true;
+  }
+  return false;
+}
+
+bool MayUser(RunContext& ctx, ConfigNode* user, Right what, std::string_view profile) {
+  ConfigNode* access = user ? user->FindSubnode(ctx, "access") : nullptr;
+  if (!access) return false;
+  for (ConfigNode* entry : access->Subnodes(ctx)) {
+    ConfigNode* roles = entry->FindSubnode(ctx, "roles");
+    if (Holds(ctx, roles, "role_1")) return true;
+    if (what != Right::SeeReports || !Holds(ctx, roles, "role_2")) continue;
+    if (OptionBool(ctx, entry, "all_profiles", false)) return true;
+    if (Holds(ctx, entry->FindSubnode(ctx, "profiles"), profile)) return true;
+  }
+  return false;
+}
+
+bool IsAllowed(RunContext& ctx, Right what, std::string_view profile) {
+  const ProcessState& state = ctx.processState;
+  return !state.servesVisitor || MayUser(ctx, state.userNode, what, profile);
+}
+
+void RequireChangeAllowed(RunContext& ctx) {
+  const ProcessState& state = ctx.processState;
+  if (state.servesVisitor && (!state.visitorSentForm || !IsAllowed(ctx, Right::Administer))) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_CHANGE_NOT_ALLOWED");
+  }
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+class ConfigNode;
+class RunContext;
+
+// What users may do. Users with the role "role_1" are administrators and may do everything. Those with "role_2" only see
+// reports: of the profiles that their "access" names, or of all.
+enum class Right : uint8_t {
+  SeeReports,  // of one profile: see, filter, export and mail them
+  Administer,  // all else: settings, builds, tasks, users, files, commands
+};
+
+// Everybody who wants to know asks here. Null is a visitor who has not signed in: he may do nothing.
+bool MayUser(RunContext& ctx, ConfigNode* user, Right what, std::string_view profile = {});
+
+// The same for whoever the run works for. Outside web requests that is the person at the command line, who may do
+// everything.
+bool IsAllowed(RunContext& ctx, Right what, std::string_view profile = {});
+
+// For what changes the installation: built-ins that do so call it first. Raises when the run works for somebody who may
+// not, and when all that he did was to follow a link.
+void RequireChangeAllowed(RunContext& ctx);

@@ -1,0 +1,41 @@
+#include "web/access_log.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <ctime>
+
+#include "foundation/installation.h"
+
+// A text between quotes that cannot end them, nor the line.
+static std::string Quote(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char c : text.empty() ? "-" : text) {
+    if (c == '"' || c == '\\') quoted += '\\';
+    if (static_cast<unsigned char>(c) >= ' ') quoted += c;
+  }
+  return quoted + '"';
+}
+
+void WriteAccessLogLine(const PageRequest& request, const PageAnswer& answer) {
+  const time_t now = time(nullptr);
+  tm utc;
+  gmtime_r(&now, &utc);
+  char date[40];
+  strftime(date, sizeof date, "[%d/%b/%Y:%H:%M:%S +0000]", &utc);
+  struct stat file = {};
+  const bool isFile = fstat(answer.file.Get(), &file) == 0;
+  const std::string user = answer.user.find(' ') == answer.user.npos ? answer.user : Quote(answer.user);
+  const HttpRequest& http = request.http;
+  const std::string line = CleanHeaderValue(request.clientAddress) + " - " + (user.empty() ? "-" : user) + " " + date +
+                           " " + Quote(http.method + " " + http.target + (http.isHttp11 ? " HTTP/1.1" : " HTTP/1.0")) +
+                           " " + std::to_string(answer.status) + " " +
+                           std::to_string(isFile ? static_cast<size_t>(file.st_size) : answer.body.size()) + " " +
+                           Quote(http.Header("referer")) + " " + Quote(http.Header("user-agent")) + "\n";
+
+  const std::string path = GetLogAnalysisInfoDirectory() + "WebServerAccessLog";
+  const Descriptor log(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0640));
+  // In one piece, so that lines of several processes never mix.
+  if (log.IsOpen() && write(log.Get(), line.data(), line.size()) < 0) return;
+}

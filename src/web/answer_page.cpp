@@ -1,0 +1,177 @@
+// From a request to its page: the way that every request takes, in this order. What an address or a form says means
+// nothing before it is known who sent it.
+
+#include <algorithm>
+
+#include "config/config_node.h"
+#include "config/language.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/rights.h"
+#include "foundation/errors.h"
+#include "foundation/secrets.h"
+#include "web/access_log.h"
+#include "web/display_page.h"
+#include "web/page_request.h"
+#include "web/setup.h"
+#include "web/sign_in.h"
+#include "web/view_address.h"
+#include "web/web_state.h"
+
+namespace {
+
+// The fields of the sign-in form begin like this; pages don't see them.
+constexpr std::string_view signInPrefix = "cgionly_";
+
+std::string_view Find(const AddressFields& fields, std::string_view name) {
+  const auto found = std::ranges::find(fields, name, &AddressFields::value_type::first);
+  return found == fields.end() ? std::string_view() : found->second;
+}
+
+// Pages read fields as nodes: the last value, and all of them below it as "0", "1", ... The names come from outside:
+// each is one name, never a path.
+void MakeFieldNodes(RunContext& ctx, const char* group, const AddressFields& fields) {
+  ConfigNode* volatileNode = ctx.processState.volatileNode;
+  ConfigNode* parent = volatileNode->FindSubnode(ctx, group);
+  if (parent) parent->DeleteAllSubnodes(ctx);
+  if (!parent) parent = AddSubnode(ctx, volatileNode, group);
+  for (const auto& [name, value] : fields) {
+    ConfigNode* field = parent->FindSubnode(ctx, name);
+    if (!field) field = AddSubnode(ctx, parent, name);
+    field->SetStringValue(ctx, value);
+    AddSubnode(ctx, field, std::to_string(field->GetSubnodeCount(ctx)), value);
+  }
+}
+
+// --- Who may see which page: the group "pages"
+
+struct PageRules {
+  bool isOpen = false;       // to everybody
+  bool isForUsers = false;   // to everybody who has signed in, not only to administrators
+  bool loadsItself = false;  // which does not keep a session alive
+};
+
+PageRules ReadRules(RunContext& ctx, std::string_view page) {
+  ConfigNode* pages = ctx.processState.root->GetSubnodeByPath(ctx, "pages");
+  ConfigNode* rules = pages ? pages->FindSubnode(ctx, page) : nullptr;
+  const std::string_view visitors = OptionText(ctx, rules, "visitors");
+  return {visitors == "all", visitors == "users", OptionBool(ctx, rules, "loads_itself", false)};
+}
+
+[[noreturn]] void Refuse(RunContext& ctx, int status, const char* message) {
+  SetNodeInt(ctx, ctx.processState.volatileNode, "status", status);
+  RaiseMessage(ctx, message);
+}
+
+// A profile that does not exist and one that the user may not see look the same to him.
+void ChooseProfile(RunContext& ctx, std::string_view name) {
+  ProcessState& state = ctx.processState;
+  const bool isName = name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
+  const bool isAllowed = isName && IsAllowed(ctx, Right::SeeReports, name);
+  state.profile = isAllowed ? state.profiles->GetSubnodeByPath(ctx, name) : nullptr;
+  if (!state.profile) Refuse(ctx, 404, "$lang_messages.ERROR_NO_SUCH_PROFILE");
+  SelectCurrentLanguage(ctx);
+}
+
+// --- Forms
+
+// The sign-in page takes the place of the one that was asked for. What was typed into a form there travels along in
+// hidden fields, and is used after the sign-in; passwords are not repeated.
+void ShowSignIn(RunContext& ctx, const PageRequest& request, AddressFields form) {
+  const auto isOwn = [](const auto& field) { return field.first.starts_with(signInPrefix); };
+  const auto isPassword = [](const auto& field) { return IsSecretName(field.first) && !field.second.empty(); };
+  const bool wasIncomplete = !Find(form, "cgionly_incomplete").empty();
+  std::erase_if(form, isOwn);
+  if (std::ranges::any_of(form, isPassword) || wasIncomplete) form = {{"cgionly_incomplete", "true"}};
+  MakeFieldNodes(ctx, "request", form);
+  if (!request.http.Query().empty()) SetNodeInt(ctx, ctx.processState.volatileNode, "status", 403);
+  DisplayCgiPage(ctx, "authentication");
+}
+
+// What is left to do with a form when its sender has signed in with it. False when that is nothing.
+bool ContinueForm(RunContext& ctx, AddressFields& form) {
+  const bool wasIncomplete = !Find(form, "cgionly_incomplete").empty();
+  std::erase_if(form, [](const auto& field) { return field.first.starts_with(signInPrefix); });
+  SetNodeBool(ctx, ctx.processState.volatileNode, "nothing_saved", wasIncomplete);
+  return wasIncomplete || Find(form, "k") == GetFormKey(ctx);
+}
+
+// --- The request
+
+void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
+  ProcessState& state = ctx.processState;
+  WebState& web = ctx.State<WebState>();
+  std::string page(Find(web.address, "dp"));
+  if (page.empty()) page = "index";
+  const PageRules rules = ReadRules(ctx, page);
+
+  if (!IsSetUp(ctx) && !rules.isOpen) {
+    state.visitorSentForm = request.http.method == "POST";
+    MakeFieldNodes(ctx, "request", form);
+    return DisplayCgiPage(ctx, "setup");
+  }
+  const bool isSignedIn = Authenticate(ctx, !rules.loadsItself);
+  if (rules.isOpen) return DisplayCgiPage(ctx, page);
+  if (!isSignedIn) return ShowSignIn(ctx, request, std::move(form));
+
+  if (!Find(form, "cgionly_authusername").empty()) {
+    if (!ContinueForm(ctx, form)) {
+      web.answer.status = 303;
+      web.answer.headers += "Location: " + BuildAddress(web.address) + "\r\nCache-Control: no-store\r\n";
+      return;
+    }
+  } else if (request.http.method == "POST" && Find(form, "k") != GetFormKey(ctx)) {
+    Refuse(ctx, 403, "$lang_messages.ERROR_FORM_KEY");
+  }
+  state.visitorSentForm = request.http.method == "POST" && !OptionBool(ctx, state.volatileNode, "nothing_saved", false);
+  MakeFieldNodes(ctx, "request", form);
+
+  if (!rules.isForUsers && !IsAllowed(ctx, Right::Administer)) {
+    Refuse(ctx, 403, "$lang_messages.ERROR_PAGE_NOT_ALLOWED");
+  }
+  if (const std::string_view profile = Find(web.address, "p"); !profile.empty()) ChooseProfile(ctx, profile);
+  DisplayCgiPage(ctx, request.pageInstead.empty() ? page : request.pageInstead);
+}
+
+void Answer(RunContext& ctx, const PageRequest& request) {
+  WebState& web = ctx.State<WebState>();
+  const std::optional<AddressFields> address = ParseAddress(request.http.Query());
+  if (!address) {
+    static_cast<HttpAnswer&>(web.answer) = MakePlainPage(
+        400, "Bad Request", "This address holds characters that no address has. <a href=\"?\">To the profiles</a>");
+    return;
+  }
+  if (const auto merged = MergeFormFields(*address)) {
+    web.answer.status = 303;
+    web.answer.headers = "Location: " + BuildAddress(*merged) + "\r\nCache-Control: no-store\r\n";
+    return;
+  }
+  web.address = *address;
+  ProcessState& state = ctx.processState;
+  state.servesVisitor = true;
+  state.SetUpRoot(ctx);
+  SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")), std::string(request.http.Header("user-agent")));
+  const AddressFields form = request.http.method == "POST" ? ParseForm(request.http.body) : AddressFields();
+  SetNodeBool(ctx, state.volatileNode, "nothing_saved", false);
+  MakeFieldNodes(ctx, "page", web.address);
+  MakeFieldNodes(ctx, "request", form);
+  ShowPage(ctx, request, form);
+}
+
+}  // namespace
+
+PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
+  ProcessState state;
+  RunContext ctx(state);
+  ctx.printToConsole = false;
+  WebState& web = ctx.State<WebState>();
+  web.request = &request;
+  web.guard = &guard;
+  try {
+    TranslateExceptions(ctx, [&] { Answer(ctx, request); });
+  } catch (const std::string& error) {
+    if (!error.starts_with(noErrorExit)) DisplayAlert(ctx, error);
+  }
+  WriteAccessLogLine(request, web.answer);
+  return std::move(web.answer);
+}

@@ -1,0 +1,222 @@
+#include "web/connection.h"
+
+#include <poll.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+
+#include "foundation/errors.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr size_t longestHead = 32 << 10;
+constexpr size_t smallBody = 16 << 10;  // such a request is never refused for want of memory
+constexpr size_t pieceSize = 64 << 10;
+
+constexpr auto patience = 60s;         // with a client that does nothing
+constexpr uint64_t slowestRate = 10'000;  // bytes a second, once the patience is over
+constexpr auto drainTime = 2s;
+constexpr uint64_t mostDrained = 1 << 20;
+constexpr uint64_t turn = 1 << 20;  // bytes that a fast reader gets before others have their turn
+
+bool HasWord(std::string_view list, std::string_view word) {
+  const auto equal = [](char a, char b) { return std::tolower(static_cast<unsigned char>(a)) == b; };
+  return !std::ranges::search(list, word, equal).empty();
+}
+
+}  // namespace
+
+Connection::Connection(int descriptor, SSL_CTX* tls, std::string peerAddress, RequestLimits& limits)
+    : socket(descriptor, tls), peerAddress(std::move(peerAddress)), limits(limits), events(POLLIN) {}
+
+Connection::~Connection() {
+  ReleaseBody();
+}
+
+void Connection::Enter(State next) {
+  state = next;
+  since = Clock::now();
+  moved = 0;
+  events = next == State::Waiting ? POLLRDHUP : POLLIN;
+}
+
+bool Connection::Continue() {
+  const auto step = [this] {
+    switch (state) {
+      case State::Reading:
+        return ReadRequest();
+      case State::Writing:
+        return WriteAnswer();
+      case State::Draining:
+        return Drain();
+      default:
+        return false;
+    }
+  };
+  if (IsWaiting()) return false;
+  sentInTurn = 0;
+  while (step()) {
+  }
+  return IsWaiting();
+}
+
+// --- Requests
+
+bool Connection::Receive() {
+  char buffer[pieceSize];
+  const ssize_t n = socket.TryToReceive(buffer, sizeof buffer, events);
+  if (n == 0) Enter(State::Over);
+  if (n <= 0) return false;
+  if (moved == 0) since = Clock::now();  // the time of a request begins with its first byte
+  moved += static_cast<uint64_t>(n);
+  input.append(buffer, static_cast<size_t>(n));
+  return true;
+}
+
+bool Connection::ReadRequest() {
+  if (TakeRequest()) return false;
+  return state == State::Reading ? Receive() : true;  // a request that was refused has its answer already
+}
+
+// True when the request is complete.
+bool Connection::TakeRequest() {
+  if (!hasHead && !TakeHead()) return false;
+  if (input.size() < bodyLength) return false;
+  request.body = input.substr(0, bodyLength);
+  input.erase(0, bodyLength);
+  hasHead = false;
+  Enter(State::Waiting);
+  return true;
+}
+
+bool Connection::TakeHead() {
+  // Some clients send an empty line after the body of a form.
+  input.erase(0, std::min(input.find_first_not_of("\r\n"), input.size()));
+  const size_t end = input.find("\r\n\r\n");
+  if (std::min(end, input.size()) > longestHead) Refuse(431);
+  if (end == input.npos || state != State::Reading) return false;
+
+  request = {};
+  int status = ParseRequestHead(std::string_view(input).substr(0, end + 4), request);
+  if (status == 0) status = GetBodyLength(request, bodyLength);
+  if (status == 0 && bodyLength > limits.longestBody) status = 413;
+  if (status == 0 && bodyLength > smallBody) {
+    if (limits.bodiesHeld + bodyLength > limits.allBodies) {
+      status = 503;
+    } else {
+      bodyHeld = bodyLength;
+      limits.bodiesHeld += bodyHeld;
+    }
+  }
+  if (status != 0) {
+    Refuse(status);
+    return false;
+  }
+  input.erase(0, end + 4);
+  hasHead = true;
+  wantsBody = request.method != "HEAD";
+  keepsConnection = request.isHttp11 && !HasWord(request.Header("connection"), "close");
+  if (input.size() < bodyLength && HasWord(request.Header("expect"), "100-continue")) {
+    short ignored;
+    socket.TryToSend("HTTP/1.1 100 Continue\r\n\r\n", ignored);
+  }
+  return true;
+}
+
+void Connection::ReleaseBody() {
+  limits.bodiesHeld -= bodyHeld;
+  bodyHeld = 0;
+}
+
+void Connection::Refuse(int status) {
+  HttpAnswer answer = MakePlainPage(status, GetStatusText(status).substr(4),
+                                    status == 413   ? "The form is larger than this server takes."
+                                    : status == 414 ? "The address is too long. Remove some of the filters."
+                                    : status == 503 ? "The server has much to do. Try again in a minute."
+                                                    : "The server cannot read this request.");
+  answer.closesConnection = true;
+  Answer(std::move(answer));
+}
+
+// --- Answers
+
+void Connection::Answer(HttpAnswer answer) {
+  ReleaseBody();
+  if (answer.closesConnection) keepsConnection = false;
+  struct stat info = {};
+  const bool isFile = fstat(answer.file.Get(), &info) == 0;
+  const uint64_t length = isFile ? static_cast<uint64_t>(info.st_size) : answer.body.size();
+
+  output = "HTTP/1.1 " + GetStatusText(answer.status) + "\r\nDate: " + FormatHttpDate(time(nullptr)) +
+           "\r\nServer: Korvane/" + GetVersionString().c_str() + "\r\n" + answer.headers;
+  output += keepsConnection ? "Keep-Alive: timeout=60, max=100\r\nConnection: Keep-Alive\r\n" : "Connection: close\r\n";
+  if (answer.status != 304) output += "Content-Length: " + std::to_string(length) + "\r\n";
+  output += "\r\n";
+  outputStart = 0;
+
+  if (wantsBody && answer.status != 304) {
+    output += answer.body;
+    file = std::move(answer.file);
+    fileLeft = length;
+  }
+  wantsBody = true;
+  Enter(State::Writing);
+}
+
+// What was announced must come: a file that has become shorter ends the connection.
+bool Connection::ReadMoreOfFile() {
+  output.resize(std::min<uint64_t>(fileLeft, pieceSize));
+  outputStart = 0;
+  const ssize_t n = read(file.Get(), output.data(), output.size());
+  output.resize(static_cast<size_t>(std::max<ssize_t>(n, 0)));
+  fileLeft -= output.size();
+  if (fileLeft == 0 || output.empty()) file.Close();
+  if (output.empty()) Enter(State::Over);
+  return !output.empty();
+}
+
+bool Connection::WriteAnswer() {
+  if (outputStart == output.size() && file.IsOpen() && fileLeft > 0 && !ReadMoreOfFile()) return false;
+  if (outputStart < output.size()) {
+    const ssize_t n = socket.TryToSend(std::string_view(output).substr(outputStart), events);
+    if (n == 0) Enter(State::Over);
+    if (n <= 0) return false;
+    outputStart += static_cast<size_t>(n);
+    moved += static_cast<uint64_t>(n);
+    sentInTurn += static_cast<uint64_t>(n);
+    events = POLLOUT;
+    return sentInTurn < turn;
+  }
+  file.Close();
+  std::string().swap(output);
+  outputStart = 0;
+  if (!keepsConnection) socket.FinishWriting();
+  Enter(keepsConnection ? State::Reading : State::Draining);
+  return true;
+}
+
+bool Connection::Drain() {
+  const bool received = Receive();
+  input.clear();
+  if (moved > mostDrained) Enter(State::Over);
+  return received;
+}
+
+// --- Time
+
+void Connection::CheckTime(Clock::time_point now) {
+  const auto spent = now - since;
+  if (state == State::Draining && spent > drainTime) Enter(State::Over);
+  if ((state == State::Reading || state == State::Writing) && spent > patience + std::chrono::seconds(moved / slowestRate)) {
+    Enter(State::Over);
+  }
+}
+
+void Connection::EndSoon() {
+  keepsConnection = false;
+  if (state == State::Reading && moved == 0) Enter(State::Over);
+}

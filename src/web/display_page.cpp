@@ -1,0 +1,89 @@
+#include "web/display_page.h"
+
+#include <cstdio>
+#include <string>
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "foundation/errors.h"
+#include "script/interp/evaluate.h"
+#include "web/view_address.h"
+#include "web/web_state.h"
+
+namespace {
+
+// Only what lies below "templates" is a page: anything else may hold secrets or text from outside.
+std::string EvaluatePage(RunContext& ctx, std::string_view name) {
+  constexpr std::string_view group = "templates.";
+  if (name.starts_with(group)) name.remove_prefix(group.size());
+  const bool isName = name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
+  ConfigNode* page = isName ? ctx.processState.templates->GetSubnodeByPath(ctx, name) : nullptr;
+  if (!page) {
+    SetNodeInt(ctx, ctx.processState.volatileNode, "status", 404);
+    RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_PAGE", {name});
+  }
+  return ExpandTemplate(ctx, page);
+}
+
+std::string DescribeContent(std::string_view type, int keepSeconds) {
+  if (type.empty()) type = "text/html";
+  const bool hasCharset = type.starts_with("text/") && type.find(';') == type.npos;
+  const std::string caching = keepSeconds > 0 ? "private, max-age=" + std::to_string(keepSeconds) : "no-store";
+  return "Content-Type: " + CleanHeaderValue(type) + (hasCharset ? "; charset=UTF-8\r\n" : "\r\n") +
+         "X-Content-Type-Options: nosniff\r\nCache-Control: " + caching + "\r\n";
+}
+
+// Completes the answer with what the page has set for it.
+void TakeSettings(RunContext& ctx, PageAnswer& answer) {
+  ConfigNode* settings = ctx.processState.volatileNode;
+  answer.status = OptionInt(ctx, settings, "status", 200);
+  answer.headers +=
+      DescribeContent(OptionText(ctx, settings, "content_type"), OptionInt(ctx, settings, "keep_seconds", 0));
+  if (const std::string_view address = OptionText(ctx, settings, "redirect"); !address.empty()) {
+    answer.status = 303;
+    answer.headers += "Location: " + CleanHeaderValue(address) + "\r\n";
+    answer.body.clear();
+  }
+  if (const std::string_view name = OptionText(ctx, settings, "download_name"); !name.empty()) {
+    answer.headers += "Content-Disposition: attachment; filename*=UTF-8''" + EncodeForAddress(name) + "\r\n";
+  }
+}
+
+}  // namespace
+
+void DisplayAlert(RunContext& ctx, const std::string& message) {
+  PageAnswer& answer = ctx.State<WebState>().answer;
+  ResetErrorStream(ctx);
+  ConfigNode* settings = ctx.processState.volatileNode;
+  if (!ctx.processState.preferences) {  // there is no tree, and so no page
+    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(message));
+    return;
+  }
+  for (const char* name : {"redirect", "content_type", "keep_seconds", "download_name"}) {
+    SetNodeString(ctx, settings, name, "");
+  }
+  answer.file.Close();
+  SetMessageParameter(ctx, "error_message", message);
+  if (OptionInt(ctx, settings, "status", 200) < 400) SetNodeInt(ctx, settings, "status", 500);
+  try {
+    answer.body = EvaluatePage(ctx, "alert");
+    TakeSettings(ctx, answer);
+  } catch (const std::string& second) {
+    ResetErrorStream(ctx);
+    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(message));
+  }
+}
+
+void DisplayCgiPage(RunContext& ctx, std::string_view name) {
+  WebState& web = ctx.State<WebState>();
+  try {
+    web.answer.body = EvaluatePage(ctx, name);
+  } catch (const std::string& error) {
+    if (!web.request) throw;
+    if (!error.starts_with(noErrorExit)) return DisplayAlert(ctx, error);
+  }
+  TakeSettings(ctx, web.answer);
+  if (!web.request) printf("%s\n", web.answer.body.c_str());
+}

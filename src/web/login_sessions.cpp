@@ -1,0 +1,121 @@
+#include "web/login_sessions.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <ctime>
+#include <string>
+
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "foundation/directories.h"
+#include "foundation/digests.h"
+#include "foundation/encrypted_values.h"
+#include "foundation/file_replacement.h"
+#include "foundation/files.h"
+#include "foundation/hexadecimal.h"
+#include "foundation/installation.h"
+#include "web/cookies.h"
+#include "web/outside_passwords.h"
+#include "web/users.h"
+#include "web/web_state.h"
+
+namespace {
+
+constexpr int64_t month = 30 * 86'400;
+constexpr int64_t never = 10 * 365 * 86'400;  // a session without an end
+constexpr int64_t renewalInterval = 60;
+constexpr size_t idLength = 32;
+
+std::string GetDirectory() {
+  return GetLogAnalysisInfoDirectory() + "auth_sessions/";
+}
+
+// The id comes from outside and becomes the name of a file.
+std::string GetSessionId(const PageRequest& request) {
+  const std::string_view id = GetSessionCookie(request);
+  return id.size() == idLength && id.find_first_not_of("0123456789abcdef") == id.npos ? std::string(id) : "";
+}
+
+std::string GetPath(const std::string& id) {
+  return GetDirectory() + id + ".cfg";
+}
+
+int64_t ChooseLifetime(RunContext& ctx, bool isLasting) {
+  if (isLasting) return month;
+  const int64_t seconds = GetOptionInt(ctx, "security.server_session_timeout", 3600);
+  return seconds == 0 ? never : seconds;
+}
+
+void SetEnd(const std::string& path, int64_t end) {
+  const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, {.tv_sec = end}};
+  utimensat(AT_FDCWD, path.c_str(), times, 0);
+}
+
+void DeleteSession(RunContext& ctx) {
+  const std::string id = GetSessionId(*ctx.State<WebState>().request);
+  if (!id.empty()) unlink(GetPath(id).c_str());
+}
+
+// What the password must still be.
+std::string GetCredential(RunContext& ctx, ConfigNode* user) {
+  return SignText(ctx, "session " + GetPasswordHash(ctx, user));
+}
+
+bool IsStillGood(RunContext& ctx, ConfigNode* session, ConfigNode* user, bool isRenewal) {
+  if (!user || OptionText(ctx, session, "credential") != GetCredential(ctx, user)) return false;
+  const std::string_view password = OptionText(ctx, session, "password");
+  if (password.empty() == HasOutsidePasswords(ctx)) return false;  // the other way to check passwords was chosen since
+  return !isRenewal || password.empty() ||
+         CheckOutsidePassword(ctx, OptionText(ctx, session, "username"), DecryptText(ctx, password));
+}
+
+}  // namespace
+
+void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view password, bool isLasting) {
+  DeleteSession(ctx);
+  const std::string id = ToHexadecimal(MakeRandomBytes(ctx, idLength / 2));
+  const int64_t lifetime = ChooseLifetime(ctx, isLasting);
+  const ScopedNode session(ctx, NewStringNode(ctx, ""));
+  session->SetName(ctx, id);
+  SetNodeString(ctx, session.get(), "username", OptionText(ctx, user, "username"));
+  SetNodeString(ctx, session.get(), "credential", GetCredential(ctx, user));
+  SetNodeInt(ctx, session.get(), "lifetime", lifetime);
+  if (HasOutsidePasswords(ctx)) SetNodeString(ctx, session.get(), "password", EncryptText(ctx, password));
+
+  CreateDirectoryPath(ctx, GetDirectory(), true, 0700);
+  FileReplacement file(ctx, GetPath(id), 0600);
+  file.Write(ToConfigText(ctx, session.get()));
+  file.Finish();
+  SetEnd(GetPath(id), time(nullptr) + lifetime);
+  SetCookie(ctx, GetAuthSessionCookieName(ctx.State<WebState>().request->port), id, isLasting ? lifetime : 0);
+}
+
+ConfigNode* FindSessionUser(RunContext& ctx, bool isUse) {
+  const std::string id = GetSessionId(*ctx.State<WebState>().request);
+  const std::string path = GetPath(id);
+  struct stat info;
+  if (id.empty() || stat(path.c_str(), &info) != 0) return nullptr;
+
+  const int64_t now = time(nullptr);
+  const ScopedNode session(ctx, NewStringNode(ctx, ""));
+  ParseConfigText(ctx, session.get(), ReadFileIfExists(ctx, path).value_or(""), path, CfgKind::AnyName);
+  const int64_t end = now + OptionInt(ctx, session.get(), "lifetime", 0);
+  const bool isRenewal = isUse && end - info.st_mtime >= renewalInterval;
+  const std::string_view username = OptionText(ctx, session.get(), "username");
+  if (info.st_mtime < now || !IsStillGood(ctx, session.get(), FindUser(ctx, username), isRenewal)) {
+    unlink(path.c_str());
+    return nullptr;
+  }
+  if (isRenewal) SetEnd(path, end);
+  return FindUser(ctx, username);  // an outside program may have changed what he may do
+}
+
+void EndLoginSession(RunContext& ctx) {
+  DeleteSession(ctx);
+  SetCookie(ctx, GetAuthSessionCookieName(ctx.State<WebState>().request->port), "", -1);
+}

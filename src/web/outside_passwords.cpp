@@ -1,0 +1,72 @@
+#include "web/outside_passwords.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <string>
+#include <vector>
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "foundation/descriptor.h"
+#include "foundation/processes.h"
+#include "web/users.h"
+
+namespace {
+
+struct Answer {
+  bool isAccepted = false;
+  bool isAdministrator = false;
+  std::vector<std::string> profiles;
+};
+
+std::string ReadAll(int descriptor) {
+  std::string text;
+  char buffer[4096];
+  for (ssize_t n; (n = read(descriptor, buffer, sizeof buffer)) > 0 || (n < 0 && errno == EINTR);) {
+    if (n > 0) text.append(buffer, static_cast<size_t>(n));
+  }
+  return text;
+}
+
+// Only an answer that is complete and good gives any right.
+Answer AskProgram(RunContext& ctx, std::string_view username, std::string_view password) {
+  int output = -1;
+  const std::string command = GetOption(ctx, "security.authentication_command_line", "");
+  const pid_t pid = static_cast<pid_t>(
+      StartShellCommand(ctx, command + " \"$@\"", output, {std::string(username), std::string(password)}));
+  const Descriptor end(output);
+  const std::string text = ReadAll(output);
+  int status = -1;
+  while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {
+  }
+
+  Answer answer{.isAccepted = status == 0};
+  for (size_t start = 0; start < text.size();) {
+    const size_t lineEnd = std::min(text.find_first_of("\r\n", start), text.size());
+    const std::string line = text.substr(start, lineEnd - start);
+    start = lineEnd + 1;
+    if (line == "*FAILED*") return {};
+    if (line == "*ADMIN*") {
+      answer.isAdministrator = true;
+    } else if (!line.empty()) {
+      answer.profiles.push_back(line);
+    }
+  }
+  return answer.isAccepted ? answer : Answer();
+}
+
+}  // namespace
+
+bool HasOutsidePasswords(RunContext& ctx) {
+  return *GetOption(ctx, "security.authentication_command_line", "") != '\0';
+}
+
+bool CheckOutsidePassword(RunContext& ctx, std::string_view username, std::string_view password) {
+  const Answer answer = AskProgram(ctx, username, password);
+  if (!answer.isAccepted) return false;
+  NoteOutsideUser(ctx, {std::string(username), answer.isAdministrator ? "role_1" : "role_2", answer.profiles, ""});
+  return true;
+}

@@ -1,0 +1,46 @@
+// Built-ins with which pages refer to each other and answer with something else than a page.
+
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "config/config_node.h"
+#include "foundation/errors.h"
+#include "script/interp/builtin.h"
+#include "web/view_address.h"
+#include "web/web_state.h"
+
+namespace {
+
+bool HasWord(std::string_view words, std::string_view word) {
+  while (!words.empty()) {
+    const size_t end = std::min(words.find(' '), words.size());
+    if (words.substr(0, end) == word) return true;
+    words.remove_prefix(std::min(end + 1, words.size()));
+  }
+  return false;
+}
+
+// address('p d f', 'r=page'): the address of another view, which keeps the profile, dates and filters of this one.
+Value Address(Call& call) {
+  const std::string_view kept = call.Text(0);
+  AddressFields fields = call.ctx.State<WebState>().address;
+  if (kept != "*") std::erase_if(fields, [&](const auto& field) { return !HasWord(kept, field.first); });
+  return BuildAddress(ChangeAddress(fields, call.Text(1)));
+}
+
+// The file is opened now: the page may delete it.
+Value SendFile(Call& call) {
+  const std::string path(call.Text(0));
+  Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file.IsOpen()) RaiseMessage(call.ctx, "$lang_messages.ERROR_READ_FILE", {path});
+  call.ctx.State<WebState>().answer.file = std::move(file);
+  return {};
+}
+
+const BuiltinFamily family{
+    {"address", Address},
+    {"send_file", SendFile, Reach::Outside},
+};
+
+}  // namespace

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "web/http_message.h"
+
+// A request for a page, with what only the server knows about it. Every page is made from one of these, whichever
+// server received it.
+struct PageRequest {
+  HttpRequest http;
+  std::string clientAddress;
+  bool isForwarded = false;  // a proxy stands in between, and every visitor has its address
+  bool isSecure = false;     // the browser speaks HTTPS, with this server or with the proxy
+  int port = 0;              // of the server
+  // The page to show in place of the one that was asked for, because that one took too long; "" otherwise.
+  std::string pageInstead;
+
+  // Who asks, from the address of the connection and the headers of a proxy. `isNearby`: the connection comes from this
+  // machine, and a proxy on it is believed what it says about its clients.
+  void SetClient(std::string_view connectionAddress, bool isNearby);
+
+  // As texts for another process, and back.
+  std::vector<std::string> Pack() const;
+  static PageRequest Unpack(std::vector<std::string> texts);
+};
+
+struct PageAnswer : HttpAnswer {
+  std::string user;  // who has signed in; "" without a user
+};
+
+class SignInGuard;
+
+// Makes the page. Nothing of the request stays in the process: each has a node tree of its own. Never raises.
+PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard);

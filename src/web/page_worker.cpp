@@ -1,0 +1,60 @@
+#include "web/page_worker.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+#include "tasks/safe_points.h"
+#include "web/message_channel.h"
+#include "web/page_request.h"
+#include "web/sign_in_guard.h"
+
+namespace {
+
+// The server gives this page up. What is being written must not be left half done: then the page goes on.
+void EndUnlessWriting(int) {
+  if (!IsWorkUnfinished()) _exit(0);
+}
+
+// What this process starts must not get hold of the channel.
+int TakeStandardInput() {
+  const int descriptor = fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+  dup2(nothing, STDIN_FILENO);
+  close(nothing);
+  return descriptor;
+}
+
+// The server knows what all workers have seen.
+class ServerGuard : public SignInGuard {
+ public:
+  explicit ServerGuard(MessageChannel& server) : server(server) {}
+  int Begin(std::string_view username, std::string_view address) override {
+    server.Send({"begin_sign_in", std::string(address) + " " + std::string(username.substr(0, 100))});
+    const auto answer = server.Wait();
+    if (!answer) _exit(0);  // nobody waits for the page any more
+    return std::stoi(answer->at(0));
+  }
+  void End(bool isRight) override { server.Send({"end_sign_in", isRight ? "right" : "wrong"}); }
+
+ private:
+  MessageChannel& server;
+};
+
+}  // namespace
+
+void RunPageWorker() {
+  signal(SIGINT, [](int) {});  // Ctrl-C reaches all processes of the terminal; the server says when it is time
+  signal(SIGTERM, EndUnlessWriting);
+  prctl(PR_SET_PDEATHSIG, SIGTERM);
+
+  MessageChannel server(TakeStandardInput());
+  ServerGuard guard(server);
+  server.Send({"ready"});
+  while (auto message = server.Wait()) {
+    PageAnswer answer = AnswerPageRequest(PageRequest::Unpack(std::move(*message)), guard);
+    server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user},
+                std::move(answer.file));
+  }
+}

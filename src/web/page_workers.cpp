@@ -1,0 +1,242 @@
+#include "web/page_workers.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/processes.h"
+#include "foundation/system_facts.h"
+#include "web/cookies.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr size_t longestQueue = 1'000;
+constexpr int pagesOfOneWorker = 1'000;  // then a new one takes its place, whatever the pages have left behind in it
+constexpr auto timeForPage = 60s;
+constexpr auto timeToEnd = 1s;
+constexpr auto longestPause = 30s;
+constexpr size_t mostSessions = 10'000;
+constexpr size_t mostPasswordChecks = 2;
+
+}  // namespace
+
+PageWorkers::PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, Deliver deliver)
+    : ctx(ctx), loop(loop), count(std::max<size_t>(count, 1)), deliver(std::move(deliver)) {
+  StartMissingWorkers(Clock::now());
+}
+
+PageWorkers::~PageWorkers() {
+  for (const auto& [pid, worker] : workers) kill(pid, SIGTERM);
+}
+
+// --- Processes
+
+void PageWorkers::StartWorker() {
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {
+    RaiseText(ctx, "Cannot start a process that makes pages: " + SystemErrorText(errno));
+  }
+  fcntl(ends[0], F_SETFL, O_NONBLOCK);
+  const int pid = static_cast<int>(StartOwnProcess(ctx, {"page_worker"}, ends[1]));
+  auto& worker = workers[pid] = std::make_unique<Worker>(ends[0], pid);
+  loop.Watch(ends[0], POLLIN, [this, &worker = *worker](short events) { HandleWorker(worker, events); });
+}
+
+void PageWorkers::StartMissingWorkers(Clock::time_point now) {
+  if (now < nextStart) return;
+  while (workers.size() < count) StartWorker();
+}
+
+void PageWorkers::HandleWorker(Worker& worker, short events) {
+  if (events & POLLOUT && !worker.channel.Flush()) loop.SetEvents(worker.channel.Number(), POLLIN);
+  if (!(events & ~POLLOUT)) return;
+  const bool isAlive = worker.channel.Receive();
+  while (auto message = worker.channel.Take()) HandleMessage(worker, std::move(*message));
+  if (!isAlive) HandleEnd(worker);
+}
+
+void PageWorkers::HandleMessage(Worker& worker, std::vector<std::string> message) {
+  if (message[0] == "ready") {
+    worker.isReady = true;
+    pause = 0s;
+  } else if (message[0] == "answer") {
+    HandleAnswer(worker, message);
+  } else if (message[0] == "begin_sign_in") {
+    worker.signIn = message[1];
+    LetSignInsBegin();
+  } else if (message[0] == "end_sign_in") {
+    failedSignIns.Note(worker.signIn, message[1] == "right", Clock::now());
+    EndSignIn(worker);
+  }
+  AssignJobs();
+}
+
+void PageWorkers::HandleAnswer(Worker& worker, const std::vector<std::string>& message) {
+  const auto& [status, headers, body, user] = std::tie(message[1], message[2], message[3], message[4]);
+  const std::unique_ptr<Job> job = std::move(worker.job);
+  worker.pagesMade++;
+  HttpAnswer answer{std::stoi(status), headers, body, worker.channel.TakeFile()};
+  const std::string session(GetSessionCookie(job->request));
+  if (!user.empty() && !session.empty()) {
+    if (usersOfSessions.size() >= mostSessions) usersOfSessions.clear();
+    usersOfSessions[session] = user;
+  }
+  if (job->client) deliver(job->client, std::move(answer));
+}
+
+// Checking a password takes much time and memory on purpose: only a few are checked at once, in the order of the
+// workers, and the others wait.
+void PageWorkers::LetSignInsBegin() {
+  size_t checking = std::ranges::count_if(workers, [](const auto& entry) { return entry.second->isChecking; });
+  for (const auto& [pid, worker] : workers) {
+    if (worker->signIn.empty() || worker->isChecking) continue;
+    const int wait = failedSignIns.GetWait(worker->signIn, Clock::now());
+    if (wait == 0 && checking == mostPasswordChecks) continue;
+    worker->isChecking = wait == 0;
+    if (worker->isChecking) checking++;
+    if (wait != 0) worker->signIn.clear();
+    worker->channel.Send({std::to_string(wait)});
+  }
+}
+
+void PageWorkers::EndSignIn(Worker& worker) {
+  worker.signIn.clear();
+  worker.isChecking = false;
+  LetSignInsBegin();
+}
+
+// The object of the worker is gone afterwards.
+void PageWorkers::HandleEnd(Worker& worker) {
+  const std::unique_ptr<Job> job = std::move(worker.job);
+  const bool tookTooLong = worker.askedToEnd != Clock::time_point();
+  if (!worker.isReady) {
+    pause = std::clamp<std::chrono::seconds>(2 * pause, 1s, longestPause);
+    nextStart = Clock::now() + pause;
+  }
+  loop.Forget(worker.channel.Number());
+  EndSignIn(worker);
+  ended.push_back(worker.pid);
+  workers.erase(worker.pid);
+  StartMissingWorkers(Clock::now());
+
+  if (!job || !job->client) return;
+  if (tookTooLong && job->request.pageInstead.empty()) {
+    ShowInstead(std::move(*job), "too_long");
+  } else {
+    deliver(job->client, MakePlainPage(500, "No page",
+                                       "The process that made this page has ended before it was done. Go back and try "
+                                       "again; the file TaskLog may say more."));
+  }
+}
+
+// --- Requests
+
+void PageWorkers::Add(uint64_t client, PageRequest request) {
+  auto job = std::make_unique<Job>(Job{client, std::move(request)});
+  job->asker = GetAsker(job->request);
+  queue.push_back(std::move(job));
+  AssignJobs();
+}
+
+// One visitor with many windows must not keep the others waiting.
+std::string PageWorkers::GetAsker(const PageRequest& request) const {
+  const auto user = usersOfSessions.find(std::string(GetSessionCookie(request)));
+  return user == usersOfSessions.end() ? request.clientAddress : "user " + user->second;
+}
+
+bool PageWorkers::HasHisShare(const std::string& asker) const {
+  const size_t busy = std::ranges::count_if(workers, [&](const auto& entry) {
+    const Job* job = entry.second->job.get();
+    return job && job->asker == asker;
+  });
+  return busy >= std::max<size_t>(count / 2, 1);
+}
+
+PageWorkers::Worker* PageWorkers::FindFreeWorker() {
+  for (const auto& [pid, worker] : workers) {
+    if (worker->isReady && !worker->job) return worker.get();
+  }
+  return nullptr;
+}
+
+// The oldest request first.
+void PageWorkers::AssignJobs() {
+  for (auto next = queue.begin(); next != queue.end();) {
+    Worker* worker = FindFreeWorker();
+    if (!worker) return;
+    if (HasHisShare((*next)->asker)) {
+      ++next;
+      continue;
+    }
+    worker->job = std::move(*next);
+    next = queue.erase(next);
+    worker->jobStart = Clock::now();
+    const std::vector<std::string> texts = worker->job->request.Pack();
+    worker->channel.Send({texts.begin(), texts.end()});
+    loop.SetEvents(worker->channel.Number(), worker->channel.Flush() ? POLLIN | POLLOUT : POLLIN);
+  }
+}
+
+void PageWorkers::ShowInstead(Job job, const char* page) {
+  job.request.pageInstead = page;
+  queue.push_front(std::make_unique<Job>(std::move(job)));
+  AssignJobs();
+}
+
+void PageWorkers::GiveUp(uint64_t client) {
+  const auto isHis = [&](const auto& job) { return job && job->client == client; };
+  const auto waiting = std::ranges::find_if(queue, isHis);
+  if (waiting != queue.end()) {
+    (*waiting)->client = 0;
+    // What changes something is done all the same: the client may have seen his click as done.
+    if ((*waiting)->request.http.method != "POST") queue.erase(waiting);
+  }
+  for (const auto& [pid, worker] : workers) {
+    if (!isHis(worker->job)) continue;
+    worker->job->client = 0;
+    if (worker->job->request.http.method != "POST") worker->jobStart -= timeForPage - timeToEnd;
+  }
+}
+
+bool PageWorkers::IsFull() const {
+  return queue.size() >= longestQueue;
+}
+
+// --- Time
+
+void PageWorkers::CheckTime(Clock::time_point now) {
+  std::erase_if(ended, [](pid_t pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
+  std::vector<Worker*> all;
+  for (const auto& [pid, worker] : workers) all.push_back(worker.get());
+  for (Worker* worker : all) CheckWorker(*worker, now);
+  StartMissingWorkers(now);
+}
+
+void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
+  if (!worker.job) {
+    worker.askedToEnd = {};
+    if (worker.pagesMade < pagesOfOneWorker) return;
+    // It ends when it finds its channel closed.
+    loop.Forget(worker.channel.Number());
+    ended.push_back(worker.pid);
+    workers.erase(worker.pid);
+  } else if (worker.askedToEnd == Clock::time_point()) {
+    if (now - worker.jobStart < timeForPage) return;
+    kill(worker.pid, SIGTERM);
+    worker.askedToEnd = now;
+  } else if (now - worker.askedToEnd > timeToEnd && worker.job->client) {
+    // It is writing something that the next request would have to begin again: let it finish, and show that to whoever
+    // waits.
+    Job job = *worker.job;
+    worker.job->client = 0;
+    ShowInstead(std::move(job), "building");
+  }
+}

@@ -1,0 +1,156 @@
+#include "web/run_web_server.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <memory>
+
+#include "config/language.h"
+#include "config/node_access.h"
+#include "foundation/debug_output.h"
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+#include "foundation/ipc_files.h"
+#include "foundation/standard_output.h"
+#include "foundation/system_facts.h"
+#include "logsource/host_names.h"
+#include "script/interp/evaluate.h"
+#include "tasks/task_log.h"
+#include "web/setup.h"
+#include "web/web_server.h"
+
+namespace {
+
+using TlsContext = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
+
+uint16_t ChoosePort(RunContext& ctx) {
+  int port = GetOptionInt(ctx, "server.web_server_port", 8988);
+  for (const char* variable : {"WEB_SERVER_PORT", "WEB_SERVER_PORT8"}) {
+    if (const char* value = getenv(variable)) port = atoi(value);
+  }
+  return static_cast<uint16_t>(port);
+}
+
+// Returns 0 or an error number.
+int BindAndListen(int descriptor, const addrinfo& address) {
+  const int reuse = 1;
+  setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
+  const bool listens = bind(descriptor, address.ai_addr, address.ai_addrlen) == 0 && listen(descriptor, SOMAXCONN) == 0;
+  return listens ? 0 : errno;
+}
+
+// The server that has just been stopped may still hold the port: three attempts, a second apart.
+int OpenListeningSocket(RunContext& ctx, const std::string& host, uint16_t port) {
+  addrinfo wanted = {};
+  wanted.ai_family = AF_INET;
+  wanted.ai_socktype = SOCK_STREAM;
+  wanted.ai_flags = AI_PASSIVE;
+  addrinfo* found = nullptr;
+  if (getaddrinfo(host.empty() ? nullptr : host.c_str(), std::to_string(port).c_str(), &wanted, &found) != 0) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_RESOLVING_HOSTNAME2", {host});
+  }
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> address(found, freeaddrinfo);
+
+  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  int error = descriptor < 0 ? errno : BindAndListen(descriptor, *address);
+  for (int i = 0; i < 2 && error == EADDRINUSE; i++) {
+    SleepMilliseconds(1000);
+    error = BindAndListen(descriptor, *address);
+  }
+  if (error == 0) return descriptor;
+  close(descriptor);
+  RaiseMessage(ctx, "$lang_messages.ERROR_STARTING_SERVER",
+               {std::to_string(port), host.empty() ? "this machine" : host, SystemErrorText(error)});
+}
+
+// Port 0 let the system choose one.
+uint16_t GetPort(int listener) {
+  sockaddr_in address = {};
+  socklen_t size = sizeof address;
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  return ntohs(address.sin_port);
+}
+
+// Null without HTTPS.
+TlsContext MakeTlsContext(RunContext& ctx) {
+  if (!GetOptionBool(ctx, "server.https", false)) return {nullptr, SSL_CTX_free};
+  const std::string certificate = GetLogAnalysisInfoDirectory() + "server.crt";
+  const std::string key = GetLogAnalysisInfoDirectory() + "server.key";
+  TlsContext tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+  if (!tls) RaiseText(ctx, "Error creating SSL context");
+  SSL_CTX_set_min_proto_version(tls.get(), TLS1_2_VERSION);
+  SSL_CTX_set_mode(tls.get(), SSL_MODE_RELEASE_BUFFERS);  // an idle connection takes little memory then
+  SSL_CTX_set_default_passwd_cb(tls.get(), [](char*, int, int, void*) { return 0; });  // nobody is there to be asked
+  if (SSL_CTX_use_certificate_chain_file(tls.get(), certificate.c_str()) != 1) {
+    RaiseText(ctx, "Error using SSL certificate file '" + certificate +
+                       "': HTTPS needs a certificate there, in PEM form. To do without, set server.https to false.");
+  }
+  if (SSL_CTX_use_PrivateKey_file(tls.get(), key.c_str(), SSL_FILETYPE_PEM) != 1) {
+    const bool isOther = ERR_GET_REASON(ERR_peek_last_error()) == X509_R_KEY_VALUES_MISMATCH;
+    RaiseText(ctx, isOther ? "SSL private key check failed: '" + key + "' is not the key of the certificate '" +
+                                 certificate + "'."
+                           : "Error loading SSL key file '" + key +
+                                 "': HTTPS needs the key of the certificate there, in PEM form and without a password.");
+  }
+  return tls;
+}
+
+ServerOptions ReadServerOptions(RunContext& ctx, int port) {
+  ServerOptions options{.port = port, .directory = GetLogAnalysisInfoDirectory()};
+  options.workers = static_cast<size_t>(std::max(GetOptionInt(ctx, "server.maximum_number_of_threads", 8), 1));
+  options.longestBody = GetLongestForm(ctx);
+  if (ConfigNode* types = FindOption(ctx, "miscellaneous.mime_types")) {
+    for (ConfigNode* type : types->Subnodes(ctx)) options.mimeTypes[type->GetName()] = type->GetStringValue(ctx);
+  }
+  return options;
+}
+
+// Tells the user, and other processes of the installation, where the server is.
+void PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, bool isHttps) {
+  const std::string shownHost = host.empty() ? GetLocalIPAddress() : host;
+  const std::string url = (isHttps ? "https://" : "http://") + shownHost + ":" + std::to_string(port) + "/";
+  SetScriptGlobal(ctx, "SERVING_URL", url);
+  PrintServerMessage(ctx, "$lang_messages.SERVING_MESSAGE");
+  if (!IsSetUp(ctx)) {
+    SetMessageParameter(ctx, "param1", GetSetupCode(ctx));
+    PrintServerMessage(ctx, "$lang_messages.SETUP_CODE_MESSAGE");
+  }
+  LogToMessagesFile("Established server on " + url);
+  WriteIpcFile(ctx, "ServerPort", std::to_string(port));
+  WriteIpcFile(ctx, "ServerHostname", shownHost);
+  WriteIpcFile(ctx, "URL", url);
+}
+
+}  // namespace
+
+void PrintServerMessage(RunContext& ctx, const char* message) {
+  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('b'))) {
+    *out << ExpandText(ctx, message) << std::endl;
+  }
+  FlushStandardOutput(ctx);
+}
+
+uint64_t GetLongestForm(RunContext& ctx) {
+  ConfigNode* option = FindOption(ctx, "server.longest_form");
+  return option ? option->GetUint64Value(ctx) : 4 << 20;
+}
+
+void RunWebServer(RunContext& ctx) {
+  prctl(PR_SET_PDEATHSIG, SIGTERM);
+  WriteTaskLogLine(ctx, "START_SERVER");
+  const std::string host = GetOption(ctx, "server.server_hostname", "");
+  const TlsContext tls = MakeTlsContext(ctx);
+  const int listener = OpenListeningSocket(ctx, host, ChoosePort(ctx));
+  const uint16_t port = GetPort(listener);
+  WebServer server(ctx, listener, tls.get(), ReadServerOptions(ctx, port));
+  PublishAddress(ctx, host, port, tls != nullptr);
+  server.Run();
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+class RunContext;
+
+// Finds out who sent the request of the run, and makes him the user of the run: a trusted host, somebody who has just
+// filled in the sign-in form, or the owner of a session. False when it is nobody; "volatile.authentication_state",
+// "...authentication_failed" and "...sign_in_wait" (seconds) tell the sign-in page why. `isUse` as in FindSessionUser.
+bool Authenticate(RunContext& ctx, bool isUse);
+
+// Whether the password is that of the user. `wait` receives the number of seconds after which one may be tried again,
+// when there were too many wrong ones; then the password was not looked at.
+bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_view password, int& wait);
+
+// What the hidden field "k" of each form must hold, so that no other site can send one in the user's name.
+std::string GetFormKey(RunContext& ctx);

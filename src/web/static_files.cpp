@@ -1,0 +1,133 @@
+#include "web/static_files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+
+#include "foundation/digests.h"
+#include "foundation/errors.h"
+
+namespace {
+
+constexpr int cacheSeconds = 4 * 3600;
+constexpr off_t largestDigested = 8 << 20;  // reading more would hold up the other clients
+
+// What reports leave in the directory is for the users who may see the reports.
+constexpr std::array<std::string_view, 2> privateFolders = {"/graphs/", "/csv_export/"};
+
+bool IsSafePath(std::string_view path) {
+  const auto isPrivate = [&](std::string_view folder) { return path.starts_with(folder); };
+  return path.starts_with('/') && path.find('\0') == path.npos && path.find("//") == path.npos &&
+         path.find("/.") == path.npos && std::ranges::none_of(privateFolders, isPrivate);
+}
+
+bool MayBeCached(std::string_view type) {
+  return type.starts_with("image/") || type == "text/css" || type.ends_with("javascript");
+}
+
+std::string DescribeType(std::string_view type) {
+  const bool isText = type.starts_with("text/") || type.ends_with("javascript");
+  return "Content-Type: " + std::string(type) + (isText && type != "text/csv" ? "; charset=UTF-8\r\n" : "\r\n") +
+         "X-Content-Type-Options: nosniff\r\n";
+}
+
+std::string DescribeCaching(std::string_view type) {
+  const int seconds = MayBeCached(type) ? cacheSeconds : 0;
+  return "Expires: " + FormatHttpDate(time(nullptr) + seconds) + "\r\nCache-Control: max-age=" + std::to_string(seconds) +
+         "\r\n";
+}
+
+// Whether what the client has is what the file holds now. When it says both, a tag and a date, both must fit.
+bool IsUpToDate(const HttpRequest& request, const std::string& tag, time_t changed) {
+  std::string knownTag(request.Header("if-none-match"));
+  std::erase(knownTag, '"');
+  tm utc = {};
+  const std::string since(request.Header("if-modified-since"));
+  const bool hasDate = strptime(since.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &utc) != nullptr;
+  if (knownTag.empty() && !hasDate) return false;
+  return (knownTag.empty() || knownTag == tag || knownTag == "*") && (!hasDate || timegm(&utc) >= changed);
+}
+
+HttpAnswer MakeNotFoundPage(std::string_view target) {
+  std::string shown;
+  for (const char c : target) {
+    shown += c == '&' ? "&amp;" : c == '<' ? "&lt;" : c == '>' ? "&gt;" : c == '"' ? "&quot;" : std::string(1, c);
+  }
+  return MakePlainPage(404, "Not Found", "This server has no " + shown + ". <a href=\"/\">To the profiles</a>");
+}
+
+std::string ReadAll(int file, size_t size) {
+  std::string bytes(size, '\0');
+  const ssize_t n = pread(file, bytes.data(), size, 0);
+  bytes.resize(static_cast<size_t>(std::max<ssize_t>(n, 0)));
+  return bytes;
+}
+
+}  // namespace
+
+std::string StaticFiles::GetTag(const std::string& path, int file) {
+  struct stat info = {};
+  fstat(file, &info);
+  std::string identity = std::to_string(info.st_ino) + " " + std::to_string(info.st_size) + " " +
+                         std::to_string(info.st_mtim.tv_sec) + "." + std::to_string(info.st_mtim.tv_nsec);
+  KnownTag& known = tags[path];
+  if (known.identity != identity) {
+    known.tag = ComputeMD5HexOfString(info.st_size > largestDigested ? identity : ReadAll(file, info.st_size));
+    known.identity = std::move(identity);
+  }
+  return known.tag;
+}
+
+HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
+  const std::string path = UrlDecode(request.Path());
+  const auto type = types.find(std::string_view(path).substr(path.rfind('.') + 1));
+  HttpAnswer answer;
+  if (type != types.end() && IsSafePath(path)) {
+    answer.file = Descriptor(open((directory + path.substr(1)).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  }
+  struct stat info = {};
+  if (fstat(answer.file.Get(), &info) != 0 || !S_ISREG(info.st_mode)) return MakeNotFoundPage(path);
+  const std::string tag = GetTag(path, answer.file.Get());
+  answer.headers = DescribeType(type->second) + DescribeCaching(type->second) + "ETag: \"" + tag +
+                   "\"\r\nLast-Modified: " + FormatHttpDate(info.st_mtime) + "\r\n";
+  if (IsUpToDate(request, tag, info.st_mtime)) answer.status = 304;
+  return answer;
+}
+
+// --- The tag log
+
+void TagLog::Write(const std::string& line) {
+  // In one piece, so that lines of several processes never mix.
+  if (write(file.Get(), line.data(), line.size()) < 0) file.Close();
+}
+
+// Line ends stay as they were encoded: they would begin another line.
+static std::string DecodeTag(std::string_view text) {
+  std::string decoded;
+  for (const char c : UnescapeQuotes(text)) {
+    if (c == '\r' || c == '\n' || c == '\0') {
+      decoded += c == '\r' ? "%0D" : c == '\n' ? "%0A" : "%00";
+    } else {
+      decoded += c;
+    }
+  }
+  return decoded;
+}
+
+void TagLog::Add(std::string_view target, std::string_view clientAddress) {
+  if (!file.IsOpen()) {
+    file = Descriptor(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0640));
+    if (!file.IsOpen()) return;
+    Write("| KVTS | Version: Korvane " + GetVersionString() + "\n");
+  }
+  const time_t now = time(nullptr);
+  tm local;
+  localtime_r(&now, &local);
+  char when[60];
+  strftime(when, sizeof when, "|date=%Y-%m-%d|time=%H:%M:%S", &local);
+  Write(std::string("| KVTS: ") + when + "|client_ip_from_server=" + std::string(clientAddress) + "|" +
+        DecodeTag(target.substr(prefix.size())) + "\n");
+}

@@ -1,0 +1,103 @@
+#include <poll.h>
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+
+#include "foundation/errors.h"
+#include "foundation/ipc_files.h"
+#include "foundation/processes.h"
+#include "foundation/standard_output.h"
+#include "foundation/system_facts.h"
+#include "tasks/periodic_tasks.h"
+#include "tasks/scheduler.h"
+#include "tasks/task_log.h"
+#include "web/run_web_server.h"
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+volatile sig_atomic_t isAskedToEnd = 0;
+
+void HandleEndSignal(int) {
+  isAskedToEnd = 1;
+}
+
+// Signals come only while the process waits, so that none is missed.
+void TakeSignals() {
+  struct sigaction action = {};
+  action.sa_handler = HandleEndSignal;
+  sigset_t signals;
+  sigemptyset(&signals);
+  for (const int signal : {SIGTERM, SIGINT}) {
+    sigaction(signal, &action, nullptr);
+    sigaddset(&signals, signal);
+  }
+  sigaddset(&signals, SIGCHLD);
+  sigprocmask(SIG_BLOCK, &signals, nullptr);
+}
+
+void WaitForSignal() {
+  const timespec longest = {.tv_sec = 1};
+  sigset_t none;
+  sigemptyset(&none);
+  ppoll(nullptr, 0, &longest, &none);
+}
+
+// Nothing that goes wrong here may end the server.
+void DoRegularWork(RunContext& ctx) {
+  try {
+    RunScheduler(ctx, GetLocalTime());
+    DoPeriodicTasks(ctx, true);
+    FlushStandardOutput(ctx);
+  } catch (const std::string&) {
+    ResetErrorStream(ctx);
+  }
+}
+
+// Returns the exit status of the server; 128 + n when signal n ended it.
+int WaitForServer(RunContext& ctx, pid_t server) {
+  int status = 0;
+  while (waitpid(server, &status, WNOHANG) == 0) {
+    if (isAskedToEnd) kill(server, SIGTERM);
+    DoRegularWork(ctx);
+    WaitForSignal();
+  }
+  return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+// One that ends again and again must not keep the machine busy.
+void WaitBeforeRestart(std::chrono::seconds pause) {
+  for (const auto end = Clock::now() + pause; Clock::now() < end && !isAskedToEnd;) WaitForSignal();
+}
+
+}  // namespace
+
+void SuperviseSubordinateServer(RunContext& ctx, const std::vector<std::string>& words) {
+  TakeSignals();
+  for (const char* file : {"Terminate", "Killed"}) DeleteIpcFile(ctx, file);
+  std::vector<std::string> arguments = {"subordinate", "-ws", "t"};
+  arguments.insert(arguments.end(), words.begin(), words.end());
+
+  std::chrono::seconds pause = 0s;
+  for (;;) {
+    DeleteIpcFile(ctx, "URL");
+    const Clock::time_point start = Clock::now();
+    const int status = WaitForServer(ctx, static_cast<pid_t>(StartOwnProcess(ctx, arguments)));
+    // A server that never served has told why, and would fail again.
+    const bool hasServed = IpcFileExists(ctx, "URL");
+    if (status == 0 || isAskedToEnd || !hasServed) {
+      FlushStandardOutput(ctx);
+      exit(isAskedToEnd ? 0 : status);
+    }
+
+    PrintServerMessage(ctx, "$lang_messages.MSG_SERVER_TERMINATED_RESTARTING");
+    WriteTaskLogLine(ctx, "RESTART_SERVER");
+    pause = Clock::now() - start > 60s ? 0s : std::clamp<std::chrono::seconds>(2 * pause, 1s, 30s);
+    WaitBeforeRestart(pause);
+  }
+}

@@ -1,0 +1,107 @@
+// Built-ins with which pages let people in and out, and look after the users.
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/rights.h"
+#include "foundation/errors.h"
+#include "script/interp/builtin.h"
+#include "web/login_sessions.h"
+#include "web/setup.h"
+#include "web/sign_in.h"
+#include "web/users.h"
+#include "web/web_state.h"
+
+namespace {
+
+// What changes something is done by forms alone.
+void RequireForm(RunContext& ctx) {
+  if (!ctx.processState.visitorSentForm) RaiseMessage(ctx, "$lang_messages.ERROR_CHANGE_NOT_ALLOWED");
+}
+
+Value SetUpInstallation(Call& call) {
+  RequireForm(call.ctx);
+  return SetUp(call.ctx, call.Text(0), call.Text(1), call.Text(2));
+}
+
+// authenticate(username, password, verify_only): whether the password is right. Without verify_only it also signs in.
+Value AuthenticateUser(Call& call) {
+  const std::string username(call.Text(0));
+  const std::string password(call.Text(1));
+  const bool verifyOnly = call.Bool(2);
+  RequireForm(call.ctx);
+  int wait = 0;
+  const bool isRight = CheckUserPassword(call.ctx, username, password, wait);
+  if (isRight && !verifyOnly) StartLoginSession(call.ctx, FindUser(call.ctx, username), password, false);
+  return isRight;
+}
+
+Value Logout(Call& call) {
+  RequireForm(call.ctx);
+  EndLoginSession(call.ctx);
+  return {};
+}
+
+// Of the user himself. His other sessions end.
+Value ChangePassword(Call& call) {
+  RunContext& ctx = call.ctx;
+  const std::string current(call.Text(0));
+  const std::string password(call.Text(1));
+  RequireForm(ctx);
+  const std::string username = ctx.State<WebState>().answer.user;
+  int wait = 0;
+  if (!CheckUserPassword(ctx, username, current, wait)) {
+    return wait == 0 ? GetMessageText(ctx, "$lang_messages.PASSWORD_WRONG")
+                     : GetMessageText(ctx, "$lang_messages.PASSWORD_WAIT", {std::to_string(wait)});
+  }
+  if (password.empty()) return GetMessageText(ctx, "$lang_messages.USER_NEEDS_PASSWORD");
+  ChangeUsers(ctx, [&](ConfigNode*) { SetPassword(ctx, FindUser(ctx, username), password); });
+  StartLoginSession(ctx, FindUser(ctx, username), password, false);
+  return {};
+}
+
+// save_user(old name, username, role, profiles, password): the profiles are a path whose subnodes are their names. The old
+// name is "" for a new user.
+Value SaveUserSettings(Call& call) {
+  RunContext& ctx = call.ctx;
+  const std::string oldName(call.Text(0));
+  UserSettings settings{std::string(call.Text(1)), std::string(call.Text(2)), {}, std::string(call.Text(4))};
+  const std::string path(call.Text(3));
+  RequireChangeAllowed(ctx);
+  if (ConfigNode* profiles = ctx.processState.root->GetSubnodeByPath(ctx, path)) {
+    for (ConfigNode* profile : profiles->Subnodes(ctx)) settings.profiles.emplace_back(profile->GetText(ctx));
+  }
+  const std::string self = ctx.State<WebState>().answer.user;
+  const std::string problem = SaveUser(ctx, oldName, settings);
+  // His session ended with his old password.
+  if (problem.empty() && oldName == self && !settings.password.empty()) {
+    StartLoginSession(ctx, FindUser(ctx, settings.username), settings.password, false);
+  }
+  return problem;
+}
+
+Value RemoveUser(Call& call) {
+  const std::string username(call.Text(0));
+  RequireChangeAllowed(call.ctx);
+  return DeleteUser(call.ctx, username);
+}
+
+// is_allowed('administer', ''), is_allowed('see_reports', 'web_shop')
+Value IsUserAllowed(Call& call) {
+  const std::string_view what = call.Text(0);
+  if (what == "see_reports") return IsAllowed(call.ctx, Right::SeeReports, call.Text(1));
+  if (what != "administer") RaiseText(call.ctx, "is_allowed() knows 'see_reports' and 'administer'");
+  return IsAllowed(call.ctx, Right::Administer);
+}
+
+const BuiltinFamily family{
+    {"set_up", SetUpInstallation, Reach::Outside},
+    {"authenticate", AuthenticateUser, Reach::Outside},
+    {"logout", Logout, Reach::Outside},
+    {"set_password", ChangePassword, Reach::Outside},
+    {"save_user", SaveUserSettings, Reach::Outside},
+    {"delete_user", RemoveUser, Reach::Outside},
+    {"is_allowed", IsUserAllowed},
+};
+
+}  // namespace

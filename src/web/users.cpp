@@ -1,0 +1,146 @@
+#include "web/users.h"
+
+#include <algorithm>
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/rights.h"
+#include "config/web_text.h"
+#include "foundation/digests.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_lock.h"
+#include "foundation/installation.h"
+
+namespace {
+
+constexpr size_t longestName = 100;
+
+std::string CheckName(RunContext& ctx, std::string_view oldName, std::string_view name) {
+  const bool isText = std::ranges::none_of(name, [](unsigned char c) { return c < ' ' || c == 127; });
+  if (name.empty() || name.size() > longestName || !isText || name.front() == ' ' || name.back() == ' ') {
+    return GetMessageText(ctx, "$lang_messages.USER_NAME_INVALID");
+  }
+  if (name != oldName && FindUser(ctx, name)) return GetMessageText(ctx, "$lang_messages.USER_NAME_TAKEN", {name});
+  return "";
+}
+
+// An installation that nobody may administer would be lost.
+bool IsLastAdministrator(RunContext& ctx, ConfigNode* user) {
+  if (!MayUser(ctx, user, Right::Administer)) return false;
+  return std::ranges::none_of(user->GetParent()->Subnodes(ctx), [&](ConfigNode* other) {
+    return other != user && MayUser(ctx, other, Right::Administer);
+  });
+}
+
+ConfigNode* AddUser(RunContext& ctx, ConfigNode* users, std::string_view username) {
+  const std::string name = MakeLowercaseIdentifier(username);
+  std::string free = name;
+  for (int i = 2; users->FindSubnode(ctx, free); i++) free = name + "_" + std::to_string(i);
+  return AddSubnode(ctx, users, free);
+}
+
+void SetAccess(RunContext& ctx, ConfigNode* user, const UserSettings& settings) {
+  if (ConfigNode* old = user->FindSubnode(ctx, "access")) user->DeleteSubnode(ctx, old);
+  SetNodeBool(ctx, user, "access.0.all_profiles", settings.role == "role_1");
+  SetNodeString(ctx, user, "access.0.roles.0", settings.role);
+  ConfigNode* profiles = user->GetSubnodeByPath(ctx, "access.0.profiles", IfMissing::Create);
+  for (const std::string& profile : settings.profiles) {
+    AddSubnode(ctx, profiles, std::to_string(profiles->GetSubnodeCount(ctx)), profile);
+  }
+}
+
+UserSettings DescribeUser(RunContext& ctx, ConfigNode* user) {
+  UserSettings settings{std::string(OptionText(ctx, user, "username")),
+                        std::string(OptionText(ctx, user, "access.0.roles.0"))};
+  if (ConfigNode* profiles = user->GetSubnodeByPath(ctx, "access.0.profiles")) {
+    for (ConfigNode* profile : profiles->Subnodes(ctx)) settings.profiles.emplace_back(profile->GetText(ctx));
+  }
+  return settings;
+}
+
+ConfigNode* FindUserIn(RunContext& ctx, ConfigNode* users, std::string_view username) {
+  for (ConfigNode* user : users->Subnodes(ctx)) {
+    if (OptionText(ctx, user, "username") == username) return user;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+ConfigNode* FindUser(RunContext& ctx, std::string_view username) {
+  ConfigNode* users = ctx.processState.root->GetSubnodeByPath(ctx, "users");
+  return users && !username.empty() ? FindUserIn(ctx, users, username) : nullptr;
+}
+
+void ChangeUsers(RunContext& ctx, const std::function<void(ConfigNode* users)>& change) {
+  ProcessState& state = ctx.processState;
+  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
+  CreateDirectoryPath(ctx, locks);
+  const FileLock lock(ctx, locks + "/users.lock");
+
+  // The user of the run is one of the nodes that are read again.
+  const std::string self(state.userNode ? OptionText(ctx, state.userNode, "username") : "");
+  if (ConfigNode* old = state.root->FindSubnode(ctx, "users")) state.root->DeleteSubnode(ctx, old);
+  ConfigNode* users = state.root->GetSubnodeByPath(ctx, "users", IfMissing::Create);
+  change(users);
+  users->SaveToFile(ctx);
+  if (!self.empty()) state.userNode = FindUserIn(ctx, users, self);
+}
+
+std::string SaveUser(RunContext& ctx, std::string_view oldName, const UserSettings& settings) {
+  std::string problem = CheckName(ctx, oldName, settings.username);
+  if (!problem.empty()) return problem;
+  if (oldName.empty() && settings.password.empty()) return GetMessageText(ctx, "$lang_messages.USER_NEEDS_PASSWORD");
+
+  ChangeUsers(ctx, [&](ConfigNode* users) {
+    ConfigNode* user = oldName.empty() ? AddUser(ctx, users, settings.username) : FindUserIn(ctx, users, oldName);
+    if (!user) {
+      problem = GetMessageText(ctx, "$lang_messages.USER_IS_GONE", {oldName});
+    } else if (settings.role != "role_1" && IsLastAdministrator(ctx, user)) {
+      problem = GetMessageText(ctx, "$lang_messages.USER_IS_LAST_ADMINISTRATOR", {oldName});
+    } else {
+      SetNodeString(ctx, user, "username", settings.username);
+      SetAccess(ctx, user, settings);
+      if (!settings.password.empty()) SetPassword(ctx, user, settings.password);
+    }
+  });
+  return problem;
+}
+
+std::string DeleteUser(RunContext& ctx, std::string_view username) {
+  std::string problem;
+  ChangeUsers(ctx, [&](ConfigNode* users) {
+    ConfigNode* user = FindUserIn(ctx, users, username);
+    if (user && IsLastAdministrator(ctx, user)) {
+      problem = GetMessageText(ctx, "$lang_messages.USER_IS_LAST_ADMINISTRATOR", {username});
+    } else if (user) {
+      users->DeleteSubnode(ctx, user);
+    }
+  });
+  return problem;
+}
+
+void NoteOutsideUser(RunContext& ctx, const UserSettings& settings) {
+  ConfigNode* known = FindUser(ctx, settings.username);
+  if (known && DescribeUser(ctx, known) == settings) return;
+  ChangeUsers(ctx, [&](ConfigNode* users) {
+    ConfigNode* user = FindUserIn(ctx, users, settings.username);
+    if (!user) user = AddUser(ctx, users, settings.username);
+    SetNodeString(ctx, user, "username", settings.username);
+    SetNodeString(ctx, user, "created_by_user", "command_line_authentication");
+    SetAccess(ctx, user, settings);
+  });
+}
+
+std::string GetPasswordHash(RunContext& ctx, ConfigNode* user) {
+  const std::string_view hash = OptionText(ctx, user, "password_hash");
+  // Older installations have stored a digest.
+  return std::string(hash.empty() ? OptionText(ctx, user, "password_checksum") : hash);
+}
+
+void SetPassword(RunContext& ctx, ConfigNode* user, std::string_view password) {
+  SetNodeString(ctx, user, "password_hash", HashPassword(ctx, password));
+  if (ConfigNode* old = user->FindSubnode(ctx, "password_checksum")) user->DeleteSubnode(ctx, old);
+}

@@ -1,0 +1,201 @@
+#include "web/web_server.h"
+
+#include <arpa/inet.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/signalfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto timeToFinish = 5s;
+constexpr size_t descriptorsForTheRest = 100;  // of the process, besides those of clients
+
+// As many as the system allows this process. Each may also have a file open.
+size_t GetMostClients() {
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = limit.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &limit);
+  getrlimit(RLIMIT_NOFILE, &limit);
+  return std::clamp<size_t>(limit.rlim_cur, 4 * descriptorsForTheRest, 40'000) / 2 - descriptorsForTheRest;
+}
+
+// The signals that end the server arrive as something to read.
+int TakeEndSignals() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGTERM);
+  sigaddset(&signals, SIGINT);
+  sigprocmask(SIG_BLOCK, &signals, nullptr);
+  return signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
+}
+
+}  // namespace
+
+WebServer::WebServer(RunContext& ctx, int listener, SSL_CTX* tls, ServerOptions given)
+    : listener(listener),
+      tls(tls),
+      options(std::move(given)),
+      limits{.longestBody = options.longestBody, .allBodies = std::max<uint64_t>(options.longestBody, 64 << 20)},
+      files(options.directory + "WebServerRoot/", options.mimeTypes),
+      tagLog(options.directory + "TagServerLog"),
+      mostClients(GetMostClients()),
+      workers(ctx, loop, options.workers,
+              [this](uint64_t id, HttpAnswer answer) { Deliver(id, std::move(answer)); }) {}
+
+void WebServer::Run() {
+  const int signals = TakeEndSignals();
+  loop.Watch(signals, POLLIN, [this, signals](short) {
+    signalfd_siginfo info;
+    while (read(signals, &info, sizeof info) > 0) {
+    }
+    Stop();
+  });
+  loop.Watch(listener, POLLIN, [this](short) { Accept(); });
+
+  Clock::time_point nextCheck = Clock::now();
+  Clock::time_point end = Clock::time_point::max();
+  while (Clock::now() < end && !(isStopping && clients.empty())) {
+    loop.Run(1000);
+    if (isStopping && end == Clock::time_point::max()) end = Clock::now() + timeToFinish;
+    if (Clock::now() < nextCheck) continue;
+    nextCheck = Clock::now() + 1s;
+    CheckTime();
+  }
+  close(signals);
+}
+
+void WebServer::Stop() {
+  if (isStopping) return;
+  isStopping = true;
+  loop.Forget(listener);
+  close(listener);
+  for (const auto& [id, client] : clients) client.connection->EndSoon();
+  CheckTime();
+}
+
+// --- Clients
+
+// When no more can be taken, the one goes that has been idle for the longest time: thousands that only wait must not keep
+// others out.
+bool WebServer::MakeRoom() {
+  if (clients.size() < mostClients) return true;
+  auto longest = clients.end();
+  for (auto entry = clients.begin(); entry != clients.end(); ++entry) {
+    const Connection& connection = *entry->second.connection;
+    if (!connection.IsIdle()) continue;
+    if (longest == clients.end() || connection.Since() < longest->second.connection->Since()) longest = entry;
+  }
+  if (longest == clients.end()) return false;
+  Drop(longest->first);
+  return true;
+}
+
+void WebServer::Accept() {
+  for (int taken = 0; taken < 100; taken++) {
+    sockaddr_in address = {};
+    socklen_t size = sizeof address;
+    const int descriptor =
+        accept4(listener, reinterpret_cast<sockaddr*>(&address), &size, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    if (descriptor >= 0) {
+      AddClient(descriptor, address);
+    } else if (errno == EAGAIN) {
+      return;
+    } else if (errno != EINTR && errno != ECONNABORTED) {
+      return loop.SetEvents(listener, 0);  // the system has no room; CheckTime tries again
+    }
+  }
+}
+
+void WebServer::AddClient(int descriptor, const sockaddr_in& address) {
+  if (!MakeRoom()) {
+    close(descriptor);
+    return;
+  }
+  const int atOnce = 1;
+  setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &atOnce, sizeof atOnce);
+  sockaddr_in own = {};
+  socklen_t size = sizeof own;
+  getsockname(descriptor, reinterpret_cast<sockaddr*>(&own), &size);
+  char text[INET_ADDRSTRLEN] = "";
+  inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
+
+  const uint64_t id = ++lastId;
+  clients[id] = {std::make_unique<Connection>(descriptor, tls, text, limits),
+                 address.sin_addr.s_addr == own.sin_addr.s_addr};
+  loop.Watch(descriptor, POLLIN, [this, id](short) { HandleClient(id); });
+}
+
+void WebServer::Drop(uint64_t id) {
+  const auto client = clients.find(id);
+  loop.Forget(client->second.connection->Number());
+  clients.erase(client);
+}
+
+void WebServer::HandleClient(uint64_t id) {
+  Client& client = clients.at(id);
+  if (!client.connection->IsWaiting()) return Serve(id, client);
+  workers.GiveUp(id);  // he has gone
+  Drop(id);
+}
+
+// Goes on until the client, or a page, has to be waited for.
+void WebServer::Serve(uint64_t id, Client& client) {
+  Connection& connection = *client.connection;
+  while (connection.Continue()) Route(id, client);
+  if (connection.IsOver()) {
+    Drop(id);
+  } else {
+    loop.SetEvents(connection.Number(), connection.Events());
+  }
+}
+
+void WebServer::Route(uint64_t id, Client& client) {
+  Connection& connection = *client.connection;
+  HttpRequest& request = connection.Request();
+  const bool isReading = request.method == "GET" || request.method == "HEAD";
+  if (!isReading && request.method != "POST") {
+    return connection.Answer(MakePlainPage(501, "Not Implemented", "The server does not know this kind of request."));
+  }
+  if (request.Path() != "/") {
+    const bool isTag = isReading && TagLog::IsTag(request.target);
+    if (isTag) tagLog.Add(request.target, connection.PeerAddress());
+    HttpAnswer answer = files.Answer(request);
+    answer.closesConnection = isTag;
+    return connection.Answer(std::move(answer));
+  }
+  if (workers.IsFull()) {
+    return connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
+  }
+  PageRequest page{.http = std::move(request), .isSecure = tls != nullptr, .port = options.port};
+  page.SetClient(connection.PeerAddress(), client.isNearby);
+  workers.Add(id, std::move(page));
+}
+
+void WebServer::Deliver(uint64_t id, HttpAnswer answer) {
+  Client& client = clients.at(id);
+  if (isStopping) answer.closesConnection = true;
+  client.connection->Answer(std::move(answer));
+  Serve(id, client);
+}
+
+void WebServer::CheckTime() {
+  const Clock::time_point now = Clock::now();
+  std::vector<uint64_t> over;
+  for (const auto& [id, client] : clients) {
+    client.connection->CheckTime(now);
+    if (client.connection->IsOver()) over.push_back(id);
+  }
+  for (const uint64_t id : over) Drop(id);
+  if (!isStopping) loop.SetEvents(listener, POLLIN);
+  workers.CheckTime(now);
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <netinet/in.h>
+#include <openssl/types.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+
+#include "web/connection.h"
+#include "web/event_loop.h"
+#include "web/page_workers.h"
+#include "web/static_files.h"
+
+class RunContext;
+
+// What the server must know of the preferences. It reads them once.
+struct ServerOptions {
+  int port = 0;
+  size_t workers = 0;
+  uint64_t longestBody = 0;
+  std::string directory;  // LogAnalysisInfo, with a "/" at its end
+  StaticFiles::MimeTypes mimeTypes;
+};
+
+// The server process: one thread, which has all connections. It answers what needs no page by itself and leaves the rest
+// to the page workers.
+class WebServer {
+ public:
+  // `listener` is a listening socket that does not block; with a TLS context the server speaks HTTPS.
+  WebServer(RunContext& ctx, int listener, SSL_CTX* tls, ServerOptions options);
+
+  // Serves until the process is asked to end (SIGTERM or SIGINT), then lets running pages finish.
+  void Run();
+
+ private:
+  using Clock = Connection::Clock;
+
+  struct Client {
+    std::unique_ptr<Connection> connection;
+    bool isNearby;  // on this machine, as a proxy may be
+  };
+
+  void Accept();
+  void AddClient(int descriptor, const sockaddr_in& address);
+  bool MakeRoom();
+  void HandleClient(uint64_t id);
+  void Serve(uint64_t id, Client& client);
+  void Route(uint64_t id, Client& client);
+  void Deliver(uint64_t id, HttpAnswer answer);
+  void Drop(uint64_t id);
+  void CheckTime();
+  void Stop();
+
+  const int listener;
+  SSL_CTX* const tls;
+  const ServerOptions options;
+  RequestLimits limits;
+  StaticFiles files;
+  TagLog tagLog;
+  EventLoop loop;
+  std::unordered_map<uint64_t, Client> clients;
+  uint64_t lastId = 0;
+  const size_t mostClients;
+  PageWorkers workers;
+  bool isStopping = false;
+};

@@ -1,0 +1,184 @@
+#include "program/running_server.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <utility>
+
+namespace fs = std::filesystem;
+using Clock = std::chrono::steady_clock;
+
+extern char** environ;
+
+static std::string ReadText(const std::string& path) {
+  std::ostringstream text;
+  text << std::ifstream(path, std::ios::binary).rdbuf();
+  return text.str();
+}
+
+static bool HasEnded(pid_t process) {
+  siginfo_t info = {};
+  return waitid(P_PID, process, &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid != 0;
+}
+
+RunningServer::RunningServer(const std::string& logAnalysisInfo, const std::vector<std::string>& options)
+    : outputPath(logAnalysisInfo + "server_output") {
+  std::vector<std::string> words = {KORVANE_INSTALLATION "/korvane", "-laid", logAnalysisInfo, "-ws", "t", "-wsp", "0"};
+  words.insert(words.end(), options.begin(), options.end());
+  std::vector<char*> arguments, variables;
+  for (std::string& word : words) arguments.push_back(word.data());
+  arguments.push_back(nullptr);
+  for (char** variable = environ; *variable; variable++) {
+    if (strncmp(*variable, "KORVANE_", 8) != 0) variables.push_back(*variable);
+  }
+  variables.push_back(nullptr);
+
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_addopen(&files, 1, outputPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND, 0600);
+  posix_spawn_file_actions_adddup2(&files, 1, 2);
+  fs::remove(logAnalysisInfo + "IPC/URL");
+  posix_spawn(&process, arguments[0], &files, nullptr, arguments.data(), variables.data());
+  posix_spawn_file_actions_destroy(&files);
+
+  const std::string urlFile = logAnalysisInfo + "IPC/URL";
+  while (!fs::exists(urlFile) && !HasEnded(process)) usleep(5'000);
+  const std::string url = ReadText(urlFile);
+  if (!url.empty()) port = static_cast<uint16_t>(atoi(url.c_str() + url.rfind(':') + 1));
+}
+
+RunningServer::~RunningServer() {
+  if (process) End(SIGTERM);
+}
+
+int RunningServer::End(int signal) {
+  kill(process, signal);
+  int status = 0;
+  waitpid(std::exchange(process, 0), &status, 0);
+  return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+std::string RunningServer::Output() const {
+  return ReadText(outputPath);
+}
+
+std::vector<pid_t> RunningServer::Processes(const std::string& argument) const {
+  std::vector<pid_t> found;
+  const std::string directory = outputPath.substr(0, outputPath.rfind('/'));
+  for (const auto& entry : fs::directory_iterator("/proc")) {
+    const std::string arguments = ReadText(entry.path().string() + "/cmdline");
+    if (arguments.find('\0' + argument + '\0') != arguments.npos && arguments.find(directory) != arguments.npos) {
+      found.push_back(atoi(entry.path().filename().c_str()));
+    }
+  }
+  return found;
+}
+
+std::string HttpResponse::Header(const std::string& name) const {
+  const size_t start = head.find("\r\n" + name + ": ");
+  if (start == head.npos) return "";
+  const size_t value = start + name.size() + 4;
+  return head.substr(value, head.find("\r\n", value) - value);
+}
+
+HttpConnection::HttpConnection(uint16_t port) : descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  connect(descriptor, reinterpret_cast<sockaddr*>(&address), sizeof address);
+}
+
+HttpConnection::~HttpConnection() {
+  close(descriptor);
+}
+
+void HttpConnection::Send(const std::string& bytes) {
+  for (size_t sent = 0; sent < bytes.size();) {
+    const ssize_t n = send(descriptor, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL);
+    if (n <= 0) return;
+    sent += static_cast<size_t>(n);
+  }
+}
+
+HttpResponse HttpConnection::Receive(bool hasBody) {
+  char buffer[65536];
+  const auto receive = [&] {
+    const ssize_t n = recv(descriptor, buffer, sizeof buffer, 0);
+    if (n > 0) received.append(buffer, static_cast<size_t>(n));
+    return n > 0;
+  };
+  HttpResponse response;
+  size_t end;
+  while ((end = received.find("\r\n\r\n")) == received.npos) {
+    if (!receive()) return response;
+  }
+  response.head = received.substr(0, end + 4);
+  received.erase(0, end + 4);
+  response.status = atoi(response.head.c_str() + 9);
+  const size_t length = hasBody ? strtoul(response.Header("Content-Length").c_str(), nullptr, 10) : 0;
+  while (received.size() < length && receive()) {
+  }
+  response.body = received.substr(0, length);
+  received.erase(0, response.body.size());
+  return response;
+}
+
+bool HttpConnection::IsClosed(int seconds) {
+  const auto deadline = Clock::now() + std::chrono::seconds(seconds);
+  while (Clock::now() < deadline) {
+    pollfd waiting = {descriptor, POLLIN, 0};
+    char buffer[4096];
+    if (poll(&waiting, 1, 100) > 0 && recv(descriptor, buffer, sizeof buffer, 0) <= 0) return true;
+  }
+  return false;
+}
+
+HttpResponse Browser::Ask(const std::string& method, const std::string& target, const std::string& body) {
+  std::string request = method + " " + target + " HTTP/1.1\r\nHost: localhost\r\n" + headers;
+  if (!cookies.empty()) request += "Cookie: ";
+  for (const auto& [name, value] : cookies) request += name + "=" + value + "; ";
+  if (!cookies.empty()) request += "\r\n";
+  if (method == "POST") request += "Content-Length: " + std::to_string(body.size()) + "\r\n";
+  HttpConnection connection(port);
+  connection.Send(request + "\r\n" + body);
+  HttpResponse response = connection.Receive();
+
+  const std::string cookie = response.Header("Set-Cookie");
+  const size_t equals = cookie.find('=');
+  if (equals != cookie.npos) {
+    cookies[cookie.substr(0, equals)] = cookie.substr(equals + 1, cookie.find(';') - equals - 1);
+  }
+  const std::string keyField = "name=\"k\" value=\"";
+  if (const size_t at = response.body.find(keyField); at != response.body.npos) {
+    const size_t start = at + keyField.size();
+    key = response.body.substr(start, response.body.find('"', start) - start);
+  }
+  return response;
+}
+
+HttpResponse Browser::Get(const std::string& target) {
+  return Ask("GET", target, "");
+}
+
+HttpResponse Browser::Post(const std::string& target, const std::string& fields, bool withKey) {
+  return Ask("POST", target, withKey ? "k=" + key + "&" + fields : fields);
+}
+
+void Browser::SignIn(const std::string& username, const std::string& password) {
+  Post("/", "cgionly_authusername=" + username + "&cgionly_authpassword=" + password, false);
+  Get("/");
+}

@@ -1,0 +1,60 @@
+#include "web/static_files.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include "support/scratch_directory.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class StaticFilesTest : public testing::Test {
+ protected:
+  StaticFilesTest() {
+    root.Write("a b.html", "<p>");
+    root.Write("graphs/site/x.png", "secret");
+    root.Write(".hidden.html", "secret");
+    std::filesystem::create_directories(root + "folder.html");
+    mkfifo((root + "pipe.html").c_str(), 0600);
+  }
+  HttpAnswer Get(const std::string& target, std::vector<std::pair<std::string, std::string>> headers = {}) {
+    return files.Answer({.method = "GET", .target = target, .headers = std::move(headers)});
+  }
+  static std::string Header(const HttpAnswer& answer, const std::string& name) {
+    const size_t start = answer.headers.find(name + ": ") + name.size() + 2;
+    return answer.headers.substr(start, answer.headers.find("\r\n", start) - start);
+  }
+
+  ScratchDirectory root;
+  StaticFiles files{root.Path(), {{"html", "text/html"}, {"png", "image/png"}}};
+};
+
+TEST_F(StaticFilesTest, NothingElseIsServed) {
+  EXPECT_EQ(Get("/a%20b.html").status, 200);
+  for (const char* target : {"/", "/none.html", "/../a.html", "/%2e%2e/x.html", "//etc/x.html", "/.hidden.html",
+                             "/folder.html", "/pipe.html", "/a%20b", "/graphs/site/x.png", "/a%20b.html%00.png"}) {
+    EXPECT_EQ(Get(target).status, 404) << target;
+  }
+  EXPECT_THAT(Get("/<script>.html").body, HasSubstr("&lt;script&gt;"));
+}
+
+TEST_F(StaticFilesTest, WhoHasTheFileIsToldSo) {
+  const HttpAnswer answer = Get("/a%20b.html");
+  const std::string tag = Header(answer, "ETag"), date = Header(answer, "Last-Modified");
+  const std::string longAgo = "Sun, 06 Nov 1994 08:49:37 GMT";
+  EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", tag}}).status, 304);
+  EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", "\"x\""}}).status, 200);
+  EXPECT_EQ(Get("/a%20b.html", {{"if-modified-since", date}}).status, 304);
+  EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", tag}, {"if-modified-since", longAgo}}).status, 200);
+  root.Write("a b.html", "<b>new</b>");
+  EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", tag}}).status, 200);
+}
+
+TEST_F(StaticFilesTest, EachTagIsOneLineOfTheLog) {
+  TagLog log(root + "log");
+  ASSERT_TRUE(TagLog::IsTag("/kv_taginfo.gif?x"));
+  log.Add("/kv_taginfo.gif?a=%41b%0A| KVTS: |date=1", "10.0.0.1");
+  const std::string text = root.Read("log");
+  EXPECT_THAT(text, StartsWith("| KVTS | Version: Korvane "));
+  EXPECT_THAT(text, HasSubstr("|client_ip_from_server=10.0.0.1|a=Ab%0A| KVTS: |date=1\n"));
+}
