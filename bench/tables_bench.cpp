@@ -106,7 +106,10 @@ BENCHMARK(SortByItemText)->Unit(benchmark::kMillisecond);
 
 void IndexColumn(benchmark::State& run) {
   BenchTable& bench = FilledTable();
-  for (auto _ : run) bench.table->AddIndex(bench.ctx, "status", "hour");
+  for (auto _ : run) {
+    bench.table->GetIndices().Add(bench.ctx, "status", "hour");
+    bench.table->GetIndices().FindRows(bench.ctx, 7, {5});
+  }
 }
 BENCHMARK(IndexColumn)->Unit(benchmark::kMillisecond);
 

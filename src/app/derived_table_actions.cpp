@@ -79,15 +79,14 @@ void RebuildIndicesAction(RunContext& ctx) {
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   const std::string_view wanted = GetCommandLineOption(ctx, "field_name");
   StartProgressStep(ctx, "indexing_main_table", 1);
-  auto table = OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false);
+  auto table = database.OpenMainTable(ctx);
   for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
     if (!IsIndexed(ctx, column, fields)) continue;
     const std::string name = fields.GetField(column.field).GetName();
     if (!wanted.empty() && wanted != name) continue;
-    table->AddIndex(ctx, "mt_" + name, column.name);
-    table->UpdateIndex(ctx, column.name);
+    table->GetIndices().Add(ctx, "mt_" + name, column.name);
+    table->GetIndices().Update(ctx, column.name);
   }
-  table->Close(ctx);
   FinishProgressStep(ctx, "indexing_main_table");
   SetOperationResult(ctx, GetMessageText(ctx, "$lang_admin.log.rebuild_database_indices_data_description"));
 }

@@ -70,22 +70,35 @@ void MappedFile::Resize(RunContext& ctx, uint64_t newSize) {
 }
 
 void MappedFile::Append(RunContext& ctx, std::string_view bytes) {
-  if (int error = TryAppend(bytes)) RaiseWriteError(ctx, error);
-}
-
-// Counts the bytes when all are there, so that who tries again writes them to the same place.
-int MappedFile::TryAppend(std::string_view bytes) {
   uint64_t end = size;
-  while (!bytes.empty()) {
+  int error = 0;
+  while (!bytes.empty() && error == 0) {
     ssize_t written = pwrite(descriptor, bytes.data(), bytes.size(), end);
-    if (written < 0 && errno == EINTR) continue;
-    if (written < 0) return errno;
+    if (written < 0) {
+      error = errno == EINTR ? 0 : errno;
+      continue;
+    }
     bytes.remove_prefix(written);
     end += written;
   }
-  int error = Map(end);
-  if (error == 0) size = end;
-  return error;
+  if (error == 0) error = Map(end);
+  if (error != 0) {
+    (void)!ftruncate(descriptor, size);
+    RaiseWriteError(ctx, error);
+  }
+  size = end;
+}
+
+bool MappedFile::TryRead(uint64_t position, char* buffer, size_t length) const {
+  while (length > 0) {
+    ssize_t count = pread(descriptor, buffer, length, position);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    position += count;
+    buffer += count;
+    length -= count;
+  }
+  return true;
 }
 
 void MappedFile::FollowGrowth(RunContext& ctx) {

@@ -34,10 +34,11 @@ class MappedFile {
 
   // New bytes are 0. The disk space is taken at once, so that a full disk is an error here and not a crash later.
   void Resize(RunContext& ctx, uint64_t newSize);
-  // Writes behind the end.
+  // Writes behind the end: all of it, or nothing when that fails.
   void Append(RunContext& ctx, std::string_view bytes);
-  // The same for destructors: returns the system's error number, or 0.
-  int TryAppend(std::string_view bytes);
+  // Copies bytes of the file, from any thread. For much that is read once, this is faster than the mapping. False when
+  // they cannot be read.
+  bool TryRead(uint64_t position, char* buffer, size_t length) const;
   // Takes notice of what others have written behind the end.
   void FollowGrowth(RunContext& ctx);
 

@@ -21,15 +21,21 @@ CachingBuffer::CachingBuffer(RunContext& ctx, const sstring& path, bool readOnly
       readOnly(readOnly),
       file(ctx, CreatedIfMissing(ctx, path, readOnly), readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite) {}
 
-CachingBuffer::~CachingBuffer() {
-  file.TryAppend({tail.data(), tailBytes});
-}
-
 void CachingBuffer::Flush(RunContext& ctx) {
   if (tailBytes == 0) return;
   file.Append(ctx, {tail.data(), tailBytes});
   std::fill_n(tail.begin(), tailBytes, 0);
   tailBytes = 0;
+}
+
+bool CachingBuffer::TryRead(uint64_t position, char* buffer, size_t length) const {
+  size_t inFile = position < file.Size() ? std::min<uint64_t>(length, file.Size() - position) : 0;
+  if (inFile > 0 && !file.TryRead(position, buffer, inFile)) return false;
+  if (inFile == length) return true;
+  size_t start = position + inFile - file.Size();
+  if (start + length - inFile > tailBytes) return false;
+  memcpy(buffer + inFile, tail.data() + start, length - inFile);
+  return true;
 }
 
 void CachingBuffer::Truncate(RunContext& ctx, uint64_t size) {

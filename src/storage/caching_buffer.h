@@ -6,14 +6,12 @@
 #include "foundation/mapped_file.h"
 
 // Reads and writes one binary file at any position. Bytes written behind its end are gathered and reach the file in
-// large pieces, so it is complete after Flush; all others are in the file at once. The file is never longer
-// than what was written. One buffer belongs to one thread.
+// large pieces, the last ones with Flush; all others are in the file at once. The file is never longer than what was
+// written. One buffer belongs to one thread.
 class CachingBuffer {
  public:
   // A file that does not exist is made, also to be read only: it is empty then.
   CachingBuffer(RunContext& ctx, const sstring& path, bool readOnly);
-  // Writes what is left, but cannot tell whether that worked: call Flush on the normal road.
-  ~CachingBuffer();
   CachingBuffer(const CachingBuffer&) = delete;
   CachingBuffer& operator=(const CachingBuffer&) = delete;
 
@@ -37,6 +35,8 @@ class CachingBuffer {
   void Read(RunContext& ctx, uint64_t position, void* buffer, size_t length) {
     memcpy(buffer, GetBytes(ctx, position, length), length);
   }
+  // From any thread, while nobody writes. False when the bytes cannot be read.
+  bool TryRead(uint64_t position, char* buffer, size_t length) const;
   void Write(RunContext& ctx, uint64_t position, const void* buffer, size_t length) {
     memcpy(GetBytesForWriting(ctx, position, length), buffer, length);
   }

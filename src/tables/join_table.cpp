@@ -180,8 +180,7 @@ colnum_t FindColumnNumFromTableAliasAndFieldName(Table& table, std::string_view 
   };
   if (tableOrAlias.empty()) return find([](colnum_t) { return true; });
   // An alias may be the name of another table.
-  colnum_t col =
-      find([&](colnum_t col) { return EqualsIgnoreCase(table.GetColumn(col).tableAlias, tableOrAlias); });
+  colnum_t col = find([&](colnum_t col) { return EqualsIgnoreCase(table.GetColumn(col).tableAlias, tableOrAlias); });
   if (col != noColumn) return col;
   return find([&](colnum_t col) { return EqualsIgnoreCase(GetSourceTableName(table, col), tableOrAlias); });
 }

@@ -5,17 +5,22 @@
 #include <optional>
 #include <vector>
 
-#include "foundation/file_lock.h"
 #include "storage/caching_buffer.h"
+#include "tables/column_bounds.h"
+#include "tables/column_files.h"
 #include "tables/file_watch.h"
+#include "tables/next_numbers.h"
 #include "tables/table.h"
+#include "tables/table_indices.h"
 
 // A table in a directory of its own. While one process changes it, others may read it: they see the rows that were
-// complete when they opened it. A writer that is killed leaves a good table, without the last rows.
+// there when it was last saved. A writer that is killed, or ends with an error, leaves these.
 class LocalFileTable final : public Table {
  public:
-  // Closes the table, but cannot tell whether that worked: call Close on the normal road.
+  // Without Close it undoes what was added since the last Save. A new table that was never saved is gone.
   ~LocalFileTable() override;
+  // From now on the rows count that were added.
+  void Save(RunContext& ctx);
   void Close(RunContext& ctx) override;
   // The table ends with this object.
   void SetDropOnClose(bool drop) { dropOnClose = drop; }
@@ -36,37 +41,44 @@ class LocalFileTable final : public Table {
   void MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, Table& other, rownum_t otherRow,
                     colnum_t otherCol) override;
 
-  // For inner loops, with the functions of table_cells.h. All rows lie one after the other; the pointer is good until a
-  // row is added.
-  const char* GetRows(RunContext& ctx);
+  // For inner loops, with the functions of table_cells.h. Rows lie one after the other.
   size_t GetRowSize() const { return rowSize; }
-  // New rows, all 0, one after the other. Others see them when the next ones are added, so fill them first.
+  // All rows. Good until a row is added.
+  const char* GetRows(RunContext& ctx);
+  // Some rows, as they are in the file, in a buffer of the caller. For reading a whole table this is faster, and any
+  // number of threads may do it while nobody changes the table. Null when the file cannot be read.
+  const char* ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const;
+  // New rows, all 0. Fill them before the next ones are added.
   char* AddRows(RunContext& ctx, rownum_t count);
   // Stores a set whole: values that ascend, each once. Write what it returns into the set's cell in a new row.
   uint32_t AddSet(RunContext& ctx, colnum_t col, std::span<const int32_t> values);
 
   // Leaves the first rows and cuts off the others, in place: nobody may be reading these.
   void CutRows(RunContext& ctx, rownum_t count);
-
-  // These put a new version in the place of all rows at once.
+  // These put a new version in the place of all rows at once, with what was added.
   void Clear(RunContext& ctx) override;
   void Sort(RunContext& ctx, const std::vector<SortKey>& keys) override;
   void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
 
   void Verify(RunContext& ctx) override;
 
-  // Indices have names. They follow the rows: what was added since is indexed when the index is next used.
-  void AddIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName);
-  void AddUniqueIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName);
-  void DropIndex(RunContext& ctx, const sstring& indexName);
-  // Brings the index that AddIndex made on a column up to date, if there is one.
-  void UpdateIndex(RunContext& ctx, std::string_view columnName);
-  // The rows that have one of the values in a column, in their order. Nothing when there is no index from AddIndex on
-  // the column, or when reading all rows is faster.
-  std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, colnum_t col, const std::vector<int64_t>& values);
-  std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col) override;
-  // All rows with a cell from `least` to `most` are in this range. It is small only in columns that ascend.
-  RowRange FindRange(RunContext& ctx, colnum_t col, int64_t least, int64_t most);
+  TableIndices& GetIndices() { return indices; }
+  std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col) override {
+    return indices.GetUnique(ctx, col);
+  }
+  // All rows with a cell from `least` to `most` are in these ranges, which are small in columns that mostly ascend.
+  RowRanges FindRanges(RunContext& ctx, colnum_t col, int64_t least, int64_t most);
+
+  // For the classes that keep files beside the rows.
+  bool IsReadOnly() const { return readOnly; }
+  bool IsDroppedOnClose() const { return dropOnClose; }
+  const std::string& GetDirectory() const { return directory; }
+  // The same directory after another table has taken its place, too, as long as this object lives.
+  std::string GetLastingDirectory() const { return directoryWatch->GetLastingPath(); }
+  // Where the files of the columns are. Raises when the table has been deleted.
+  std::string GetFilesDirectory(RunContext& ctx) const;
+  // Whether a new version of the rows, or another table, has taken their place.
+  bool AreRowsReplaced() const { return dataWatch->IsReplaced(); }
 
  private:
   friend std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
@@ -74,66 +86,49 @@ class LocalFileTable final : public Table {
   friend std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database,
                                                             std::string_view name, bool readOnly);
 
-  // What belongs to a column beside its cells.
-  struct ColumnFiles {
-    std::unique_ptr<ItemNums> itemNums;  // both are opened when they are needed
-    std::unique_ptr<IntegerLists> lists;
-    bool listsAreWritable = false;
-    uint32_t nextListNum = 0;  // up to listNumsEnd: free lists
-    uint32_t listNumsEnd = 0;
-    uint32_t listNumsAtOnce = 64;  // to take next
-    int64_t nextNumber = 0;        // for auto-increment; 0 until it is needed
-  };
-
   LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header, bool readOnly);
-  void OpenData(RunContext& ctx);
+  void OpenRows(RunContext& ctx);
   void Flush(RunContext& ctx);
+  void WriteRows(RunContext& ctx);
+  void MarkSavedRows(RunContext& ctx);
+  void CloseFiles();
 
   const char* GetRow(RunContext& ctx, rownum_t row);
   char* GetRowForWriting(RunContext& ctx, rownum_t row);
   char* AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count);
-
-  sstring GetColumnFilesDirectory(RunContext& ctx);
-  sstring GetListsDirectory(RunContext& ctx, colnum_t col);
-  IntegerLists& GetListsForWriting(RunContext& ctx, colnum_t col);
   uint32_t GetListForWriting(RunContext& ctx, rownum_t row, colnum_t col);
-  uint32_t GetFreeListNum(RunContext& ctx, ColumnFiles& files);
-
-  int64_t GetNextNumber(RunContext& ctx, colnum_t col);
-  int64_t FindNextNumber(RunContext& ctx, colnum_t col);
-  void SaveNextNumbers(RunContext& ctx);
+  struct RowsInMemory {
+    const char* rows;
+    rownum_t first;
+  };
+  RowsInMemory FindInMemory(RunContext& ctx, std::span<const rownum_t> rows);
 
   void RequireWritable(RunContext& ctx);
-  // Puts a file of rows in the place of data.tbl.
-  void ReplaceRows(RunContext& ctx, const sstring& newDataPath);
-
-  struct LockedIndex;
-  colnum_t GetIntegerColumn(RunContext& ctx, std::string_view columnName);
-  sstring FindIndex(RunContext& ctx, colnum_t col, std::string_view type);
-  void RegisterIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName, const char* type);
-  bool IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col);
-  void NoteIndexedRows(RunContext& ctx, LockedIndex& index);
-  void ForgetIndices(RunContext& ctx);
-  std::unique_ptr<UniqueIndex> MakeUniqueIndex(RunContext& ctx, colnum_t col);
-  void NoteAscendingColumns(RunContext& ctx);
-  std::unique_ptr<UniqueIndex> GetStoredUniqueIndex(RunContext& ctx, const sstring& indexName, colnum_t col);
+  // For a file of rows that ReplaceRows then puts in the place of data.tbl.
+  std::string GetNewDataPath(RunContext& ctx);
+  void ReplaceRows(RunContext& ctx, const std::string& newDataPath);
 
   RunContext& ctx;  // for the destructor
   bool readOnly;
   bool dropOnClose = false;
   bool isClosed = false;
-  sstring directory;                          // without a "/" at its end
-  std::unique_ptr<FileWatch> directoryWatch;  // null for a new table
-  sstring dataPath;
+  bool isNew = false;     // and was never saved
+  std::string directory;  // without a "/" at its end
+  std::unique_ptr<FileWatch> directoryWatch;
   size_t rowSize = 0;
-  bool hasSets = false;
   std::vector<ColumnFiles> columnFiles;
 
   std::optional<FileWatch> dataWatch;
   std::optional<CachingBuffer> data;
-  rownum_t savedRows = 0;               // with sets: these rows are in the file, and their sets too
-  rownum_t indexedRows = 0;             // an index may know what the cells of these rows hold
-  std::optional<FileLock> cellChanges;  // held since such cells changed: nobody uses an index meanwhile
+  rownum_t rowsInFile = 0;   // the others are still in the buffer
+  rownum_t savedRows = 0;    // those that others see
+  bool isMarked = false;     // a file tells them how many that are, since there are more in data.tbl
+  std::vector<char> window;  // rows that were read together
+  rownum_t firstInWindow = 0;
+
+  NextNumbers nextNumbers;
+  TableIndices indices;
+  std::optional<ColumnBounds> bounds;
 };
 
 // Makes a new table of a database, with the columns that the header describes; an older one of that name is gone. Each

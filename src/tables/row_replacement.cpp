@@ -8,44 +8,60 @@
 #include "tables/local_file_table.h"
 #include "tables/table_info.h"
 
-// A new version of the rows is written beside data.tbl and takes its place when it is complete. Who has the old one
-// open keeps it.
-
 void LocalFileTable::RequireWritable(RunContext& ctx) {
   if (readOnly) RaiseText(ctx, "Attempt to change the rows of table " + name + ", which was opened for reading");
-}
-
-void LocalFileTable::ReplaceRows(RunContext& ctx, const sstring& newDataPath) {
-  TableInfo info(ctx, directory, TableInfo::Change);
-  if (info.ForgetRows(ctx)) info.Write(ctx);
-  if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
-  OpenData(ctx);
 }
 
 void LocalFileTable::CutRows(RunContext& ctx, rownum_t count) {
   RequireWritable(ctx);
   if (count >= numRows) return;
-  TableInfo info(ctx, directory, TableInfo::Change);
-  if (info.CutRows(ctx, count)) info.Write(ctx);
+  {
+    TableInfo info(ctx, directory, TableInfo::Change);
+    if (info.CutRows(ctx, count)) info.Write(ctx);
+  }
+  bounds->CutRows(ctx, count);
+  indices.CutRows(count);
+  if (count < savedRows) {
+    savedRows = count;
+    if (std::exchange(isMarked, false)) MarkSavedRows(ctx);
+  }
   data->Truncate(ctx, count * rowSize);
   numRows = count;
-  savedRows = std::min(savedRows, count);
-  indexedRows = std::min(indexedRows, count);
+  rowsInFile = std::min(rowsInFile, count);
+}
+
+// --- A new version of the rows is written beside data.tbl and takes its place when it is complete. Who has the old one
+// open keeps it.
+
+std::string LocalFileTable::GetNewDataPath(RunContext& ctx) {
+  RequireWritable(ctx);
+  std::string path = directory + "/data.tbl.new";
+  DeleteFileRetry(ctx, path);  // a writer that was killed may have left one
+  return path;
+}
+
+void LocalFileTable::ReplaceRows(RunContext& ctx, const std::string& newDataPath) {
+  if (!dropOnClose) {
+    for (ColumnFiles& files : columnFiles) files.SaveLists(ctx);
+  }
+  TableInfo info(ctx, directory, TableInfo::Change);
+  if (info.ForgetRows(ctx)) info.Write(ctx);
+  bounds->Forget(ctx);
+  if (isMarked) DeleteFileRetry(ctx, directory + "/saved_rows");
+  std::string dataPath = directory + "/data.tbl";
+  if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
+    RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
+  OpenRows(ctx);
 }
 
 void LocalFileTable::Clear(RunContext& ctx) {
-  RequireWritable(ctx);
-  sstring newDataPath = dataPath + ".new";
+  std::string newDataPath = GetNewDataPath(ctx);
   ScopedFile(ctx, newDataPath, "wb").Close();
   ReplaceRows(ctx, newDataPath);
 }
 
 void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
-  RequireWritable(ctx);
-  Flush(ctx);
-  sstring newDataPath = dataPath + ".new";
-  DeleteFileRetry(ctx, newDataPath);
+  std::string newDataPath = GetNewDataPath(ctx);
   CachingBuffer kept(ctx, newDataPath, false);
   const char* rows = GetRows(ctx);
   for (rownum_t row = 0; row < numRows; row++) {

@@ -91,6 +91,7 @@ class Table {
   ConfigNode* GetHeader() const { return header.get(); }
   colnum_t GetNumColumns() const { return static_cast<colnum_t>(columns.size()); }
   TableColumn& GetColumn(colnum_t col) { return columns[col]; }
+  std::span<const TableColumn> GetColumns() const { return columns; }
   TableColumnType GetColumnType(colnum_t col) const { return columns[col].type; }
   const char* GetColumnName(colnum_t col) const { return columns[col].name.c_str(); }
   // The column that a name stands for: that of its node, its field, the column itself, or what follows the colon in

@@ -1,3 +1,5 @@
+#include "tables/table_indices.h"
+
 #include <algorithm>
 
 #include "config/node_access.h"
@@ -12,14 +14,13 @@
 #include "tables/table_cells.h"
 #include "tables/table_directory.h"
 #include "tables/table_info.h"
-#include "tables/unique_index.h"
 
 // An index has a directory, indices/<name>/, and an entry in info.cfg.
 //
-// From AddIndex: IntegerLists, in which list v holds row number + 1 of each row whose cell is v. There are no lists for
+// From Add: IntegerLists, in which list v holds row number + 1 of each row whose cell is v. There are no lists for
 // nulls and negative values, nor for large ones in columns of plain integers: their lists would lie far apart.
 //
-// From AddUniqueIndex: a table with one column "row_number" (int). Row v holds row number + 1 of the row whose cell is
+// From AddUnique: a table with one column "row_number" (int). Row v holds row number + 1 of the row whose cell is
 // v, or 0.
 //
 // Who builds or reads an index holds the lock index.lock. An index belongs to the rows of one data.tbl: when another
@@ -57,132 +58,132 @@ bool IsIndexed(const TableColumn& column, int64_t value) {
 
 // An index that nobody else uses meanwhile, nor can the table be dropped. If it has been dropped already, the lock is
 // that of the old directory, and the rows are found to be replaced.
-struct LocalFileTable::LockedIndex {
-  LockedIndex(RunContext& ctx, LocalFileTable& table, const sstring& name)
+struct TableIndices::LockedIndex {
+  LockedIndex(RunContext& ctx, TableIndices& indices, const std::string& name)
       : name(name),
-        directory(table.directory + "/indices/" + name),
-        lock(GetIndexLockPath(table.directoryWatch ? table.directoryWatch->GetLastingPath() : table.directory)),
-        noCellChanges(GetChangesLockPath(table.directory)) {
+        directory(indices.table.GetDirectory() + "/indices/" + name),
+        lock(GetIndexLockPath(indices.table.GetLastingDirectory())),
+        noCellChanges(GetChangesLockPath(indices.table.GetDirectory())) {
     CheckTableFileName(ctx, name);
-    table.cellChanges.reset();
+    indices.cellChanges.reset();
     lock.Acquire(ctx);
-    isForTheseRows = !table.dataWatch->IsReplaced() && noCellChanges.TryAcquire(ctx);
-    TableInfo info(ctx, table.directory, TableInfo::Look);
+    isForTheseRows = !indices.table.AreRowsReplaced() && noCellChanges.TryAcquire(ctx);
+    TableInfo info(ctx, indices.table.GetDirectory(), TableInfo::Look);
     ConfigNode* entry = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
     if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
   }
 
-  sstring name;
-  sstring directory;
+  std::string name;
+  std::string directory;
   FileLock lock, noCellChanges;
   bool isForTheseRows;  // not when others have taken their place, or a writer changes their cells
   rownum_t rowsIndexed = 0;
 };
 
-colnum_t LocalFileTable::GetIntegerColumn(RunContext& ctx, std::string_view columnName) {
-  colnum_t col = GetColumnNumber(ctx, columnName);
-  if (col == noColumn || !GetColumn(col).IsInteger())
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANNOT_INDEX_COLUMN", {columnName, name});
+colnum_t TableIndices::GetIntegerColumn(RunContext& ctx, std::string_view columnName) {
+  colnum_t col = table.GetColumnNumber(ctx, columnName);
+  if (col == noColumn || !table.GetColumn(col).IsInteger())
+    RaiseMessage(ctx, "$lang_messages.ERROR_CANNOT_INDEX_COLUMN", {columnName, table.GetName()});
   return col;
 }
 
-// The name of the first index of a type on a column, or "".
-sstring LocalFileTable::FindIndex(RunContext& ctx, colnum_t col, std::string_view type) {
-  TableInfo info(ctx, directory, TableInfo::Look);
+std::string TableIndices::Find(RunContext& ctx, colnum_t col, std::string_view type) {
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Look);
   for (ConfigNode* index : info.GetOrAdd(ctx, "indices")->Subnodes(ctx)) {
-    if (OptionText(ctx, index, "type", "") == type && GetColumnNumber(ctx, OptionText(ctx, index, "field", "")) == col)
+    if (OptionText(ctx, index, "type", "") == type &&
+        table.GetColumnNumber(ctx, OptionText(ctx, index, "field", "")) == col)
       return index->GetName();
   }
   return "";
 }
 
-void LocalFileTable::RegisterIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName,
-                                   const char* type) {
-  CheckTableFileName(ctx, indexName);
-  TableInfo info(ctx, directory, TableInfo::Change);
-  ConfigNode* index = info.GetOrAdd(ctx, indexName, info.GetOrAdd(ctx, "indices"));
+void TableIndices::Register(RunContext& ctx, const std::string& name, std::string_view columnName, const char* type) {
+  GetIntegerColumn(ctx, columnName);
+  CheckTableFileName(ctx, name);
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
+  ConfigNode* index = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
   index->DeleteAllSubnodes(ctx);
   SetNodeString(ctx, index, "field", columnName);
   SetNodeString(ctx, index, "type", type);
   info.Write(ctx);
 }
 
-void LocalFileTable::DropIndex(RunContext& ctx, const sstring& indexName) {
-  LockedIndex index(ctx, *this, indexName);
-  TableInfo info(ctx, directory, TableInfo::Change);
+void TableIndices::Add(RunContext& ctx, const std::string& name, std::string_view columnName) {
+  Register(ctx, name, columnName, "nonunique");
+}
+
+void TableIndices::AddUnique(RunContext& ctx, const std::string& name, std::string_view columnName) {
+  Register(ctx, name, columnName, "unique");
+}
+
+void TableIndices::Drop(RunContext& ctx, const std::string& name) {
+  LockedIndex index(ctx, *this, name);
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
   ConfigNode* indices = info.GetOrAdd(ctx, "indices");
-  ConfigNode* entry = indices->FindSubnode(ctx, indexName);
+  ConfigNode* entry = indices->FindSubnode(ctx, name);
   if (!entry && !FileExists(ctx, index.directory))
-    RaiseText(ctx, "Attempt to drop index " + indexName + " on table " + name + ", but it does not exist [" +
+    RaiseText(ctx, "Attempt to drop index " + name + " on table " + table.GetName() + ", but it does not exist [" +
                        index.directory + "]");
   if (entry) indices->DeleteSubnode(ctx, entry);
   info.Write(ctx);
   DeleteDirectoryTree(ctx, index.directory);
 }
 
-void LocalFileTable::ForgetIndices(RunContext& ctx) {
-  cellChanges.emplace(ctx, GetChangesLockPath(directory), FileLock::Shared);
-  TableInfo info(ctx, directory, TableInfo::Change);
+void TableIndices::Update(RunContext& ctx, std::string_view columnName) {
+  colnum_t col = GetIntegerColumn(ctx, columnName);
+  std::string name = Find(ctx, col, "nonunique");
+  if (name.empty()) return;
+  LockedIndex index(ctx, *this, name);
+  IndexNewRows(ctx, index, col);
+}
+
+void TableIndices::Forget(RunContext& ctx) {
+  cellChanges.emplace(ctx, GetChangesLockPath(table.GetDirectory()), FileLock::Shared);
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
   if (info.ForgetRows(ctx)) info.Write(ctx);
 }
 
 // Does nothing when another version has replaced the rows.
-void LocalFileTable::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
-  TableInfo info(ctx, directory, TableInfo::Change);
-  if (dataWatch->IsReplaced()) return;
+void TableIndices::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
+  if (table.AreRowsReplaced()) return;
   ConfigNode* entry = info.GetOrAdd(ctx, index.name, info.GetOrAdd(ctx, "indices"));
-  SetNodeInt(ctx, entry, "rows_indexed", static_cast<int64_t>(numRows));
+  SetNodeInt(ctx, entry, "rows_indexed", static_cast<int64_t>(table.GetNumRows()));
   info.Write(ctx);
-  indexedRows = numRows;
-}
-
-void LocalFileTable::AddIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName) {
-  colnum_t col = GetIntegerColumn(ctx, columnName);
-  RegisterIndex(ctx, indexName, columnName, "nonunique");
-  LockedIndex index(ctx, *this, indexName);
-  CreateParentDirectories(ctx, index.directory + "/");  // a table without rows can have it, too
-  IndexNewRows(ctx, index, col);
-}
-
-void LocalFileTable::UpdateIndex(RunContext& ctx, std::string_view columnName) {
-  colnum_t col = GetIntegerColumn(ctx, columnName);
-  sstring indexName = FindIndex(ctx, col, "nonunique");
-  if (indexName.empty()) return;
-  LockedIndex index(ctx, *this, indexName);
-  IndexNewRows(ctx, index, col);
+  indexedRows = table.GetNumRows();
 }
 
 // False when the index is not for these rows.
-bool LocalFileTable::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col) {
+bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col) {
+  const rownum_t numRows = table.GetNumRows();
   if (!index.isForTheseRows || numRows > largestIndexedTable) return false;
   if (index.rowsIndexed >= numRows) return true;
-  DebugLine(ctx, 'Q', "Updating non-unique index '", index.name, "' on ", GetColumnName(col), ", starting from row ",
-            index.rowsIndexed);
-  Flush(ctx);  // rows that are lost when this process is killed must not be in the index
+  DebugLine(ctx, 'Q', "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
+            ", starting from row ", index.rowsIndexed);
+  const char* row = table.GetRows(ctx) + index.rowsIndexed * table.GetRowSize();
   if (index.rowsIndexed == 0) DeleteDirectoryTree(ctx, index.directory);
   IntegerLists lists(ctx, index.directory);
-  const TableColumn& column = GetColumn(col);
-  const char* rows = GetRows(ctx);
-  RowRate rate(ctx, "ADD INDEX " + std::string(index.name.c_str()), index.rowsIndexed, numRows,
-               "exit_index_after_rows");
-  for (rownum_t row = index.rowsIndexed; row < numRows; row++) {
-    rate.Reach(row);
-    int64_t value = ReadIntCell(rows + row * rowSize, column);
-    if (IsIndexed(column, value)) lists.Append(ctx, static_cast<uint32_t>(value), static_cast<int32_t>(row + 1));
+  const TableColumn& column = table.GetColumn(col);
+  RowRate rate(ctx, "ADD INDEX " + index.name, index.rowsIndexed, numRows, "exit_index_after_rows");
+  for (rownum_t n = index.rowsIndexed; n < numRows; n++, row += table.GetRowSize()) {
+    rate.Reach(n);
+    int64_t value = ReadIntCell(row, column);
+    if (IsIndexed(column, value)) lists.Append(ctx, static_cast<uint32_t>(value), static_cast<int32_t>(n + 1));
   }
   lists.Save(ctx);
   NoteIndexedRows(ctx, index);
   return true;
 }
 
-std::optional<std::vector<rownum_t>> LocalFileTable::FindRows(RunContext& ctx, colnum_t col,
-                                                              const std::vector<int64_t>& values) {
+std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, colnum_t col,
+                                                            const std::vector<int64_t>& values) {
+  const rownum_t numRows = table.GetNumRows();
   if (numRows < fewRows) return {};
-  if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(GetColumn(col), value); })) return {};
-  sstring indexName = FindIndex(ctx, col, "nonunique");
-  if (indexName.empty()) return {};
+  if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(table.GetColumn(col), value); })) return {};
+  std::string name = Find(ctx, col, "nonunique");
+  if (name.empty()) return {};
 
-  LockedIndex index(ctx, *this, indexName);
+  LockedIndex index(ctx, *this, name);
   if (!IndexNewRows(ctx, index, col)) return {};
   IntegerLists lists(ctx, index.directory, true);
 
@@ -203,31 +204,26 @@ std::optional<std::vector<rownum_t>> LocalFileTable::FindRows(RunContext& ctx, c
   return rows;
 }
 
-void LocalFileTable::AddUniqueIndex(RunContext& ctx, const sstring& indexName, std::string_view columnName) {
-  colnum_t col = GetIntegerColumn(ctx, columnName);
-  RegisterIndex(ctx, indexName, columnName, "unique");
-  GetStoredUniqueIndex(ctx, indexName, col);
+std::unique_ptr<UniqueIndex> TableIndices::GetUnique(RunContext& ctx, colnum_t col) {
+  std::string name = table.GetNumRows() < fewRows ? "" : Find(ctx, col, "unique");
+  return name.empty() ? MakeUnique(ctx, col) : GetStoredUnique(ctx, name, col);
 }
 
-std::unique_ptr<UniqueIndex> LocalFileTable::GetUniqueIndex(RunContext& ctx, colnum_t col) {
-  sstring indexName = numRows < fewRows ? "" : FindIndex(ctx, col, "unique");
-  return indexName.empty() ? MakeUniqueIndex(ctx, col) : GetStoredUniqueIndex(ctx, indexName, col);
+std::unique_ptr<UniqueIndex> TableIndices::MakeUnique(RunContext& ctx, colnum_t col) {
+  return std::make_unique<UniqueIndex>(table.GetRows(ctx), table.GetNumRows(), table.GetRowSize(),
+                                       table.GetColumn(col));
 }
 
-std::unique_ptr<UniqueIndex> LocalFileTable::MakeUniqueIndex(RunContext& ctx, colnum_t col) {
-  return std::make_unique<UniqueIndex>(GetRows(ctx), numRows, rowSize, GetColumn(col));
-}
+std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(RunContext& ctx, const std::string& name, colnum_t col) {
+  LockedIndex index(ctx, *this, name);
+  std::string path = index.directory + "/data.tbl";
+  if (!index.isForTheseRows) return MakeUnique(ctx, col);
+  if (index.rowsIndexed >= table.GetNumRows() && FileExists(ctx, path)) {
+    auto file = std::make_unique<MappedFile>(ctx, path, MappedFile::ReadOnly);
+    return std::make_unique<UniqueIndex>(std::move(file), table.GetNumRows());
+  }
 
-std::unique_ptr<UniqueIndex> LocalFileTable::GetStoredUniqueIndex(RunContext& ctx, const sstring& indexName,
-                                                                  colnum_t col) {
-  LockedIndex index(ctx, *this, indexName);
-  sstring path = index.directory + "/data.tbl";
-  if (!index.isForTheseRows) return MakeUniqueIndex(ctx, col);
-  if (index.rowsIndexed >= numRows && FileExists(ctx, path))
-    return std::make_unique<UniqueIndex>(std::make_unique<MappedFile>(ctx, path, MappedFile::ReadOnly), numRows);
-
-  Flush(ctx);
-  std::unique_ptr<UniqueIndex> made = MakeUniqueIndex(ctx, col);
+  std::unique_ptr<UniqueIndex> made = MakeUnique(ctx, col);
   std::span<const int32_t> rowOfValue = made->GetRowOfValue();
   CreateParentDirectories(ctx, path);
   WriteTemporaryFile(ctx, uniqueIndexHeader, index.directory + "/header.cfg");

@@ -21,7 +21,7 @@ ConfigNode* TableInfo::GetOrAdd(RunContext& ctx, std::string_view name, ConfigNo
 }
 
 bool TableInfo::ForgetRows(RunContext& ctx) {
-  bool isChanged = RemoveSubnode(ctx, node.get(), "rows_counted") | RemoveSubnode(ctx, node.get(), "ascending");
+  bool isChanged = RemoveSubnode(ctx, node.get(), "rows_counted");
   for (ConfigNode* index : GetOrAdd(ctx, "indices")->Subnodes(ctx))
     isChanged |= RemoveSubnode(ctx, index, "rows_indexed");
   return isChanged;
@@ -29,14 +29,10 @@ bool TableInfo::ForgetRows(RunContext& ctx) {
 
 bool TableInfo::CutRows(RunContext& ctx, uint64_t count) {
   bool isChanged = false;
-  auto reduce = [&](ConfigNode* rows) {
-    if (!rows || rows->GetUint64Value(ctx) <= count) return;
-    rows->SetIntValue(ctx, static_cast<int64_t>(count));
+  ConfigNode* counted = node->FindSubnode(ctx, "rows_counted");
+  if (counted && counted->GetUint64Value(ctx) > count) {
+    counted->SetIntValue(ctx, static_cast<int64_t>(count));
     isChanged = true;
-  };
-  reduce(node->FindSubnode(ctx, "rows_counted"));
-  if (ConfigNode* ascending = node->FindSubnode(ctx, "ascending")) {
-    for (ConfigNode* rows : ascending->Subnodes(ctx)) reduce(rows);
   }
   for (ConfigNode* index : GetOrAdd(ctx, "indices")->Subnodes(ctx)) {
     ConfigNode* rows = index->FindSubnode(ctx, "rows_indexed");

@@ -13,9 +13,6 @@
 //       loadorder = 5001        # the next number of this column
 //     }
 //     rows_counted = 5000       # the counters are right for so many rows
-//     ascending = {
-//       loadorder = 5000        # in so many rows the cells of this column ascend; 0 when they do not
-//     }
 //     indices = {
 //       by_page = {
 //         field = "page"        # the name of the column

@@ -69,20 +69,17 @@ struct RowSorter {
 }  // namespace
 
 void LocalFileTable::Sort(RunContext& ctx, const std::vector<SortKey>& keys) {
-  RequireWritable(ctx);
+  std::string newDataPath = GetNewDataPath(ctx);
   RowSorter sorter{ctx, rowSize};
   for (const SortKey& key : keys) {
     GetHeader()->GetSubnodeByNumber(ctx, key.column);  // raises when there is no such column
     sorter.keys.emplace_back(ctx, *this, key);
   }
   if (numRows < 2 || keys.empty()) return;
-  Flush(ctx);
   const char* rows = GetRows(ctx);
 
-  sstring newDataPath = dataPath + ".new";
-  sstring runsPath = dataPath + ".runs";
+  std::string runsPath = directory + "/data.tbl.runs";
   bool isOneRun = numRows <= rowsPerRun;
-  DeleteFileRetry(ctx, newDataPath);
   DeleteFileRetry(ctx, runsPath);
   {
     CachingBuffer runs(ctx, isOneRun ? newDataPath : runsPath, false);

@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 
-#include "storage/full_disk.h"
+#include "support/full_disk.h"
 #include "storage/item_nums.h"
 #include "support/error_of.h"
 #include "support/killed_writer.h"

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "storage/full_disk.h"
+#include "support/full_disk.h"
 #include "storage/item_hash.h"
 #include "support/killed_writer.h"
 #include "support/test_context.h"

@@ -45,7 +45,8 @@ struct JoinTableTest : TableFixture {
       for (const char* name : columns) {
         std::string_view column = name;
         size_t dot = column.find('.');
-        colnum_t col = FindKSQLColumn(ctx, table, {std::string(column.substr(0, dot)), std::string(column.substr(dot + 1))});
+        colnum_t col =
+            FindKSQLColumn(ctx, table, {std::string(column.substr(0, dot)), std::string(column.substr(dot + 1))});
         sstring cell = table.GetCellValueAsString(ctx, row, col);
         text << (cell == "NULL" ? "-" : cell.c_str()) << (name == *(columns.end() - 1) ? "|" : " ");
       }

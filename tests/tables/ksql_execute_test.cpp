@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "support/full_disk.h"
 #include "tables/ksql/ksql_query.h"
 #include "tables/table_fixture.h"
 
@@ -137,6 +138,37 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("drop index pages on xref"), "no table");
   EXPECT_EQ(Run("drop table xref"), "no table");
   EXPECT_FALSE(Table::TableExists(ctx, *database, "xref"));
+}
+
+TEST_F(KSQLExecuteTest, InsertsAllRowsOrNone) {
+  {
+    auto source = NewTable({{"text", "custom_itemnum"}, {"n", "int"}}, "source");
+    for (rownum_t row = 0; row < 20'000; row++) {
+      source->SetCellValueAsString(ctx, row, 0, "text " + std::to_string(row));
+      source->SetIntCell(ctx, row, 1, row + 1);
+    }
+    source->Close(ctx);
+  }
+  auto count = [&](const char* table) { return Run(std::string("select count(*) from ") + table); };
+  const std::string select = " select text, count(distinct n) as ns from source where n ";
+  int failures = 0;
+  for (rlim_t room = 30'000;; room += 30'000) {
+    SCOPED_TRACE(room);
+    Run("create table t" + select + "<= 10 group by text");
+    std::string result;
+    {
+      FullDisk disk(room);
+      result = ErrorOf([&] { Run("insert into t" + select + "> 10 group by text"); });
+    }
+    if (result == "no error") break;
+    failures++;
+    EXPECT_EQ(Run("select text, ns from t where ns = 1 limit 2"), "text 0 1|text 1 1|");
+    EXPECT_EQ(count("t"), "10|");
+    Run("insert into t" + select + "> 10 group by text");
+    EXPECT_EQ(count("t"), "20000|");
+    EXPECT_EQ(Run("select count(*) from t where ns != 1"), "0|");
+  }
+  EXPECT_GT(failures, 10);
 }
 
 TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {

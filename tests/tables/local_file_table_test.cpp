@@ -161,7 +161,7 @@ TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
     SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", "int");
   SetNodeBool(ctx, header.get(), "id.auto_increment", true);
   auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
-  table->AddIndex(ctx, "n", "n");
+  table->GetIndices().Add(ctx, "n", "n");
   auto addUpTo = [&](rownum_t end, int64_t n) {
     for (rownum_t row = table->GetNumRows(); row < end; row++) {
       table->SetIntCell(ctx, row, 0, nullInt);
@@ -176,7 +176,7 @@ TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
 
   for (int64_t n : {12'000, 3}) {
     table = Open(false);
-    table->UpdateIndex(ctx, "n");
+    table->GetIndices().FindRows(ctx, 1, {5});
     table->CutRows(ctx, 12'000);
     addUpTo(18'000, n);
     table->CutRows(ctx, 17'000);
@@ -185,9 +185,8 @@ TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
   }
   database->LimitRows("t", 17'000);
   table = Open();
-  EXPECT_EQ(table->FindRows(ctx, 1, {5}), std::vector<rownum_t>{5});
-  EXPECT_FALSE(table->FindRows(ctx, 1, {3}));  // too many
-  EXPECT_EQ(table->FindRange(ctx, 1, 12'000, 12'000).first, 0) << "it no longer ascends";
+  EXPECT_EQ(table->GetIndices().FindRows(ctx, 1, {5}), std::vector<rownum_t>{5});
+  EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {3}));  // too many
   std::vector<int64_t> ids = Column(*table, 0);
   EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), ids.size());
 }
@@ -326,7 +325,7 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
       {[&] { table->SetIntCell(ctx, 0, 0, 5); }, "read-only"},
       {[&] { table->Sort(ctx, {{0}}); }, "opened for reading"},
       {[&] { table->SetCellValueAsString(ctx, 0, 0, "x"); }, "'x', but it is an integer column"},
-      {[&] { table->AddUniqueIndex(ctx, "ids", "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
+      {[&] { table->GetIndices().AddUnique(ctx, "ids", "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
   };
   for (const Case& c : cases) EXPECT_THAT(ErrorOf(c.work), HasSubstr(c.message));
   EXPECT_EQ(table->GetIntCell(ctx, 0, 0), 1);

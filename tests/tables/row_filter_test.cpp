@@ -4,6 +4,7 @@
 
 #include "tables/ksql/ksql_query.h"
 #include "tables/ksql/ksql_tables.h"
+#include "tables/table_cells.h"
 #include "tables/table_fixture.h"
 
 using testing::ElementsAre;
@@ -116,8 +117,8 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
     hits->SetIntCell(ctx, row, 1, row % 2);
     hits->SetIntCell(ctx, row, 2, row);
   }
-  hits->AddIndex(ctx, "pages", "page");
-  hits->AddIndex(ctx, "servers", "server");
+  hits->GetIndices().Add(ctx, "pages", "page");
+  hits->GetIndices().Add(ctx, "servers", "server");
   hits->Close(ctx);
   auto chosen = NewTable({{"itemnum", "int"}, {"kind", "int"}}, "chosen");
   for (int row = 0; row < 10; row++) {
@@ -133,13 +134,13 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
   } cases[] = {
       {"hits where page = 3", 40, 40},
       {"hits where (page = 3 or page = 5 or page = 3) and server = 1", 80, 80},
-      {"hits where server = 1 and n < 100", 50, 101},
-      {"hits where n > 19000 and 19100 >= n and not (n = 19050)", 99, 101},
+      {"hits where server = 1 and n < 100", 50, 20'000},
+      {"hits where n > 19000 and 19100 >= n and not (n = 19050)", 99, 20'000},
       {"hits where server = 3 or n < 10", 10, 20'000},
       {"hits where not (page = 3)", 19'960, 20'000},
       {"hits where page = 1000", 0, 0},
       {"hits where n >= 0 and 1=0", 0, 0},
-      {left + "where not (c.itemnum is null) and n >= 100", 357, 357},
+      {left + "where not (c.itemnum is null) and n >= 100", 357, 360},
       {left + "and c.kind = 1 where not (c.kind is null)", 120, 360},
       {left + "where c.itemnum is null", 19'640, 20'000},
       {"hits x left join chosen d on x.server = d.itemnum left join chosen c on x.page = c.itemnum where not (c.kind "
@@ -160,6 +161,33 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
     SetNodeBool(ctx, state.volatileNode, "disable_ksql_indices", true);
     EXPECT_EQ(Match(*table, query.whereCondition), matches) << test.query;
     SetNodeBool(ctx, state.volatileNode, "disable_ksql_indices", false);
+  }
+}
+
+TEST_F(RowFilterTest, PassesOverRowsWithOtherTimes) {
+  constexpr rownum_t count = 200'000, block = 65'536;
+  auto table = NewTable({{"time", "int"}, {"server", "int"}});
+  char* cells = table->AddRows(ctx, count);
+  for (rownum_t row = 0; row < count; row++, cells += table->GetRowSize()) {
+    WriteIntCell(cells, table->GetColumn(0), row);
+    WriteIntCell(cells, table->GetColumn(1), row % 2);
+  }
+  table->Close(ctx);
+  struct Case {
+    const char* condition;
+    rownum_t matches, lookedAt;
+  } cases[] = {
+      {"time >= 1000 and 2000 > time and server = 1", 500, block},
+      {"time > 65000 and time <= 66000", 1000, 2 * block},
+      {"time = 5 or time = 140000", 2, 3 * block},
+      {"time = 5 or server = 1", 100'000, count},
+      {"time > 1000000", 0, 0},
+  };
+  for (const Case& test : cases) {
+    KSQLQuery query(ctx, std::string("select time from t where ") + test.condition);
+    auto reader = Open();
+    EXPECT_EQ(RowFilter(ctx, query.whereCondition, *reader).EstimateMatchCount(), test.lookedAt) << test.condition;
+    EXPECT_EQ(Match(*reader, query.whereCondition).size(), test.matches) << test.condition;
   }
 }
 

@@ -31,7 +31,7 @@ struct SharedTablesTest : TableFixture {
     for (int i = 0; i < 20; i++)
       SetNodeString(ctx, header.get(), "more" + std::to_string(i) + ".table_field_type", "int64");
     auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
-    table->AddIndex(ctx, "n", "n");
+    table->GetIndices().Add(ctx, "n", "n");
     table->Close(ctx);
   }
 
@@ -55,7 +55,7 @@ struct SharedTablesTest : TableFixture {
     while (true) {
       auto table = Open(false);
       AddRows(*table, random() % 20'000);
-      if (random() % 3 == 0) table->UpdateIndex(ctx, "n");
+      if (random() % 3 == 0) table->GetIndices().FindRows(ctx, 1, {7});
       if (random() % 3 == 0) table->Sort(ctx, {{.column = 1, .ascending = random() % 2 == 0}});
       if (random() % 3 == 0) table->KeepRows(ctx, [&](rownum_t) { return random() % 2 == 0; });
       if (random() % 20 == 0) CreateTable(table->GetColumnType(3) == tct_set);
@@ -106,7 +106,7 @@ struct SharedTablesTest : TableFixture {
       ASSERT_EQ(table.GetSetColumnIntegerLists(ctx, 3).GetMaxValue(ctx, table.GetSetCellListNum(ctx, row, 3)),
                 std::max(id, id % 10 + 5));
     }
-    auto found = table.FindRows(ctx, 1, {7});
+    auto found = table.GetIndices().FindRows(ctx, 1, {7});
     ASSERT_TRUE(!found || *found == withNumber7);
   }
 };
@@ -146,7 +146,7 @@ TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
       _exit(0);
     }
     while (IsWriterAtWork()) {
-      auto found = table->FindRows(ctx, 1, {0});
+      auto found = table->GetIndices().FindRows(ctx, 1, {0});
       EXPECT_TRUE(!found || found->size() == 11);
     }
     waitpid(std::exchange(writer, 0), nullptr, 0);

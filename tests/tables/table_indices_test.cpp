@@ -31,7 +31,7 @@ struct TableIndicesTest : TableFixture {
       for (rownum_t row = 0; row < cells.size(); row++) {
         if (std::ranges::count(values, cells[row])) expected.push_back(row);
       }
-      auto found = of.FindRows(ctx, col, values);
+      auto found = of.GetIndices().FindRows(ctx, col, values);
       ASSERT_TRUE(found);
       ASSERT_TRUE(*found == expected) << found->size() << " rows found, " << expected.size() << " expected";
     }
@@ -40,11 +40,12 @@ struct TableIndicesTest : TableFixture {
 
 TEST_F(TableIndicesTest, FollowTheRows) {
   AddRows(15'000);
-  table->AddIndex(ctx, "by_page", "page");
-  table->AddIndex(ctx, "n", "n");
+  table->GetIndices().Add(ctx, "by_page", "page");
+  table->GetIndices().Add(ctx, "n", "n");
   ExpectIndexIsRight(*table, 0);
   ExpectIndexIsRight(*table, 1);
 
+  table->Save(ctx);
   auto reader = Open();
   AddRows(5'000);
   ExpectIndexIsRight(*table, 0);
@@ -57,21 +58,23 @@ TEST_F(TableIndicesTest, FollowTheRows) {
 
   reader = Open();
   table->Sort(ctx, {{0}});
-  EXPECT_FALSE(reader->FindRows(ctx, 0, {7}));  // there is none for the old order
+  EXPECT_FALSE(reader->GetIndices().FindRows(ctx, 0, {7}));  // there is none for the old order
   ExpectIndexIsRight(*table, 0);
-  EXPECT_FALSE(reader->FindRows(ctx, 0, {7}));
+  EXPECT_FALSE(reader->GetIndices().FindRows(ctx, 0, {7}));
   table->KeepRows(ctx, [](rownum_t row) { return row % 3 != 0; });
   ExpectIndexIsRight(*table, 0);
 }
 
 TEST_F(TableIndicesTest, FollowRowsThatAreAddedManyAtOnce) {
   AddRows(15'000);
-  table->AddIndex(ctx, "n", "n");
+  table->GetIndices().Add(ctx, "n", "n");
   rownum_t first = table->GetNumRows();
   table->AddRows(ctx, 200'000);
   for (rownum_t row = first; row < table->GetNumRows(); row++) {
     table->SetIntCell(ctx, row, 1, row % 100);
-    if (row == first + 100'000) ExpectIndexIsRight(*Open(), 1);
+    if (row == first + 100'000) {
+      EXPECT_EQ(Open()->GetNumRows(), 0) << "they do not count yet";
+    }
   }
   table->Close(ctx);
   ExpectIndexIsRight(*Open(), 1);
@@ -79,11 +82,12 @@ TEST_F(TableIndicesTest, FollowRowsThatAreAddedManyAtOnce) {
 
 TEST_F(TableIndicesTest, FollowCellsThatChangeWhileOthersRead) {
   AddRows(15'000);
-  table->AddIndex(ctx, "n", "n");
+  table->GetIndices().Add(ctx, "n", "n");
+  table->Save(ctx);
   ExpectIndexIsRight(*table, 1);
   auto countBySearch = [&](int64_t value) {
     auto reader = Open();
-    auto found = reader->FindRows(ctx, 1, {value});
+    auto found = reader->GetIndices().FindRows(ctx, 1, {value});
     return found ? found->size() : std::ranges::count(Column(*reader, 1), value);
   };
   // A value that no other row has
@@ -96,50 +100,12 @@ TEST_F(TableIndicesTest, FollowCellsThatChangeWhileOthersRead) {
 }
 
 TEST_F(TableIndicesTest, ExistUnderTheirOwnNames) {
-  for (const char* name : {"first", "second"}) {
-    table->AddIndex(ctx, name, "n");
-    EXPECT_TRUE(std::filesystem::exists(TableFile("indices/") + name));
-  }
+  for (const char* name : {"first", "second"}) table->GetIndices().Add(ctx, name, "n");
   AddRows(15'000);
+  EXPECT_FALSE(std::filesystem::exists(TableFile("indices"))) << "nobody has used them yet";
   ExpectIndexIsRight(*table, 1);
-  table->DropIndex(ctx, "first");
+  table->GetIndices().Drop(ctx, "first");
   ExpectIndexIsRight(*table, 1);
-}
-
-TEST_F(TableIndicesTest, KnowTheColumnsThatAscend) {
-  table = NewTable({{"time", "int64"}, {"n", "int"}});
-  using Rows = std::pair<rownum_t, rownum_t>;
-  auto add = [&](int64_t time) {
-    rownum_t row = table->GetNumRows();
-    table->SetIntCell(ctx, row, 0, time);
-    table->SetIntCell(ctx, row, 1, row % 100);
-  };
-  auto reopen = [&] {
-    table->Close(ctx);
-    table = Open(false);
-  };
-  auto range = [&](colnum_t col, int64_t least, int64_t most) {
-    auto [first, end] = table->FindRange(ctx, col, least, most);
-    return Rows(first, std::min(end, table->GetNumRows()));
-  };
-  for (int i = 0; i < 20'000; i++) add(i / 2);
-  EXPECT_EQ(range(0, 50, 51), Rows(0, 20'000)) << "nobody has looked yet";
-  reopen();
-  EXPECT_EQ(range(0, 50, 51), Rows(100, 104));
-  EXPECT_EQ(range(0, -1, -1), Rows(0, 0));
-  EXPECT_EQ(range(0, 10'000, INT64_MAX), Rows(20'000, 20'000));
-  EXPECT_EQ(range(1, 50, 51), Rows(0, 20'000));
-
-  auto reader = Open();
-  for (int i = 0; i < 100; i++) add(10'000);
-  EXPECT_EQ(range(0, 50, 51), Rows(100, 20'100)) << "the new rows can hold anything";
-  reopen();
-  EXPECT_EQ(range(0, 50, 51), Rows(100, 104));
-  EXPECT_EQ(reader->FindRange(ctx, 0, 10'000, 10'000).first, 20'000);
-  table->SetIntCell(ctx, 7, 0, 50);
-  EXPECT_EQ(range(0, 50, 51), Rows(0, 20'100));
-  reopen();
-  EXPECT_EQ(range(0, 50, 51), Rows(0, 20'100));
 }
 
 // For a profiler that is to see the first rows only.
@@ -147,7 +113,8 @@ TEST_F(TableIndicesTest, EndTheProgramAtARow) {
   table->AddRows(ctx, 300'000);
   SetNodeString(ctx, state.volatileNode, "exit_index_after_rows", "200000");
   auto build = [&] {
-    table->AddIndex(ctx, "n", "n");
+    table->GetIndices().Add(ctx, "n", "n");
+    table->GetIndices().FindRows(ctx, 1, {5});
     _exit(1);
   };
   EXPECT_EXIT(build(), testing::ExitedWithCode(0), "");
@@ -155,16 +122,17 @@ TEST_F(TableIndicesTest, EndTheProgramAtARow) {
 
 TEST_F(TableIndicesTest, LeaveTheRestToReadingAllRows) {
   AddRows(15'000);
-  EXPECT_FALSE(table->FindRows(ctx, 0, {7}));  // no index
-  table->AddIndex(ctx, "n", "n");
-  for (int64_t value : {nullInt, int64_t{-5}, int64_t{1} << 30}) EXPECT_FALSE(table->FindRows(ctx, 1, {value}));
+  EXPECT_FALSE(table->GetIndices().FindRows(ctx, 0, {7}));  // no index
+  table->GetIndices().Add(ctx, "n", "n");
+  for (int64_t value : {nullInt, int64_t{-5}, int64_t{1} << 30})
+    EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {value}));
   for (rownum_t row = 0; row < 5'000; row++) table->SetIntCell(ctx, row, 1, 7);
-  EXPECT_FALSE(table->FindRows(ctx, 1, {7}));  // a third of all rows
+  EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {7}));  // a third of all rows
 
-  table->DropIndex(ctx, "n");
-  EXPECT_FALSE(table->FindRows(ctx, 1, {1}));
-  EXPECT_THAT(ErrorOf([&] { table->DropIndex(ctx, "n"); }), HasSubstr("Attempt to drop index n on table t"));
-  EXPECT_THAT(ErrorOf([&] { table->DropIndex(ctx, ".."); }), HasSubstr("ERROR_NOT_A_FILE_NAME"));
+  table->GetIndices().Drop(ctx, "n");
+  EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {1}));
+  EXPECT_THAT(ErrorOf([&] { table->GetIndices().Drop(ctx, "n"); }), HasSubstr("Attempt to drop index n on table t"));
+  EXPECT_THAT(ErrorOf([&] { table->GetIndices().Drop(ctx, ".."); }), HasSubstr("ERROR_NOT_A_FILE_NAME"));
 }
 
 TEST_F(TableIndicesTest, FindUniqueValues) {
@@ -181,7 +149,7 @@ TEST_F(TableIndicesTest, FindUniqueValues) {
     SCOPED_TRACE(c.description);
     table = NewTable({{"id", "int64"}});
     for (rownum_t row = 0; row < 20'000; row++) table->SetIntCell(ctx, row, 0, row * c.step);
-    if (c.isStored) table->AddUniqueIndex(ctx, "ids", "id");
+    if (c.isStored) table->GetIndices().AddUnique(ctx, "ids", "id");
     auto reader = Open();
     for (int64_t value : {nullInt, int64_t{-7}, 20'000 * c.step}) table->SetIntCell(ctx, table->GetNumRows(), 0, value);
 
@@ -200,9 +168,11 @@ TEST_F(TableIndicesTest, FindUniqueValues) {
 TEST_F(TableIndicesTest, KeepUniqueIndicesInTheirFormat) {
   table = NewTable({{"id", "int"}});
   for (int64_t value : {2, 0, 5}) table->SetIntCell(ctx, table->GetNumRows(), 0, value);
-  table->AddUniqueIndex(ctx, "ids", "id");
+  table->SetIntCell(ctx, 10'000, 0, nullInt);  // enough rows for a file; the others have 0
+  table->GetIndices().AddUnique(ctx, "ids", "id");
+  table->GetUniqueIndex(ctx, 0);
   std::string expected;
-  for (int row : {2, 0, 1, 0, 0, 3}) expected += std::string{static_cast<char>(row), 0, 0, 0};
+  for (int row : {10'000, 0, 1, 0, 0, 3}) expected.append(reinterpret_cast<const char*>(&row), sizeof row);
   EXPECT_EQ(installation.Read("Databases/test/main/Tables/t/indices/ids/data.tbl"), expected);
 }
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "tables/ksql/ksql_condition.h"
-#include "tables/table.h"
+#include "tables/row_ranges.h"
 
 // A condition in which names have become columns and texts the numbers of items. It belongs to a table.
 class CompiledCondition {
@@ -18,8 +18,8 @@ class CompiledCondition {
 
   // Asks the indices for the rows that can match, in ascending order; others cannot. Nothing when no index helps.
   virtual std::optional<std::vector<rownum_t>> FindRows(RunContext&) { return {}; }
-  // No rows outside of this range match.
-  virtual RowRange FindRange(RunContext&) { return {}; }
+  // No rows outside of these ranges match.
+  virtual RowRanges FindRanges(RunContext&) { return allRows; }
 
  protected:
   Table& table;

@@ -39,7 +39,7 @@ struct SourceColumn {
   colnum_t col;
 
   std::optional<RowNumbers> FindRows(RunContext& ctx, const std::vector<int64_t>& values) const {
-    auto rows = table->FindRows(ctx, col, values);
+    auto rows = table->GetIndices().FindRows(ctx, col, values);
     if (rows) DebugLine(ctx, 'Q', "Using the index on ", table->GetColumnName(col), " of ", table->GetName());
     return rows;
   }
@@ -71,9 +71,9 @@ std::optional<RowNumbers> FindRowsWithPartner(RunContext& ctx, Table& table, col
   return source->FindRows(ctx, values);
 }
 
-RowRange FindRangeOfValues(RunContext& ctx, Table& table, colnum_t col, int64_t least, int64_t most) {
+RowRanges FindRangesOfValues(RunContext& ctx, Table& table, colnum_t col, int64_t least, int64_t most) {
   auto source = FindSourceColumn(table, col);
-  return source ? source->table->FindRange(ctx, source->col, least, most) : RowRange();
+  return source ? source->table->FindRanges(ctx, source->col, least, most) : allRows;
 }
 
 }  // namespace
@@ -117,13 +117,13 @@ void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
 }
 
 template <class Value>
-RowRange ComparisonWithConstant<Value>::FindRange(RunContext& ctx) {
+RowRanges ComparisonWithConstant<Value>::FindRanges(RunContext& ctx) {
   if constexpr (std::is_same_v<Value, int64_t>) {
-    if (type == Type::NotEqual) return {};
+    if (type == Type::NotEqual) return allRows;
     bool isLeast = type == Type::GreaterOrEqual || type == Type::Greater;
-    return FindRangeOfValues(ctx, table, col, isLeast ? constant : INT64_MIN, isLeast ? INT64_MAX : constant);
+    return FindRangesOfValues(ctx, table, col, isLeast ? constant : INT64_MIN, isLeast ? INT64_MAX : constant);
   }
-  return {};
+  return allRows;
 }
 template class ComparisonWithConstant<int64_t>;
 template class ComparisonWithConstant<double>;
@@ -173,9 +173,9 @@ std::optional<RowNumbers> OneOf::FindRows(RunContext& ctx) {
   return source ? source->FindRows(ctx, values) : std::nullopt;
 }
 
-RowRange OneOf::FindRange(RunContext& ctx) {
+RowRanges OneOf::FindRanges(RunContext& ctx) {
   auto [least, most] = std::ranges::minmax(values);
-  return FindRangeOfValues(ctx, table, col, least, most);
+  return FindRangesOfValues(ctx, table, col, least, most);
 }
 
 void NullTest::Filter(RunContext& ctx, RowNumbers& rows) {
@@ -207,13 +207,10 @@ std::optional<RowNumbers> AndCondition::FindRows(RunContext& ctx) {
   return fewest;
 }
 
-RowRange AndCondition::FindRange(RunContext& ctx) {
-  RowRange range;
-  for (auto& part : parts) {
-    auto [first, end] = part->FindRange(ctx);
-    range = {std::max(range.first, first), std::min(range.end, end)};
-  }
-  return range;
+RowRanges AndCondition::FindRanges(RunContext& ctx) {
+  RowRanges ranges = allRows;
+  for (auto& part : parts) ranges = Intersect(ranges, part->FindRanges(ctx));
+  return ranges;
 }
 
 // Each part sees the rows that match no part before it.

@@ -23,7 +23,7 @@ class ComparisonWithConstant final : public CompiledCondition {
                          bool comparesWholeParts = false)
       : CompiledCondition(table), col(col), type(type), constant(constant), comparesWholeParts(comparesWholeParts) {}
   void Filter(RunContext& ctx, RowNumbers& rows) override;
-  RowRange FindRange(RunContext& ctx) override;
+  RowRanges FindRanges(RunContext& ctx) override;
 
  private:
   const colnum_t col;
@@ -54,7 +54,7 @@ class OneOf final : public CompiledCondition {
   void Add(const OneOf& other) { values.insert(values.end(), other.values.begin(), other.values.end()); }
   void Filter(RunContext& ctx, RowNumbers& rows) override;
   std::optional<RowNumbers> FindRows(RunContext& ctx) override;
-  RowRange FindRange(RunContext& ctx) override;
+  RowRanges FindRanges(RunContext& ctx) override;
 
   const colnum_t col;
 
@@ -87,7 +87,7 @@ class AndCondition final : public CompiledCondition {
   AndCondition(Table& table, ConditionParts parts) : CompiledCondition(table), parts(std::move(parts)) {}
   void Filter(RunContext& ctx, RowNumbers& rows) override;
   std::optional<RowNumbers> FindRows(RunContext& ctx) override;
-  RowRange FindRange(RunContext& ctx) override;
+  RowRanges FindRanges(RunContext& ctx) override;
 
  private:
   ConditionParts parts;

@@ -31,9 +31,9 @@ void CreateTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& quer
 void CreateIndex(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.indexTableName, true);
   if (query.uniqueIndex) {
-    table->AddUniqueIndex(ctx, query.indexName, query.indexColumnName);
+    table->GetIndices().AddUnique(ctx, query.indexName, query.indexColumnName);
   } else {
-    table->AddIndex(ctx, query.indexName, query.indexColumnName);
+    table->GetIndices().Add(ctx, query.indexName, query.indexColumnName);
   }
 }
 
@@ -71,10 +71,9 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
   std::unique_ptr<LocalFileTable> table;
   switch (queryType) {
     case KSQLQueryType::Select:
-      return SelectIntoNewTable(ctx, database, *this, GetNewResultName());
+      return SelectIntoNewTable(ctx, database, *this, GetNewResultName(), true);
     case KSQLQueryType::CreateSelect:
-      table = SelectIntoNewTable(ctx, database, *this, createTableName);
-      table->SetDropOnClose(false);
+      table = SelectIntoNewTable(ctx, database, *this, createTableName, false);
       table->Close(ctx);
       break;
     case KSQLQueryType::InsertSelect:
@@ -95,7 +94,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
       CreateIndex(ctx, database, *this);
       break;
     case KSQLQueryType::DropIndex:
-      OpenLocalFileTable(ctx, database, indexTableName, true)->DropIndex(ctx, indexName);
+      OpenLocalFileTable(ctx, database, indexTableName, true)->GetIndices().Drop(ctx, indexName);
       break;
     case KSQLQueryType::ShowTables:
       return ShowTables(ctx, database, *this);

@@ -149,13 +149,13 @@ void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const sstring& n
 }  // namespace
 
 std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query,
-                                                   const sstring& name) {
+                                                   const std::string& name, bool isTemporary) {
   RequireOtherTable(ctx, query, name);
   std::unique_ptr<Table> source = GetJoinedTable(ctx, database, query);
   std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
   ScopedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
   std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name);
-  target->SetDropOnClose(true);
+  target->SetDropOnClose(isTemporary);
   WriteResult(ctx, query, *source, values, *target);
   return target;
 }
@@ -169,11 +169,5 @@ void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& ta
                  {target.GetName(), std::to_string(target.GetNumColumns()), std::to_string(values.size())});
   if (query.limitNumRows != KSQLQuery::noLimit && (FormsGroups(query) || !query.orderBy.empty()))
     RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_LIMIT_OF_INSERT");
-  const rownum_t oldRows = target.GetNumRows();
-  try {
-    WriteResult(ctx, query, *source, values, target);
-  } catch (...) {  // all rows or none
-    if (target.GetNumRows() > oldRows) target.KeepRows(ctx, [&](rownum_t row) { return row < oldRows; });
-    throw;
-  }
+  WriteResult(ctx, query, *source, values, target);
 }

@@ -5,10 +5,10 @@
 
 // Runs the part of a query that begins with "select".
 
-// Into a new table of this name, which takes the place of an older one. It ends with its object, unless the caller
-// wants to keep it: a table that could not be completed is gone.
+// Into a new table of this name, which takes the place of an older one. It stays when the caller closes it, and is gone
+// when it could not be completed. A temporary one ends with its object.
 std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query,
-                                                   const sstring& name);
+                                                   const std::string& name, bool isTemporary);
 // To the end of a table that exists. Its columns are filled in their order, whatever their names are. The order that
-// the query asks for becomes that of the whole table.
+// the query asks for becomes that of the whole table. The rows count when the caller closes the table.
 void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target);

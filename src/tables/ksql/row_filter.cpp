@@ -21,12 +21,21 @@ bool MayUseIndices(RunContext& ctx) {
 RowFilter::RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, RowRange range)
     : table(table), condition(CompileCondition(ctx, condition, table)) {
   const bool mayUseIndices = MayUseIndices(ctx);
-  RowRange matches = mayUseIndices ? this->condition->FindRange(ctx) : RowRange();
-  next = std::min(std::max(range.first, matches.first), table.GetNumRows());
-  end = std::max(next, std::min({range.end, matches.end, table.GetNumRows()}));
-  if (!mayUseIndices || next == end) return;
-  candidates = this->condition->FindRows(ctx);
-  if (candidates) std::erase_if(*candidates, [&](rownum_t row) { return row < next || row >= end; });
+  ranges = {{range.first, std::min(range.end, table.GetNumRows())}};
+  if (mayUseIndices) ranges = Intersect(ranges, this->condition->FindRanges(ctx));
+  if (mayUseIndices && !ranges.empty()) candidates = this->condition->FindRows(ctx);
+  if (!candidates) return;
+  auto isInRanges = [&](rownum_t row) {
+    return std::ranges::any_of(ranges, [row](RowRange r) { return row >= r.first && row < r.end; });
+  };
+  std::erase_if(*candidates, [&](rownum_t row) { return !isInRanges(row); });
+}
+
+rownum_t RowFilter::EstimateMatchCount() const {
+  if (candidates) return candidates->size();
+  rownum_t count = 0;
+  for (RowRange range : ranges) count += range.end - range.first;
+  return count;
 }
 
 const std::vector<rownum_t>& RowFilter::NextRows(RunContext& ctx) {
@@ -48,12 +57,10 @@ void RowFilter::TakeCandidates(RunContext& ctx) {
     return;
   }
   bool knowsItsLength = table.IsLocal() || table.IsJoin();
-  for (; next < end && rows.size() < rowsAtOnce; next++) {
-    if (!knowsItsLength && !table.RowExists(ctx, next)) {
-      end = next;
-      break;
-    }
-    rows.push_back(next);
+  while (nextRange < ranges.size() && rows.size() < rowsAtOnce) {
+    auto& [first, end] = ranges[nextRange];
+    if (!knowsItsLength && first < end && !table.RowExists(ctx, first)) end = first;
+    first < end ? rows.push_back(first++) : void(nextRange++);
   }
 }
 

@@ -18,15 +18,16 @@ class RowFilter {
   const std::vector<rownum_t>& NextRows(RunContext& ctx);
 
   // The number of rows that NextRows looks at: no fewer than match.
-  rownum_t EstimateMatchCount() const { return candidates ? candidates->size() : end - next; }
+  rownum_t EstimateMatchCount() const;
 
  private:
   void TakeCandidates(RunContext& ctx);
 
   Table& table;
   std::unique_ptr<CompiledCondition> condition;
-  rownum_t next, end;
-  std::optional<std::vector<rownum_t>> candidates;  // no other rows can match
+  RowRanges ranges;                                 // no other rows can match
+  size_t nextRange = 0;                             // what comes before it has been looked at
+  std::optional<std::vector<rownum_t>> candidates;  // as `ranges`, which then is not used
   size_t nextCandidate = 0;
   std::vector<rownum_t> rows;
 };
