@@ -28,7 +28,7 @@ void ExportCsvTableAction(RunContext& ctx) {
 }
 
 const ActionFamily actions({
-    {"export_csv_table", "ect", ExportCsvTableAction},
+    {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction},
 });
 
 }  // namespace

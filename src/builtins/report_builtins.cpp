@@ -1,7 +1,6 @@
 // Built-ins with which pages and report files get their numbers.
 
-#include <ctime>
-
+#include "builtins/open_tables.h"
 #include "config/display_format.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -12,27 +11,62 @@
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "foundation/standard_output.h"
+#include "foundation/system_facts.h"
 #include "script/interp/builtin.h"
 
 namespace {
 
-// What the page, or else the command line, wants to see.
-ReportView GetCurrentView(RunContext& ctx) {
-  ProcessState& state = ctx.processState;
-  ReportView view{.now = time(nullptr)};
-  std::string_view commandLineFilters = OptionText(ctx, state.commandLine, "filters");
-  view.filters = OptionText(ctx, state.volatileNode, "filters", commandLineFilters);
-  if (ConfigNode* inside = state.volatileNode->FindSubnode(ctx, "breakdown")) {
-    for (ConfigNode* field : inside->Subnodes(ctx)) view.inside[field->GetName()] = field->GetText(ctx);
+// Puts the rows into a table, which ends with the run: items as their numbers.
+std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files, const std::string& name,
+                                          ReportFields& fields, ElementAnswer& answer) {
+  ScopedNode header(ctx, NewNode(ctx, nullptr, "header"));
+  for (const ReportColumn& column : answer.GetColumns()) {
+    ConfigNode* node = AddSubnode(ctx, header.get(), column.name);
+    const bool isFloat =
+        column.field != -1 && fields.fields.GetField(column.field).GetType() == DatabaseFieldType::Float;
+    AddSubnode(ctx, node, "field_name", column.name);
+    AddSubnode(ctx, node, "table_field_type", column.isItem ? "database_itemnum" : isFloat ? "float" : "int64");
+    if (column.isItem) AddSubnode(ctx, node, "database_field_name", column.name);
   }
-  return view;
+  std::unique_ptr<LocalFileTable> table = NewLocalFileTable(ctx, files, header.get(), name);
+  table->SetDropOnClose(true);
+  rownum_t row = 0;
+  answer.GiveRows([&](std::span<const ReportCell> cells) {
+    for (colnum_t col = 0; col < cells.size(); col++) {
+      const ReportCell& cell = cells[col];
+      if (table->GetColumnType(col) == tct_float) {
+        table->SetFloatCell(ctx, row, col, cell.kind == ReportCell::Nothing ? nullFloat : cell.AsFloat());
+      } else {
+        table->SetIntCell(ctx, row, col, cell.kind == ReportCell::Nothing ? nullInt : cell.integer);
+      }
+    }
+    row++;
+  });
+  return table;
 }
 
+// With a name, the rows of an element are also left in a table, which load_table opens; those of the elements of a
+// whole report in "name_element".
 Value QueryDbForReport(Call& call) {
-  ConfigNode* query = call.Node(0);
+  RunContext& ctx = call.ctx;
+  ConfigNode* node = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
-  result->DeleteAllSubnodes(call.ctx);
-  ReportQuery(call.ctx, GetCurrentDatabase(call.ctx), query, GetCurrentView(call.ctx)).WriteTo(result);
+  const std::string tableName(call.Text(2));
+  result->DeleteAllSubnodes(ctx);
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  ReportQuery query(ctx, database, node, GetCurrentView(ctx));
+  query.WriteTo(result);
+  if (tableName.empty()) return {};
+
+  OpenTables& open = ctx.State<OpenTables>();
+  for (const ReportQuery::Element& element : query.GetElements()) {
+    const bool isWholeReport = node->FindSubnode(ctx, "report_elements") != nullptr;
+    const std::string name = isWholeReport ? tableName + "_" + element.definition->name : tableName;
+    // Somebody else may ask for the same report at once.
+    const std::string fileName = "report_" + std::to_string(GetProcessId()) + "_" + std::to_string(ctx.contextNumber) +
+                                 "_" + std::to_string(open.ofReports.size()) + "_" + name;
+    open.ofReports[name] = open.Add(MakeTable(ctx, database.GetFiles(), fileName, query.GetFields(), *element.answer));
+  }
   return {};
 }
 
@@ -96,44 +130,7 @@ Value WriteCsvTable(Call& call) {
   return {};
 }
 
-// --- Items
-
-int FieldArgument(Call& call) {
-  const std::string name(call.Text(0));
-  Profile& profile = GetCurrentProfile(call.ctx);
-  int field = profile.GetDatabaseFields(call.ctx).FindField(name);
-  if (field == -1) RaiseMessage(call.ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD", {name, profile.GetName()});
-  return field;
-}
-
-// "(not a spider)" for the item "(empty)" of the field spider, "1,204" for a number.
-Value DisplayFieldValue(Call& call) {
-  RunContext& ctx = call.ctx;
-  Profile& profile = GetCurrentProfile(ctx);
-  const DatabaseFieldDef& field = profile.GetDatabaseFields(ctx).GetField(FieldArgument(call));
-  if (!field.HasItemNums()) {
-    return FormatByDisplayType(ctx, call.Text(1), OptionText(ctx, field.GetNode(), "display_format_type"));
-  }
-  return ItemLabels(ctx, field, profile.GetLogFields(ctx).GetField(field.GetLogFieldNum(ctx))).GetLabel(call.Text(1));
-}
-
-Value FindItem(Call& call) {
-  const int field = FieldArgument(call);
-  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
-  uint32_t item = fields.FindTypedItem(field, call.Text(1));
-  return item == 0 ? std::string() : fields.GetItems(field).GetText(item);
-}
-
-// Without the root.
-Value CountItems(Call& call) {
-  const int field = FieldArgument(call);
-  return static_cast<int64_t>(GetCurrentDatabase(call.ctx).GetItems(call.ctx, field).GetNumItems()) - FieldItems::root;
-}
-
 const BuiltinFamily family{
-    {"display_field_value", DisplayFieldValue},
-    {"find_item", FindItem, Reach::Outside},
-    {"num_items", CountItems, Reach::Outside},
     {"query_db_calendar", QueryDbCalendar, Reach::Outside},
     {"query_one_db_item", QueryOneDbItem, Reach::Outside},
     {"write_csv_table", WriteCsvTable, Reach::Outside},

@@ -220,7 +220,29 @@ TEST_F(ReportsTest, PagesGetTheRowsThatTheyAskFor) {
                          "\"); item . \" \" . display_field_value" + arguments + "item)";
     EXPECT_EQ(Evaluate(script, {"-p", "web"}), std::string(item) + " " + shown);
   }
-  EXPECT_EQ(Evaluate("num_items('hostname')", {"-p", "web"}), "10");
+  for (auto [script, value] : {
+           std::pair{"num_items('hostname')", "10"},
+           std::pair{"db_item_has_subitems('page', '%2Fdocs/') . db_item_has_subitems('page', '/docs/b')", "truefalse"},
+           std::pair{"int n = database_item_to_itemnum(3, '/docs/old/'); "
+                     "database_itemnum_to_item(3, database_get_superitem(3, n)) . database_item_to_itemnum(3, '/x')",
+                     "/docs/0"},
+           std::pair{"volatile.f = \"page within '/docs/' or '/shop/' and not (hostname within 'x') and size > 5\"; "
+                     "display_statistics_filters('volatile.f', 'page') . '; ' . "
+                     "display_statistics_filters('volatile.f', 'hostname') . '; ' . "
+                     "display_statistics_filters('volatile.f', 'size') . '; ' . "
+                     "display_statistics_filters('volatile.f', 'spider')",
+                     "Page: /docs/ or /shop/; Host: not x; Bytes: > 5; All data"},
+           std::pair{"volatile.f = 'daterange:01/Mar/2024-03/Mar/2024,matches:page:*.gif'; "
+                     "display_statistics_filters('volatile.f', 'date_time') . '; ' . "
+                     "display_statistics_filters('volatile.f', 'page')",
+                     "Date: 01/Mar/2024 - 03/Mar/2024; Page matches *.gif"},
+           std::pair{"get_db_field_hierarchy('date_time', 'volatile.days'); num_subnodes('volatile.days.2.3')", "3"},
+           std::pair{"volatile.u = ''; uniques(\"page within '/tables'\", 'hostname', 'volatile.u'); "
+                     "num_subnodes('volatile.u') . volatile.u.102e02e02e4",
+                     "110.0.0.4"},
+       }) {
+    EXPECT_EQ(Evaluate(script, {"-p", "web"}), value) << script;
+  }
 }
 
 // One visitor, and another one who only takes a picture and looks at one page twice.
@@ -293,4 +315,60 @@ TEST_F(ReportsTest, SayInOneLineWhatIsWrong) {
     EXPECT_EQ(run.output, "");
     EXPECT_THAT(run.errors, HasSubstr(c.message));
   }
+}
+
+TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
+  Build(MakeLog(40));
+  const struct {
+    const char* script;
+    const char* value;
+  } cases[] = {
+      {R"(query_db_for_report("profiles.web.statistics.reports.server_response.report_elements.server_response", "volatile.r", "rows");
+          table t = load_table("rows");
+          sort_table(t, 0, "integer", 0, true);
+          string text = table_get_num_rows(t) . table_get_cell_string_value(t, 0, 0) . node_name(get_table_header(t));
+          int hits = table_get_cell_value(t, 0, 1) + table_get_cell_value(t, 1, 1);
+          unload_table(t);
+          text . " " . hits)",
+       "2200header 40"},
+      {R"(volatile.h.page.table_field_type = "database_itemnum"; volatile.h.page.database_field_name = "page"; volatile.h.n.table_field_type = "int64";
+          table t = create_table("mine", "volatile.h");
+          table_set_cell_string_value(t, 0, 0, "/about"); table_set_cell_value(t, 0, 1, 7);
+          unload_table(t);
+          table q = ksql_query("select page, n from mine");
+          table_get_cell_string_value(q, 0, 0) . table_get_cell_value(q, 0, 1))",
+       "/about7"},
+      {R"(table t = load_table("%main_table"); table_get_num_rows(t))", "40"},
+      {R"(volatile.t.header.x.field_name = "a"; volatile.t.header.y.field_name = "b"; volatile.t.header.z.field_name = "c";
+          volatile.t.data.0.a = 1; volatile.t.data.0.b = 2.5; volatile.t.data.1.a = 3; volatile.t.data.1.b = -4;
+          volatile.sum = ""; volatile.max = "";
+          sum_and_max_table("volatile.t.data", "volatile.sum", "volatile.max");
+          volatile.sum.0 . " " . volatile.max.0 . " " . volatile.sum.1 . " " . volatile.max.1 . " " . volatile.sum.2)",
+       "4 3 -1.5 2.5 0"},
+  };
+  for (auto& c : cases) EXPECT_EQ(Evaluate(c.script, {"-p", "web"}), c.value) << c.script;
+}
+
+TEST_F(ReportsTest, ActionsPrintWhatTheDatabaseHolds) {
+  Build(
+      "10.0.0.1 - - [01/Mar/2024:23:50:00 +0000] \"GET /docs/a HTTP/1.1\" 200 10 \"-\" \"x\"\n"
+      "10.0.0.2 - - [02/Mar/2024:23:50:00 +0000] \"GET /b HTTP/1.1\" 200 2000 \"-\" \"x\"\n");
+  auto output = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-v", "0", "-p", "web", "-a"});
+    return Output(arguments);
+  };
+  EXPECT_EQ(output({"print_values"}),
+            "hits: 2\npage_views: 2\nvisitors: 2\nsize: 1.96 K\nssessions: 2\nssession_users: 2\n"
+            "ssession_begin: 01/Mar/2024 23:50:00\nssession_end: 02/Mar/2024 23:50:00\nssession_events: 2\n"
+            "ssession_duration: 0s\nssession_entrances: 2\nssession_exits: 2\n");
+  EXPECT_EQ(
+      output({"print_subitems", "-fn", "page"}),
+      "Hierarchy for page:\nSubpages of \"\":\n  \"/docs/\"\n  \"/b\"\n\nSubpages of \"/docs/\":\n  \"/docs/a\"\n\n");
+  EXPECT_THAT(output({"print_items", "-fn", "page"}), HasSubstr("  num 3: /docs/a\n"));
+  EXPECT_THAT(
+      output({"dump_main_table", "-f", "page within '/b'"}),
+      testing::MatchesRegex("loadorder\tdate_time\tbottomleveldate\t.*\n"
+                            "2\t02/Mar/2024 23:50:00\t02/Mar/2024 __:__:__\t.*\t/b\t.*\t1\t1\t10.0.0.2\t2000\t\n"));
+  EXPECT_THAT(Run({"-p", "web", "-a", "print_items", "-fn", "nix"}).errors,
+              HasSubstr("no database field of this name"));
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "database/queries/filter_text.h"
+#include "database/queries/report_view.h"
 #include "fields/database_fields.h"
 #include "foundation/dates.h"
 #include "foundation/errors.h"
@@ -123,9 +124,13 @@ FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& f
   return ConditionReader(ctx, fields).Read(*tree->root);
 }
 
-FilterCondition AllOf(std::vector<FilterCondition> conditions) {
-  std::erase_if(conditions, [](const FilterCondition& condition) { return condition.kind == Kind::Everything; });
-  if (conditions.empty()) return {};
-  if (conditions.size() == 1) return std::move(conditions[0]);
+FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,
+                           const std::vector<std::string>& otherFilters) {
+  std::vector<FilterCondition> conditions = {ParseStatisticsFilter(ctx, fields, view.filters, view.now)};
+  for (const std::string& text : otherFilters) conditions.push_back(ParseStatisticsFilter(ctx, fields, text, view.now));
+  for (auto& [name, item] : view.inside) {
+    int field = fields.FindField(name);
+    if (field != -1) conditions.push_back({.kind = Kind::Within, .field = field, .text = item});
+  }
   return {.kind = Kind::All, .parts = std::move(conditions)};
 }

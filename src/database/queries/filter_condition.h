@@ -11,6 +11,7 @@
 
 class DatabaseFieldSet;
 class RunContext;
+struct ReportView;
 
 // Seconds since 1970, both ends included.
 struct TimeRange {
@@ -56,9 +57,6 @@ struct FilterCondition {
 FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
                                       int64_t now);
 
-// What holds when all the conditions hold.
-FilterCondition AllOf(std::vector<FilterCondition> conditions);
-
-// What the filter asks of one field, for the heading of a report: "Page: /docs/".
-std::string DescribeFieldFilter(RunContext& ctx, const DatabaseFieldSet& fields, const FilterCondition& condition,
-                                int field);
+// The filter of a view together with others.
+FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,
+                           const std::vector<std::string>& otherFilters);

@@ -5,15 +5,12 @@
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/queries/calendar_answer.h"
-#include "database/queries/chosen_sessions.h"
 #include "database/queries/element_nodes.h"
+#include "database/queries/entry_search.h"
 #include "database/queries/log_entries_answer.h"
-#include "database/queries/resolved_filter.h"
 #include "database/queries/session_paths_answer.h"
 #include "database/queries/single_sessions_answer.h"
 #include "foundation/errors.h"
-
-using Kind = FilterCondition::Kind;
 
 ReportQuery::ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* node, const ReportView& view)
     : ctx(ctx),
@@ -38,25 +35,16 @@ std::shared_ptr<const ReportScope> ReportQuery::GetScope(const std::string& elem
   auto& scope = scopes[elementFilters];
   if (scope) return scope;
   auto made = std::make_shared<ReportScope>();
-  std::vector<FilterCondition> conditions;
-  for (const std::string& text : {view.filters, definition.filters, elementFilters}) {
-    conditions.push_back(ParseStatisticsFilter(ctx, fields.fields, text, view.now));
-  }
+  const FilterCondition condition = MakeFilter(ctx, fields.fields, view, {definition.filters, elementFilters});
+  made->filter = std::make_shared<FilterCondition>(ResolveFilter(ctx, database, fields, condition));
   for (auto& [name, item] : view.inside) {
     int field = fields.fields.FindField(name);
-    if (field < 0) continue;
-    conditions.push_back({.kind = Kind::Within, .field = field, .text = item});
-    made->insideOf[field] = std::max(fields.GetItems(field).Find(item), FieldItems::root);
+    if (field != -1) made->insideOf[field] = std::max(fields.GetItems(field).Find(item), FieldItems::root);
   }
-  FilterCondition condition = AllOf(std::move(conditions));
   const TimeRange filtered = GetFilteredTime(condition, fields.fields.Numbers().dateTime);
   const SQLDatabase::Extent& extent = database.GetExtent();
   made->time = {std::max(filtered.first, extent.firstTime), std::min(filtered.last, extent.lastTime)};
   if (extent.lastTime == 0) made->time = {1, 0};
-  auto findSessionRows = [&](const FilterCondition& session) {
-    return FindSessionRows(ctx, database, fields, session);
-  };
-  made->filter = std::make_shared<FilterCondition>(ResolveFilter(ctx, condition, fields, findSessionRows));
   scope = made;
   return scope;
 }

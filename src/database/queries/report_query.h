@@ -8,17 +8,11 @@
 
 #include "database/derived_tables.h"
 #include "database/queries/report_definition.h"
+#include "database/queries/report_view.h"
 #include "database/queries/table_answer.h"
 #include "database/queries/time_graph.h"
 
 class SQLDatabase;
-
-// What somebody wants to see of the log, in all reports.
-struct ReportView {
-  std::string filters;                        // see ParseStatisticsFilter
-  std::map<std::string, std::string> inside;  // by field: the item of which only what is below it is shown
-  int64_t now = 0;                            // for filters such as "yesterday"
-};
 
 // Answers a report, or one element of it. The way from the question to the numbers:
 //

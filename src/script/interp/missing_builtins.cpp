@@ -8,22 +8,13 @@ static constexpr struct {
   int last;
   const char* part;
 } missingParts[] = {
-    {81, 81, "tables"},
-    {85, 85, "databases"},
-    {86, 87, "reports"},
     {95, 95, "reports"},
     {99, 99, "remote folders"},
-    {117, 126, "databases"},
+    {121, 121, "database servers"},
     {129, 129, "e-mail"},
-    {160, 160, "databases"},
-    {161, 170, "tables"},
-    {171, 171, "databases"},
-    {184, 186, "reports"},
-    {201, 207, "reports"},
-    {211, 214, "databases"},
+    {185, 185, "reports"},
+    {212, 212, "database servers"},
     {218, 221, "network connections"},
-    {239, 239, "tables"},
-    {240, 240, "reports"},
 };
 
 Value RaiseMissingBuiltin(Call& call) {

@@ -1,0 +1,138 @@
+// Actions that print what the database of a profile holds, for inspection from the shell.
+
+#include <cinttypes>
+#include <cstdio>
+
+#include "app/actions.h"
+#include "config/display_format.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "database/database.h"
+#include "database/main_table.h"
+#include "database/queries/entry_search.h"
+#include "database/queries/report_query.h"
+#include "foundation/dates.h"
+#include "foundation/errors.h"
+#include "storage/item_nums.h"
+
+namespace {
+
+int GetFieldOption(RunContext& ctx, SQLDatabase& database, const char* unknownField) {
+  int field = database.GetFields(ctx).FindField(OptionText(ctx, ctx.processState.commandLine, "field_name"));
+  if (field == -1) RaiseMessage(ctx, unknownField);
+  return field;
+}
+
+// The items of a field by their levels: below each that has some, those right below it.
+void PrintSubitemsAction(RunContext& ctx) {
+  RequireProfile(ctx);
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_SUBITEMS_FIELD");
+  const char* fieldName = database.GetFields(ctx).GetField(field).GetName();
+  ReportFields fields(ctx, database);
+  const FieldItems& items = fields.GetItems(field);
+  std::vector<std::vector<uint32_t>> subitems(items.GetHighest() + 1);
+  for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
+    subitems[items.GetAbove(item)].push_back(item);
+  }
+  printf("Hierarchy for %s:\n", fieldName);
+  std::vector<uint32_t> waiting = {FieldItems::root};
+  while (!waiting.empty()) {
+    const uint32_t item = waiting.back();
+    waiting.pop_back();
+    if (subitems[item].empty()) continue;
+    printf("Sub%ss of \"%s\":\n", fieldName, items.GetText(item).c_str());
+    for (uint32_t subitem : subitems[item]) printf("  \"%s\"\n", items.GetText(subitem).c_str());
+    printf("\n");
+    waiting.insert(waiting.end(), subitems[item].rbegin(), subitems[item].rend());
+  }
+}
+
+void PrintItemsAction(RunContext& ctx) {
+  RequireProfile(ctx);
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_ITEMS_FIELD");
+  database.GetItems(ctx, field).Dump(ctx, *ctx.outputStream);
+  ctx.outputStream->flush();
+}
+
+void PrintTotal(RunContext& ctx, const DatabaseFieldDef& field, std::string_view total) {
+  std::string text = FormatByDisplayType(ctx, total, OptionText(ctx, field.GetNode(), "display_format_type"));
+  printf("%s: %s\n", field.GetName(), text.c_str());
+}
+
+// How a number of sessions is worked out from the table of sessions.
+std::string GetSessionExpression(const DatabaseFieldSet& fields, int field) {
+  const DatabaseFieldNumbers& numbers = fields.Numbers();
+  const std::string name = fields.GetField(field).GetName();
+  if (field == numbers.ssessions) return "sum(ssession_entrances)";
+  if (field == numbers.ssessionUsers) return "count(distinct ssession_users)";
+  if (field == numbers.ssessionBegin) return "min(ssession_begin)";
+  if (field == numbers.ssessionEnd) return "max(ssession_end)";
+  return "sum(" + name + ")";
+}
+
+// The totals of all numbers.
+void PrintValuesAction(RunContext& ctx) {
+  if (!ctx.processState.profile) RaiseMessage(ctx, "$lang_messages.ERROR_NO_PROFILE_SPECIFIED2");
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  ScopedNode element(ctx, NewNode(ctx, nullptr, "element"));
+  ScopedNode totals(ctx, NewNode(ctx, nullptr, "totals"));
+  SetNodeString(ctx, element.get(), "report_element_type", "overview");
+  ReportQuery(ctx, database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get());
+  for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
+    const DatabaseFieldDef& field = fields.GetField(i);
+    if (field.GetAggregation() == Aggregation::None) continue;
+    if (!fields.IsSessionField(i)) {
+      PrintTotal(ctx, field, GetNodeString(ctx, totals.get(), field.GetName()));
+      continue;
+    }
+    auto result = database.Query(
+        ctx, "select " + GetSessionExpression(fields, i) + " as total from sessions where ssession_id > 0");
+    const int64_t total = result && result->GetNumRows() > 0 ? result->GetIntCell(ctx, 0, 0) : nullInt;
+    const bool isTime = i == fields.Numbers().ssessionBegin || i == fields.Numbers().ssessionEnd;
+    if (total == nullInt) {
+      printf("%s: NULL\n", field.GetName());
+    } else if (isTime) {
+      printf("%s: %s\n", field.GetName(), FormatLogDateTime(total).c_str());
+    } else {
+      PrintTotal(ctx, field, std::to_string(total));
+    }
+  }
+}
+
+std::string GetCellText(RunContext& ctx, SQLDatabase& database, LocalFileTable& table, rownum_t row, colnum_t col,
+                        const MainTableColumn& column) {
+  if (column.kind == MainTableColumn::DateTime) return FormatLogDateTime(table.GetIntCell(ctx, row, col)).c_str();
+  if (column.kind != MainTableColumn::Item) return table.GetCellValueAsString(ctx, row, col);
+  const int64_t item = table.GetIntCell(ctx, row, col);
+  const char* text =
+      item > 0 && item != nullInt ? database.GetItems(ctx, column.field).GetItemFromNum(ctx, item) : nullptr;
+  return text ? text : "";
+}
+
+// The log entries that the filters let through. Each value has a tab behind it.
+void DumpMainTableAction(RunContext& ctx) {
+  RequireProfile(ctx);
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, database.GetFields(ctx));
+  for (const MainTableColumn& column : columns) printf("%s\t", column.name.c_str());
+  printf("\n");
+  std::unique_ptr<LocalFileTable> table = database.OpenMainTable(ctx);
+  for (rownum_t row : FindEntries(ctx, database, GetCurrentView(ctx))) {
+    for (colnum_t col = 0; col < columns.size(); col++) {
+      printf("%s\t", GetCellText(ctx, database, *table, row, col, columns[col]).c_str());
+    }
+    printf("\n");
+  }
+}
+
+const ActionFamily actions({
+    {"print_subitems", "ps", PrintSubitemsAction},
+    {"print_items", "pi", PrintItemsAction},
+    {"print_values", "pv", PrintValuesAction},
+    {"dump_main_table", "dmt", DumpMainTableAction},
+});
+
+}  // namespace

@@ -1,0 +1,49 @@
+#include "reports/file_references.h"
+
+#include <sys/stat.h>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/split_string.h"
+
+namespace {
+
+bool LeavesFolder(std::string_view path) {
+  if (path.starts_with('/')) return true;
+  for (const std::string& part : SplitString(path, "/")) {
+    if (part == "..") return true;
+  }
+  return false;
+}
+
+// Seconds since 1970; 0 when there is no such file.
+int64_t GetModificationTime(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 ? status.st_mtime : 0;
+}
+
+}  // namespace
+
+std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
+  constexpr std::string_view documentationPictures = "picts/docs/";
+  std::string file(reference);
+  if (reference.starts_with(documentationPictures)) {
+    file.insert(documentationPictures.size(), std::string(GetOption(ctx, "miscellaneous.language", "english")) + "/");
+  }
+  const std::string source = GetLogAnalysisInfoDirectory() + "WebServerRoot/" + file;
+  if (LeavesFolder(file) || !FileExists(ctx, source)) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
+  }
+  const std::string directory(OptionText(ctx, ctx.processState.volatileNode, "report_directory"));
+  if (directory.empty()) return file;
+  const std::string copy = directory + "/" + file;
+  if (GetModificationTime(copy) < GetModificationTime(source)) {
+    CreateParentDirectories(ctx, copy);
+    CopyFile(ctx, source, copy);
+  }
+  return file;
+}
