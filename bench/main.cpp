@@ -5,6 +5,7 @@
 #include <iostream>
 #include <string>
 
+#include "foundation/errors.h"
 #include "foundation/installation.h"
 
 // All benchmarks run on a scratch installation.
@@ -16,8 +17,8 @@ int main(int argc, char** argv) {
   try {
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
-  } catch (const sstring& message) {
-    std::cerr << message << std::endl;
+  } catch (const Error& error) {
+    std::cerr << error.message << std::endl;
     status = 1;
   }
   std::filesystem::remove_all(path);

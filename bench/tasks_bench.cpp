@@ -48,8 +48,7 @@ void RaisedError(benchmark::State& state) {
   for (auto _ : state) {
     try {
       RaiseText(task.ctx, "The disk is full");
-    } catch (const sstring&) {
-      ResetErrorStream(task.ctx);
+    } catch (const Error&) {
     }
   }
 }

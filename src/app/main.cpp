@@ -72,20 +72,15 @@ static void Run(RunContext& ctx, const ProcessArguments& arguments) {
 int main(int argc, char** argv) {
   ProcessArguments arguments = TakeEarlyOptions(TakeArguments(argc, argv));
   SetUpProcess(arguments);
+  ProcessState state;
+  RunContext ctx(state);
   try {
-    ProcessState state;
-    RunContext ctx(state);
     SetUpContext(ctx, arguments);
-    try {
-      TranslateExceptions(ctx, [&] { Run(ctx, arguments); });
-    } catch (const sstring& error) {
-      if (error.starts_with(noErrorExit)) return 0;
-      ReportFailedRun(ctx, error);
-      return 255;
-    }
-    return 0;
-  } catch (const sstring& error) {
-    PrintError(error);
+    TranslateExceptions(ctx, [&] { Run(ctx, arguments); });
+  } catch (const EndOfRun&) {
+  } catch (const Error& error) {
+    ReportFailedRun(ctx, error);
     return 255;
   }
+  return 0;
 }

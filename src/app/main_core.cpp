@@ -30,8 +30,8 @@ void KeepEmergencySpace(RunContext& ctx) {
   if (FileExists(ctx, path)) return;
   try {
     WriteStringToFile(ctx, std::string(10'000, '#'), path);
-  } catch (const sstring&) {
-    ResetErrorStream(ctx);  // the disk is still full, and much can be done all the same
+  } catch (const Error&) {
+    // The disk is still full, and much can be done all the same.
   }
 }
 
@@ -47,7 +47,7 @@ void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   const bool hasOneArgument = arguments.words.size() == 2;
   if (hasOneArgument && IsHelpWord(arguments.words[1])) {
     PrintHelp(ctx);
-    RaiseText(ctx, noErrorExit);
+    throw EndOfRun();
   }
 
   const long master = arguments.masterProcessId;

@@ -20,9 +20,8 @@ Value Image(Call& call) {
   int width = call.Int(1), height = call.Int(2);
   try {
     return BuildImageTag(call.ctx, name, width, height);
-  } catch (const sstring& error) {
-    SetMessageParameter(call.ctx, "error_message", error);
-    ResetErrorStream(call.ctx);
+  } catch (const Error& error) {
+    SetMessageParameter(call.ctx, "error_message", error.message);
     return {};
   }
 }

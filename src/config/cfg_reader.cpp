@@ -125,8 +125,8 @@ class CfgReader {
 
 void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
                      CfgKind kind) {
-  ErrorNote note(ctx, [&sourceName] { return "\n    Error occurred while reading config '" + sourceName + "'"; });
-  CfgReader(ctx, text, sourceName, kind).Read(node);
+  WithErrorNote([&] { return "\n    Error occurred while reading config '" + sourceName + "'"; },
+                [&] { CfgReader(ctx, text, sourceName, kind).Read(node); });
 }
 
 void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,

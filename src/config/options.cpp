@@ -140,6 +140,17 @@ std::string DescribeWords(const std::vector<std::string>& words) {
   return "; while processing command line options: '" + DescribeArguments(words).substr(1) + " '";
 }
 
+// The words are names and values in turn.
+void SetOptions(RunContext& ctx, const std::vector<std::string>& words) {
+  if (words.size() % 2 != 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
+  for (int turn : {0, 1, 2}) {
+    for (size_t i = 0; i < words.size(); i += 2) {
+      const std::string name = words[i].substr(words[i].starts_with('-') ? 1 : 0);
+      if (GetTurn(ctx, name) == turn) SetOption(ctx, name, words[i + 1]);
+    }
+  }
+}
+
 }  // namespace
 
 ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name) {
@@ -190,14 +201,7 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
 
 void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words) {
   if (words.size() == 1 && words[0].find('=') != std::string::npos) words = SplitUrlParameters(ctx, words[0]);
-  ErrorNote note(ctx, [&] { return DescribeWords(words); });
-  if (words.size() % 2 != 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
-  for (int turn : {0, 1, 2}) {
-    for (size_t i = 0; i < words.size(); i += 2) {
-      const std::string name = words[i].substr(words[i].starts_with('-') ? 1 : 0);
-      if (GetTurn(ctx, name) == turn) SetOption(ctx, name, words[i + 1]);
-    }
-  }
+  WithErrorNote([&] { return DescribeWords(words); }, [&] { SetOptions(ctx, words); });
 }
 
 void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const sstring& sourceName) {

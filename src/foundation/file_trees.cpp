@@ -86,7 +86,7 @@ void MoveAcross(RunContext& ctx, const sstring& source, const sstring& target) {
         CopyFile(ctx, source, copy);
     }
     if (int error = Rename(copy, target)) RaiseRenameError(ctx, source, target, error);
-  } catch (const sstring&) {
+  } catch (const Error&) {
     DeleteTree(ctx, copy, false);
     throw;
   }

@@ -22,9 +22,5 @@ struct Hooks {
   std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
   // script/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
-  // tasks/: an error was registered; the message and traceback stand in the context.
-  void (*errorRegistered)(RunContext& ctx) = nullptr;
-  // tasks/: the error was handled, and the work goes on.
-  void (*errorHandled)(RunContext& ctx) = nullptr;
 };
 extern Hooks hooks;

@@ -55,10 +55,9 @@ void Replace(RunContext& ctx, const sstring& name, std::string_view text, std::s
   };
   try {
     write();
-  } catch (const sstring&) {
+  } catch (const Error&) {
     // The reserve that the server keeps for a full disk.
     if (remove((GetLogAnalysisInfoDirectory() + "EmergencySpace").c_str()) != 0) throw;
-    if (!ctx.handlingError) ResetErrorStream(ctx);
     write();
   }
   DebugLine(ctx, 'c', "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
@@ -68,9 +67,9 @@ void Replace(RunContext& ctx, const sstring& name, std::string_view text, std::s
 // saves a look at thousands of files each time a page is made.
 void RemoveFilesOfEarlierTask(RunContext& ctx, long taskId) {
   static constexpr const char* endings[] = {
-      ".cancel",       ".cancelled",         "-StartTime",     "-PID",       "-Username",        "-Config",
-      "-Status",       "-Progress.cfg",      "-Complete",      "-AutodetectingID", "-ReportID",
-      "-ErrorMessage", "-ChildErrorMessage", "-ErrorTraceback"};
+      ".cancel",   ".cancelled",    "-StartTime",         "-PID",           "-Username",
+      "-Config",   "-Status",       "-Progress.cfg",      "-Complete",      "-AutodetectingID",
+      "-ReportID", "-ErrorMessage", "-ChildErrorMessage", "-ErrorTraceback"};
   for (const char* ending : endings) {
     sstring name = "Task-" + std::to_string(taskId) + ending;
     if (GetFileAgeSeconds(ctx, GetIpcFilePath(name)) > time(nullptr) - processStart + 1) DeleteIpcFile(ctx, name);

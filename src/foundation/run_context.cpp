@@ -23,7 +23,6 @@ std::atomic<uint32_t> contextCount{0};
 RunContext::RunContext(ProcessState& state)
     : processState(state),
       contextNumber(contextCount++),
-      errorStream(std::make_unique<std::ostringstream>()),
       outputStream(std::make_unique<ConsoleStream>(false)),
       debugStream(std::make_unique<ConsoleStream>(true)) {}
 

@@ -3,11 +3,10 @@
 #include <array>
 #include <cstdint>
 #include <cstdio>
-#include <functional>
-#include <iosfwd>
 #include <map>
 #include <memory>
-#include <sstream>
+#include <ostream>
+#include <string>
 #include <vector>
 
 #include "foundation/sstring.h"
@@ -66,17 +65,6 @@ class RunContext {
   bool lastFlag = false;
   bool returnFlag = false;
   uint64_t nodeModificationCounter = 1;  // source of the modification stamps of nodes
-
-  // Errors: the message is composed in errorStream, then RaiseError registers and throws it.
-  std::unique_ptr<std::ostringstream> errorStream;
-  bool handlingError = false;
-  bool errorRegistered = false;
-  bool errorTextIsFinal = false;                     // nothing in the error stream is evaluated
-  std::vector<std::function<sstring()>> errorNotes;  // see ErrorNote
-  sstring errorMessage;
-  sstring errorTraceback;
-  sstring errorSourceFile;
-  unsigned long errorLine = 0;
 
   // Whole lines reach standard output; debug lines only with the debug switch on, none in CGI mode.
   std::unique_ptr<std::ostream> outputStream;

@@ -10,6 +10,6 @@ void FlushStandardOutput(RunContext& ctx) {
   if (fflush(stdout) == 0 && !ferror(stdout)) return;
   const int reason = errno;
   clearerr(stdout);  // reported once
-  if (reason == EPIPE) RaiseText(ctx, noErrorExit);
+  if (reason == EPIPE) throw EndOfRun();
   RaiseText(ctx, "Can't write to the standard output: " + SystemErrorText(reason));
 }

@@ -80,7 +80,7 @@ void LogRun::HandleLine(std::string_view line) {
 void LogRun::ExitAtLine() {
   sink.ReachSafePoint(ctx);
   std::printf("############## EXITING AT LINE %llu\n", static_cast<unsigned long long>(counts.lines));
-  RaiseText(ctx, noErrorExit);
+  throw EndOfRun();
 }
 
 void LogRun::CompleteLogEntry(LogEntry* entry) {

@@ -60,7 +60,7 @@ class SubprocessLogSource : public LogSource {
         return true;
       }
       if (complete) return false;
-      if (FileExists(ctx, directory + "cancel")) RaiseText(ctx, noErrorExit);
+      if (FileExists(ctx, directory + "cancel")) throw EndOfRun();
       ExitIfMasterProcessGone();
       if (whenIdle) whenIdle();
       SleepMilliseconds(10);

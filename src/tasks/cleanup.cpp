@@ -121,11 +121,10 @@ bool ClaimThisMinute(RunContext& ctx, const char* markerFile) {
 
 // Runs a step of the clean-up. What fails is left for the next time.
 template <class Step>
-void Attempt(RunContext& ctx, Step step) {
+void Attempt(Step step) {
   try {
     step();
-  } catch (const sstring&) {
-    ResetErrorStream(ctx);
+  } catch (const Error&) {
   }
 }
 
@@ -182,10 +181,10 @@ void CleanIpcFiles(RunContext& ctx) {
   }
   for (const auto& [task, files] : tasks) {
     if (task != 0) {
-      Attempt(ctx, [&] { CleanTask(ctx, directory, task, files); });
+      Attempt([&] { CleanTask(ctx, directory, task, files); });
       continue;
     }
-    for (const IpcFile& file : files) Attempt(ctx, [&] { CleanIpcFile(ctx, directory, file); });
+    for (const IpcFile& file : files) Attempt([&] { CleanIpcFile(ctx, directory, file); });
   }
 }
 
@@ -209,7 +208,7 @@ void CleanTemporaryFiles(RunContext& ctx, const char* directory) {
 }
 
 void CleanIPCDirectory(RunContext& ctx) {
-  Attempt(ctx, [&] {
+  Attempt([&] {
     if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute(ctx, "LastIPCCleanup")) return;
     DebugLine(ctx, 'c', "Cleaning IPC directory");
     CleanIpcFiles(ctx);
@@ -217,7 +216,7 @@ void CleanIPCDirectory(RunContext& ctx) {
 }
 
 void CleanTemporaryDirectories(RunContext& ctx) {
-  Attempt(ctx, [&] {
+  Attempt([&] {
     if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute(ctx, "LastCleanup")) return;
     for (const char* directory : {"WebServerRoot/TempImages", "TempImages", "TempLogs", "TemporaryFiles"}) {
       CleanTemporaryFiles(ctx, directory);

@@ -43,14 +43,19 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
   SetNodeString(ctx, outcome.get(), "state", "running");
   SetNodeString(ctx, outcome.get(), "text", "");
   Write(ctx, directory, outcome.get());
+  const auto writeEnd = [&](std::string_view state, std::string_view text) {
+    try {
+      WriteEnd(ctx, directory, outcome.get(), state, text);
+    } catch (const Error&) {  // on a full disk this fails as well
+    }
+  };
   try {
     operation();
-  } catch (const std::string& message) {
-    const bool isCancelled = message == noErrorExit && IsCancelRequested();
-    try {
-      WriteEnd(ctx, directory, outcome.get(), isCancelled ? "cancelled" : "failed", isCancelled ? "" : message);
-    } catch (const std::string&) {  // on a full disk this fails as well
-    }
+  } catch (const EndOfRun&) {
+    writeEnd("cancelled", "");
+    throw;
+  } catch (const Error& error) {
+    writeEnd("failed", error.message);
     throw;
   }
   WriteEnd(ctx, directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);

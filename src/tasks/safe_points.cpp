@@ -71,7 +71,7 @@ void EndProcessSoon() {
 
 void EndCancelledTask(RunContext& ctx) {
   ConfirmCancellation(ctx.taskId);
-  RaiseText(ctx, noErrorExit);
+  throw EndOfRun();
 }
 
 void LookForTaskRequests(long taskId) {

@@ -133,9 +133,9 @@ void RunScheduler(RunContext& ctx, const tm& localTime) {
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
     try {
       if (IsDue(ctx, entry, localTime)) StartEntry(ctx, entry);
-    } catch (const sstring& error) {
-      *ctx.outputStream << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << error << '\n';
-      ResetErrorStream(ctx);
+    } catch (const Error& error) {
+      *ctx.outputStream << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << error.message
+                        << '\n';
     }
   }
 }
@@ -176,5 +176,5 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
       fprintf(stderr, "#### The run for the profile '%s' was ended by signal %d.\n", profile.c_str(), WTERMSIG(status));
     }
   }
-  RaiseText(ctx, noErrorExit);
+  throw EndOfRun();
 }

@@ -109,8 +109,8 @@ Value Echo(Call& call) {
 
 // A message that the script spells out may hold references, "$lang_messages.ERROR_X". One that was computed may hold
 // anything, and is shown as it stands.
-Value Error(Call& call) {
-  const sstring message = std::string(call.Text(0));
+Value RaiseFromScript(Call& call) {
+  const std::string message(call.Text(0));
   if (call.Constant(0)) RaiseMessage(call.ctx, message.c_str());
   RaiseText(call.ctx, message);
 }
@@ -149,7 +149,7 @@ const BuiltinFamily family{
     {"sleep_milliseconds", Sleep, Reach::Outside},
     {"debug_message", DebugMessage},
     {"echo", Echo, Reach::Outside},
-    {"error", Error},
+    {"error", RaiseFromScript},
     {"exec", Exec, Reach::Outside},
     {"set_active_profile", SetActiveProfile, Reach::Outside},
 };

@@ -81,7 +81,7 @@ void ShowTaskError(RunContext& ctx, std::string_view taskId, ConfigNode* result)
   SetMessageParameter(ctx, "error_message", message->GetText(ctx));
   SetMessageParameter(ctx, "error_traceback", GetNodeString(ctx, result, "error_traceback"));
   if (taskHooks.showPage) taskHooks.showPage(ctx, "templates.alert");
-  RaiseText(ctx, noErrorExit);
+  throw EndOfRun();
 }
 
 void CancelTask(RunContext& ctx, std::string_view taskId) {

@@ -124,11 +124,6 @@ void TaskProgress::PostMessageAndWait(const sstring& message, const sstring& tra
   written.wait_for(lock, std::chrono::seconds(5), [this] { return writesDone == writesWanted; });
 }
 
-void TaskProgress::ClearPendingFlag() {
-  std::lock_guard guard(mutex);
-  if (std::exchange(shown.hasError, false)) WriteAtOnce();
-}
-
 void TaskProgress::WriteAtOnce() {
   writesWanted++;
   wake.notify_one();

@@ -51,8 +51,6 @@ class TaskProgress {
 
   // Puts an error into the progress file and returns when it stands there, after five seconds at the latest.
   void PostMessageAndWait(const sstring& message, const sstring& traceback);
-  // The posted error was handled: it leaves the file.
-  void ClearPendingFlag();
 
  private:
   friend void DefineProgressSteps(RunContext& ctx, const std::vector<sstring>& names);

@@ -22,5 +22,4 @@ void WriteTaskResult(RunContext& ctx, std::string_view answer) {
   WritePrivateIpcFile(ctx, "Task-Result_" + state.requestId, answer);
   WritePrivateIpcFile(ctx, "Task-ResultWritten_" + state.requestId, "WRITTEN");
   state.resultWritten = true;
-  if (ctx.errorRegistered) ResetErrorStream(ctx);
 }

@@ -150,7 +150,8 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   ProcessState& state = ctx.processState;
   state.servesVisitor = true;
   state.SetUpRoot(ctx);
-  SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")), std::string(request.http.Header("user-agent")));
+  SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")),
+                          std::string(request.http.Header("user-agent")));
   const AddressFields form = request.http.method == "POST" ? ParseForm(request.http.body) : AddressFields();
   SetNodeBool(ctx, state.volatileNode, "nothing_saved", false);
   MakeFieldNodes(ctx, "page", web.address);
@@ -169,8 +170,9 @@ PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   web.guard = &guard;
   try {
     TranslateExceptions(ctx, [&] { Answer(ctx, request); });
-  } catch (const std::string& error) {
-    if (!error.starts_with(noErrorExit)) DisplayAlert(ctx, error);
+  } catch (const EndOfRun&) {
+  } catch (const Error& error) {
+    DisplayAlert(ctx, error);
   }
   WriteAccessLogLine(request, web.answer);
   return std::move(web.answer);

@@ -9,6 +9,7 @@
 #include "config/web_text.h"
 #include "foundation/errors.h"
 #include "script/interp/evaluate.h"
+#include "tasks/error_report.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
 
@@ -53,26 +54,24 @@ void TakeSettings(RunContext& ctx, PageAnswer& answer) {
 
 }  // namespace
 
-void DisplayAlert(RunContext& ctx, const std::string& message) {
+void DisplayAlert(RunContext& ctx, const Error& error) {
   PageAnswer& answer = ctx.State<WebState>().answer;
-  ResetErrorStream(ctx);
+  ReportError(ctx, error);
   ConfigNode* settings = ctx.processState.volatileNode;
   if (!ctx.processState.preferences) {  // there is no tree, and so no page
-    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(message));
+    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(error.message));
     return;
   }
   for (const char* name : {"redirect", "content_type", "keep_seconds", "download_name"}) {
     SetNodeString(ctx, settings, name, "");
   }
   answer.file.Close();
-  SetMessageParameter(ctx, "error_message", message);
   if (OptionInt(ctx, settings, "status", 200) < 400) SetNodeInt(ctx, settings, "status", 500);
   try {
     answer.body = EvaluatePage(ctx, "alert");
     TakeSettings(ctx, answer);
-  } catch (const std::string& second) {
-    ResetErrorStream(ctx);
-    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(message));
+  } catch (const Error&) {
+    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(error.message));
   }
 }
 
@@ -80,9 +79,11 @@ void DisplayCgiPage(RunContext& ctx, std::string_view name) {
   WebState& web = ctx.State<WebState>();
   try {
     web.answer.body = EvaluatePage(ctx, name);
-  } catch (const std::string& error) {
+  } catch (const EndOfRun&) {
     if (!web.request) throw;
-    if (!error.starts_with(noErrorExit)) return DisplayAlert(ctx, error);
+  } catch (const Error& error) {
+    if (!web.request) throw;
+    return DisplayAlert(ctx, error);
   }
   TakeSettings(ctx, web.answer);
   if (!web.request) printf("%s\n", web.answer.body.c_str());

@@ -3,12 +3,12 @@
 #include <string>
 #include <string_view>
 
-class RunContext;
+#include "foundation/errors.h"
 
 // Evaluates a page of the installation, "templates.<name>" (the name may stand without "templates."), and makes its
 // text the answer of the run. On the command line it is printed. In a web request a page that fails gives way to the
 // page "alert", and that one, if it fails too, to a short page of the program's own.
 void DisplayCgiPage(RunContext& ctx, std::string_view name);
 
-// Makes the page "alert" the answer, for an error with this message.
-void DisplayAlert(RunContext& ctx, const std::string& message);
+// Reports the error, and makes the page "alert" the answer.
+void DisplayAlert(RunContext& ctx, const Error& error);

@@ -11,6 +11,7 @@
 #include "foundation/processes.h"
 #include "foundation/standard_output.h"
 #include "foundation/system_facts.h"
+#include "tasks/error_report.h"
 #include "tasks/periodic_tasks.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_log.h"
@@ -54,8 +55,8 @@ void DoRegularWork(RunContext& ctx) {
     RunScheduler(ctx, GetLocalTime());
     DoPeriodicTasks(ctx, true);
     FlushStandardOutput(ctx);
-  } catch (const std::string&) {
-    ResetErrorStream(ctx);
+  } catch (const Error& error) {
+    ReportError(ctx, error);
   }
 }
 

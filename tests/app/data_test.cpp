@@ -6,6 +6,7 @@
 
 #include "config/cfg_reader.h"
 #include "config/display_format.h"
+#include "foundation/errors.h"
 #include "support/installed_context.h"
 
 // The top node of each file that ships must have the name of the file.
@@ -18,8 +19,8 @@ TEST(Data, EveryConfigurationFileReads) {
     ScopedNode node(test.ctx, NewNode(test.ctx, nullptr, entry.path().stem().c_str()));
     try {
       ParseConfigText(test.ctx, node.get(), text.str(), entry.path().string());
-    } catch (const sstring& error) {
-      ADD_FAILURE() << error;
+    } catch (const Error& error) {
+      ADD_FAILURE() << error.message;
     }
   }
 }

@@ -51,7 +51,7 @@ TEST_F(DisplayFormatTest, FormatsEachType) {
       {"as it is", "", "as it is"},
   };
   for (const Case& c : cases) EXPECT_EQ(FormatByDisplayType(ctx, c.value, c.type), c.expected) << c.type;
-  EXPECT_THROW(FormatByDisplayType(ctx, "1", "nonsense"), sstring);
+  EXPECT_THROW(FormatByDisplayType(ctx, "1", "nonsense"), Error);
 }
 
 TEST_F(DisplayFormatTest, UsesTheDividersOfTheProfileAsSoonAsThereIsOne) {

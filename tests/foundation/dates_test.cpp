@@ -4,6 +4,7 @@
 
 #include <climits>
 
+#include "foundation/errors.h"
 #include "foundation/log_dates.h"
 #include "support/plain_context.h"
 
@@ -134,8 +135,8 @@ TEST(LogDates, AreReadInEveryLayout) {
     int format = ParseDateFormatName(ctx, c.format);
     EXPECT_STREQ(ParseLogDate(c.text, format, {2021}).c_str(), c.date) << c.format << " reads '" << c.text << "'";
   }
-  EXPECT_THROW(ParseDateFormatName(ctx, "dd/mmm/yy"), sstring);
-  EXPECT_THROW(ParseDateFormatName(ctx, ""), sstring);
+  EXPECT_THROW(ParseDateFormatName(ctx, "dd/mmm/yy"), Error);
+  EXPECT_THROW(ParseDateFormatName(ctx, ""), Error);
   // No text makes a reader look past its end.
   for (int format = 0; format <= 41; format++)
     for (std::string text = "1/2 3:Oct 4-5 6 12:34:56 PM 2000 xyz"; !text.empty(); text.pop_back())
@@ -204,7 +205,7 @@ TEST(LogTimes, AreReadInEveryLayout) {
     int format = ParseTimeFormatName(ctx, c.format);
     EXPECT_STREQ(ParseLogTime(c.text, format).c_str(), c.time) << c.format << " reads '" << c.text << "'";
   }
-  EXPECT_THROW(ParseTimeFormatName(ctx, "m/d/yy h:mm"), sstring);
+  EXPECT_THROW(ParseTimeFormatName(ctx, "m/d/yy h:mm"), Error);
   for (int format = 0; format <= 20; format++)
     for (std::string text = "Oct  5 12:34:56 PM 2000 xyz 987654"; !text.empty(); text.pop_back())
       ParseLogTime(std::string(text), format);

@@ -20,26 +20,21 @@ TEST_F(Errors, ExpandOnlyTheProgramsOwnText) {
   hooks.expandText = [](RunContext&, std::string_view text) { return "expanded " + std::string(text); };
   EXPECT_EQ(ErrorOf([&] { RaiseMessage(ctx, "$lang_messages.X", {"a"}); }), "expanded $lang_messages.X");
   EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, "{=exec('x')=}"); }), "{=exec('x')=}");
-  EXPECT_TRUE(Contains(ctx.errorTraceback, "errors_test.cpp:"));
 }
 
-TEST_F(Errors, AnErrorWhileReportingLeavesTheFirstOne) {
-  hooks.expandText = [](RunContext& ctx, std::string_view) -> std::string { RaiseText(ctx, "second"); };
-  hooks.errorRegistered = [](RunContext& ctx) { RaiseText(ctx, "third"); };
-  EXPECT_EQ(ErrorOf([&] { RaiseMessage(ctx, "first"); }), "first");
-  EXPECT_EQ(ctx.errorMessage, "first");
+TEST_F(Errors, AMessageThatTheLanguageLacksIsShownByItsKey) {
+  hooks.expandText = [](RunContext& ctx, std::string_view) -> std::string { RaiseMessage(ctx, "$another"); };
+  EXPECT_EQ(ErrorOf([&] { RaiseMessage(ctx, "$first"); }), "$first");
 }
 
-TEST_F(Errors, AreRegisteredOnceEachEvenWithoutAReset) {
-  static int registered;
-  registered = 0;
-  hooks.errorRegistered = [](RunContext&) { registered++; };
-  EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, "one"); }), "one");
-  RegisterError(ctx);
-  EXPECT_EQ(registered, 1);
-  EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, "two"); }), "two");
-  EXPECT_EQ(ErrorOf([&] { RaiseText(ctx, noErrorExit); }), noErrorExit);
-  EXPECT_EQ(registered, 2);
+TEST_F(Errors, NameTheirPlaceAndWhatWasBeingDone) {
+  try {
+    WithErrorNote([] { return " (in x.cfg)"; }, [&] { RaiseText(ctx, "No value"); });
+    FAIL();
+  } catch (const Error& error) {
+    EXPECT_EQ(error.message, "No value (in x.cfg)");
+    EXPECT_TRUE(error.GetTraceback().ends_with("errors_test.cpp:" + std::to_string(error.line) + "\n"));
+  }
 }
 
 TEST_F(Errors, OfTheStandardLibraryAreErrorsToo) {

@@ -7,6 +7,7 @@
 #include <csignal>
 
 #include "foundation/directories.h"
+#include "foundation/errors.h"
 #include "foundation/file_replacement.h"
 #include "foundation/file_trees.h"
 #include "foundation/installation.h"
@@ -66,8 +67,8 @@ TEST_F(Files, AReplacementKeepsModeAndLinks) {
   EXPECT_TRUE(fs::is_symlink(scratch + "link") && fs::is_symlink(scratch + "dangling"));
   EXPECT_EQ(scratch.Read("real"), "changed");
   EXPECT_EQ(scratch.Read("new"), "made");
-  EXPECT_THROW(WriteStringToFile(ctx, "x", scratch.Path()), sstring);
-  EXPECT_THROW(WriteStringToFile(ctx, "x", "/dev/full"), sstring);
+  EXPECT_THROW(WriteStringToFile(ctx, "x", scratch.Path()), Error);
+  EXPECT_THROW(WriteStringToFile(ctx, "x", "/dev/full"), Error);
 }
 
 TEST_F(Files, ReadsWhatIsThere) {
@@ -77,8 +78,8 @@ TEST_F(Files, ReadsWhatIsThere) {
   EXPECT_EQ(ReadFileToString(ctx, scratch + "text", true), "ab\n");
   EXPECT_EQ(ReadWholeFile(ctx, scratch + "empty"), "");
   EXPECT_FALSE(ReadWholeFile(ctx, "/proc/self/maps").empty());
-  EXPECT_THROW(ReadWholeFile(ctx, scratch.Path()), sstring);
-  EXPECT_THROW(ReadWholeFile(ctx, scratch + "missing"), sstring);
+  EXPECT_THROW(ReadWholeFile(ctx, scratch.Path()), Error);
+  EXPECT_THROW(ReadWholeFile(ctx, scratch + "missing"), Error);
 }
 
 TEST_F(Files, ErrorsNameTheFile) {
@@ -105,7 +106,7 @@ TEST_F(Files, DeletingATreeNeverFollowsLinks) {
   fs::create_symlink(outside.Path(), scratch + "tree/sub/link");
   fs::create_symlink("nowhere", scratch + "tree/dangling");
 
-  EXPECT_THROW(DeleteDirectoryTree(ctx, scratch + "tree", {.refuseSubdirectories = true}), sstring);
+  EXPECT_THROW(DeleteDirectoryTree(ctx, scratch + "tree", {.refuseSubdirectories = true}), Error);
   EXPECT_TRUE(fs::exists(scratch + "tree/sub"));
   DeleteDirectoryTree(ctx, scratch + "tree/", {.deleteSelf = false});
   EXPECT_TRUE(fs::is_empty(scratch + "tree"));
@@ -137,8 +138,8 @@ TEST_F(Files, MovesToOtherFileSystemsAndInPlaceOfOthers) {
     target->Write("other", "old");
     RenameFileRetry(ctx, scratch + "file", *target + "other");
     EXPECT_EQ(target->Read("other"), "new");
-    EXPECT_THROW(RenameFileRetry(ctx, scratch + "missing", *target + "other"), sstring);
-    EXPECT_THROW(RenameFileRetry(ctx, *target + "other", *target + "to"), sstring) << "a file onto a directory";
+    EXPECT_THROW(RenameFileRetry(ctx, scratch + "missing", *target + "other"), Error);
+    EXPECT_THROW(RenameFileRetry(ctx, *target + "other", *target + "to"), Error) << "a file onto a directory";
     EXPECT_EQ(target->Read("other"), "new");
     EXPECT_EQ(target->Count(), 2u);
     fs::remove_all(*target + "to");
@@ -154,7 +155,7 @@ TEST_F(Files, CreatesDirectoriesWithExactlyThePermissionsAskedFor) {
   EXPECT_EQ(info.st_mode & 0777, 0775u);
   scratch.Write("file", "");
   EXPECT_FALSE(CreateDirectoryPath(ctx, scratch + "file", false, 0755));
-  EXPECT_THROW(CreateParentDirectories(ctx, scratch + "file/x/y"), sstring);
+  EXPECT_THROW(CreateParentDirectories(ctx, scratch + "file/x/y"), Error);
   EXPECT_EQ(NormalizeDirectoryPath(ctx, scratch + "a \r\n"), scratch + "a/");
   EXPECT_EQ(NormalizeDirectoryPath(ctx, scratch + "missing\t"), scratch + "missing");
 }

@@ -13,6 +13,7 @@
 #include <csignal>
 
 #include "foundation/debug_output.h"
+#include "foundation/errors.h"
 #include "foundation/file_lock.h"
 #include "foundation/hooks.h"
 #include "foundation/installation.h"
@@ -70,7 +71,7 @@ TEST_F(Processes, LocksOfOneProcessExcludeEachOther) {
   second.Release(ctx);
   EXPECT_TRUE(writer.TryAcquire(ctx));
   EXPECT_FALSE(FileLock::IsLocked(ctx, scratch + "missing"));
-  EXPECT_THROW(FileLock(ctx, scratch + "no/such/directory"), sstring);
+  EXPECT_THROW(FileLock(ctx, scratch + "no/such/directory"), Error);
 }
 
 TEST_F(Processes, RemovingLockFilesNeverLetsTwoHoldOneLock) {
@@ -102,7 +103,7 @@ TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
   EXPECT_EQ(WEXITSTATUS(status), 7);
   EXPECT_EQ(scratch.Read("out"), "a b||$x\\\"'*|");
   EXPECT_EQ(WEXITSTATUS(RunForegroundProcess(ctx, "/no/such/program", {})), 127);
-  EXPECT_THROW(SpawnBackgroundProcess(ctx, "/no/such/program", {}), sstring);
+  EXPECT_THROW(SpawnBackgroundProcess(ctx, "/no/such/program", {}), Error);
 
   // A finished background process leaves no zombie.
   long child = SpawnBackgroundProcess(ctx, "/bin/true", {}, true);
@@ -129,7 +130,7 @@ TEST_F(Processes, IpcFilesAppearWhole) {
   EXPECT_EQ(ReadIpcFile(ctx, "log"), "one\ntwo\n");
   WriteIpcFile(ctx, "log", "three");
   EXPECT_EQ(ReadIpcFile(ctx, "log"), "three\n");
-  EXPECT_THROW(RenameIpcFile(ctx, "missing", "log"), sstring);
+  EXPECT_THROW(RenameIpcFile(ctx, "missing", "log"), Error);
   EXPECT_TRUE(IpcFileExists(ctx, "log"));
 }
 
@@ -167,7 +168,7 @@ TEST_F(Processes, VerboseLettersSwitchDebugLines) {
   EXPECT_THAT(linesWith("cu"), testing::StartsWith("{pid=" + std::to_string(getpid())));
   // Reporting the unknown letter writes debug lines itself.
   letters = "cx";
-  EXPECT_THROW(DebugLine(ctx, 'c', "command"), sstring);
+  EXPECT_THROW(DebugLine(ctx, 'c', "command"), Error);
   EXPECT_NO_THROW(DebugLine(ctx, 'q', "query"));
 }
 

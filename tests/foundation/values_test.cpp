@@ -4,6 +4,7 @@
 #include "foundation/charsets.h"
 #include "foundation/digests.h"
 #include "foundation/encrypted_values.h"
+#include "foundation/errors.h"
 #include "foundation/installation.h"
 #include "foundation/mapped_file.h"
 #include "foundation/split_string.h"
@@ -26,7 +27,7 @@ TEST(Charsets, DropWhatTheTargetLacksAndKeepTheRest) {
       << "broken characters";
   EXPECT_EQ(ConvertCharset(ctx, "\xe4", "ISO-8859-1", "UTF-8"), "ä");
   EXPECT_EQ(ConvertCharset(ctx, "", "UTF-8", "ISO-8859-1"), "");
-  EXPECT_THROW(ConvertCharset(ctx, "a", "UTF-8", "no-such-set"), sstring);
+  EXPECT_THROW(ConvertCharset(ctx, "a", "UTF-8", "no-such-set"), Error);
   EXPECT_EQ(ConvertUTF8ToUCS2(ctx, "aä€"), u"aä€");
   EXPECT_EQ(ConvertUCS2ToUTF8(ctx, u"aä€"), "aä€");
 }
@@ -60,9 +61,9 @@ TEST(EncryptedValues, NeedTheKeyOfTheirInstallation) {
 
   sstring changed = value;
   changed[40] = changed[40] == '0' ? '1' : '0';
-  EXPECT_THROW(DecryptText(ctx, changed), sstring);
+  EXPECT_THROW(DecryptText(ctx, changed), Error);
   SetLogAnalysisInfoDirectory(second.Path());
-  EXPECT_THROW(DecryptText(ctx, value), sstring);
+  EXPECT_THROW(DecryptText(ctx, value), Error);
   SetLogAnalysisInfoDirectory("");
 }
 
@@ -74,14 +75,14 @@ TEST(MappedFiles, GrowAndKeepTheirContents) {
     file.Elements<uint32_t>()[999] = 7;
     file.Resize(ctx, 1'000'000 * sizeof(uint32_t));
     file.Elements<uint32_t>()[999'999] = 8;
-    EXPECT_THROW(file.Resize(ctx, uint64_t{1} << 60), sstring);
+    EXPECT_THROW(file.Resize(ctx, uint64_t{1} << 60), Error);
     EXPECT_EQ(file.Elements<uint32_t>()[999], 7u);
   }
   MappedFile file(ctx, scratch + "items", MappedFile::ReadOnly);
   EXPECT_EQ(file.Elements<uint32_t>().size(), 1'000'000u);
   EXPECT_EQ(file.Elements<uint32_t>()[999'999], 8u);
   EXPECT_EQ(file.Elements<uint32_t>()[1000], 0u);
-  EXPECT_THROW(MappedFile(ctx, scratch + "missing", MappedFile::ReadOnly), sstring);
+  EXPECT_THROW(MappedFile(ctx, scratch + "missing", MappedFile::ReadOnly), Error);
 }
 
 // A process can have some 65,000 mappings.

@@ -6,6 +6,7 @@
 
 #include "config/node_access.h"
 #include "fields/log_fields.h"
+#include "foundation/errors.h"
 #include "foundation/regexp.h"
 #include "logparse/formats/format_codes.h"
 #include "logparse/formats/format_lines.h"
@@ -134,8 +135,8 @@ TEST_F(FormatFields, FormatStringsBecomeExpressions) {
     for (size_t i = 1; i < match.Count(); i++) values += (i > 1 ? "|" : "") + std::string(match[i]);
     EXPECT_EQ(values, c.values) << c.format;
   }
-  EXPECT_THROW(FormatCodesToRegexp(ctx, "%h %Z"), sstring);
-  EXPECT_THROW(FormatCodesToRegexp(ctx, "%{%d/%b/%Y}t"), sstring);
+  EXPECT_THROW(FormatCodesToRegexp(ctx, "%h %Z"), Error);
+  EXPECT_THROW(FormatCodesToRegexp(ctx, "%{%d/%b/%Y}t"), Error);
 }
 
 }  // namespace

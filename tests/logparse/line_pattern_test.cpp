@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "foundation/errors.h"
 #include "support/test_context.h"
 
 using testing::ElementsAre;
@@ -35,5 +36,5 @@ TEST_F(LinePatternTest, FallsBackToTheGeneralMatcher) {
   EXPECT_THAT(Groups("^(a|ab)(c|bcd)?x?$", "ab"), ElementsAre("ab", "(none)"));
   EXPECT_THAT(Groups("([0-9]+)", "abc 12"), ElementsAre("12"));
   EXPECT_THAT(Groups("^([[:digit:]]{2}) ?([^ ]*) ?(.*)", "12 b c"), ElementsAre("12", "b", "c"));
-  EXPECT_THROW(LinePattern(ctx, "(a"), sstring);
+  EXPECT_THROW(LinePattern(ctx, "(a"), Error);
 }

@@ -4,6 +4,7 @@
 
 #include "fields/log_fields.h"
 #include "fields/profile.h"
+#include "foundation/errors.h"
 #include "logparse/entries/log_entries.h"
 #include "logparse/item_texts.h"
 #include "support/test_profile.h"
@@ -15,8 +16,8 @@ class LogFiltersTest : public testing::Test, protected ItemTextsContext {
     entry->StartLine(ctx, line);
     try {
       return ApplyLogFilters(ctx, *entry);
-    } catch (const sstring& message) {
-      ADD_FAILURE() << message;
+    } catch (const Error& error) {
+      ADD_FAILURE() << error.message;
       return FilterResult::None;
     }
   }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "foundation/errors.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -24,5 +25,5 @@ TEST(LogOptions, FollowTheProfile) {
   EXPECT_FALSE(options.format.treatApostrophesAsQuotes);
 
   SetNodeString(ctx, test.state.profile, "log.format.date_format", "no such format");
-  EXPECT_THROW(profile.Prepared<LogOptions>(ctx), sstring);
+  EXPECT_THROW(profile.Prepared<LogOptions>(ctx), Error);
 }

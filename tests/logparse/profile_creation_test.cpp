@@ -124,10 +124,9 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
     try {
       CreateProfile(ctx, c.name, Answers(c.log, c.format));
       ADD_FAILURE() << c.message;
-    } catch (const sstring& error) {
-      EXPECT_TRUE(error.starts_with(c.message)) << error;
+    } catch (const Error& error) {
+      EXPECT_TRUE(error.message.starts_with(c.message)) << error.message;
     }
-    ResetErrorStream(ctx);
     EXPECT_STREQ(state.profile->GetName(), "taken");
     EXPECT_EQ(state.profiles->FindSubnode(ctx, "x"), nullptr);
     EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/x.cfg"));
@@ -152,8 +151,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   std::string database = installation.Path() + "Databases/site";
   std::filesystem::create_directories(database);
   const auto expectFailureKeepsAll = [&] {
-    EXPECT_THROW(RecreateProfileAction(ctx), sstring);
-    ResetErrorStream(ctx);
+    EXPECT_THROW(RecreateProfileAction(ctx), Error);
     EXPECT_EQ(ReadTestFile(file), before);
     EXPECT_TRUE(std::filesystem::exists(database));
     EXPECT_STREQ(state.profile->GetName(), "site");
@@ -207,7 +205,7 @@ TEST_F(ProfileCreation, DetectionAndCreationFromScripts) {
   GetCompiledCode(ctx, "create_profile('mail')");
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.pathname"), "/no/longer/there.log");
   EXPECT_THROW(GetCompiledCode(ctx, "autodetect_log_format('volatile.new_profile.log_source', 'volatile.x', '../x')"),
-               sstring);
+               Error);
 }
 
 }  // namespace

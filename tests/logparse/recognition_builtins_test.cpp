@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "foundation/errors.h"
 #include "logparse/item_texts.h"
 #include "script/interp/evaluate.h"
 #include "support/shipped_data.h"
@@ -30,5 +31,5 @@ TEST(RecognitionBuiltins, AnswersStandBelowVolatile) {
        }) {
     EXPECT_EQ(GetCompiledCode(test.ctx, c.script).Text(test.ctx), c.result) << c.script;
   }
-  EXPECT_THROW(GetCompiledCode(test.ctx, "query_geoip('10.1.2.3', 'Range')"), sstring);
+  EXPECT_THROW(GetCompiledCode(test.ctx, "query_geoip('10.1.2.3', 'Range')"), Error);
 }

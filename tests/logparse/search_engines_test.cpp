@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "config/node_access.h"
+#include "foundation/errors.h"
 #include "support/shipped_data.h"
 #include "support/test_context.h"
 
@@ -46,5 +47,5 @@ TEST(SearchEngines, ABadExpressionNamesItsEngine) {
   SetNodeString(test.ctx, test.state.root, "search_engines.x.name", "Example");
   SetNodeString(test.ctx, test.state.root, "search_engines.x.substring", "x");
   SetNodeString(test.ctx, test.state.root, "search_engines.x.regexp", "q=([^&*");
-  EXPECT_THROW(ExtractSearchPhrase(test.ctx, "http://x/?q=1"), sstring);
+  EXPECT_THROW(ExtractSearchPhrase(test.ctx, "http://x/?q=1"), Error);
 }

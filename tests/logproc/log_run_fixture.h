@@ -38,9 +38,8 @@ class LogRunTest : public testing::Test, protected ItemTextsContext {
     RecordingSink sink;
     try {
       counts = ReadAllLogSources(ctx, GetCurrentProfile(ctx), sink, mode);
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return {message.c_str()};
+    } catch (const Error& error) {
+      return {error.message};
     }
     return sink.entries;
   }

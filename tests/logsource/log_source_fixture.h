@@ -33,9 +33,8 @@ class LogSourceTest : public testing::Test, protected TestContext {
         text.resize(text.size() - unfinished);
         reader.MarkProcessed(unfinished);
       }
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return {message.c_str()};
+    } catch (const Error& error) {
+      return {error.message};
     }
     return files;
   }

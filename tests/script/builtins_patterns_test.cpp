@@ -1,3 +1,4 @@
+#include "foundation/errors.h"
 #include "script/builtins_test.h"
 #include "script/interp/arrow_rules.h"
 
@@ -38,9 +39,8 @@ TEST_F(BuiltinsPatternsTest, TheFirstRuleThatMatchesRewritesTheWord) {
   auto apply = [&](const char* word) -> std::string {
     try {
       return ApplyArrowRule(ctx, "volatile.rules", word);
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return message.c_str();
+    } catch (const Error& error) {
+      return error.message;
     }
   };
   EXPECT_EQ(apply("city"), "cities");

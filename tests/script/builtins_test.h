@@ -22,9 +22,10 @@ class BuiltinsTest : public testing::Test, protected TestContext {
   std::string Run(std::string_view script) {
     try {
       return std::string(GetCompiledCode(ctx, script).Text(ctx));
-    } catch (const sstring& message) {
-      ResetErrorStream(ctx);
-      return message.c_str();
+    } catch (const Error& error) {
+      return error.message;
+    } catch (const EndOfRun&) {
+      return "end of run";
     }
   }
   void ExpectValues(std::initializer_list<Case> cases) {

@@ -1,5 +1,6 @@
 #include "script/interp/documentation_pages.h"
 
+#include "foundation/errors.h"
 #include "script/builtins_test.h"
 
 using DocumentationPagesTest = BuiltinsTest;
@@ -17,5 +18,5 @@ TEST_F(DocumentationPagesTest, ShowsTheTextsOfThePage) {
   EXPECT_EQ(ShowFAQPage(ctx, "{=now()=}", false), "The answer to {=now()=}");
   EXPECT_EQ(ShowFAQPage(ctx, "b", true), "What is b?");
   EXPECT_EQ(ExpandText(ctx, "$FAQPAGENAME"), "{=now()=}");
-  EXPECT_THROW(ShowFAQPage(ctx, "none", true), sstring);
+  EXPECT_THROW(ShowFAQPage(ctx, "none", true), Error);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/errors.h"
 #include "script/builtins_test.h"
 
 // For the language itself: scripts in nodes, template text and the places that errors name.
@@ -18,10 +19,9 @@ class ScriptTest : public BuiltinsTest {
   std::string ValueOrError(auto action) {
     try {
       return action();
-    } catch (const sstring& message) {
-      traceback = ctx.errorTraceback.c_str();
-      ResetErrorStream(ctx);
-      return message.c_str();
+    } catch (const Error& error) {
+      traceback = error.GetTraceback();
+      return error.message;
     }
   }
   std::string RunNode(const char* path) {

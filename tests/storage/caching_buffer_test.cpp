@@ -2,8 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "support/full_disk.h"
+#include "foundation/errors.h"
 #include "support/error_of.h"
+#include "support/full_disk.h"
 #include "support/test_context.h"
 
 using testing::HasSubstr;
@@ -72,7 +73,7 @@ TEST_F(CachingBufferTest, WritesEverythingOnceWhenTheDiskIsNoLongerFull) {
   buffer.Write(ctx, 5, expected.data() + 5, expected.size() - 5);
   {
     FullDisk disk(50'000);
-    EXPECT_THROW(buffer.Flush(ctx), sstring);
+    EXPECT_THROW(buffer.Flush(ctx), Error);
   }
   EXPECT_TRUE(ReadAll(buffer) == expected);
   EXPECT_TRUE(scratch.Read("data.tbl") == expected);

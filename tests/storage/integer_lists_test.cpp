@@ -5,9 +5,10 @@
 #include <map>
 #include <set>
 
-#include "support/full_disk.h"
+#include "foundation/errors.h"
 #include "storage/item_nums.h"
 #include "support/error_of.h"
+#include "support/full_disk.h"
 #include "support/killed_writer.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
@@ -223,7 +224,7 @@ TEST_F(IntegerListsTest, TakeValuesUnderOtherNumbers) {
   lists.Append(ctx, 7, 20);
   lists.AppendListFrom(ctx, 7, source, 1, map);
   EXPECT_THAT(Values(lists, 7), ElementsAre(10, 11, 20, 30));
-  EXPECT_THROW(lists.AppendListFrom(ctx, 7, source, 1, std::span(map).first(5)), sstring);
+  EXPECT_THROW(lists.AppendListFrom(ctx, 7, source, 1, std::span(map).first(5)), Error);
 
   source.RenumberValues(ctx, map);
   EXPECT_THAT(Values(source, 1), ElementsAre(10, 11, 20, 30));
@@ -284,13 +285,13 @@ TEST_F(IntegerListsTest, TellWhatIsWrong) {
   std::string header = scratch.Read("indices/page/header.dat");
   header[60] = 5;  // a list whose elements are not in the file
   scratch.Write("indices/page/header.dat", header);
-  EXPECT_THROW(IntegerLists(ctx, directory).CountValues(ctx, 0), sstring);
+  EXPECT_THROW(IntegerLists(ctx, directory).CountValues(ctx, 0), Error);
   header.replace(64, 8, 8, '\0');  // the first elements of a file that is empty
   scratch.Write("indices/page/header.dat", header);
   scratch.Write("indices/page/lists.dat", "");
-  EXPECT_THROW(IntegerLists(ctx, directory, true).CountValues(ctx, 0), sstring);
+  EXPECT_THROW(IntegerLists(ctx, directory, true).CountValues(ctx, 0), Error);
   scratch.Write("indices/page/header.dat", "\x3B" + header.substr(1));
-  EXPECT_THROW(IntegerLists(ctx, directory, true), sstring);
+  EXPECT_THROW(IntegerLists(ctx, directory, true), Error);
 }
 
 // Puts 1, 2, 3 ... into the lists. Reports before and after saving how many there are.
@@ -356,7 +357,7 @@ TEST_F(IntegerListsTest, CanBeSavedLaterWhenTheDiskIsFull) {
       appendToAll(expected.back());
     }
     FullDisk disk(50'000);
-    EXPECT_THROW(lists.Save(ctx), sstring);
+    EXPECT_THROW(lists.Save(ctx), Error);
     for (uint32_t n = 0; n < count; n += 100) ASSERT_EQ(Values(lists, n), expected);
   }
   lists.Save(ctx);

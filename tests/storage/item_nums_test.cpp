@@ -2,8 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "support/full_disk.h"
+#include "foundation/errors.h"
 #include "storage/item_hash.h"
+#include "support/full_disk.h"
 #include "support/killed_writer.h"
 #include "support/test_context.h"
 
@@ -129,7 +130,7 @@ TEST_F(ItemNumsTest, StoresTextsUnderGivenNumbers) {
 
   ItemNums copy(ctx, "", {}, readOnly);
   items.CopyItemsTo(ctx, copy);
-  EXPECT_THROW(copy.AddItemWithNum(ctx, 8, "x"), sstring);
+  EXPECT_THROW(copy.AddItemWithNum(ctx, 8, "x"), Error);
   copy.WriteCacheToDisk(ctx, scratch + "copy");
   ItemNums stored(ctx, scratch + "copy", {}, readOnly);
   EXPECT_EQ(stored.GetNumItems(), 5001u);
@@ -247,8 +248,8 @@ TEST_F(ItemNumsTest, GoesOnWhenTheDiskIsNoLongerFull) {
         {
           for (;; n++) items.GetNumFromItem(ctx, TextOfNum(n + 1), true);
         },
-        sstring);
-    EXPECT_THROW(items.GetNumFromItem(ctx, TextOfNum(n + 1), true), sstring);
+        Error);
+    EXPECT_THROW(items.GetNumFromItem(ctx, TextOfNum(n + 1), true), Error);
   }
   EXPECT_EQ(items.GetNumItems(), n);
   EXPECT_EQ(items.GetNumFromItem(ctx, TextOfNum(n + 1), true), n + 1);
@@ -278,7 +279,7 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
   for (const char* name : {"items/page/offsets_by_num", "items/page/nums_by_item"}) scratch.Write(name, "");
   EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "first", false), 0u);
   scratch.Write("items/page/pool", "abc");
-  EXPECT_THROW(ItemNums(ctx, directory, {}, writable), sstring);
+  EXPECT_THROW(ItemNums(ctx, directory, {}, writable), Error);
 }
 
 // Stored tables depend on the random words.

@@ -2,14 +2,16 @@
 
 #include <string>
 
-#include "foundation/sstring.h"
+#include "foundation/errors.h"
 
 // The message of the error that the work raises, or "no error".
 std::string ErrorOf(auto work) {
   try {
     work();
-  } catch (const sstring& message) {
-    return message.c_str();
+  } catch (const Error& error) {
+    return error.message;
+  } catch (const EndOfRun&) {
+    return "end of run";
   }
   return "no error";
 }

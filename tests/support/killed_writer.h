@@ -6,6 +6,7 @@
 #include <iostream>
 #include <vector>
 
+#include "foundation/errors.h"
 #include "foundation/sstring.h"
 #include "support/child_process.h"
 
@@ -20,8 +21,8 @@ inline std::vector<uint32_t> RunAndKill(const std::function<void(const Report&)>
   pid_t process = StartProcess([&] {
     try {
       writer([&](uint32_t number) { (void)!write(ends[1], &number, sizeof number); });
-    } catch (const sstring& message) {
-      std::cerr << message << std::endl;
+    } catch (const Error& error) {
+      std::cerr << error.message << std::endl;
     }
     return 1;
   });

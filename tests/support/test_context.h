@@ -28,10 +28,6 @@ class ScratchInstallation : public ScratchDirectory {
 class TestContext {
  public:
   TestContext() : ctx(state) { state.SetUpRoot(ctx); }
-  ~TestContext() {
-    if (testing::Test::HasFailure() && !ctx.errorMessage.empty())
-      std::cerr << "The last error raised was: " << ctx.errorMessage << ctx.errorTraceback << std::endl;
-  }
 
   ScratchInstallation installation;
   ProcessState state;

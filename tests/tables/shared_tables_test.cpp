@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "foundation/errors.h"
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
 #include "tables/table_fixture.h"
@@ -67,9 +68,8 @@ struct SharedTablesTest : TableFixture {
     if (writer != 0) return;
     try {
       WriteForEver();
-    } catch (const sstring& message) {
-      std::cerr << "The writer failed: " << message << " " << GetNodeString(ctx, state.volatileNode, "param1") << " "
-                << GetNodeString(ctx, state.volatileNode, "param2") << ctx.errorTraceback << std::endl;
+    } catch (const Error& error) {
+      std::cerr << "The writer failed: " << error.message << error.GetTraceback() << std::endl;
       _exit(1);
     }
   }

@@ -39,7 +39,7 @@ TEST_F(TaskBuiltins, AFailedTaskShowsItsErrorInPlaceOfThePage) {
     shown = std::string(page) + ": " + GetNodeString(ctx, ctx.processState.volatileNode, "error_message");
   };
   WriteIpcFile(ctx, "Task-5-Progress.cfg", "progress = { error_message = \"{=exit=}\" error_traceback = \"\" }");
-  EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); 'on'"), noErrorExit);
+  EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); 'on'"), "end of run");
   EXPECT_EQ(shown, "templates.alert: \\{=exit=}");
   taskHooks = {};
 }

@@ -12,6 +12,7 @@
 #include "installation.h"
 #include "support/error_of.h"
 #include "tasks/database_outcome.h"
+#include "tasks/error_report.h"
 #include "tasks/task_log.h"
 
 namespace {
@@ -82,7 +83,7 @@ TEST_F(DatabaseWriting, AnErrorReachesWhoeverWaitsForTheTask) {
   SetNodeString(ctx, ctx.processState.commandLine, "action", "update_database");
   SetNodeInt(ctx, ctx.processState.volatileNode, "parent_pid", 7);
   RegisterTask(ctx);
-  EXPECT_THROW(RaiseText(ctx, "No space in\n'/var/log'"), sstring);
+  ReportError(ctx, Error("No space in\n'/var/log'"));
   EXPECT_THAT(installation.files.Read("TaskLog"),
               testing::MatchesRegex("..../../..\t..:..:..\tERROR\tupdate_database\tsite\t.*_test.cpp\t[0-9]+\t"
                                     "\"No space in '/var/log'\"\t-\t\n"));

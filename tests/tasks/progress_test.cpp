@@ -11,6 +11,7 @@
 #include "foundation/system_facts.h"
 #include "foundation/threads.h"
 #include "installation.h"
+#include "tasks/error_report.h"
 #include "tasks/progress_file.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_list.h"
@@ -161,14 +162,11 @@ TEST_F(Reporting, AnErrorStandsInTheFileWhenItIsRaised) {
   });
   for (int i = 0; i < 200; i++) {
     const std::string message = "Error " + std::to_string(i) + std::string(i * 50, '"');
-    EXPECT_THROW(RaiseText(ctx, message), sstring);
+    ReportError(ctx, Error(message));
     EXPECT_THAT(installation.files.Read(file), HasSubstr("Error " + std::to_string(i)));
-    ResetErrorStream(ctx);
   }
   done = true;
   reader.join();
-  EndTaskProgress(ctx);
-  EXPECT_THAT(installation.files.Read(file), testing::Not(HasSubstr("error_message")));
 }
 
 TEST_F(Reporting, ACancelledTaskEndsAtItsNextSafePoint) {
@@ -176,8 +174,8 @@ TEST_F(Reporting, ACancelledTaskEndsAtItsNextSafePoint) {
     GetTaskProgress(ctx);
     try {
       for (;; SleepMilliseconds(1)) StopIfCancelled(ctx);
-    } catch (const sstring& end) {
-      return end == noErrorExit ? 0 : 1;
+    } catch (const EndOfRun&) {
+      return 0;
     }
   });
   const std::string id = std::to_string(task);
@@ -187,7 +185,7 @@ TEST_F(Reporting, ACancelledTaskEndsAtItsNextSafePoint) {
   EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancel"));
   EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancelled"));
   CancelTask(ctx, id);  // the task is gone: nobody is waited for
-  EXPECT_THROW(CancelTask(ctx, "../1"), sstring);
+  EXPECT_THROW(CancelTask(ctx, "../1"), Error);
 }
 
 TEST_F(Reporting, ATaskThatLosesItsMasterFinishesWhatItWrites) {

@@ -116,7 +116,7 @@ TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
 TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {
   RunForMatchingProfiles(ctx, {"-a", "x", "-p"});
   RunForMatchingProfiles(ctx, {"-p", "pattern:", "-a", "x"});
-  EXPECT_EQ(ErrorOf([&] { RunForMatchingProfiles(ctx, {"-p", "pattern:site*", "-a", "x y"}); }), noErrorExit);
+  EXPECT_EQ(ErrorOf([&] { RunForMatchingProfiles(ctx, {"-p", "pattern:site*", "-a", "x y"}); }), "end of run");
   EXPECT_THAT(WaitForCalls(2), ElementsAre("-p|site1|-a|x y", "-p|site10|-a|x y"));
 }
 

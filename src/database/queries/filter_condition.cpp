@@ -116,9 +116,8 @@ FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& f
   std::shared_ptr<const ParseTree> tree;
   try {
     tree = ParseInfixStatements(ctx, expression, nullptr, FieldNames::Database);
-  } catch (const sstring& error) {
-    ResetErrorStream(ctx);
-    std::string_view reason = error;  // behind its first line stands an excerpt of the filter
+  } catch (const Error& error) {
+    std::string_view reason = error.message;  // behind its first line stands an excerpt of the filter
     RaiseMessage(ctx, "$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
   }
   return ConditionReader(ctx, fields).Read(*tree->root);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "database/queries/filter_condition.h"
 #include "database/queries/filtered_columns.h"
 #include "database/queries/row_condition.h"

@@ -49,9 +49,8 @@ std::vector<FormatRule> ReadRules(RunContext& ctx) {
   for (ConfigNode* node : GetFormats(ctx)->Subnodes(ctx)) {
     try {
       rules.push_back(ReadRule(ctx, node));
-    } catch (const sstring& error) {
-      ResetErrorStream(ctx);
-      DebugLine(ctx, '*', error);
+    } catch (const Error& error) {
+      DebugLine(ctx, '*', error.message);
     }
   }
   return rules;

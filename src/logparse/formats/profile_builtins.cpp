@@ -27,8 +27,7 @@ static Value CreateProfileBuiltin(Call& call) {
 static LogSample TryToReadSample(RunContext& ctx, ConfigNode* sources) {
   try {
     return ReadLogSample(ctx, sources, GetFormatDetectionLineLimit(ctx));
-  } catch (const sstring&) {
-    ResetErrorStream(ctx);
+  } catch (const Error&) {
     SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", true);
     return {};
   }

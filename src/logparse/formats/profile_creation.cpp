@@ -293,8 +293,7 @@ void RecordSetup(RunContext& ctx, const sstring& name, ConfigNode* answers) {
     WriteStringToFile(ctx, isStandalone ? "" : OptionText(ctx, answers, "syslog_format"),
                       directory + "syslog_format.cfv");
     CopyFile(ctx, talkback + "autodetected_formats.cfg", directory + "autodetected_formats.cfg", false);
-  } catch (const sstring&) {
-    ResetErrorStream(ctx);
+  } catch (const Error&) {
   }
 }
 

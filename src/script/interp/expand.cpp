@@ -240,11 +240,10 @@ size_t Expansion::InsertStatements(size_t start) {
   bool& runsValue = Interpreter(ctx).runsValue;
   bool isShownOnFailure = origin == Origin::Value && !runsValue;
   try {
-    Restore unreported(ctx.handlingError, ctx.handlingError || origin == Origin::Value);
     Restore running(runsValue, runsValue || origin == Origin::Value);
     return RunStatements(start);
   } catch (const RefusedCall&) {
-  } catch (const sstring&) {
+  } catch (const Error&) {
     if (!isShownOnFailure) throw;
   }
   output.resize(outputLength);

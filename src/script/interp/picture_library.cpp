@@ -6,12 +6,12 @@
 #include <gd.h>
 #include <gdfonts.h>
 
-#include "foundation/sstring.h"
+#include "foundation/errors.h"
 
 static void* FindFunction(const char* name) {
   static void* const library = dlopen("libgd.so.3", RTLD_LAZY | RTLD_LOCAL);
   void* function = library ? dlsym(library, name) : nullptr;
-  if (!function) throw sstring("Pictures cannot be drawn: install the package libgd3. (" + sstring(dlerror()) + ")");
+  if (!function) throw Error("Pictures cannot be drawn: install the package libgd3. (" + std::string(dlerror()) + ")");
   return function;
 }
 

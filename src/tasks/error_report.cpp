@@ -1,0 +1,44 @@
+#include "tasks/error_report.h"
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/ipc_files.h"
+#include "tasks/task_log.h"
+#include "tasks/task_progress.h"
+#include "tasks/task_state.h"
+
+// One way that is closed leaves the others open.
+static void Attempt(auto step) {
+  try {
+    step();
+  } catch (const Error&) {
+  }
+}
+
+void ReportError(RunContext& ctx, const Error& error) {
+  const ProcessState& state = ctx.processState;
+  const std::string traceback = error.GetTraceback();
+  Attempt([&] {
+    if (!state.volatileNode) return;
+    SetMessageParameter(ctx, "error_message", error.message);
+    SetMessageParameter(ctx, "error_traceback", traceback);
+  });
+  Attempt([&] {
+    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), error.sourceFile,
+                     std::to_string(error.line), error.message);
+  });
+  Attempt([&] {
+    for (const std::string& prefix : {std::string(), ctx.taskId ? GetTaskFilePrefix(ctx.taskId) : std::string()}) {
+      WriteIpcFile(ctx, prefix + "ErrorMessage", error.message);
+      WriteIpcFile(ctx, prefix + "ErrorTraceback", traceback);
+    }
+  });
+  Attempt([&] {
+    const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
+    if (parent) WriteStringToFile(ctx, error.message, GetTaskFilePathPrefix(parent) + "ChildErrorMessage");
+  });
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(error.message, traceback);
+}
