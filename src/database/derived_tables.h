@@ -6,6 +6,7 @@
 
 #include "foundation/file_lock.h"
 
+class DatabaseFieldDef;
 class SQLDatabase;
 struct XrefGroup;
 
@@ -36,8 +37,8 @@ class DerivedTablesInUse {
 };
 
 // The names of the tables.
-std::string GetSubitemTableName(RunContext& ctx, SQLDatabase& database, int field);
-std::string GetBottomLevelItemTableName(RunContext& ctx, SQLDatabase& database, int field);
+std::string GetSubitemTableName(const DatabaseFieldDef& field);
+std::string GetBottomLevelItemTableName(const DatabaseFieldDef& field);
 std::string GetXrefTableName(const XrefGroup& group);
 
 // The item above each item of a field, by their numbers; 0 above the root. Empty when all stand right below the root.

@@ -4,6 +4,7 @@
 #include "database/new_table.h"
 #include "database/upkeep_mark.h"
 #include "foundation/file_trees.h"
+#include "storage/database_files.h"
 #include "storage/item_nums.h"
 #include "tables/table_cells.h"
 
@@ -51,33 +52,33 @@ void AddPair(RunContext& ctx, LocalFileTable& table, uint32_t above, uint32_t be
 
 }  // namespace
 
-void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const HierarchyTables& tables, ItemNums& items,
-                     const ItemLevels& levels) {
-  UpkeepMark mark = ReadUpkeepMark(ctx, tables.markPath, markKey).value_or(UpkeepMark());
+void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hierarchy) {
+  const std::string markPath = files.GetDirectory() + hierarchy.markName;
+  UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
+  ItemNums& items = files.GetItems(ctx, hierarchy.field);
   const uint32_t numItems = items.GetNumItems();
   if (mark.covered >= numItems) return;
 
-  auto subitems = OpenToContinue(ctx, files, tables.subitems, std::max<uint64_t>(mark.covered, root) - root);
-  auto bottomLevelItems = OpenToContinue(ctx, files, tables.bottomLevelItems, mark.tableRows);
+  auto subitems = OpenToContinue(ctx, files, hierarchy.subitems, std::max<uint64_t>(mark.covered, root) - root);
+  auto bottomLevelItems = OpenToContinue(ctx, files, hierarchy.bottomLevelItems, mark.tableRows);
   if (mark.covered == 0 || !subitems || !bottomLevelItems) {
-    DeleteFileRetry(ctx, tables.markPath);
+    DeleteFileRetry(ctx, markPath);
     mark = {.covered = root};
-    subitems = NewTable(ctx, files, tables.subitems, {{"superitem", "int"}, {"subitem", "int"}});
+    subitems = NewTable(ctx, files, hierarchy.subitems, {{"superitem", "int"}, {"subitem", "int"}});
     bottomLevelItems =
-        NewTable(ctx, files, tables.bottomLevelItems, {{"superitem", "int"}, {"bottomlevelitem", "int"}});
+        NewTable(ctx, files, hierarchy.bottomLevelItems, {{"superitem", "int"}, {"bottomlevelitem", "int"}});
   }
 
-  const uint32_t firstNew = static_cast<uint32_t>(mark.covered) + 1;
   std::vector<uint32_t> stored;
-  ItemsAbove itemsAbove(ctx, items, levels);
-  for (uint32_t item = firstNew; item <= numItems; item++) {
+  ItemsAbove itemsAbove(ctx, items, hierarchy.levels);
+  for (uint32_t item = static_cast<uint32_t>(mark.covered) + 1; item <= numItems; item++) {
     AddPair(ctx, *subitems, itemsAbove.Find(item), item);
     if (itemsAbove.IsStored()) stored.push_back(item);
   }
-  ItemTree tree(subitems->GetRows(ctx));
+  const ItemTree tree(subitems->GetRows(ctx));
   for (uint32_t item : stored) {
     AddPair(ctx, *bottomLevelItems, item, item);
-    for (uint32_t above = item; above != ItemTree::root;) {
+    for (uint32_t above = item; above != root;) {
       above = tree.GetItemAbove(above);
       AddPair(ctx, *bottomLevelItems, above, item);
     }
@@ -87,5 +88,5 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const HierarchyTable
   mark.tableRows = bottomLevelItems->GetNumRows();
   subitems->Close(ctx);
   bottomLevelItems->Close(ctx);
-  WriteUpkeepMark(ctx, tables.markPath, markKey, mark);
+  WriteUpkeepMark(ctx, markPath, markKey, mark);
 }

@@ -5,7 +5,6 @@
 #include "fields/item_levels.h"
 
 class DatabaseFiles;
-class ItemNums;
 class RunContext;
 
 // Two tables say how the items of a field lie above and below each other:
@@ -14,11 +13,12 @@ class RunContext;
 //                                                   item right above it: row r is item r + 2
 //   bottomlevelitem  superitem, bottomlevelitem     each item that is stored for log entries, with itself and with all
 //                                                   items above it
-struct HierarchyTables {
-  std::string subitems, bottomLevelItems;  // their names
-  std::string markPath;
+struct Hierarchy {
+  int field = -1;
+  ItemLevels levels;
+  std::string subitems, bottomLevelItems;  // the names of the tables
+  std::string markName;                    // of the file that says how far they go, in the directory of the database
 };
 
 // Adds the items that are new since the last call.
-void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const HierarchyTables& tables, ItemNums& items,
-                     const ItemLevels& levels);
+void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hierarchy);

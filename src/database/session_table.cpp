@@ -8,6 +8,7 @@
 #include "database/page_view_parts.h"
 #include "database/upkeep_mark.h"
 #include "foundation/file_trees.h"
+#include "storage/database_files.h"
 #include "tables/table_cells.h"
 
 namespace {
@@ -200,38 +201,40 @@ std::string SessionSource::Describe() const {
   return text;
 }
 
-void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const std::string& tableName,
-                        const std::string& markPath, const SessionSource& source, LocalFileTable& mainTable) {
+void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
   const std::string settings = source.Describe();
+  const std::string markPath = files.GetDirectory() + sessionMarkName;
   UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
-  const bool isUsable = mark.settings == settings && mark.covered <= mainTable.GetNumRows();
-  if (isUsable && mark.covered == mainTable.GetNumRows()) return;
-  auto sessions = isUsable ? OpenToContinue(ctx, files, tableName, mark.tableRows) : nullptr;
+  auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
+  const rownum_t numRows = mainTable->GetNumRows();
+  const bool isUsable = mark.settings == settings && mark.covered <= numRows;
+  if (isUsable && mark.covered == numRows) return;
+  auto sessions = isUsable ? OpenToContinue(ctx, files, "sessions", mark.tableRows) : nullptr;
   if (!sessions) {
     DeleteFileRetry(ctx, markPath);
     mark = {.settings = settings};
-    sessions = NewTable(ctx, files, tableName, sessionColumns);
+    sessions = NewTable(ctx, files, "sessions", sessionColumns);
   }
 
-  PageViewReader reader(ctx, source, mainTable);
+  const PageViewReader reader(ctx, source, *mainTable);
   PageViewParts views(ctx, markPath + ".views", source.mostInMemory);
   uint32_t earliest = std::numeric_limits<uint32_t>::max();
-  for (rownum_t row = mark.covered; row < mainTable.GetNumRows(); row++) {
+  for (rownum_t row = mark.covered; row < numRows; row++) {
     if (!reader.IsPageView(row)) continue;
-    PageView view = reader.Read(row);
+    const PageView view = reader.Read(row);
     earliest = std::min(earliest, view.time);
     views.Add(view);
   }
   if (!views.IsEmpty()) {
     DeleteFileRetry(ctx, markPath);  // who is killed from here on leaves a table that must be made anew
-    rownum_t firstChanged = FindFirstChanged(ctx, *sessions, earliest, source.rules);
+    const rownum_t firstChanged = FindFirstChanged(ctx, *sessions, earliest, source.rules);
     const char* rows = sessions->GetRows(ctx);
     for (rownum_t row = firstChanged; row < sessions->GetNumRows(); row++)
       views.Add(ReadBack(rows + row * sessions->GetRowSize(), *sessions, reader, !source.sessionId.empty()));
     sessions->CutRows(ctx, firstChanged);
     WriteSessions(ctx, files, views, source, *sessions);
   }
-  mark.covered = mainTable.GetNumRows();
+  mark.covered = numRows;
   mark.tableRows = sessions->GetNumRows();
   sessions->Close(ctx);
   WriteUpkeepMark(ctx, markPath, markKey, mark);

@@ -3,7 +3,12 @@
 #include <string>
 
 #include "database/sessions.h"
-#include "tables/local_file_table.h"
+
+class DatabaseFiles;
+class RunContext;
+
+// In the directory of the database: says how far the sessions go.
+inline constexpr const char* sessionMarkName = "session_table_info.cfg";
 
 // The columns of the main table that sessions are made from, and the rules.
 struct SessionSource {
@@ -19,7 +24,7 @@ struct SessionSource {
   std::string Describe() const;
 };
 
-// The table of sessions has a row for each page view of a session:
+// The table `sessions` has a row for each page view of a session:
 //
 //   loadorder                           of its row in the main table
 //   ssession_id                         the number of the session's first row, from 1, or the id that the log gives
@@ -35,5 +40,4 @@ struct SessionSource {
 // A reload counts nowhere: its place, event, duration, entrance and exit are 0. Of a session that was too long there is
 // one row, with begin, end, user and last page; all else is 0. The rows of a session stand together. The sessions are
 // in the order of their ends, so an update needs to make anew only the last ones.
-void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const std::string& tableName,
-                        const std::string& markPath, const SessionSource& source, LocalFileTable& mainTable);
+void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSource& source);

@@ -7,6 +7,7 @@
 #include "fields/database_fields.h"
 #include "foundation/errors.h"
 #include "foundation/file_trees.h"
+#include "storage/database_files.h"
 #include "storage/integer_lists.h"
 #include "tables/table_cells.h"
 #include "tables/table_directory.h"
@@ -15,8 +16,7 @@ namespace {
 
 constexpr const char* markKey = "last_main_table_line_number_processed_plus_one";
 constexpr rownum_t rowsAtOnce = 65'536;
-constexpr size_t mostTotals = 500'000;      // before their levels; then they are written, which bounds the memory
-constexpr size_t mostMergedRows = 4 << 20;  // that are in memory at a time
+constexpr size_t mostMergedRows = 1 << 20;  // that are in memory at a time
 
 // What a column is in XrefTotals.
 struct Member {
@@ -186,7 +186,7 @@ uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref)
   merged->Close(ctx);
   old->Close(ctx);
 
-  DeleteFileRetry(ctx, xref.markPath);  // it does not fit the new table
+  DeleteFileRetry(ctx, files.GetDirectory() + xref.markName);  // it does not fit the new table
   ReplaceTableDirectory(ctx, GetTableDirectory(ctx, files, xref.name), GetTableDirectory(ctx, files, newName));
   return numRows;
 }
@@ -197,7 +197,7 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   auto table = mark.settings.empty() ? nullptr : OpenToContinue(ctx, files, xref.name, mark.tableRows);
   const bool isNew = !table;
   if (isNew) {
-    DeleteFileRetry(ctx, xref.markPath);
+    DeleteFileRetry(ctx, files.GetDirectory() + xref.markName);
     mark = {.settings = xref.Describe()};
     table = NewXrefTable(ctx, files, xref, xref.name);
   }
@@ -209,7 +209,7 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   const rownum_t end = mainTable.GetNumRows();
   for (rownum_t row = mark.covered; row < end; row += rowsAtOnce) {
     totals.AddRows(rows + row * mainTable.GetRowSize(), mainTable.GetRowSize(), std::min(rowsAtOnce, end - row));
-    if (row + rowsAtOnce < end && totals.GetNumTotals() < mostTotals) continue;
+    if (row + rowsAtOnce < end && !totals.IsFull()) continue;
     totals.Finish(trees.ofKeys);
     WriteTotals(ctx, totals, members, *table);
     totals.Clear();
@@ -217,7 +217,7 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
 
   mark.covered = end;
   mark.tableRows = table->GetNumRows();
-  if (isNew) mark.mergedRows = mark.tableRows;
+  if (isNew || xref.isBeingBuilt) mark.mergedRows = mark.tableRows;
   table->Close(ctx);
 }
 
@@ -230,19 +230,21 @@ std::string XrefTable::Describe() const {
   return text;
 }
 
-void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable) {
-  UpkeepMark mark = ReadUpkeepMark(ctx, xref.markPath, markKey).value_or(UpkeepMark());
-  if (mark.settings != xref.Describe() || mark.covered > mainTable.GetNumRows()) mark = {};
-  if (mark.settings.empty() || mark.covered < mainTable.GetNumRows()) {
-    AddNewRows(ctx, files, xref, mainTable, mark);
-    WriteUpkeepMark(ctx, xref.markPath, markKey, mark);
+void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+  const std::string markPath = files.GetDirectory() + xref.markName;
+  UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
+  auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
+  if (mark.settings != xref.Describe() || mark.covered > mainTable->GetNumRows()) mark = {};
+  if (mark.settings.empty() || mark.covered < mainTable->GetNumRows()) {
+    AddNewRows(ctx, files, xref, *mainTable, mark);
+    WriteUpkeepMark(ctx, markPath, markKey, mark);
   }
   if (mark.tableRows > 2 * mark.mergedRows + 1000) {
     mark.tableRows = mark.mergedRows = MergeRows(ctx, files, xref);
-    WriteUpkeepMark(ctx, xref.markPath, markKey, mark);
+    WriteUpkeepMark(ctx, markPath, markKey, mark);
   }
 }
 
-uint64_t CountXrefRows(RunContext& ctx, const XrefTable& xref) {
-  return ReadUpkeepMark(ctx, xref.markPath, markKey).value_or(UpkeepMark()).tableRows;
+uint64_t CountXrefRows(RunContext& ctx, const DatabaseFiles& files, const XrefTable& xref) {
+  return ReadUpkeepMark(ctx, files.GetDirectory() + xref.markName, markKey).value_or(UpkeepMark()).tableRows;
 }

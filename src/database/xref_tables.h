@@ -6,7 +6,7 @@
 #include "fields/database_fields.h"
 
 class DatabaseFiles;
-class LocalFileTable;
+class RunContext;
 
 // The table of a cross-reference group has a column for each field of the group. A row holds the totals for one
 // combination of items of its keys: stored items, items at any level above them, or the root for all. One combination
@@ -21,14 +21,15 @@ struct XrefTable {
   };
 
   std::string name;
-  std::string markPath;
+  std::string markName;  // of the file that says how far it goes, in the directory of the database
   std::vector<Column> columns;
-  bool hasLevels = true;  // else the table has rows for stored items only
+  bool hasLevels = true;      // else the table has rows for stored items only
+  bool isBeingBuilt = false;  // more rows are on their way: nothing is merged yet
 
   // What the rows depend on, as a text.
   std::string Describe() const;
 };
 
-void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable);
+void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref);
 // The number of rows, 0 for a table that does not exist.
-uint64_t CountXrefRows(RunContext& ctx, const XrefTable& xref);
+uint64_t CountXrefRows(RunContext& ctx, const DatabaseFiles& files, const XrefTable& xref);

@@ -150,6 +150,12 @@ void XrefTotals::Combine(uint32_t into, uint32_t from) {
   }
 }
 
+bool XrefTotals::IsFull() const {
+  constexpr size_t mostTotals = 500'000, mostSetValues = 4 << 20;  // before their levels
+  return numTotals >= mostTotals ||
+         std::ranges::any_of(sets, [](const Sets& set) { return set.CountValues() >= mostSetValues; });
+}
+
 void XrefTotals::Finish(const std::vector<const ItemTree*>& treesOfKeys) {
   std::vector<TotalsAbove> totalsAbove;
   for (size_t key = 0; key < treesOfKeys.size(); key++) {
@@ -230,7 +236,7 @@ void XrefTotals::Sets::Finish(const std::vector<TotalsAbove>& levels, size_t num
   std::vector<uint32_t> lastValues(numTotals);  // that a total got
   std::vector<uint32_t> totals;                 // of one value after the other
   std::vector<std::pair<uint32_t, size_t>> endsOfValues;
-  totals.reserve(pairs.size() * 2);
+  totals.reserve(pairs.size() * 16);  // what stays unused takes no memory
   ends.assign(numTotals + 1, 0);
   for (auto pair = pairs.begin(); pair != pairs.end();) {
     uint32_t value = static_cast<uint32_t>(*pair >> 32);
@@ -253,7 +259,7 @@ void XrefTotals::Sets::Finish(const std::vector<TotalsAbove>& levels, size_t num
 
   for (size_t total = 0; total < numTotals; total++) ends[total + 1] += ends[total];
   std::vector<uint64_t> places(ends.begin(), ends.end() - 1);
-  values.resize(totals.size());
+  values = std::make_unique_for_overwrite<int32_t[]>(totals.size());
   size_t i = 0;
   for (auto [value, end] : endsOfValues) {
     for (; i < end; i++) values[places[totals[i]]++] = static_cast<int32_t>(value);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -32,6 +33,8 @@ class XrefTotals {
   std::span<const uint32_t> GetTotalsOfLastRows() const { return totalsOfRows; }
   void AddToSet(size_t set, uint32_t total, uint32_t value) { sets[set].Add(total, value); }
 
+  // Whether there is so much that it should be finished and written, which bounds the memory.
+  bool IsFull() const;
   // Adds the totals of everything below each item, so that there is a total for each combination of items at any
   // levels. Keys without levels have null. No rows can be added afterwards.
   void Finish(const std::vector<const ItemTree*>& treesOfKeys);
@@ -60,10 +63,9 @@ class XrefTotals {
   class Sets {
    public:
     void Add(uint32_t total, uint32_t value);
+    size_t CountValues() const { return numDistinct; }  // as far as it is known
     void Finish(const std::vector<TotalsAbove>& levels, size_t numTotals);
-    std::span<const int32_t> Get(size_t total) const {
-      return std::span(values).subspan(ends[total], ends[total + 1] - ends[total]);
-    }
+    std::span<const int32_t> Get(size_t total) const { return {&values[ends[total]], ends[total + 1] - ends[total]}; }
     void Clear();
 
    private:
@@ -74,7 +76,7 @@ class XrefTotals {
     std::vector<uint64_t> recent = std::vector<uint64_t>(1 << 14);
     size_t numDistinct = 0;  // the first pairs are in order, without repetitions
 
-    std::vector<int32_t> values;  // of one total after the other
+    std::unique_ptr<int32_t[]> values;  // of one total after the other
     std::vector<uint64_t> ends;
   };
 

@@ -26,7 +26,7 @@ struct SessionTableTest : testing::Test, TestContext {
     files.emplace(installation.Path() + "main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
   }
 
-  std::unique_ptr<LocalFileTable> MakeMainTable(const std::vector<Line>& log, size_t end) {
+  void MakeMainTable(const std::vector<Line>& log, size_t end) {
     auto table = NewTable(ctx, *files, "main_table",
                           {{"date_time", "int64"}, {"hostname", "int"}, {"page", "int"}, {"page_views", "int8"}});
     for (size_t i = 0; i < end; i++) {
@@ -35,13 +35,12 @@ struct SessionTableTest : testing::Test, TestContext {
       table->SetIntCell(ctx, i, 2, log[i].page);
       table->SetIntCell(ctx, i, 3, log[i].isPageView);
     }
-    return table;
+    table->Close(ctx);
   }
-  void Update(LocalFileTable& mainTable, const std::string& name) {
-    UpdateSessionTable(ctx, *files, name, installation.Path() + name + ".cfg", source, mainTable);
-  }
-  std::string GetRows(const std::string& name) {
-    auto table = OpenLocalFileTable(ctx, *files, name, true);
+  void ForgetSessions() { std::filesystem::remove(files->GetDirectory() + sessionMarkName); }
+  std::string GetSessions() {
+    UpdateSessionTable(ctx, *files, source);
+    auto table = OpenLocalFileTable(ctx, *files, "sessions", true);
     return std::string(table->GetRows(ctx), table->GetNumRows() * table->GetRowSize());
   }
 
@@ -73,23 +72,23 @@ TEST_F(SessionTableTest, DoesNotDependOnHowTheLogWasCutNorOnKilledUpdates) {
     SCOPED_TRACE(round);
     std::vector<Line> log = MakeLog(random);
     source.rules.timeout = round % 10 == 0 ? 0 : 1800;
-    auto mainTable = MakeMainTable(log, log.size());
+    MakeMainTable(log, log.size());
+    ForgetSessions();
     source.mostInMemory = 1000;
-    Update(*mainTable, "at_once");
+    const std::string atOnce = GetSessions();
+    ForgetSessions();
     source.mostInMemory = 10;
-    Update(*mainTable, "on_disk");
-    EXPECT_EQ(GetRows("on_disk"), GetRows("at_once"));
+    EXPECT_EQ(GetSessions(), atOnce);
 
+    ForgetSessions();
     source.mostInMemory = 1000;
     for (size_t end = 0; end < log.size();) {
       end = std::min(end + 1 + random() % 25, log.size());
-      mainTable = MakeMainTable(log, end);
-      RunUntilCall(random() % 200, [&] { Update(*mainTable, "in_pieces"); });
-      Update(*mainTable, "in_pieces");
+      MakeMainTable(log, end);
+      RunUntilCall(random() % 200, [&] { GetSessions(); });
+      if (random() % 2) GetSessions();
     }
-    EXPECT_EQ(GetRows("in_pieces"), GetRows("at_once"));
-    for (const char* name : {"at_once", "in_pieces", "on_disk"})
-      std::filesystem::remove(installation.Path() + name + ".cfg");
+    EXPECT_EQ(GetSessions(), atOnce);
   }
 }
 

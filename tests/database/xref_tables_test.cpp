@@ -74,13 +74,16 @@ struct XrefTablesTest : testing::Test, TestContext {
     }
   }
 
-  HierarchyTables Hierarchy(const std::string& field) {
-    return {field + "subitem", field + "bottomlevelitem", installation.Path() + field + ".cfg"};
-  }
   void Update() {
-    for (const char* field : {"page", "date_time"})
-      UpdateHierarchy(ctx, *files, Hierarchy(field), Items(field), Levels(field));
-    UpdateXrefTable(ctx, *files, xref, *mainTable);
+    for (const std::string field : {"page", "date_time"}) {
+      UpdateHierarchy(ctx, *files,
+                      {.field = files->FindField(field),
+                       .levels = Levels(field.c_str()),
+                       .subitems = field + "subitem",
+                       .bottomLevelItems = field + "bottomlevelitem",
+                       .markName = field + ".cfg"});
+    }
+    UpdateXrefTable(ctx, *files, xref);
   }
 
   Totals ReadTotals() {
@@ -103,7 +106,7 @@ struct XrefTablesTest : testing::Test, TestContext {
   std::optional<DatabaseFiles> files;
   std::unique_ptr<LocalFileTable> mainTable;
   XrefTable xref{.name = "xref0",
-                 .markPath = installation.Path() + "0.cfg",
+                 .markName = "0.cfg",
                  .columns = {{"page", "page", Aggregation::None, true, "pagesubitem"},
                              {"bottomleveldate", "date_time", Aggregation::None, true, "date_timesubitem"},
                              {"hits", "", Aggregation::IntSum},
@@ -124,6 +127,8 @@ TEST_F(XrefTablesTest, AddUpWhatTheLogHasWheneverAnUpdateIsKilled) {
       AddLine(pages[random() % std::size(pages)], day + "/Mar/2024 14:33:09", random() % 1000, 1 + random() % 90);
     }
     const rownum_t rowsBefore = numXrefRows;
+    mainTable->Close(ctx);
+    mainTable = OpenLocalFileTable(ctx, *files, "main_table", false);
     RunUntilCall(moment, [&] { Update(); });
     Update();
     EXPECT_EQ(ReadTotals(), expected) << moment;

@@ -1,0 +1,69 @@
+#include "database/build_follower.h"
+
+#include "config/process_state.h"
+#include "database/database.h"
+#include "foundation/errors.h"
+#include "foundation/run_context.h"
+#include "foundation/threads.h"
+
+BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep)
+    : plan(ctx, database),
+      files(database.GetFiles().GetDirectory(), database.GetFields(ctx), DatabaseFiles::ReadOnly),
+      rowsOfStep(rowsOfStep) {
+  for (XrefTable& xref : plan.xrefs) xref.isBeingBuilt = true;
+  thread = StartThread(ctx, [this] { Work(); });
+}
+
+BuildFollower::~BuildFollower() {
+  Stop();
+}
+
+void BuildFollower::ReachRow(uint64_t row) {
+  std::lock_guard lock(mutex);
+  numRows = row;
+  wake.notify_one();
+}
+
+void BuildFollower::Stop() {
+  {
+    std::lock_guard lock(mutex);
+    isOver = true;
+    wake.notify_one();
+  }
+  if (thread.joinable()) thread.join();
+}
+
+void BuildFollower::Finish() {
+  Stop();
+  if (error) std::rethrow_exception(error);
+}
+
+void BuildFollower::Work() {
+  ProcessState state;
+  RunContext ctx(state);
+  try {
+    TranslateExceptions(ctx, [&] {
+      state.SetUpRoot(ctx);
+      uint64_t nextStep = rowsOfStep;
+      std::unique_lock lock(mutex);
+      while (true) {
+        wake.wait(lock, [&] { return isOver || numRows >= nextStep; });
+        if (isOver) return;
+        nextStep = numRows + rowsOfStep;
+        lock.unlock();
+        UpdateTables(ctx);
+        lock.lock();
+      }
+    });
+  } catch (...) {
+    error = std::current_exception();
+  }
+}
+
+// The rows that are in the file now refer to items that exist already. Later ones have to wait for the next step.
+void BuildFollower::UpdateTables(RunContext& ctx) {
+  files.LimitRows("main_table", UINT64_MAX);
+  files.LimitRows("main_table", OpenLocalFileTable(ctx, files, "main_table", true)->GetNumRows());
+  RunJobs(ctx, GetHierarchyJobs(plan, files));
+  RunJobs(ctx, GetXrefJobs(plan, files));
+}

@@ -1,0 +1,109 @@
+#include "database/upkeep_plan.h"
+
+#include <algorithm>
+
+#include "database/database.h"
+#include "database/derived_tables.h"
+#include "database/main_table.h"
+#include "database/xref_groups.h"
+
+namespace {
+
+bool HasHierarchy(const DatabaseFieldSet& fields, int field) {
+  const DatabaseFieldDef& definition = fields.GetField(field);
+  return definition.HasItemNums() && definition.GetType() == DatabaseFieldType::String && !fields.IsSessionField(field);
+}
+
+// The column of a field in the main table; empty for no field (-1).
+std::string GetColumnName(const std::vector<MainTableColumn>& columns, int field) {
+  if (field == -1) return "";
+  auto holdsField = [&](const MainTableColumn& column) {
+    return column.field == field && column.kind != MainTableColumn::DateTime;
+  };
+  auto found = std::ranges::find_if(columns, holdsField);
+  return found == columns.end() ? "" : found->name;
+}
+
+// The item of the page that ends a session, where the log has one.
+uint32_t FindLogoutPage(RunContext& ctx, SQLDatabase& database, int pageField) {
+  if (pageField == -1) return 0;
+  ItemNums& pages = database.GetItems(ctx, pageField);
+  uint32_t page = pages.GetNumFromItem(ctx, "(logout)", false);
+  return page != 0 ? page : pages.GetNumFromItem(ctx, "logout", false);
+}
+
+SessionSource GetSessionSource(RunContext& ctx, SQLDatabase& database) {
+  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const DatabaseFieldNumbers& numbers = fields.Numbers();
+  const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, fields);
+  const Profile& profile = database.GetProfile();
+  return {
+      .event = GetColumnName(columns, numbers.sessionEvent),
+      .visitor = GetColumnName(columns, numbers.sessionVisitorId),
+      .page = GetColumnName(columns, numbers.sessionPage),
+      .sessionId = GetColumnName(columns, numbers.sessionId),
+      .rules = {
+          .timeout = profile.GetOptionInt(ctx, "statistics.miscellaneous.session_timeout", 0),
+          .longestDuration = profile.GetOptionInt(ctx, "statistics.miscellaneous.maximum_session_duration", 0),
+          .removeReloads = profile.GetOptionBool(ctx, "statistics.miscellaneous.remove_reloads_from_sessions", false),
+          .logoutPage = FindLogoutPage(ctx, database, numbers.sessionPage)}};
+}
+
+}  // namespace
+
+Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
+  const DatabaseFieldDef& definition = database.GetFields(ctx).GetField(field);
+  return {.field = field,
+          .levels = definition.GetLevels(),
+          .subitems = GetSubitemTableName(definition),
+          .bottomLevelItems = GetBottomLevelItemTableName(definition),
+          .markName = std::string("hierarchies/") + definition.GetName() + ".cfg"};
+}
+
+XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& group) {
+  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, fields);
+  XrefTable table{.name = GetXrefTableName(group),
+                  .markName = "main_table/xrefs/" + std::to_string(group.index) + ".cfg",
+                  .hasLevels = group.aggregated};
+  for (int field : group.fields) {
+    const DatabaseFieldDef& definition = fields.GetField(field);
+    table.columns.push_back({.name = GetColumnName(columns, field),
+                             .databaseField = definition.GetName(),
+                             .aggregation = definition.GetAggregation(),
+                             .isItem = definition.HasItemNums(),
+                             .subitems = GetSubitemTableName(definition)});
+  }
+  return table;
+}
+
+UpkeepPlan::UpkeepPlan(RunContext& ctx, SQLDatabase& database) {
+  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
+    if (HasHierarchy(fields, field)) hierarchies.push_back(GetHierarchy(ctx, database, field));
+  }
+  for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
+    const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
+    if (!group.disabled) xrefs.push_back(GetXrefTable(ctx, database, group));
+  }
+  if (fields.AreSessionsPossible()) sessions = GetSessionSource(ctx, database);
+}
+
+std::string UpkeepPlan::Describe() const {
+  std::string text;
+  for (const XrefTable& xref : xrefs) text += xref.Describe() + ";";
+  return sessions ? text + sessions->Describe() : text;
+}
+
+std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files) {
+  std::vector<Job> jobs;
+  for (const Hierarchy& hierarchy : plan.hierarchies)
+    jobs.push_back([&](RunContext& ctx) { UpdateHierarchy(ctx, files, hierarchy); });
+  return jobs;
+}
+
+std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files) {
+  std::vector<Job> jobs;
+  for (const XrefTable& xref : plan.xrefs) jobs.push_back([&](RunContext& ctx) { UpdateXrefTable(ctx, files, xref); });
+  return jobs;
+}

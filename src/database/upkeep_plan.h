@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "database/hierarchies.h"
+#include "database/parallel_jobs.h"
+#include "database/session_table.h"
+#include "database/xref_tables.h"
+
+class SQLDatabase;
+struct XrefGroup;
+
+// What the derived tables of a database are made from, and how. It knows all that it needs of the profile, so any
+// thread can work by it.
+struct UpkeepPlan {
+  UpkeepPlan(RunContext& ctx, SQLDatabase& database);
+
+  std::vector<Hierarchy> hierarchies;
+  std::vector<XrefTable> xrefs;  // of the groups that are not disabled
+  std::optional<SessionSource> sessions;
+
+  // What the tables depend on, as a text.
+  std::string Describe() const;
+};
+
+// The jobs that bring the tables up to date: hierarchies first, since the others need them. The plan and the files must
+// live as long as these.
+std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files);
+std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files);
+
+Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field);
+XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& group);
