@@ -67,7 +67,7 @@ TEST_F(TotalsTest, AddUpTheRowsOfEachCombinationOfKeys) {
                          {table->GetColumn(Number), TotalledNumber::Highest},
                          {table->GetColumn(Float), TotalledNumber::Sum},
                          {table->GetColumn(Visitor), TotalledNumber::Distinct, 3000}});
-    AddUpRows(ctx, *table, rowCount, {{nullptr, {&totals}}});
+    AddUpRows(ctx, *table, allRows, {{nullptr, {&totals}}});
 
     std::map<std::pair<int64_t, int64_t>, PlainTotals> expected;
     for (rownum_t row = 0; row < rowCount; row++) {

@@ -45,7 +45,7 @@ struct FilterCondition {
   Kind kind = Kind::Everything;
   int field = -1;    // of the database
   std::string text;  // the item, pattern or expression
-  TimeRange time;
+  TimeRange time;    // also of a filter that has met the data: nothing outside of it passes
   double number = 0;
   std::vector<FilterCondition> parts;
   std::optional<ItemSet> items;

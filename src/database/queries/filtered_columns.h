@@ -2,7 +2,8 @@
 
 #include <vector>
 
-#include "tables/table.h"
+#include "database/queries/filter_condition.h"
+#include "tables/local_file_table.h"
 
 class DatabaseFieldSet;
 
@@ -14,3 +15,6 @@ struct FilteredColumns {
 
 // In the main table, or in one of cross-references. The columns are those of the table, which must stay open.
 FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSet& fields);
+
+// All rows of the main table with entries of this time are in these ranges.
+RowRanges FindRangesOfTime(RunContext& ctx, LocalFileTable& table, const FilteredColumns& columns, TimeRange time);

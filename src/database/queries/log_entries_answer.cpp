@@ -37,12 +37,13 @@ std::vector<LogEntriesAnswer::Day> LogEntriesAnswer::CountDays() const {
     const Totals& totals = *entriesOfDays.totals;
     for (size_t group = 0; group < totals.GetNumGroups(); group++) {
       if (totals.GetRowCount(group) == 0) continue;
-      uint32_t item = key.rows->itemOfRow[group];
-      days.push_back({ParseDateTimeToEpoch(fields.GetItems(key.field).GetText(item)), item, totals.GetRowCount(group)});
+      const uint32_t item = key.rows->itemOfRow[group];
+      const std::string text = fields.GetItems(key.field).GetText(item);
+      days.push_back({ParseDateTimeToEpoch(text), GetDateBucketSeconds(text), item, totals.GetRowCount(group)});
       undated -= totals.GetRowCount(group);
     }
   }
-  if (undated > 0) days.push_back({0, 0, undated});
+  if (undated > 0) days.push_back({0, 0, 0, undated});
   std::sort(days.begin(), days.end(),
             [&](const Day& a, const Day& b) { return element.largestFirst ? a.time > b.time : a.time < b.time; });
   return days;
@@ -52,6 +53,7 @@ std::vector<rownum_t> LogEntriesAnswer::FindEntries(LocalFileTable& table, const
   const int dateTime = fields.fields.Numbers().dateTime;
   const uint32_t highestDay = dateTime == -1 ? 0 : fields.GetItems(dateTime).GetHighest();
   ItemSet wantedDays(highestDay), otherDays(highestDay);
+  TimeRange wantedTime{INT64_MAX, INT64_MIN};
   bool wantsUndated = false;
   uint64_t before = 0;  // entries of days in front of the wanted ones
   uint64_t passed = 0;
@@ -63,6 +65,8 @@ std::vector<rownum_t> LogEntriesAnswer::FindEntries(LocalFileTable& table, const
       wantsUndated = isWanted;
     } else {
       (isWanted ? wantedDays : otherDays).Add(day.item);
+      if (isWanted)
+        wantedTime = {std::min(wantedTime.first, day.time), std::max(wantedTime.last, day.time + day.length - 1)};
     }
   }
 
@@ -75,7 +79,8 @@ std::vector<rownum_t> LogEntriesAnswer::FindEntries(LocalFileTable& table, const
   }
   if (RowConditionPtr filter = CompileFilter(*entries.filter, columns)) conditions.push_back(std::move(filter));
   RowConditionPtr condition = conditions.empty() ? nullptr : MeetsAll(std::move(conditions));
-  std::vector<rownum_t> rows = FindRows(ctx, table, table.GetNumRows(), condition.get());
+  std::vector<rownum_t> rows = FindRows(
+      ctx, table, FindRangesOfTime(ctx, table, columns, wantsUndated ? TimeRange() : wantedTime), condition.get());
 
   std::vector<std::pair<int64_t, rownum_t>> entriesByTime;
   for (rownum_t row : rows) {

@@ -23,8 +23,8 @@ class LogEntriesAnswer final : public ElementAnswer {
 
  private:
   struct Day {
-    int64_t time;
-    uint32_t item;  // 0 for entries without a date
+    int64_t time, length;  // in seconds
+    uint32_t item;         // 0 for entries without a date
     uint64_t count;
   };
   std::vector<Day> CountDays() const;

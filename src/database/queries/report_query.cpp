@@ -41,7 +41,7 @@ std::shared_ptr<const ReportScope> ReportQuery::GetScope(const std::string& elem
     int field = fields.fields.FindField(name);
     if (field != -1) made->insideOf[field] = std::max(fields.GetItems(field).Find(item), FieldItems::root);
   }
-  const TimeRange filtered = GetFilteredTime(condition, fields.fields.Numbers().dateTime);
+  const TimeRange filtered = made->filter->time;
   const SQLDatabase::Extent& extent = database.GetExtent();
   made->time = {std::max(filtered.first, extent.firstTime), std::min(filtered.last, extent.lastTime)};
   if (extent.lastTime == 0) made->time = {1, 0};

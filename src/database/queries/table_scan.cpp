@@ -3,32 +3,51 @@
 #include <algorithm>
 #include <atomic>
 
+#include "foundation/errors.h"
 #include "foundation/system_facts.h"
 #include "foundation/threads.h"
-#include "tables/local_file_table.h"
 
 namespace {
 
 constexpr rownum_t rowsAtOnce = 64 * RowBlock::mostRows;  // for which a thread goes to get work
 
-// Shows all rows to the readers, each of which has a thread. Each gets the rows in their order, but not all of them.
-template <class Reader>
-void ReadBlocks(RunContext& ctx, LocalFileTable& table, rownum_t rowCount, std::vector<Reader>& readers) {
-  const char* rows = table.GetRows(ctx);
-  const size_t rowSize = table.GetRowSize();
-  std::atomic<rownum_t> nextRow = 0;
+// The rows of the ranges in pieces, one for each time that a thread gets work.
+std::vector<RowRange> CutIntoPieces(const RowRanges& ranges, rownum_t rowCount) {
+  std::vector<RowRange> pieces;
+  for (const RowRange& range : ranges) {
+    const rownum_t end = std::min(range.end, rowCount);
+    for (rownum_t first = range.first; first < end; first += rowsAtOnce) {
+      pieces.push_back({first, std::min(first + rowsAtOnce, end)});
+    }
+  }
+  return pieces;
+}
+
+// Shows the rows to readers, each of which has a thread and gets some of them, in their order.
+template <class MakeReader>
+auto ReadBlocks(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
+  const std::vector<RowRange> pieces = CutIntoPieces(ranges, table.GetNumRows());
+  std::vector<decltype(makeReader())> readers;
+  for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetProcessorCount()); i++)
+    readers.push_back(makeReader());
+  std::atomic<size_t> nextPiece = 0;
+  std::atomic<bool> isComplete = true;
   RunSideBySide(ctx, readers.size(), [&](size_t thread) {
-    for (rownum_t first; (first = nextRow.fetch_add(rowsAtOnce)) < rowCount;) {
-      rownum_t end = std::min(first + rowsAtOnce, rowCount);
-      for (rownum_t row = first; row < end; row += RowBlock::mostRows) {
-        readers[thread].Read({rows + row * rowSize, rowSize, std::min<size_t>(RowBlock::mostRows, end - row), row});
+    std::vector<char> buffer;
+    for (size_t piece; (piece = nextPiece++) < pieces.size();) {
+      for (rownum_t row = pieces[piece].first; row < pieces[piece].end; row += RowBlock::mostRows) {
+        const size_t count = std::min<size_t>(RowBlock::mostRows, pieces[piece].end - row);
+        const char* rows = table.ReadRows(row, count, buffer);
+        if (!rows) {
+          isComplete = false;
+          return;
+        }
+        readers[thread].Read({rows, table.GetRowSize(), count, row});
       }
     }
   });
-}
-
-size_t CountThreads(rownum_t rowCount) {
-  return std::clamp<size_t>(rowCount / rowsAtOnce, 1, GetProcessorCount());
+  if (!isComplete) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE", {table.GetDirectory()});
+  return readers;
 }
 
 void ChooseRows(const RowBlock& block, const RowCondition* condition, ChosenRows& chosen) {
@@ -72,11 +91,9 @@ struct Finder {
 
 }  // namespace
 
-void AddUpRows(RunContext& ctx, LocalFileTable& table, rownum_t rowCount, const std::vector<FilteredTotals>& parts) {
-  std::vector<Adder> adders;
-  for (size_t i = 0; i < CountThreads(rowCount); i++) adders.emplace_back(parts);
-  ReadBlocks(ctx, table, rowCount, adders);
-
+void AddUpRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
+               const std::vector<FilteredTotals>& parts) {
+  std::vector<Adder> adders = ReadBlocks(ctx, table, ranges, [&] { return Adder(parts); });
   size_t number = 0;
   for (const FilteredTotals& part : parts) {
     for (Totals* totals : part.totals) {
@@ -88,12 +105,12 @@ void AddUpRows(RunContext& ctx, LocalFileTable& table, rownum_t rowCount, const 
   }
 }
 
-std::vector<rownum_t> FindRows(RunContext& ctx, LocalFileTable& table, rownum_t rowCount,
+std::vector<rownum_t> FindRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
                                const RowCondition* condition) {
-  std::vector<Finder> finders(CountThreads(rowCount), Finder{condition});
-  ReadBlocks(ctx, table, rowCount, finders);
   std::vector<rownum_t> found;
-  for (Finder& finder : finders) found.insert(found.end(), finder.found.begin(), finder.found.end());
+  for (Finder& finder : ReadBlocks(ctx, table, ranges, [&] { return Finder{condition, {}}; })) {
+    found.insert(found.end(), finder.found.begin(), finder.found.end());
+  }
   std::ranges::sort(found);
   return found;
 }

@@ -5,8 +5,7 @@
 
 #include "database/queries/row_condition.h"
 #include "database/queries/totals.h"
-
-class LocalFileTable;
+#include "tables/local_file_table.h"
 
 // What one filter lets through, and who adds it up.
 struct FilteredTotals {
@@ -14,9 +13,10 @@ struct FilteredTotals {
   std::vector<Totals*> totals;
 };
 
-// Reads the rows of a table once for all that is to be added up, on all processors.
-void AddUpRows(RunContext& ctx, LocalFileTable& table, rownum_t rowCount, const std::vector<FilteredTotals>& parts);
+// Reads these rows of a table once for all that is to be added up, on all processors.
+void AddUpRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
+               const std::vector<FilteredTotals>& parts);
 
 // The numbers of the rows that meet the condition, in their order.
-std::vector<rownum_t> FindRows(RunContext& ctx, LocalFileTable& table, rownum_t rowCount,
+std::vector<rownum_t> FindRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
                                const RowCondition* condition);

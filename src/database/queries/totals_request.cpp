@@ -54,11 +54,13 @@ class QueriedTable {
         return;
       }
     }
+    const TimeRange time = request.filter->time;
+    needed = {std::min(needed.first, time.first), std::max(needed.last, time.last)};
     conditions.push_back(MakeCondition(request));
     parts.push_back({conditions.back().get(), {request.totals.get()}});
   }
 
-  void Read() { AddUpRows(ctx, *table, table->GetNumRows(), parts); }
+  void Read() { AddUpRows(ctx, *table, FindRangesOfTime(ctx, *table, columns, needed), parts); }
 
  private:
   const TableColumn& GetColumn(int field) const {
@@ -131,6 +133,7 @@ class QueriedTable {
   const XrefGroup* group;
   std::unique_ptr<LocalFileTable> table;
   FilteredColumns columns;
+  TimeRange needed{INT64_MAX, INT64_MIN};  // by one of the requests
   std::vector<FilteredTotals> parts;
   std::vector<RowConditionPtr> conditions;
   std::map<const FilterCondition*, size_t> partOfFilter;
