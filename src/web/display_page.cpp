@@ -47,6 +47,7 @@ void TakeSettings(RunContext& ctx, PageAnswer& answer) {
     answer.headers += "Location: " + CleanHeaderValue(address) + "\r\n";
     answer.body.clear();
   }
+  if (answer.file.IsOpen()) answer.body.clear();
   if (const std::string_view name = OptionText(ctx, settings, "download_name"); !name.empty()) {
     answer.headers += "Content-Disposition: attachment; filename*=UTF-8''" + EncodeForAddress(name) + "\r\n";
   }

@@ -1,12 +1,15 @@
 // Built-ins with which pages refer to each other and answer with something else than a page.
 
 #include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 
 #include "config/config_node.h"
 #include "foundation/errors.h"
 #include "script/interp/builtin.h"
+#include "script/interp/images.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
 
@@ -38,9 +41,22 @@ Value SendFile(Call& call) {
   return {};
 }
 
+// A picture is the answer, as a PNG file that is on no disk.
+Value SendImage(Call& call) {
+  const std::string bytes = TakeImageAsPng(call, 0);
+  Descriptor file(memfd_create("image", MFD_CLOEXEC));
+  if (!file.IsOpen() || write(file.Get(), bytes.data(), bytes.size()) != static_cast<ssize_t>(bytes.size())) {
+    RaiseMessage(call.ctx, "$lang_messages.ERROR_READ_FILE", {"image"});
+  }
+  lseek(file.Get(), 0, SEEK_SET);
+  call.ctx.State<WebState>().answer.file = std::move(file);
+  return {};
+}
+
 const BuiltinFamily family{
     {"address", Address},
     {"send_file", SendFile, Reach::Outside},
+    {"send_image", SendImage},
 };
 
 }  // namespace

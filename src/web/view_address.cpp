@@ -9,13 +9,13 @@ namespace {
 
 // All that an address may hold, in its order.
 constexpr std::string_view names[] = {
-    "dp",                                               // the page; without it, the profiles
-    "p",       "r",                                     // profile and report
-    "d",       "f",     "in",   "find",                 // which entries: dates, filters, the item gone into, part of a name
-    "n",       "s",     "at",   "rows", "c",            // how a report shows them
-    "open",    "through", "m",  "begin", "as", "graph",
-    "task",    "user",  "job",  "path", "doc",          // what other pages are about
-    "v",       "from",  "to",   "field", "how", "value", "column",  // of forms only, see MergeFormFields
+    "dp",                                     // the page; without it, the profiles
+    "p",    "r",                              // profile and report
+    "d",    "f",       "in",   "find",        // which entries: dates, filters, the item gone into, part of a name
+    "n",    "s",       "at",   "rows",  "c",  // how a report shows them
+    "open", "through", "m",    "begin", "as",  "graph", "task",
+    "user", "job",     "path", "doc",                              // what other pages are about
+    "v",    "from",    "to",   "field", "how", "value", "column",  // of forms only, see MergeFormFields
 };
 
 size_t GetPlace(std::string_view name) {
@@ -121,7 +121,9 @@ AddressFields ChangeAddress(const AddressFields& fields, std::string_view change
 
 std::optional<AddressFields> MergeFormFields(const AddressFields& fields) {
   if (std::ranges::find(fields, "v", &AddressFields::value_type::first) == fields.end()) return std::nullopt;
-  AddressFields merged = ParseAddress(Find(fields, "v")).value_or(AddressFields());
+  std::string present = Find(fields, "v");
+  if (present.starts_with('?')) present.erase(0, 1);
+  AddressFields merged = ParseAddress(present).value_or(AddressFields());
   Remove(merged, "at");  // the first row of another list means nothing here
 
   std::string_view replaced;

@@ -22,7 +22,7 @@ TEST(ViewAddress, IsTheSameHoweverItWasWritten) {
       {"view+site", "?dp=report&p=site"},
       {"-dp+users++-user+a%20b", "?dp=users&user=a%20b"},
       // Forms add to the view that they were in.
-      {"v=?dp=report", "form: ?"},
+      {"v=?dp=report", "form: ?dp=report"},
       {"v=dp%3Dreport%26d%3D2026%26at%3D21&from=2026-09-30&to=2026-09-01", "form: ?dp=report&d=2026-09-01~2026-09-30"},
       {"v=dp%3Dreport%26f%3Dx~in~1&field=page&how=like&value=*a~b", "form: ?dp=report&f=x~in~1&f=page~like~%2Aa~b"},
       {"v=find%3Dold%26d%3D2026&find=", "form: ?d=2026"},
@@ -40,5 +40,6 @@ TEST(ViewAddress, ChangesInParts) {
       {"-f=a~in~1&f=x", "?dp=report&f=x&s=hits&at=21"},
       {"-f=b~in~2", "?dp=report&f=a~in~1&s=hits&at=21"},
   };
-  for (const auto& [changes, address] : cases) EXPECT_EQ(BuildAddress(ChangeAddress(view, changes)), address) << changes;
+  for (const auto& [changes, address] : cases)
+    EXPECT_EQ(BuildAddress(ChangeAddress(view, changes)), address) << changes;
 }

@@ -17,6 +17,7 @@
 #include "foundation/installation.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
+#include "script/interp/images.h"
 
 using ImagePointer = std::unique_ptr<gdImage, decltype(&gdImageDestroy)>;
 
@@ -200,6 +201,16 @@ static Value WriteImage(Call& call) {
   file.Close();
   Images().Remove(call.Int(0));
   return {};
+}
+
+std::string TakeImageAsPng(Call& call, size_t argument) {
+  int size = 0;
+  void* data = gdImagePngPtr(Image(call, argument), &size);
+  if (!data) RaiseText(call.ctx, "Can't make a PNG file of an image");
+  std::string bytes(static_cast<const char*>(data), static_cast<size_t>(size));
+  gdFree(data);
+  Images().Remove(call.Int(argument));
+  return bytes;
 }
 
 static const BuiltinFamily family{

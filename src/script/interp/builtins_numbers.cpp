@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <functional>
 
+#include "config/display_format.h"
 #include "foundation/errors.h"
 #include "foundation/ip_address.h"
 #include "script/interp/builtin.h"
@@ -118,6 +119,12 @@ static Value ConvertBase(Call& call) {
             "convert_base() currently only supports base 16 to base 10 conversion, and base 10 to base 16 conversion");
 }
 
+// A value as reports show it: see FormatByDisplayType.
+static Value Format(Call& call) {
+  const std::string value(call.Text(0));
+  return FormatByDisplayType(call.ctx, value.c_str(), std::string(call.Text(1)).c_str());
+}
+
 static const BuiltinFamily family{
     {"numerical_equal", Compare<std::equal_to<>>},
     {"numerical_not_equal", Compare<std::not_equal_to<>>},
@@ -140,4 +147,5 @@ static const BuiltinFamily family{
     {"atan2", ArcTangentOfQuotient},
     {"ip_address_to_int", AddressToNumber},
     {"convert_base", ConvertBase},
+    {"format", Format},
 };

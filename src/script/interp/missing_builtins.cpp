@@ -12,7 +12,6 @@ static constexpr struct {
     {99, 99, "remote folders"},
     {121, 121, "database servers"},
     {129, 129, "e-mail"},
-    {185, 185, "reports"},
     {212, 212, "database servers"},
     {218, 221, "network connections"},
 };

@@ -35,6 +35,9 @@ gdImagePtr gdImageCreateFromGifPtr(int size, void* data) {
 void* gdImageGifPtr(gdImagePtr image, int* size) {
   CALL_LIBRARY(gdImageGifPtr, image, size);
 }
+void* gdImagePngPtr(gdImagePtr image, int* size) {
+  CALL_LIBRARY(gdImagePngPtr, image, size);
+}
 void gdFree(void* data) {
   CALL_LIBRARY(gdFree, data);
 }

@@ -181,6 +181,7 @@ static constinit NodeKind nodeKinds[] = {
     {"get_image_pixel_transparency", 151, Fixed, {"image_id", "x", "y"}},
     {"get_image_width", 152, Fixed, {"image_id"}},
     {"get_image_height", 153, Fixed, {"image_id"}},
+    {"send_image", NodeKind::unnumbered, Fixed, {"image_id"}},
     {"write_image_to_disk", 155, Fixed, {"image_id", "filename", "format"}},
     {"read_image_from_disk", 154, Fixed, {"pathname"}},
     // Log data and log fields

@@ -1,0 +1,122 @@
+// The pages with reports, read as a browser reads them.
+
+#include <deque>
+#include <set>
+
+#include "program/program_test.h"
+#include "program/running_server.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+std::string Line(const std::string& host, const std::string& time, const std::string& page, int status = 200) {
+  return host + " - - [" + time + " +0000] \"GET " + page + " HTTP/1.1\" " + std::to_string(status) +
+         " 2048 \"-\" \"Mozilla/5.0 (X11; Linux x86_64; rv:109.0) Gecko/20100101 Firefox/115.0\"\n";
+}
+
+class ReportPagesTest : public ProgramTest {
+ protected:
+  ReportPagesTest() {
+    std::string log;
+    for (int day = 1; day <= 9; day++) {
+      const std::string date = "0" + std::to_string(day) + "/Mar/2024:";
+      log += Line("10.0.0.1", date + "10:00:00", "/docs/") + Line("10.0.0.1", date + "10:01:00", "/docs/a.html") +
+             Line("10.0.0.2", date + "11:00:00", "/shop/chairs/") +
+             Line("10.0.0.3", date + "12:00:00", "/none", 404);
+    }
+    log += Line("10.0.0.4", "09/Mar/2024:13:00:00", "/=1+1") +
+           Line("10.0.0.4", "09/Mar/2024:13:00:01", "/<b>{=volatile.k=}$lang_stats");
+    WriteFile("web.log", log);
+    Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "web.log"});
+    Output({"-p", "web", "-a", "build_database", "-v", "0"});
+    server.emplace(logAnalysisInfo);
+    browser.emplace(server->port);
+    browser->Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
+  }
+
+  std::string Page(const std::string& target) { return browser->Get(target).body; }
+
+  std::optional<RunningServer> server;
+  std::optional<Browser> browser;
+};
+
+// The addresses of a page, as a browser reads them.
+std::vector<std::string> Links(const std::string& page) {
+  std::vector<std::string> links;
+  for (const std::string mark : {"href=\"?", "src=\"?"}) {
+    for (size_t at = 0; (at = page.find(mark, at)) != page.npos; at += mark.size()) {
+      std::string link = page.substr(at + mark.size() - 1, page.find('"', at + mark.size()) - at - mark.size() + 1);
+      for (size_t amp; (amp = link.find("&amp;")) != link.npos;) link.erase(amp + 1, 4);
+      links.push_back("/" + link);
+    }
+  }
+  return links;
+}
+
+// The part of an address that decides how the page is made: its names, and the report.
+std::string KindOf(const std::string& link) {
+  std::string kind;
+  for (size_t at = 0; at != link.npos; at = link.find('&', at + 1)) {
+    const std::string field = link.substr(at, link.find('&', at + 1) - at);
+    const bool counts = field.starts_with("&r=") || field.starts_with("/?dp=") || field.starts_with("&s=");
+    kind += counts ? field : field.substr(0, field.find('='));
+  }
+  return kind;
+}
+
+TEST_F(ReportPagesTest, EachLinkLeadsToAPage) {
+  std::set<std::string> seen;
+  std::deque<std::string> open = {"/?dp=report&p=web"};
+  while (!open.empty() && seen.size() < 150) {
+    const std::string link = open.front();
+    open.pop_front();
+    const HttpResponse response = browser->Get(link);
+    ASSERT_EQ(response.status, 200) << link << "\n" << response.body;
+    for (const std::string& next : Links(response.body)) {
+      const bool isReport = next.starts_with("/?dp=report") || next.starts_with("/?dp=graph");
+      if (isReport && next.find("as=pdf") == next.npos && seen.insert(KindOf(next)).second) open.push_back(next);
+    }
+  }
+  EXPECT_GT(seen.size(), 60u);
+}
+
+TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
+  struct Case {
+    const char* address;
+    const char* text;
+  };
+  const Case cases[] = {
+      {"", "Hits <b>38</b>"},
+      {"&d=2024-03-02~2024-03-03", "Hits <b>8</b>"},
+      {"&d=2024-03&f=page~in~/docs/", "Hits <b>18</b>"},
+      {"&f=page~notin~/docs/&f=server_response~in~200", "Hits <b>11</b>"},
+      {"&f=page~like~*chairs*", "Hits <b>9</b>"},
+      {"&r=page&in=/docs/", ">a.html</a>"},
+      {"&r=page&find=CHAIR", "1 of "},
+      {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
+      {"&d=2025", "No data for 01/Jan/2025 &ndash; 31/Dec/2025"},
+      {"&f=page~re~(a", "Show the report without filters"},
+      {"&r=page", ">/&lt;b&gt;&#123;=volatile.k=}&#36;lang_stats</a>"},
+  };
+  for (const Case& c : cases) EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
+}
+
+TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
+  const HttpResponse typed = browser->Get("/?v=?dp%3Dreport%26p%3Dweb&field=page&how=in&value=/docs");
+  EXPECT_EQ(typed.status, 303);
+  const HttpResponse found = browser->Get("/" + typed.Header("Location"));
+  EXPECT_EQ(found.status, 303) << "to the stored page";
+  EXPECT_THAT(found.Header("Location"), HasSubstr("f=page~in~/docs/"));
+  EXPECT_THAT(Page("/?dp=report&p=web&f=page~in~/nowhere"), HasSubstr("chip bad"));
+}
+
+TEST_F(ReportPagesTest, TablesForSpreadsheetsHoldNoFormulas) {
+  const HttpResponse table = browser->Get("/?dp=report&p=web&r=page&as=csv");
+  EXPECT_THAT(table.head, HasSubstr("Pages.csv"));
+  EXPECT_THAT(table.body, HasSubstr("/docs/,18,"));
+  EXPECT_THAT(Page("/?dp=report&p=web&r=hostname&as=csv"), Not(HasSubstr("<html")));
+}
+
+}  // namespace
