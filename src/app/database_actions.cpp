@@ -21,7 +21,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
   DefineProgressSteps(ctx, steps);
 
   DatabaseLoader loader(ctx, profile, mode);
-  LineCounts counts = ReadAllLogSources(ctx, profile, loader, mode);
+  LineCounts counts = ReadIntoDatabase(ctx, profile, loader, mode);
   // An update without news changes nothing.
   if (mode == ReadMode::All || counts.lines > 0) UpdateDerivedTables(ctx, loader.Finish(ctx));
   ReportMissingLines(ctx, counts);

@@ -4,6 +4,7 @@
 #include "fields/profile.h"
 #include "foundation/ipc_files.h"
 #include "logproc/entry_printer.h"
+#include "logproc/log_reading.h"
 #include "tasks/task_progress.h"
 
 static void ProcessLogsAction(RunContext& ctx) {

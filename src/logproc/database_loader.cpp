@@ -1,6 +1,8 @@
 #include "logproc/database_loader.h"
 
 #include "config/node_access.h"
+#include "logproc/log_reading.h"
+#include "logproc/parser_pool.h"
 #include "logsource/seen_data.h"
 
 DatabaseLoader::DatabaseLoader(RunContext& ctx, Profile& itsProfile, ReadMode mode) : profile(itsProfile) {
@@ -12,23 +14,33 @@ SQLDatabase& DatabaseLoader::GetDatabase(RunContext& ctx) {
   return *database;
 }
 
-void DatabaseLoader::WriteRows(RunContext& ctx) {
-  for (const EntryBlock& block : TakeBlocks()) {
+void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer) {
+  for (const EntryBlock& block : blocks) {
     if (!writer) writer = std::make_unique<RowWriter>(ctx, GetDatabase(ctx));
-    writer->Add(ctx, block, 0);
+    writer->Add(ctx, block, packer);
   }
 }
 
-void DatabaseLoader::ReachSafePoint(RunContext& ctx) {
-  WriteRows(ctx);
-  EntryPacker::ReachSafePoint(ctx);
-}
-
 SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
-  WriteRows(ctx);
   if (writer) writer->Finish(ctx);
   SQLDatabase& finished = GetDatabase(ctx);
   SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
   SaveSeenDataRecords(ctx);
   return finished;
+}
+
+void LoadingPacker::ReachSafePoint(RunContext& ctx) {
+  loader.Add(ctx, TakeBlocks(), 0);
+  EntryPacker::ReachSafePoint(ctx);
+}
+
+LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, ReadMode mode) {
+  if (size_t count = ParserPool::GetUsefulSize(ctx, profile)) {
+    ParserPool pool(ctx, profile, loader, count);
+    return ReadAllLogSources(ctx, profile, pool, mode);
+  }
+  LoadingPacker packer(loader);
+  LineCounts counts = ReadAllLogSources(ctx, profile, packer, mode);
+  loader.Add(ctx, packer.TakeBlocks(), 0);
+  return counts;
 }

@@ -1,25 +1,40 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "logproc/entry_packer.h"
 #include "logproc/row_writer.h"
+#include "logsource/log_source.h"
 
 // Puts the entries of a log-processing run into the main table of a profile's database.
-class DatabaseLoader : public EntryPacker {
+class DatabaseLoader {
  public:
   // With ReadMode::All the database is made anew, as soon as there is an entry: until then the old one stays.
   DatabaseLoader(RunContext& ctx, Profile& profile, ReadMode mode);
 
-  void ReachSafePoint(RunContext& ctx) override;
+  // The blocks of a packer must come in their order.
+  void Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer);
   // After the last entry: from now on the new rows count, and the log data that they came from is known.
   SQLDatabase& Finish(RunContext& ctx);
 
  private:
-  void WriteRows(RunContext& ctx);
   SQLDatabase& GetDatabase(RunContext& ctx);
 
   Profile& profile;
   std::unique_ptr<SQLDatabase> database;  // null until a new one is needed
   std::unique_ptr<RowWriter> writer;      // null until there are rows
 };
+
+// The only packer of a loader.
+class LoadingPacker : public EntryPacker {
+ public:
+  explicit LoadingPacker(DatabaseLoader& loader) : loader(loader) {}
+  void ReachSafePoint(RunContext& ctx) override;
+
+ private:
+  DatabaseLoader& loader;
+};
+
+// Reads the log data of the profile and gives it to the loader: on as many processors as its lines and options allow.
+LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, ReadMode mode);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 #include <string>
-#include <vector>
+#include <utility>
 
 #include "config/language.h"
 #include "config/node_access.h"
@@ -14,11 +14,8 @@
 #include "logparse/entries/line_layout.h"
 #include "logparse/entries/log_filters.h"
 #include "logparse/entries/log_options.h"
-#include "logproc/line_cutter.h"
-#include "logsource/log_data_reader.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
-#include "tasks/task_state.h"
 
 namespace {
 
@@ -51,62 +48,18 @@ void CheckFieldLabels(RunContext& ctx) {
   }
 }
 
-// The text of the log files, cut into lines. What a block begins and does not end waits for the next one.
-class LineReader {
- public:
-  LineReader(RunContext& ctx, const LogOptions& options, LogDataReader& data, LogRun& run)
-      : data(data), run(run), cutter(ctx, options.format) {
-    int64_t size = options.processing.readBlockSize;
-    blockSize = static_cast<size_t>(size > 0 ? std::clamp(size, smallestBlock, largestBlock) : usualBlock);
-  }
-
-  void ReadFile() {
-    waiting = 0;
-    for (;;) {
-      buffer.resize(std::max(buffer.size(), waiting + blockSize));
-      size_t n = data.Read(buffer.data() + waiting, blockSize);
-      if (n == 0) break;
-      bytes += n;
-      ProcessLines(waiting + n, false);
-      data.MarkProcessed(waiting);
-      run.ReachSafePoint();
-    }
-    // The last line of a file may lack its end.
-    if (waiting > 0 && !data.LeavesLastLine()) {
-      ProcessLines(waiting, true);
-      data.MarkProcessed(0);
-    }
-  }
-
-  uint64_t GetBytes() const { return bytes; }
-
- private:
-  static constexpr int64_t smallestBlock = 4 << 10;
-  static constexpr int64_t usualBlock = 256 << 10;
-  static constexpr int64_t largestBlock = 1 << 20;
-
-  void ProcessLines(size_t size, bool last) {
-    char* at = buffer.data();
-    char* end = at + size;
-    std::string_view line;
-    while (cutter.Next(at, end, last, line)) run.ProcessLogLine(line);
-    waiting = static_cast<size_t>(end - at);
-    std::copy(at, end, buffer.data());
-  }
-
-  LogDataReader& data;
-  LogRun& run;
-  LineCutter cutter;
-  size_t blockSize;
-  std::vector<char> buffer;
-  size_t waiting = 0;  // bytes at the front of the buffer that are no whole line yet
-  uint64_t bytes = 0;
-};
-
 }  // namespace
 
 void EntrySink::ReachSafePoint(RunContext& ctx) {
   StopIfCancelled(ctx);
+}
+
+LineCounts& LineCounts::operator+=(const LineCounts& other) {
+  for (auto count : {&LineCounts::lines, &LineCounts::accepted, &LineCounts::collected, &LineCounts::headers,
+                     &LineCounts::rejectedByFormat, &LineCounts::rejectedByDate, &LineCounts::rejectedByFilter}) {
+    this->*count += other.*count;
+  }
+  return *this;
 }
 
 void ReportMissingLines(RunContext& ctx, const LineCounts& counts) {
@@ -124,7 +77,8 @@ LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
       options(profile.Prepared<LogOptions>(ctx)),
       entries(ctx, profile),
       headers(ctx, entries),
-      lookups(ctx, profile, [this](LogEntry* entry) { DisposeLogEntry(entry); }) {
+      lookups(ctx, profile, [this](LogEntry* entry) { DisposeLogEntry(entry); }),
+      cutter(ctx, options.format) {
   entries.completeLogEntry = [this](LogEntry* entry) { CompleteLogEntry(entry); };
   CheckFields(ctx, profile);
   CheckFieldLabels(ctx);
@@ -148,11 +102,25 @@ void LogRun::BeginLogFile(std::string_view pathname, std::string_view skippedBeg
   entries.logPathname = pathname;
   headers.BeginFile(pathname);
   if (GetLineLayout(ctx, profile)->preprocessor.Get()) return;  // no line is a header then
-  LineCutter cutter(ctx, options.format);
   std::string text(skippedBeginning);
   char* at = text.data();
   std::string_view line;
   while (cutter.Next(at, text.data() + text.size(), false, line)) headers.Read(line);
+}
+
+size_t LogRun::HandleText(std::vector<char>& text, size_t size, bool last) {
+  char* at = text.data();
+  char* end = at + size;
+  std::string_view line;
+  while (cutter.Next(at, end, last, line)) ProcessLogLine(line);
+  std::copy(at, end, text.data());
+  return static_cast<size_t>(end - at);
+}
+
+LineCounts LogRun::TakeCounts() {
+  ReportLines();
+  reportedLines = 0;
+  return std::exchange(counts, {});
 }
 
 void LogRun::ReportLines() {
@@ -170,29 +138,5 @@ LineCounts LogRun::FinishLogProcessing() {
   RunProfileScript("log.filter_finalization");
   FinishCollectedEntries(true);
   lookups.Finish();
-  ReportLines();
-  return counts;
-}
-
-LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode) {
-  LogRun run(ctx, profile, sink);
-  ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
-  auto source = CreateLogSourcesFromNode(ctx, sources, mode);
-  source->whenIdle = [&run] { run.ReachSafePoint(); };
-
-  LogDataReader data(ctx, *source);
-  LineReader reader(ctx, profile.Prepared<LogOptions>(ctx), data, run);
-  while (data.NextFile()) {
-    run.BeginLogFile(source->GetTypeName(), data.GetSkippedBeginning());
-    reader.ReadFile();
-  }
-  bool mayBeEmpty = mode == ReadMode::New || profile.GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
-  if (reader.GetBytes() == 0 && !mayBeEmpty) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
-  }
-
-  LineCounts counts = run.FinishLogProcessing();
-  ctx.State<TaskState>().logEntriesAccepted = counts.accepted;
-  ctx.State<TaskState>().logSourceDescription = source->GetReadingMessage(ctx);
-  return counts;
+  return TakeCounts();
 }

@@ -3,11 +3,12 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "logparse/entries/log_entries.h"
 #include "logproc/header_lines.h"
 #include "logproc/host_lookups.h"
-#include "logsource/log_source.h"
+#include "logproc/line_cutter.h"
 
 class LogEntry;
 class Profile;
@@ -34,31 +35,46 @@ struct LineCounts {
   uint64_t rejectedByFormat = 0;
   uint64_t rejectedByDate = 0;  // without a usable date and time
   uint64_t rejectedByFilter = 0;
+
+  LineCounts& operator+=(const LineCounts& other);
 };
 
 // Whoever counts the entries should know which lines are not among them: warns of those that were rejected.
 void ReportMissingLines(RunContext& ctx, const LineCounts& counts);
 
-// Reads all log sources of a profile and gives every accepted entry to the sink.
-LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::Once);
+// What handles the lines of a log.
+class LineHandler {
+ public:
+  virtual ~LineHandler() = default;
+  // A new file begins: its name may tell the date of its lines. Of a file whose beginning an earlier run has read, that
+  // beginning may say what the columns of the other lines are.
+  virtual void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) = 0;
+  // Handles the lines of a text, which is so long, and may change it. What is no whole line yet is left at its front;
+  // returns the length of that. With `last` nothing follows, and the rest is a line.
+  virtual size_t HandleText(std::vector<char>& text, size_t size, bool last) = 0;
+  // Between two texts: does what has to be done now and then.
+  virtual void ReachSafePoint() = 0;
+  // After the last line.
+  virtual LineCounts FinishLogProcessing() = 0;
+};
 
-// A log-processing run: lines of log data in, accepted entries out. For those who get their log data elsewhere;
-// ReadAllLogSources uses it, too.
-class LogRun {
+// A log-processing run: lines of log data in, accepted entries out.
+class LogRun : public LineHandler {
  public:
   // Checks the profile and runs the scripts that it has for the beginning.
   LogRun(RunContext& ctx, Profile& profile, EntrySink& sink);
   LogRun(const LogRun&) = delete;
   LogRun& operator=(const LogRun&) = delete;
 
-  // A new file begins: its name may tell the date of its lines. Of a file whose beginning an earlier run has read, that
-  // beginning may say what the columns of the other lines are.
-  void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning = "");
+  void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning = "") override;
+  size_t HandleText(std::vector<char>& text, size_t size, bool last) override;
   void ProcessLogLine(std::string_view line);
-  // Between two blocks of lines: looks for host names that have arrived, and lets the sink do what it has to do.
-  void ReachSafePoint();
-  // After the last line: the entries that still wait for more lines or for a host name.
-  LineCounts FinishLogProcessing();
+  // Looks for host names that have arrived, and lets the sink do what it has to do.
+  void ReachSafePoint() override;
+  // Waits for the entries that still lack lines or host names.
+  LineCounts FinishLogProcessing() override;
+  // What became of the lines since the last call.
+  LineCounts TakeCounts();
 
  private:
   void HandleLine(std::string_view line);
@@ -84,6 +100,7 @@ class LogRun {
   LogEntries entries;
   HeaderLines headers;
   HostLookups lookups;
+  LineCutter cutter;
   LineCounts counts;
   uint64_t reportedLines = 0;  // that the progress of the task counts already
   uint64_t exitLine = 0;       // the run ends behind this line, for the search for faults; 0: it reads all

@@ -6,6 +6,8 @@
 #include <map>
 
 #include "fields/profile.h"
+#include "foundation/files.h"
+#include "foundation/threads.h"
 #include "logproc/log_run_fixture.h"
 #include "support/child_process.h"
 #include "support/error_of.h"
@@ -37,16 +39,19 @@ class DatabaseLoaderTest : public LogRunTest {
     }
   }
   void Load(ReadMode mode, const std::function<void()>& atSafePoint = {}) {
-    struct Loader : DatabaseLoader {
-      using DatabaseLoader::DatabaseLoader;
+    struct ReportingPacker : LoadingPacker {
+      using LoadingPacker::LoadingPacker;
       void ReachSafePoint(RunContext& ctx) override {
-        DatabaseLoader::ReachSafePoint(ctx);
+        LoadingPacker::ReachSafePoint(ctx);
         if (report) report();
       }
       std::function<void()> report;
-    } loader(ctx, GetCurrentProfile(ctx), mode);
-    loader.report = atSafePoint;
-    ReadAllLogSources(ctx, GetCurrentProfile(ctx), loader, mode);
+    };
+    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), mode);
+    ReportingPacker packer(loader);
+    packer.report = atSafePoint;
+    ReadAllLogSources(ctx, GetCurrentProfile(ctx), packer, mode);
+    loader.Add(ctx, packer.TakeBlocks(), 0);
     loader.Finish(ctx);
   }
 
@@ -102,4 +107,41 @@ TEST_F(DatabaseLoaderTest, KeepsTheDatabaseWhenTheDiskIsFull) {
   EXPECT_EQ(CountDatabase(), before);
   Load(ReadMode::New);
   EXPECT_EQ(CountDatabase(), sizeOfPage);
+}
+
+// Also when header lines between the others change the columns, and whatever ends the lines.
+TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
+  SetUpProfile({{"log.fields.date.index", "1"},
+                {"log.fields.time.index", "2"},
+                {"log.fields.c_ip.type", "host"},
+                {"log.fields.cs_uri_stem.type", "page"},
+                {"log.format.ignore_format_lines", "false"},
+                {"log.processing.read_block_size", "4KB"},
+                {"log.filters.a", "if (ends_with(cs_uri_stem, '7')) then 'reject'"},
+                {"database.fields.date_time.suppress_bottom", "3"},
+                {"database.fields.c_ip", ""},
+                {"database.fields.cs_uri_stem.suppress_bottom", "9"}});
+  for (const char* lineEnd : {"\n", "\r\n", "\r"}) {
+    std::ofstream file(directory + std::to_string(strlen(lineEnd)) + (lineEnd[0] == '\r' ? "r.log" : "n.log"));
+    for (int i = 0; i < 3000; i++) {
+      bool swapped = i / 400 % 2;
+      if (i % 400 == 0) file << "#Fields: date time " << (swapped ? "cs-uri-stem c-ip" : "c-ip cs-uri-stem") << lineEnd;
+      std::string page = "/a/" + std::to_string(i), host = "10.0.0." + std::to_string(i % 200);
+      file << "2024-03-01 04:05:06 " << (swapped ? page : host) << ' ' << (swapped ? host : page) << lineEnd;
+    }
+  }
+  EnableThreads();
+  std::vector<std::string> databases;
+  for (const char* parsers : {"1", "2", "5"}) {
+    Set("log.processing.distributed.method", "some_processors");
+    Set("log.processing.distributed.number_of_servers", parsers);
+    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), ReadMode::All);
+    LineCounts counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, ReadMode::All);
+    EXPECT_EQ(counts.rejectedByFilter, 900u);
+    std::string& database = databases.emplace_back(loader.Finish(ctx).GetFiles().GetDirectory());
+    std::string main = std::exchange(database, "");
+    for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/pool", "items/cs_uri_stem/pool"})
+      database += ReadWholeFile(ctx, main + file);
+  }
+  EXPECT_TRUE(databases[0] == databases[1] && databases[0] == databases[2]);
 }

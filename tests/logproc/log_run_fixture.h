@@ -10,7 +10,7 @@
 #include "foundation/errors.h"
 #include "logparse/entries/log_entry.h"
 #include "logparse/item_texts.h"
-#include "logproc/log_run.h"
+#include "logproc/log_reading.h"
 #include "support/scratch_directory.h"
 #include "support/test_profile.h"
 
