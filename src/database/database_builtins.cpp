@@ -4,16 +4,20 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/rights.h"
 #include "database/database_deletion.h"
 #include "database/database_status.h"
 #include "fields/profile.h"
+#include "foundation/directories.h"
 #include "foundation/errors.h"
+#include "foundation/file_lock.h"
 #include "foundation/file_trees.h"
+#include "foundation/installation.h"
 #include "foundation/system_facts.h"
 #include "script/interp/builtin.h"
 #include "tasks/background_task.h"
+#include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
-#include "tasks/task_list.h"
 
 namespace {
 
@@ -32,6 +36,7 @@ Value GetDatabaseInfo(Call& call) {
 
 Value EraseDatabase(Call& call) {
   Profile& profile = ProfileArgument(call);
+  RequireChangeAllowed(call.ctx);
   LockDatabaseForWriting(call.ctx, profile.GetName());
   DeleteProfileDatabase(call.ctx, profile);
   DeleteFileRetry(call.ctx, profile.GetDatabaseDirectory(call.ctx) + "outcome.cfg");
@@ -39,17 +44,32 @@ Value EraseDatabase(Call& call) {
   return {};
 }
 
+// The task that is writing the database of the profile; 0 when there is none.
+long FindWritingTask(RunContext& ctx, Profile& profile) {
+  const ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  const bool isKnown = ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get());
+  return isKnown && OptionText(ctx, outcome.get(), "state") == "running" ? OptionInt(ctx, outcome.get(), "task_id", 0)
+                                                                         : 0;
+}
+
 // The task goes on by itself. Its id is left for the page, which wants to show its progress: so it waits until the task
-// can be found.
+// has begun. Who clicks twice, or while another build or update runs, is led to the one that runs.
 Value StartTask(Call& call, const char* action) {
   RunContext& ctx = call.ctx;
   Profile& profile = ProfileArgument(call);
-  long task = StartBackgroundTask(ctx, {.action = action,
-                                        .profile = std::string(profile.GetName()),
-                                        .reportId = std::string(call.Text(1)),
-                                        .originator = "web",
-                                        .independent = true});
-  while (!IsTaskRunning(ctx, task) && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
+  const std::string reportId(call.Text(1));
+  RequireChangeAllowed(ctx);
+  const std::string name(profile.GetName());
+  const std::string lockPath = GetLogAnalysisInfoDirectory() + "Locks/" + name + "/start_lock";
+  CreateParentDirectories(ctx, lockPath);
+  const FileLock lock(ctx, lockPath);
+
+  long task = FindWritingTask(ctx, profile);
+  if (task == 0) {
+    task = StartBackgroundTask(
+        ctx, {.action = action, .profile = name, .reportId = reportId, .originator = "web", .independent = true});
+    while (FindWritingTask(ctx, profile) != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
+  }
   SetNodeString(ctx, ctx.processState.volatileNode, "started_task_id", std::to_string(task));
   return {};
 }

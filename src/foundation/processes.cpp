@@ -103,14 +103,15 @@ void AddPointers(std::vector<char*>& pointers, const std::vector<sstring>& texts
   pointers.push_back(nullptr);
 }
 
-// The descriptors that become the standard streams of a new process.
-struct StandardStreams {
+struct SpawnOptions {
+  // The descriptors that become the standard streams of the new process.
   int input = STDIN_FILENO;
   int output = STDOUT_FILENO;
+  bool ownSession = false;  // Ctrl-C and the end of the terminal mean nothing to it
 };
 
 // Returns the error number, 0 when the program runs.
-int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, StandardStreams streams = {}) {
+int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, const SpawnOptions& options = {}) {
   std::vector<sstring> secrets;
   if (IsThisProgram(program)) secrets = MoveSecretsToEnvironment(arguments);
   std::vector<char*> argv = {const_cast<char*>(program.c_str())}, environment;
@@ -127,11 +128,12 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, St
   sigaddset(&changed, SIGPIPE);
   posix_spawnattr_setsigmask(&attributes, &none);
   posix_spawnattr_setsigdefault(&attributes, &changed);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  const int session = options.ownSession ? POSIX_SPAWN_SETSID : 0;
+  posix_spawnattr_setflags(&attributes, static_cast<short>(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | session));
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
-  if (streams.input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&files, streams.input, STDIN_FILENO);
-  if (streams.output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, streams.output, STDOUT_FILENO);
+  if (options.input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&files, options.input, STDIN_FILENO);
+  if (options.output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, options.output, STDOUT_FILENO);
   int error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environment.data());
   posix_spawn_file_actions_destroy(&files);
   posix_spawnattr_destroy(&attributes);
@@ -146,7 +148,7 @@ long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector
   LogToMessagesFile(message);
   DebugLine(ctx, 'c', message);
   pid_t pid;
-  if (int error = Spawn(program, arguments, pid))
+  if (int error = Spawn(program, arguments, pid, {.ownSession = independent}))
     RaiseText(ctx, "Error spawning background process: " + program + ": " + SystemErrorText(error));
   RememberBackgroundProcess(pid);
   return pid;

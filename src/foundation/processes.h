@@ -13,7 +13,7 @@ class RunContext;
 // them where the list of processes does not show them.
 
 // Starts a program and returns its process id without waiting. An error when it cannot be started. An independent
-// process does not end with the master process.
+// process ends neither with the master process nor with the terminal.
 long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments,
                             bool independent = false);
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started.

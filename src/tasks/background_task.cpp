@@ -2,7 +2,8 @@
 
 #include <sys/wait.h>
 
-#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
 #include "foundation/files.h"
 #include "foundation/ipc_files.h"
 #include "foundation/processes.h"
@@ -21,6 +22,8 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
     if (!task.profile.empty()) add("-p", task.profile);
     add("-a", task.action);
     add("-volatile.task_originator", task.originator);
+    const std::string_view user = OptionText(ctx, ctx.processState.volatileNode, "authenticated_user");
+    if (!user.empty()) add("-volatile.authenticated_user", std::string(user));
     if (!task.reportId.empty()) add("-volatile.update_report_id", task.reportId);
   }
   if (task.options) {

@@ -168,9 +168,7 @@ void CleanIpcFile(RunContext& ctx, const OpenDirectory& directory, const IpcFile
     return;
   }
   // Results that nobody fetched, and what a process that was killed was about to write.
-  const bool isLeftOver = name.starts_with("Task-") || name.starts_with(".");
-  const int64_t keptFor = isLeftOver ? 10 * minute : name.starts_with("HTTPRequest-") ? day : 30 * day;
-  if (age > keptFor) directory.DeleteFile(name);
+  if (name.starts_with("Task-") || name.starts_with(".")) directory.DeleteFile(name);
 }
 
 void CleanIpcFiles(RunContext& ctx) {

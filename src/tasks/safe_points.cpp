@@ -5,7 +5,6 @@
 
 #include <chrono>
 #include <cstdio>
-#include <fstream>
 #include <mutex>
 
 #include "foundation/errors.h"
@@ -17,7 +16,6 @@ TaskRequests taskRequests;
 
 namespace {
 
-// The web interface waits ten seconds for the answer to its request.
 constexpr std::chrono::seconds timeForSafePoint(6);
 
 std::mutex endMutex;  // whoever holds it can rely on the process neither ending by force nor beginning to write
@@ -32,12 +30,9 @@ sstring GetCancelPath(long taskId) {
   return GetIpcFilePath("Task-" + std::to_string(taskId) + ".cancel");
 }
 
-// Tells whoever cancelled the task that it has ended. Without a request (the master process is gone) nobody waits.
-void ConfirmCancellation(long taskId) {
-  const sstring request = GetCancelPath(taskId);
-  if (!Exists(request)) return;
-  std::ofstream((request + "led").c_str()) << "CANCELLED";
-  unlink(request.c_str());
+// As long as the request is there, pages show that the task is being cancelled.
+void RemoveRequest(long taskId) {
+  unlink(GetCancelPath(taskId).c_str());
 }
 
 // Static objects stay as they are: other threads still use them.
@@ -70,7 +65,7 @@ void EndProcessSoon() {
 }
 
 void EndCancelledTask(RunContext& ctx) {
-  ConfirmCancellation(ctx.taskId);
+  RemoveRequest(ctx.taskId);
   throw EndOfRun();
 }
 
@@ -84,7 +79,7 @@ void LookForTaskRequests(long taskId) {
   if (taskRequests.cancel && steady_clock::now() - cancelledAt > timeForSafePoint) {
     std::lock_guard guard(endMutex);
     if (unfinishedWork == 0) {
-      ConfirmCancellation(taskId);
+      RemoveRequest(taskId);
       EndProcess();
     }
   }

@@ -6,6 +6,7 @@
 
 #include "config/config_node.h"
 #include "config/process_state.h"
+#include "config/rights.h"
 #include "foundation/errors.h"
 #include "foundation/installation.h"
 #include "foundation/processes.h"
@@ -33,11 +34,16 @@ Value GetTaskInfo(Call& call) {
 Value GetProgressInfo(Call& call) {
   call.ctx.State<TaskState>().cleanTempFoldersAtEnd = false;
   const std::string_view taskId = call.Text(0);
-  ShowTaskError(call.ctx, taskId, call.NodeToFill(1));
+  ReadTaskProgress(call.ctx, taskId, call.NodeToFill(1));
   return {};
 }
 
+Value CountRunningTasks(Call& call) {
+  return static_cast<int32_t>(CountRunningTasks(call.ctx));
+}
+
 Value CancelTask(Call& call) {
+  RequireChangeAllowed(call.ctx);
   CancelTask(call.ctx, call.Text(0));
   return {};
 }
@@ -45,6 +51,7 @@ Value CancelTask(Call& call) {
 // The results live as long as the context: the script gets a reference to them.
 Value RunTask(Call& call) {
   ConfigNode* entry = call.Node(0);
+  RequireChangeAllowed(call.ctx);
   ConfigNode* results = NewStringNode(call.ctx, "");
   RunScheduledTask(call.ctx, entry, results);
   return results;
@@ -137,6 +144,7 @@ Value SetActiveProfile(Call& call) {
 const BuiltinFamily family{
     {"current_task_id", CurrentTaskId},
     {"get_task_info", GetTaskInfo},
+    {"count_running_tasks", CountRunningTasks},
     {"get_progress_info", GetProgressInfo},
     {"cancel_task", CancelTask, Reach::Outside},
     {"run_task", RunTask, Reach::Outside},

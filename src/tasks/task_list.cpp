@@ -14,7 +14,6 @@
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
 #include "tasks/cleanup.h"
-#include "tasks/task_state.h"
 
 namespace {
 
@@ -44,7 +43,9 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
   if (FileExists(ctx, prefix + "Complete")) {
     SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete");
   }
-  SetNodeBool(ctx, task, "active", IsTaskRunning(ctx, id));
+  const bool isRunning = IsTaskRunning(ctx, id);
+  SetNodeBool(ctx, task, "active", isRunning);
+  SetNodeBool(ctx, task, "cancelling", isRunning && IpcFileExists(ctx, "Task-" + std::to_string(id) + ".cancel"));
 }
 
 // Task ids come from pages and become parts of file names.
@@ -71,27 +72,21 @@ void BuildTaskList(RunContext& ctx, ConfigNode* list) {
   }
 }
 
-void ShowTaskError(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
+size_t CountRunningTasks(RunContext& ctx) {
+  size_t count = 0;
+  for (const std::string& name : ListDirectory(ctx, GetIpcFilePath(""))) {
+    if (name.starts_with("Task-") && name.ends_with("-Lock") && CheckIpcFileLock(ctx, name)) count++;
+  }
+  return count;
+}
+
+void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
   const auto text = ReadFileIfExists(ctx, GetIpcFilePath("Task-" + CheckTaskId(ctx, taskId) + "-Progress.cfg"));
   if (text) ParseConfigText(ctx, result, *text, "", CfgKind::AnyName);
   SetNodeBool(ctx, result, "exists", text.has_value());
-
-  ConfigNode* message = text ? result->FindSubnode(ctx, "error_message") : nullptr;
-  if (!message) return;
-  SetMessageParameter(ctx, "error_message", message->GetText(ctx));
-  SetMessageParameter(ctx, "error_traceback", GetNodeString(ctx, result, "error_traceback"));
-  if (taskHooks.showPage) taskHooks.showPage(ctx, "templates.alert");
-  throw EndOfRun();
 }
 
 void CancelTask(RunContext& ctx, std::string_view taskId) {
-  const sstring request = "Task-" + CheckTaskId(ctx, taskId) + ".cancel";
-  const sstring answer = request + "led";
-  DeleteIpcFile(ctx, answer);
-  WriteIpcFile(ctx, request, "CANCEL");
-  // A task that was killed answers no more.
-  const long id = atol(CheckTaskId(ctx, taskId).c_str());
-  for (int i = 0; i < 100 && IsTaskRunning(ctx, id) && !IpcFileExists(ctx, answer); i++) SleepMilliseconds(100);
-  DeleteIpcFile(ctx, request);
-  DeleteIpcFile(ctx, answer);
+  const std::string id = CheckTaskId(ctx, taskId);
+  if (IsTaskRunning(ctx, atol(id.c_str()))) WriteIpcFile(ctx, "Task-" + id + ".cancel", "CANCEL");
 }

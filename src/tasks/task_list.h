@@ -14,9 +14,12 @@ bool IsTaskRunning(RunContext& ctx, long taskId);
 // files say and "active" while its process lives.
 void BuildTaskList(RunContext& ctx, ConfigNode* list);
 
-// Loads the progress of a task into the node, with "exists" saying whether there is any. When the task has failed,
-// the error page is shown instead and the run ends.
-void ShowTaskError(RunContext& ctx, std::string_view taskId, ConfigNode* result);
+// How many there are whose process lives.
+size_t CountRunningTasks(RunContext& ctx);
 
-// Asks a task to end and waits for its answer, ten seconds at most.
+// Loads the progress of a task into the node, with "exists" saying whether there is any. That of a failed task has an
+// "error_message".
+void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result);
+
+// Asks a task to end. It does so at its next safe point; until then BuildTaskList says "cancelling".
 void CancelTask(RunContext& ctx, std::string_view taskId);

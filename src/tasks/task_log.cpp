@@ -58,5 +58,5 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
 void SetOperationResult(RunContext& ctx, const std::string& result) {
   TaskState& state = ctx.State<TaskState>();
   state.lastOperationResult = result;
-  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx), GetProfileName(ctx), state.requestOrigin, {}, {}, result);
+  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx), GetProfileName(ctx), {}, {}, {}, result);
 }

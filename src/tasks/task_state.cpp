@@ -6,8 +6,6 @@
 #include "tasks/database_writing.h"
 #include "tasks/task_progress.h"
 
-TaskHooks taskHooks;
-
 TaskState::TaskState(RunContext&) {}
 TaskState::~TaskState() = default;
 

@@ -18,9 +18,6 @@ struct TaskState : FolderState {
 
   std::unique_ptr<TaskProgress> progress;                // null in a run that reports no progress
   std::unique_ptr<DatabaseWriteLock> databaseWriteLock;  // held by a run that writes the profile's database
-  sstring requestOrigin;                                 // of the web request being served; "" without one
-  sstring requestId;                                     // of the request that this process was started for, or ""
-  bool resultWritten = false;                            // its answer is complete
   sstring lastOperationResult;                           // the text that the action e-mail sends
   sstring childErrorText;                                // why the last foreground child failed; "" when it did not
   bool cleanTempFoldersAtEnd = true;                     // off in the short runs that only look at a task
@@ -39,10 +36,3 @@ sstring GetActionName(RunContext& ctx);
 bool PrintsTable(RunContext& ctx);
 // The number of a process that does a part of another one's work; 0 in the main process of a run.
 long GetSubprocessNumber(RunContext& ctx);
-
-// What tasks/ needs of later folders. They fill these in at start-up; without one its step is left out.
-struct TaskHooks {
-  // Shows a page of the web interface, such as "templates.alert".
-  void (*showPage)(RunContext& ctx, const char* page) = nullptr;
-};
-extern TaskHooks taskHooks;

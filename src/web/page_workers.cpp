@@ -44,6 +44,7 @@ void PageWorkers::StartWorker() {
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {
     RaiseText(ctx, "Cannot start a process that makes pages: " + SystemErrorText(errno));
   }
+  const Descriptor workersEnd(ends[1]);  // is open in the worker alone, so that its end is noticed
   fcntl(ends[0], F_SETFL, O_NONBLOCK);
   const int pid = static_cast<int>(StartOwnProcess(ctx, {"page_worker"}, ends[1]));
   auto& worker = workers[pid] = std::make_unique<Worker>(ends[0], pid);

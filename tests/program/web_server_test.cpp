@@ -1,7 +1,10 @@
 // The web server, with real connections.
 
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
+
+#include <memory>
 
 #include "program/program_test.h"
 #include "program/running_server.h"
@@ -162,6 +165,45 @@ TEST_F(RolesTest, GuessingIsSlowedDown) {
   EXPECT_EQ(guesser.Post("/", guess + "secret", false).status, 303);
 }
 
+// A build that lasts until the test ends it: the log comes through a pipe.
+class BuildFromPageTest : public WebServerTest {
+ protected:
+  BuildFromPageTest() {
+    mkfifo((logAnalysisInfo + "pipe").c_str(), 0600);
+    AddProfile("web", "log = { inherit = \"log_formats.apache_combined.log\" fields.hits.type = \"integer\" fields.page_views.type = \"integer\" source.0 = { "
+                      "type = \"command\" command = \"cat " + logAnalysisInfo + "pipe\" } } "
+                      "database.fields = { page = { } hits = { type = \"int\" log_field = \"hits\" } }");
+    WriteFile("templates/build.cfv",
+              "{= include 'lib.page'; if (num_subnodes('volatile.request')) then (build_database(asked('p'), ''); "
+              "volatile.redirect = '?task=' . volatile.started_task_id); form_key() =}");
+  }
+  std::string Outcome() { return ReadFile("Databases/web/outcome.cfg"); }
+  void WaitForOutcome(const std::string& state) {
+    for (int i = 0; i < 3000 && Outcome().find("state = \"" + state) == std::string::npos; i++) usleep(10'000);
+    EXPECT_THAT(Outcome(), HasSubstr("state = \"" + state));
+  }
+};
+
+TEST_F(BuildFromPageTest, SurvivesADoubleClickAndTheEndOfTheServer) {
+  std::string task;
+  {
+    RunningServer server(logAnalysisInfo);
+    Browser browser(server.port);
+    SetUpInstallation(browser);
+    browser.Get("/?dp=build&p=web");
+    EXPECT_EQ(browser.Post("/?dp=build&p=web", "", false).status, 403);
+    const HttpResponse first = browser.Post("/?dp=build&p=web", "");
+    ASSERT_EQ(first.status, 303) << first.body;
+    task = first.Header("Location");
+    EXPECT_EQ(browser.Post("/?dp=build&p=web", "").Header("Location"), task);
+    EXPECT_THAT(Outcome(), AllOf(HasSubstr("task_id = \"" + task.substr(6)), HasSubstr("user = \"admin")));
+    EXPECT_EQ(server.End(SIGTERM), 0);
+  }
+  EXPECT_EQ(kill(std::stoi(task.substr(6)), 0), 0) << "the build goes on";
+  WriteFile("pipe", "::1 - - [01/Mar/2024:04:05:06 +0100] \"GET /a HTTP/1.1\" 200 17 \"-\" \"x\"\n");
+  WaitForOutcome("done");
+}
+
 TEST_F(WebServerTest, TrustsHostsOnlyWithoutAProxy) {
   WriteFile("preferences.cfga", "preferences = { security = { trusted_hosts = \"10. 127.0.0.1\" } }");
   WriteFile("system.cfg", "system = { setup_done = true }");
@@ -170,6 +212,120 @@ TEST_F(WebServerTest, TrustsHostsOnlyWithoutAProxy) {
   EXPECT_EQ(browser.Get("/?dp=users").status, 200);
   browser.headers = "X-Forwarded-For: 127.0.0.1\r\n";
   EXPECT_EQ(browser.Get("/?dp=users").status, 403);
+}
+
+// --- Connections
+
+class ConnectionsTest : public WebServerTest {
+ protected:
+  const std::string get = "GET / HTTP/1.1\r\nHost: x\r\n\r\n";
+  RunningServer server{logAnalysisInfo};
+};
+
+TEST_F(ConnectionsTest, CarryOneRequestAfterAnother) {
+  HttpConnection connection(server.port);
+  connection.Send(get + "\r\nHEAD /style-8.1.1.css HTTP/1.1\r\nHost: x\r\n\r\n" + get);
+  EXPECT_THAT(connection.Receive().body, HasSubstr("</html>"));
+  const HttpResponse head = connection.Receive(false);
+  EXPECT_NE(head.Header("Content-Length"), "0");
+  EXPECT_THAT(connection.Receive().body, HasSubstr("</html>"));
+  connection.Send("POST /?dp=setup HTTP/1.1\r\nHost: x\r\nExpect: 100-continue\r\nContent-Length: 8\r\n\r\n");
+  EXPECT_EQ(connection.Receive(false).status, 100);
+  connection.Send("code=xyz");
+  EXPECT_THAT(connection.Receive().body, HasSubstr("value=\"xyz\""));
+  connection.Send("GET /none.html HTTP/1.0\r\n\r\n");
+  EXPECT_EQ(connection.Receive().status, 404);
+  EXPECT_TRUE(connection.IsClosed(10));
+}
+
+TEST_F(ConnectionsTest, ThatAreNotSoundHurtNobody) {
+  const std::string post = "POST / HTTP/1.1\r\nHost: x\r\n";
+  const std::pair<std::string, int> requests[] = {
+      {"nonsense\r\n\r\n", 400},
+      {"GET / HTTP/1.1\r\n\r\n", 400},
+      {std::string("GET /\0 HTTP/1.1\r\nHost: x\r\n\r\n", 33), 400},
+      {"GET /?" + std::string(8'001, 'x') + " HTTP/1.1\r\nHost: x\r\n\r\n", 414},
+      {"GET / HTTP/1.1\r\nHost: x\r\nX: " + std::string(40'000, 'x'), 431},
+      {post + "Content-Length: 999999999999\r\n\r\n" + std::string(100'000, 'x'), 413},
+      {post + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n0\r\n\r\n", 501},
+      {"DELETE / HTTP/1.1\r\nHost: x\r\n\r\n", 501},
+      {"GET /?dp=%00%0d%0aX:y HTTP/1.1\r\nHost: x\r\n\r\n", 400},
+      {"GET /../users.cfg HTTP/1.1\r\nHost: x\r\n\r\n", 404},
+  };
+  for (const auto& [request, status] : requests) {
+    HttpConnection connection(server.port);
+    connection.Send(request);
+    EXPECT_EQ(connection.Receive().status, status) << request.substr(0, 80);
+  }
+  EXPECT_EQ(Browser(server.port).Get("/").status, 200);
+}
+
+// Who opens many connections and says nothing keeps nobody out, and no page waits for who is slow.
+TEST_F(ConnectionsTest, ThatOnlyWaitKeepNobodyOut) {
+  std::vector<std::unique_ptr<HttpConnection>> waiting;
+  for (int i = 0; i < 400; i++) {
+    waiting.push_back(std::make_unique<HttpConnection>(server.port));
+    if (i % 2) waiting.back()->Send("GET / HTTP/1.1\r\nHost:");
+  }
+  EXPECT_EQ(Browser(server.port).Get("/").status, 200);
+  waiting.back()->Send(" x\r\n\r\n");
+  EXPECT_EQ(waiting.back()->Receive().status, 200);
+}
+
+TEST_F(ConnectionsTest, GetTheirPageWhateverHappensToOthers) {
+  WriteFile("templates/hang.cfv", "{= write_file('" + logAnalysisInfo + "hangs', current_task_id()); int i; while (true) i = 1 =}");
+  WriteFile("pages.cfga", "pages = { hang = { visitors = \"all\" } }");
+  HttpConnection hanging(server.port);
+  hanging.Send("GET /?dp=hang HTTP/1.1\r\nHost: x\r\n\r\n");
+  for (int i = 0; i < 3000 && ReadFile("hangs").empty(); i++) usleep(10'000);
+  EXPECT_EQ(Browser(server.port).Get("/").status, 200);
+
+  const std::vector<pid_t> before = server.Processes("page_worker");
+  kill(std::stoi(ReadFile("hangs")), SIGKILL);
+  EXPECT_EQ(hanging.Receive().status, 500);
+  std::vector<pid_t> after;
+  for (int i = 0; i < 3000 && after.size() < before.size(); i++, usleep(10'000)) after = server.Processes("page_worker");
+  EXPECT_EQ(after.size(), before.size());
+
+  // A server that dies is started again, on another port of the system's choice here.
+  kill(server.Processes("subordinate").at(0), SIGKILL);
+  for (int i = 0; i < 3000 && server.Output().find("started again") == std::string::npos; i++) usleep(10'000);
+  EXPECT_THAT(server.Output(), HasSubstr("started again"));
+  EXPECT_EQ(server.End(SIGINT), 0);
+  for (int i = 0; i < 3000 && !server.Processes("page_worker").empty(); i++) usleep(10'000);
+  EXPECT_TRUE(server.Processes("page_worker").empty());
+}
+
+TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {
+  RunningServer first(logAnalysisInfo);
+  const std::string port = std::to_string(first.port);
+  struct Case {
+    std::vector<std::string> options;
+    const char* named;
+  };
+  const Case cases[] = {
+      {{"-wsp", port}, port.c_str()},
+      {{"-preferences.server.server_hostname", "no-such-host.invalid"}, "server.server_hostname"},
+      {{"-preferences.server.server_hostname", "192.0.2.77"}, "192.0.2.77"},
+      {{"-preferences.server.https", "true"}, "server.crt"},
+  };
+  for (const Case& c : cases) {
+    std::vector<std::string> arguments = {"-ws", "t", "-wsp", "0"};
+    arguments.insert(arguments.end(), c.options.begin(), c.options.end());
+    const RunResult result = Run(arguments);
+    EXPECT_EQ(result.status, 255) << c.named;
+    EXPECT_THAT(result.errors, HasSubstr(c.named));
+    EXPECT_EQ(std::count(result.errors.begin(), result.errors.end(), '\n'), 1) << result.errors;
+  }
+}
+
+TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
+  const std::vector<std::string> post = {"REQUEST_METHOD=POST", "QUERY_STRING=dp=setup", "CONTENT_LENGTH=8",
+                                         "REMOTE_ADDR=127.0.0.1", "HTTP_HOST=x"};
+  const RunResult result = Run({}, post, "code=xyz and more");
+  EXPECT_EQ(result.status, 0) << result.errors;
+  EXPECT_THAT(result.output, testing::StartsWith("Status: 200 OK\r\n"));
+  EXPECT_THAT(result.output, AllOf(HasSubstr("\r\n\r\n<!DOCTYPE html>"), HasSubstr("value=\"xyz\"")));
 }
 
 }  // namespace

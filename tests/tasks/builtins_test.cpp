@@ -29,19 +29,10 @@ TEST_F(TaskBuiltins, ScriptsSeeTasks) {
   WriteIpcFile(ctx, "Task-5-Progress.cfg", "progress = { label = \"x\" step = { 0 = { \"value\" = 3 } } }");
   EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); volatile.p.label . volatile.p.step.0.value . volatile.p.exists"),
             "x3true");
+  WriteIpcFile(ctx, "Task-7-Progress.cfg", "progress = { error_message = \"full\" error_traceback = \"\" }");
+  EXPECT_EQ(Run("get_progress_info(7, 'volatile.f'); volatile.f.error_message"), "full");
   EXPECT_EQ(Run("get_progress_info(6, 'volatile.q'); volatile.q.exists"), "false");
   EXPECT_FALSE(ctx.State<TaskState>().cleanTempFoldersAtEnd);
-}
-
-TEST_F(TaskBuiltins, AFailedTaskShowsItsErrorInPlaceOfThePage) {
-  static std::string shown;
-  taskHooks.showPage = [](RunContext& ctx, const char* page) {
-    shown = std::string(page) + ": " + GetNodeString(ctx, ctx.processState.volatileNode, "error_message");
-  };
-  WriteIpcFile(ctx, "Task-5-Progress.cfg", "progress = { error_message = \"{=exit=}\" error_traceback = \"\" }");
-  EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); 'on'"), "end of run");
-  EXPECT_EQ(shown, "templates.alert: \\{=exit=}");
-  taskHooks = {};
 }
 
 TEST_F(TaskBuiltins, ScriptsDriveTheProgressMeter) {

@@ -183,8 +183,8 @@ TEST_F(Reporting, ACancelledTaskEndsAtItsNextSafePoint) {
   CancelTask(ctx, id);
   EXPECT_EQ(WaitForProcess(task), 0);
   EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancel"));
-  EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancelled"));
-  CancelTask(ctx, id);  // the task is gone: nobody is waited for
+  CancelTask(ctx, id);  // the task is gone
+  EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancel"));
   EXPECT_THROW(CancelTask(ctx, "../1"), Error);
 }
 

@@ -215,6 +215,7 @@ static constinit NodeKind nodeKinds[] = {
     {"cancel_task", 209, Fixed, {"task_id"}},
     {"run_task", 210, Fixed, {"task_node"}},
     {"get_task_info", 215, Fixed, {"node_name"}},
+    {"count_running_tasks", NodeKind::unnumbered, Fixed, {}},
     {"get_progress_info", 198, Fixed, {"task_id", "result"}},
     {"sleep_milliseconds", 232, Fixed, {"milliseconds"}},
     {"start_progress_meter_step", 233, Fixed, {"operation"}},
