@@ -24,7 +24,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
   LineCounts counts = ReadIntoDatabase(ctx, profile, loader, mode);
   // An update without news changes nothing.
   if (mode == ReadMode::All || counts.lines > 0) UpdateDerivedTables(ctx, loader.Finish(ctx));
-  ReportMissingLines(ctx, counts);
+  ReportLineCounts(ctx, counts);
   ReportBuildSummary(ctx, mode == ReadMode::All);
 }
 

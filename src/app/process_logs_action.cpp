@@ -14,7 +14,7 @@ static void ProcessLogsAction(RunContext& ctx) {
   EntryPrinter printer(ctx, profile);
   LineCounts counts = ReadAllLogSources(ctx, profile, printer);
   printer.Flush(ctx);
-  ReportMissingLines(ctx, counts);
+  ReportLineCounts(ctx, counts);
 }
 
 static const ActionFamily actions({{"process_logs", "pl", ProcessLogsAction}});

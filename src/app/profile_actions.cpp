@@ -1,5 +1,5 @@
 #include "app/actions.h"
-#include "logparse/formats/profile_creation.h"
+#include "logproc/profiles/profile_creation.h"
 
 static const ActionFamily actions({
     {"recreate_profile", "rp", RecreateProfileAction},

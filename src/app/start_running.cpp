@@ -13,6 +13,7 @@
 #include "config/process_state.h"
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
+#include "foundation/installation.h"
 #include "foundation/threads.h"
 #include "script/interp/evaluate.h"
 #include "tasks/scheduler.h"
@@ -85,6 +86,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 
+  processSwitches.printsTable = PrintsTable(ctx);
   if (!arguments.subordinate) PrintBanner(ctx);
   EnableThreads();
   const std::string page = GetNodeString(ctx, state.commandLine, "display_page");

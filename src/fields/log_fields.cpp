@@ -40,6 +40,7 @@ struct DerivedField {
   const char* dividers = nullptr;  // given for hierarchical fields
 };
 constexpr DerivedField derivedFields[] = {
+    {&LogFieldNumbers::page, &LogFieldNumbers::pageQuery, "query"},
     {&LogFieldNumbers::page, &LogFieldNumbers::fileType, "file_type"},
     {&LogFieldNumbers::page, &LogFieldNumbers::worm, "worm"},
     {&LogFieldNumbers::page, &LogFieldNumbers::screenDepth, "screen_depth"},

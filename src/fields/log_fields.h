@@ -76,7 +76,7 @@ struct LogFieldNumbers {
   int page = -1, host = -1, url = -1, agent = -1, dateTime = -1, date = -1, time = -1;
   int query = -1;  // the query of the requested URL, where the log has a column for it
   // Derived by the program, unless the log delivers them.
-  int fileType = -1, worm = -1, screenDepth = -1, screenDimensions = -1;
+  int pageQuery = -1, fileType = -1, worm = -1, screenDepth = -1, screenDimensions = -1;
   int webBrowser = -1, operatingSystem = -1, spider = -1;
   int domainDescription = -1, location = -1, country = -1, region = -1, city = -1;
   int organization = -1, isp = -1, domain = -1;

@@ -46,6 +46,7 @@ std::ostream* GetDebugStream(RunContext& ctx, int category) {
   if (category != 0) {
     if (!ctx.verboseMaskComputed) ComputeVerboseMask(ctx);
     if (!((ctx.verboseMask >> category) & 1)) return nullptr;
+    if (processSwitches.printsTable) return ctx.diagnosticStream.get();
   }
   return ctx.outputStream.get();
 }

@@ -14,6 +14,7 @@ struct ProcessSwitches {
   bool cgiMode = false;         // standard output carries a response: no console output
   bool background = false;      // started by another process of the installation: nobody reads its standard output
   bool debug = false;           // debug lines reach standard output
+  bool printsTable = false;     // for another program: the lines of "verbose" go to the error stream
   bool messageLogging = false;  // events go to Messages.log
   bool parsingDebug = false;
   bool configParsingDebug = false;

@@ -10,7 +10,9 @@ namespace {
 // A stream that owns its buffer.
 class ConsoleStream : public std::ostream {
  public:
-  explicit ConsoleStream(bool debugOnly) : std::ostream(nullptr), buffer(std::cout, debugOnly) { rdbuf(&buffer); }
+  ConsoleStream(std::ostream& target, bool debugOnly) : std::ostream(nullptr), buffer(target, debugOnly) {
+    rdbuf(&buffer);
+  }
 
  private:
   ThreadStreamBuffer buffer;
@@ -23,8 +25,9 @@ std::atomic<uint32_t> contextCount{0};
 RunContext::RunContext(ProcessState& state)
     : processState(state),
       contextNumber(contextCount++),
-      outputStream(std::make_unique<ConsoleStream>(false)),
-      debugStream(std::make_unique<ConsoleStream>(true)) {}
+      outputStream(std::make_unique<ConsoleStream>(std::cout, false)),
+      debugStream(std::make_unique<ConsoleStream>(std::cout, true)),
+      diagnosticStream(std::make_unique<ConsoleStream>(std::cerr, false)) {}
 
 RunContext::~RunContext() {
   // A state stays reachable while it is destroyed: what it holds may need it for its own end.

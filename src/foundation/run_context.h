@@ -69,6 +69,7 @@ class RunContext {
   // Whole lines reach standard output; debug lines only with the debug switch on, none in CGI mode.
   std::unique_ptr<std::ostream> outputStream;
   std::unique_ptr<std::ostream> debugStream;
+  std::unique_ptr<std::ostream> diagnosticStream;  // to the error stream
   bool printToConsole = true;
   uint32_t verboseMask = 0;          // debug categories, computed from the verbose option on first use
   bool verboseMaskComputed = false;  // to be cleared when the option may have changed

@@ -54,22 +54,6 @@ void EntrySink::ReachSafePoint(RunContext& ctx) {
   StopIfCancelled(ctx);
 }
 
-LineCounts& LineCounts::operator+=(const LineCounts& other) {
-  for (auto count : {&LineCounts::lines, &LineCounts::accepted, &LineCounts::collected, &LineCounts::headers,
-                     &LineCounts::rejectedByFormat, &LineCounts::rejectedByDate, &LineCounts::rejectedByFilter}) {
-    this->*count += other.*count;
-  }
-  return *this;
-}
-
-void ReportMissingLines(RunContext& ctx, const LineCounts& counts) {
-  uint64_t missing = counts.rejectedByFormat + counts.rejectedByDate + counts.rejectedByFilter;
-  if (missing == 0) return;
-  ReportWarning(ctx, "$lang_messages.MSG_LINES_WITHOUT_ENTRY",
-                {std::to_string(missing), std::to_string(counts.lines), std::to_string(counts.rejectedByFormat),
-                 std::to_string(counts.rejectedByDate), std::to_string(counts.rejectedByFilter)});
-}
-
 LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
     : ctx(ctx),
       profile(profile),

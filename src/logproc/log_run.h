@@ -9,6 +9,7 @@
 #include "logproc/header_lines.h"
 #include "logproc/host_lookups.h"
 #include "logproc/line_cutter.h"
+#include "logproc/line_counts.h"
 
 class LogEntry;
 class Profile;
@@ -25,22 +26,6 @@ class EntrySink {
   // itself when the task was cancelled.
   virtual void ReachSafePoint(RunContext& ctx);
 };
-
-// What became of the lines of a run. Every line is counted in one of the others.
-struct LineCounts {
-  uint64_t lines = 0;
-  uint64_t accepted = 0;   // entries, also those that scripts put together
-  uint64_t collected = 0;  // lines of which a script kept something for such an entry
-  uint64_t headers = 0;    // header lines, comments and blank lines
-  uint64_t rejectedByFormat = 0;
-  uint64_t rejectedByDate = 0;  // without a usable date and time
-  uint64_t rejectedByFilter = 0;
-
-  LineCounts& operator+=(const LineCounts& other);
-};
-
-// Whoever counts the entries should know which lines are not among them: warns of those that were rejected.
-void ReportMissingLines(RunContext& ctx, const LineCounts& counts);
 
 // What handles the lines of a log.
 class LineHandler {

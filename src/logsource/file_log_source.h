@@ -24,6 +24,7 @@ class FileLogSource : public LogSource {
   bool SkipRaw(uint64_t bytes) override { return file->Skip(bytes); }
   bool IsComplete() const override { return file->IsComplete(); }
   std::string GetTypeName() const override { return current.path; }
+  uint64_t GetFileSize() const override { return current.size; }
   std::string GetFileState() const override { return fileState; }
   double GetTotalSize() const override;
   double GetPosition() const override;

@@ -41,6 +41,8 @@ class LogSource {
 
   // What is being read: the path of the file, "command", "stdin".
   virtual sstring GetTypeName() const = 0;
+  // Of the file as it is stored; 0 when nobody knows.
+  virtual uint64_t GetFileSize() const { return 0; }
   // Changes whenever the file does, and stays when it is renamed; empty for what is no file.
   virtual sstring GetFileState() const { return ""; }
   // Whether more may be written to the file at any moment.

@@ -18,6 +18,7 @@ class MultiPartLogSourceFile : public LogSource {
   bool SkipRaw(uint64_t bytes) override { return parts[current]->SkipRaw(bytes); }
 
   sstring GetTypeName() const override { return parts[current]->GetTypeName(); }
+  uint64_t GetFileSize() const override { return parts[current]->GetFileSize(); }
   sstring GetFileState() const override { return parts[current]->GetFileState(); }
   bool IsBeingWritten() const override { return parts[current]->IsBeingWritten(); }
   bool IsComplete() const override { return parts[current]->IsComplete(); }

@@ -36,8 +36,12 @@ TEST_F(ProcessLogsTest, PrintsOneRecordForEachLine) {
   EXPECT_THAT(Lines(run.output), ElementsAre("date_time,authenticated_user,page,agent,hits",
                                              "01/Mar/2024 04:05:06,J. Doe,\"/a,b\",\"say \\\"\"hi\\\"\", x\",1",
                                              "01/Mar/2024 04:05:07,-,(empty),(empty),1"));
-  EXPECT_THAT(run.errors, StartsWith("1 of 3 lines gave no entry: 0 do not fit the log format, 1 have no usable date"));
-  EXPECT_THAT(Run({"-p", "web", "-a", "pl", "-v", "p"}).output, HasSubstr("Rejected: '{corrupt}' is not a date"));
+  EXPECT_THAT(run.errors,
+              StartsWith("3 lines read, 2 entries. Lines with an entry or a part of one: 2, without a usable "
+                         "date and time: 1. '-v v' shows"));
+  RunResult traced = Run({"-p", "web", "-a", "pl", "-v", "p"});
+  EXPECT_THAT(traced.errors, HasSubstr("Rejected: '{corrupt}' is not a date"));
+  EXPECT_EQ(traced.output, run.output);
 }
 
 TEST_F(ProcessLogsTest, FollowsTheOutputOptions) {

@@ -45,6 +45,12 @@ std::string_view FileTypeOfPage(std::string_view page, std::array<char, 6>& type
   return {};
 }
 
+void ComputePageQuery(RunContext& ctx, LogEntry& entry, int field) {
+  std::string_view page = entry.GetFieldValue(ctx, entry.Layout().numbers.page);
+  size_t mark = page.find('?');
+  entry.StoreField(field, mark == page.npos ? std::string_view() : page.substr(mark + 1));
+}
+
 void ComputeFileType(RunContext& ctx, LogEntry& entry, int field) {
   std::array<char, 6> type;
   entry.StoreField(field, FileTypeOfPage(entry.GetFieldValue(ctx, entry.Layout().numbers.page), type));
@@ -157,6 +163,7 @@ struct StandardField {
   FieldComputation compute;
 };
 constexpr StandardField standardFields[] = {
+    {&LogFieldNumbers::pageQuery, ComputePageQuery},
     {&LogFieldNumbers::fileType, ComputeFileType},
     {&LogFieldNumbers::worm, ComputeWorm},
     {&LogFieldNumbers::screenDepth, ComputeScreenFields},

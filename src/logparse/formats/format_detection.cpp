@@ -71,17 +71,23 @@ int GetFormatDetectionLineLimit(RunContext& ctx) {
   return limit;
 }
 
-std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const std::vector<std::string>& lines) {
+std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample& sample) {
   std::vector<FormatRule> rules = ReadRules(ctx);
   std::vector<DetectedFormat*> found;
-  for (size_t i = 0; i < lines.size(); i++) {
-    for (FormatRule& rule : rules) {
-      if (i >= rule.lineCount || !Recognises(ctx, rule, lines[i])) continue;
-      if (rule.format.matchingLines++ == 0) found.push_back(&rule.format);
+  for (size_t file = 0; file < sample.files.size(); file++) {
+    const LogSample::File& tested = sample.files[file];
+    for (size_t i = 0; i < tested.lines.size(); i++) {
+      for (FormatRule& rule : rules) {
+        if (i >= rule.lineCount || !Recognises(ctx, rule, tested.lines[i])) continue;
+        DetectedFormat& format = rule.format;
+        if (format.files.empty()) found.push_back(&format);
+        if (format.files.empty() || format.files.back() != file) format.files.push_back(file);
+        format.weight += static_cast<double>(tested.size);
+      }
     }
   }
   std::vector<DetectedFormat> formats;
-  for (DetectedFormat* format : found) formats.push_back(*format);
+  for (DetectedFormat* format : found) formats.push_back(std::move(*format));
   return formats;
 }
 
@@ -92,7 +98,7 @@ std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> fo
 
 const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats) {
   // Among the messages of one program there may be some that its format does not know.
-  auto weight = [](const DetectedFormat& format) { return format.matchingLines * (format.isGeneric ? 1 : 2); };
+  auto weight = [](const DetectedFormat& format) { return format.weight * (format.isGeneric ? 1 : 2); };
   auto best = std::max_element(formats.begin(), formats.end(), [&](const DetectedFormat& a, const DetectedFormat& b) {
     if (weight(a) != weight(b)) return weight(a) < weight(b);
     return a.isGeneric && !b.isGeneric;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstring>
 #include <string>
 
 #include "config/language.h"
@@ -96,11 +97,21 @@ sstring LogFieldLabel(RunContext& ctx, std::string_view name) {
   return label;
 }
 
+// The name as the log has it reads best, if nothing in it could be taken for more than a name.
+static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::string_view givenName) {
+  auto isPlain = [](unsigned char c) { return isalnum(c) || c >= 0x80 || strchr(" -_./()%", c); };
+  std::string label = LogFieldLabel(ctx, name);
+  if (label.starts_with('$') || !std::all_of(givenName.begin(), givenName.end(), isPlain)) return label;
+  label = givenName;
+  std::replace(label.begin(), label.end(), '_', ' ');
+  return label;
+}
+
 ConfigNode* AddLogField(RunContext& ctx, std::string_view givenName, std::string_view givenType,
                         const LogFieldLayout& layout) {
   // A language module may rename fields.
   sstring name = MakeLogFieldName(GetFieldDisplayName(ctx, MakeLogFieldName(givenName).c_str()));
-  sstring label = LogFieldLabel(ctx, name);
+  const std::string label = LabelOfColumn(ctx, name, givenName);
   ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
   ConfigNode* field = fields->FindSubnode(ctx, name);
   if (!field) field = AddSubnode(ctx, fields, name.c_str());

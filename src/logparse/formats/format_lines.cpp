@@ -100,6 +100,13 @@ bool IsNamed(string_view names, string_view name) {
   return false;
 }
 
+size_t CountIn(string_view line, string_view separator) {
+  size_t count = 0;
+  if (separator.empty()) return 0;
+  for (size_t at = line.find(separator); at != line.npos; at = line.find(separator, at + separator.size())) count++;
+  return count;
+}
+
 class HeaderLine {
  public:
   HeaderLine(RunContext& ctx, string_view line, const LineKind& kind, bool hasDate)
@@ -130,6 +137,8 @@ class HeaderLine {
       if (IsNamed("localtime|x-localtime", name)) Add("timezone", "flat", {}, column++);
     }
     if (FieldSeparator() == quotedColumns) SetNodeString(ctx, format, "field_separator", " ");
+    // Tables often call a date and time "Time".
+    if (kind.name.starts_with("CSV") && timeColumn != 0 && !hasDate) Add("date_time", "date_time", {}, timeColumn);
   }
 
  private:
@@ -150,7 +159,10 @@ class HeaderLine {
     } else if (kind.name == "FW1") {
       separator = line.substr(std::min<size_t>(3, line.size()), 1);
     } else if (kind.name.starts_with("CSV")) {
-      separator = ",";
+      // The one of the profile may be anything; tables of other origin show theirs by its number.
+      for (string_view other : {",", ";", "\t"}) {
+        if (CountIn(line, other) > CountIn(line, separator)) separator = other;
+      }
       SetNodeBool(ctx, format, "treat_brackets_as_quotes", false);
     } else if (kind.name == "W3C") {
       auto tabs = std::count(line.begin(), line.end(), '\t');
@@ -199,6 +211,8 @@ class HeaderLine {
       if (!IsNamed(known.names, name)) continue;
       // In tables of any origin a "timestamp" may be anything.
       if (!kind.name.starts_with("CSV")) SetDateTimeFormats(known.dateFormat, known.timeFormat);
+      if (string_view(known.type) == "time") timeColumn = column;
+      if (string_view(known.type).starts_with("date")) hasDate = true;
       return Add(known.field ? known.field : name, known.type, known.layout, column);
     }
     std::string cleaned(name);
@@ -245,7 +259,8 @@ class HeaderLine {
   ConfigNode* format;
   string_view line;
   const LineKind& kind;
-  bool hasDate;
+  bool hasDate;               // a column of this line has the date, or a line before it
+  int timeColumn = 0;         // 0: there is none
   string_view nameSeparator;  // between the names; empty: white space
   string_view rest;           // what has not been read yet
 };

@@ -8,8 +8,23 @@
 
 namespace {
 
+constexpr size_t mostFiles = 5;
 constexpr size_t blockSize = 64 << 10;
-constexpr size_t mostData = 4 << 20;  // a file without line ends is no log
+constexpr size_t mostData = 1 << 20;  // a file without line ends is no log
+
+std::string ReadBeginning(LogDataReader& reader, size_t lineCount) {
+  std::string data;
+  size_t lineEnds = 0;
+  size_t n = 1;
+  while (n > 0 && lineEnds < lineCount && data.size() < mostData) {
+    size_t known = data.size();
+    data.resize(known + blockSize);
+    n = reader.Read(data.data() + known, blockSize);
+    data.resize(known + n);
+    lineEnds += std::count(data.begin() + static_cast<ptrdiff_t>(known), data.end(), '\n');
+  }
+  return data;
+}
 
 std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
   std::vector<std::string> lines;
@@ -28,27 +43,21 @@ LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) 
   auto source = CreateLogSourcesFromNode(ctx, sources, ReadMode::Sample);
   LogDataReader reader(ctx, *source);
   LogSample sample;
-  size_t lineEnds = 0;
-  while (lineEnds < lineCount && sample.data.size() < mostData && reader.NextFile()) {
-    if (sample.data.empty()) sample.pathname = source->GetTypeName();
+  while (sample.files.size() < mostFiles && reader.NextFile()) {
+    std::string data = ReadBeginning(reader, lineCount);
+    if (data.empty()) continue;
+    uint64_t size = std::max<uint64_t>(source->GetFileSize(), data.size());
+    sample.files.push_back({source->GetTypeName(), size, SplitLines(data, lineCount)});
     if (!sample.data.empty() && sample.data.back() != '\n') sample.data += '\n';  // the last line of the file before
-    size_t n = 1;
-    while (n > 0 && lineEnds < lineCount && sample.data.size() < mostData) {
-      size_t known = sample.data.size();
-      sample.data.resize(known + blockSize);
-      n = reader.Read(sample.data.data() + known, blockSize);
-      sample.data.resize(known + n);
-      lineEnds += std::count(sample.data.begin() + known, sample.data.end(), '\n');
-    }
+    sample.data += data;
   }
-  if (sample.data.empty()) {
+  if (sample.files.empty()) {
     RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
   }
-  sample.lines = SplitLines(sample.data, lineCount);
   return sample;
 }
 
-sstring GetAutodetectedDataPath(RunContext& ctx, const sstring& id) {
+std::string GetAutodetectedDataPath(RunContext& ctx, const std::string& id) {
   // Ids come from the browser.
   auto isAllowed = [](unsigned char c) { return isalnum(c) || c == '_' || c == '-'; };
   if (id.empty() || !std::all_of(id.begin(), id.end(), isAllowed)) {

@@ -3,19 +3,22 @@
 #include <string>
 #include <vector>
 
-#include "foundation/sstring.h"
-
 class ConfigNode;
 class RunContext;
 
-// The beginning of a log, for finding out what it is.
+// The beginning of a log, for finding out what it is: of its newest files, since a folder may hold several logs.
 struct LogSample {
-  std::vector<std::string> lines;  // without their line ends
-  std::string data;                // the bytes that were read; may end within a line
-  sstring pathname;                // where the first of them came from
+  struct File {
+    std::string pathname;
+    uint64_t size;                   // of the whole file, as far as it is known
+    std::vector<std::string> lines;  // without their line ends; at least one
+  };
+  std::vector<File> files;
+  std::string data;  // the bytes that were read, of all files
 };
-// Reads from the log sources of a "log.source" group. Raises when there is no data in them.
+// Reads at most `lineCount` lines of each file from the log sources of a "log.source" group. Raises when there are
+// none.
 LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount);
 
 // Where the detection that has this id keeps the data that it read: "TemporaryFiles/AutodetectedData/<id>.log".
-sstring GetAutodetectedDataPath(RunContext& ctx, const sstring& id);
+std::string GetAutodetectedDataPath(RunContext& ctx, const std::string& id);

@@ -5,6 +5,10 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "fields/log_fields.h"
+#include "fields/profile.h"
+#include "foundation/errors.h"
+#include "foundation/split_string.h"
 #include "logparse/formats/format_fields.h"
 
 namespace {
@@ -60,27 +64,28 @@ bool IsChosen(RunContext& ctx, ConfigNode* answers, ConfigNode* field) {
   return choices ? OptionBool(ctx, choices, field->GetName(), false) : OptionBool(ctx, field, "default", true);
 }
 
-std::vector<ConfigNode*> ChooseNumericalFields(RunContext& ctx, ConfigNode* fields, ConfigNode* answers) {
-  std::vector<ConfigNode*> chosen;
-  for (ConfigNode* field : fields->Subnodes(ctx)) {
-    bool isWanted = IsChosen(ctx, answers, field);
-    // An average is a sum and the number that it is divided by.
-    for (ConfigNode* other : fields->Subnodes(ctx)) {
-      bool isDenominator = OptionText(ctx, other, "average_denominator_field", "") == field->GetName();
-      if (isDenominator && IsChosen(ctx, answers, other)) isWanted = true;
-    }
-    if (isWanted) chosen.push_back(field);
+bool IsWanted(RunContext& ctx, ConfigNode* answers, ConfigNode* fields, ConfigNode* field) {
+  if (IsChosen(ctx, answers, field)) return true;
+  // An average is a sum and the number that it is divided by.
+  for (ConfigNode* other : fields->Subnodes(ctx)) {
+    bool isDenominator = OptionText(ctx, other, "average_denominator_field", "") == field->GetName();
+    if (isDenominator && IsChosen(ctx, answers, other)) return true;
   }
-  return chosen;
+  return false;
 }
 
-void AddNumericalField(RunContext& ctx, ConfigNode* field) {
+// The filters of the format set all log fields, also those that no database field keeps.
+void AddNumericalField(RunContext& ctx, ConfigNode* field, bool isWanted) {
   const char* name = field->GetName();
   std::string_view logField = OptionText(ctx, field, "log_field", name);
   if (!Group(ctx, "log.fields")->FindSubnode(ctx, logField)) {
     if (OptionBool(ctx, field, "requires_log_field", true) || IsOmittedFromDatabase(ctx, name)) return;
     AddLogField(ctx, logField, "integer", {});
   }
+  if (OptionBool(ctx, field, "sessions_event_field", false)) {
+    SetNodeString(ctx, Group(ctx, "log.field_options"), "sessions_event_field", logField);
+  }
+  if (!isWanted) return;
 
   std::string_view method = OptionText(ctx, field, "aggregation_method", "");
   sstring label = std::string(OptionText(ctx, field, "label", ""));
@@ -95,9 +100,6 @@ void AddNumericalField(RunContext& ctx, ConfigNode* field) {
   ConfigNode* added = Group(ctx, "database.fields")->FindSubnode(ctx, name);
   for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field"}) {
     if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, OptionText(ctx, field, option, ""));
-  }
-  if (OptionBool(ctx, field, "sessions_event_field", false)) {
-    SetNodeString(ctx, Group(ctx, "log.field_options"), "sessions_event_field", logField);
   }
 }
 
@@ -146,10 +148,28 @@ void CompleteFormatFields(RunContext& ctx) {
   for (ConfigNode* field : Group(ctx, "database.fields")->Subnodes(ctx)) CompleteDatabaseField(ctx, field);
 }
 
+void AddFurtherFields(RunContext& ctx, ConfigNode* answers) {
+  for (const std::string& part : SplitString(OptionText(ctx, answers, "further_fields", ""), ",")) {
+    const std::string name(TrimLeadingWhitespace(TrimTrailingWhitespace(part)));
+    if (name.empty()) continue;
+    const LogFieldSet& fields = GetCurrentProfile(ctx).GetLogFields(ctx);
+    if (fields.FindField(name) == -1) {
+      std::string known;
+      for (size_t i = 0; i < fields.GetNumFields(); i++)
+        known.append(i ? ", " : "").append(fields.GetField(i).GetName());
+      RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_FURTHER_FIELD", {name, known});
+    }
+    std::string_view type = OptionText(ctx, Group(ctx, "log.fields")->FindSubnode(ctx, name), "type", "flat");
+    AddDatabaseField(ctx, name, LogFieldLabel(ctx, name), name, GetDatabaseFieldLayout(ctx, name, type));
+  }
+}
+
 void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers) {
   ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "database.numerical_fields");
   if (!fields) return;
-  for (ConfigNode* field : ChooseNumericalFields(ctx, fields, answers)) AddNumericalField(ctx, field);
+  for (ConfigNode* field : fields->Subnodes(ctx)) {
+    AddNumericalField(ctx, field, IsWanted(ctx, answers, fields, field));
+  }
 
   ConfigNode* host = FindLogFieldOfType(ctx, "host");
   ConfigNode* hostInDatabase = host ? Group(ctx, "database.fields")->FindSubnode(ctx, host->GetName()) : nullptr;

@@ -9,6 +9,9 @@ class RunContext;
 // Gives the fields of the format the options that follow from their names and types.
 void CompleteFormatFields(RunContext& ctx);
 
+// Adds those log fields to the database that the answers name in "further_fields", separated by commas.
+void AddFurtherFields(RunContext& ctx, ConfigNode* answers);
+
 // Adds the numerical database fields that the answers chose: "numerical_fields" there has a bool for each. Without
 // that group it is those that the format does not switch off with default = "false".
 void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers);

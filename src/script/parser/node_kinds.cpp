@@ -186,6 +186,7 @@ static constinit NodeKind nodeKinds[] = {
     {"read_image_from_disk", 154, Fixed, {"pathname"}},
     // Log data and log fields
     {"autodetect_log_format", 97, Fixed, {"log_source", "result", "id"}},
+    {"preview_profile", NodeKind::unnumbered, Fixed, {"answers", "result"}},
     {"convert_field_map", 187, Fixed, {"log_field_name", "field_names_map"}},
     {"collect_fields_using_regexp", 188, Fixed, {"regexp", "fields"}},
     {"collect_listed_fields_using_regexp", 189, Fixed, {"regexp", "divider", "separator", "field_names_map"}},

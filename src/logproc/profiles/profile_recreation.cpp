@@ -1,7 +1,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
-#include "logparse/formats/profile_creation.h"
+#include "logproc/profiles/profile_creation.h"
 
 // The answers do not repeat what the profile itself knows: its log sources and its database server.
 static void AddAnswer(RunContext& ctx, ConfigNode* answers, const char* path, ConfigNode* value) {

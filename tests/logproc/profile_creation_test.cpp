@@ -1,4 +1,4 @@
-#include "logparse/formats/profile_creation.h"
+#include "logproc/profiles/profile_creation.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -119,6 +119,8 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
            Case{"x", "/no/such.log", "", "There is no log file '/no/such.log'"},
            Case{"x", "/no/{=write_file('x','y')=}.log", "", "There is no log file '/no/{=write_file('x','y')=}.log'"},
            Case{"x", noLog, "", "No log format recognises"},
+           Case{"x", sample, "apache_combined", "None of the first 5 lines of"},
+           Case{"x", noLog, "w3c_extended", "The first lines of"},
            Case{"x", installation.Path() + "empty.log", "", "The log source has no data"},
        }) {
     try {
@@ -162,12 +164,71 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   expectFailureKeepsAll();
 }
 
+// Filters set all numbers of their format, also those that nobody wants to count.
+TEST_F(ProfileCreation, AnyNumberMayBeLeftOut) {
+  int number = 0;
+  for (ConfigNode* format : state.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise)->Subnodes(ctx)) {
+    const std::string name = format->GetName();
+    ConfigNode* numbers = format->GetSubnodeByPath(ctx, "database.numerical_fields", IfMissing::Raise);
+    for (ConfigNode* left : numbers->Subnodes(ctx)) {
+      ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/" + name + ".log", name);
+      for (ConfigNode* other : numbers->Subnodes(ctx)) {
+        SetNodeBool(ctx, answers, std::string("numerical_fields.") + other->GetName(), other != left);
+      }
+      CreateProfile(ctx, ("p" + std::to_string(number++)).c_str(), answers);  // which tries it
+    }
+  }
+}
+
+// The page for a new profile shows this, and nothing of it stays.
+TEST_F(ProfileCreation, PreviewsShowTheFirstEntries) {
+  ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/apache_combined.log");
+  SetNodeString(ctx, answers, "further_fields", "operation, query");
+  GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+  for (auto [path, value] :
+       {std::pair{"format", "apache_combined"}, std::pair{"numbers.page_views", "Page views"},
+        std::pair{"fields.server_response", "Server response"},
+        std::pair{"entries.0.date_time", "04/Mar/2024 08:01:12"}, std::pair{"entries.0.operation", "GET"}}) {
+    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, std::string("preview.") + path), value) << path;
+  }
+  EXPECT_EQ(state.profiles->GetSubnodeCount(ctx), 0u);
+  EXPECT_EQ(state.profile, nullptr);
+  SetNodeString(ctx, answers, "further_fields", "cookie");
+  EXPECT_THROW(CreateProfile(ctx, "site", answers), Error);
+}
+
+// A folder may hold several logs; the largest one counts, and not the one that was written last.
+TEST_F(ProfileCreation, TheFormatIsThatOfMostOfTheLog) {
+  const std::string folder = installation.Path() + "logs/";
+  std::filesystem::create_directory(folder);
+  std::string log;
+  for (int i = 0; i < 20; i++) log += ReadTestFile(KORVANE_SOURCE "/samples/apache_combined.log");
+  installation.Write("logs/access.log", log);
+  installation.Write("logs/error.log", ReadTestFile(KORVANE_SOURCE "/samples/apache_error.log"));
+  std::filesystem::last_write_time(folder + "access.log",
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  CreateProfile(ctx, "site", Answers(folder));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "apache_combined");
+}
+
 // The second log has a header that was read before, for another profile.
 TEST_F(ProfileCreation, ServersWithTheSameHeaderGetTheSameFields) {
   installation.Write("site.log", "#Fields: date time c-ip cs-uri-stem\n2024-02-06 00:00:04 10.1.2.3 /a\n");
   for (const char* name : {"first", "second"}) {
     CreateProfile(ctx, name, Answers(installation.Path() + "site.log"));
     EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.fields.c_ip.type"), "host") << name;
+  }
+}
+
+TEST_F(ProfileCreation, TablesMayHaveOtherSeparators) {
+  for (const char* separator : {",", ";", "\t"}) {
+    std::string table = "Time|Größe|Name\n2024-05-01 10:11:12|5|\"a|b\"\n";
+    std::replace(table.begin(), table.end(), '|', *separator);
+    installation.Write("table.csv", table);
+    SetNodeString(ctx, Answers(installation.Path() + "table.csv"), "log_format", "");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    EXPECT_EQ(GetNodeString(ctx, state.volatileNode, "preview.entries.0.name"), std::string("a") + separator + "b");
+    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "preview.fields.gr____e"), "Größe");
   }
 }
 

@@ -1,4 +1,4 @@
-#include "logparse/formats/profile_creation.h"
+#include "logproc/profiles/profile_creation.h"
 
 #include <algorithm>
 #include <string>
@@ -8,40 +8,24 @@
 #include "config/node_saving.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
-#include "fields/log_fields.h"
+#include "fields/database_fields.h"
 #include "fields/profile.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_lock.h"
 #include "foundation/files.h"
 #include "foundation/installation.h"
-#include "foundation/log_dates.h"
-#include "logparse/entries/log_entries.h"
-#include "logparse/entries/log_entry.h"
-#include "logparse/entries/log_options.h"
-#include "logparse/formats/format_codes.h"
 #include "logparse/formats/format_detection.h"
 #include "logparse/formats/format_fields.h"
-#include "logparse/formats/format_lines.h"
-#include "logparse/formats/log_sample.h"
 #include "logparse/formats/profile_fields.h"
+#include "logproc/profiles/profile_format.h"
+#include "logproc/profiles/profile_trial.h"
 #include "script/interp/evaluate.h"
 
 namespace {
 
-constexpr size_t linesForFields = 100;
-
-sstring ListFormatNames(RunContext& ctx) {
-  sstring names;
-  for (ConfigNode* format :
-       ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise)->Subnodes(ctx)) {
-    names += (names.empty() ? "" : ", ") + sstring(format->GetName());
-  }
-  return names;
-}
-
 // The name of the profile's node and file, in the form into which "-p" brings every name.
-sstring MakeProfileName(RunContext& ctx, const char* givenName) {
+std::string MakeProfileName(RunContext& ctx, const char* givenName) {
   const std::string name = MakeLowercaseIdentifier(givenName);
   if (name.find_first_not_of('_') == std::string_view::npos) {
     RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
@@ -86,134 +70,27 @@ class NewProfile {
 
   RunContext& ctx;
   ConfigNode* previous;
-  sstring previousName;
+  std::string previousName;
   bool kept = false;
 };
 
-// Log fields bring database fields with them as long as this lives.
-class DatabaseFieldsWanted {
- public:
-  explicit DatabaseFieldsWanted(RunContext& ctx) : ctx(ctx) { StartAddingDatabaseFields(ctx); }
-  ~DatabaseFieldsWanted() { StopAddingDatabaseFields(ctx); }
-  DatabaseFieldsWanted(const DatabaseFieldsWanted&) = delete;
-  DatabaseFieldsWanted& operator=(const DatabaseFieldsWanted&) = delete;
-
- private:
-  RunContext& ctx;
-};
-
-// --- The log and its format
-
 // What the detection of the format has read stands in a file; otherwise the log is read now.
 LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
-  sstring id = std::string(OptionText(ctx, answers, "autodetecting_id"));
-  size_t lineCount = std::max<size_t>(linesForFields, GetFormatDetectionLineLimit(ctx));
+  const std::string id(OptionText(ctx, answers, "autodetecting_id"));
   if (!id.empty()) {
-    sstring path = GetAutodetectedDataPath(ctx, id);
+    std::string path = GetAutodetectedDataPath(ctx, id);
     if (FileExists(ctx, path)) {
       ScopedNode sources(ctx, NewNode(ctx, nullptr, "source"));
       SetNodeString(ctx, sources.get(), "0.type", "local");
       SetNodeString(ctx, sources.get(), "0.pathname", path);
       SetNodeBool(ctx, sources.get(), "0.pattern_is_regular_expression", false);
       SetNodeBool(ctx, sources.get(), "0.process_subdirectories", false);
-      return ReadLogSample(ctx, sources.get(), lineCount);
+      return ReadLogSample(ctx, sources.get(), SIZE_MAX);
     }
   }
+  const int lineCount = std::max(100, GetFormatDetectionLineLimit(ctx));
   return ReadLogSample(ctx, answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise), lineCount);
 }
-
-sstring DetectFormat(RunContext& ctx, const LogSample& sample) {
-  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample.lines);
-  const DetectedFormat* format = ChooseFormat(formats);
-  if (!format) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.pathname, ListFormatNames(ctx)});
-  }
-  return format->name;
-}
-
-void OverlayFormat(RunContext& ctx, ConfigNode* profile, const sstring& name) {
-  ConfigNode* formats = ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
-  ConfigNode* format = formats->FindSubnode(ctx, name);
-  if (!format) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_LOG_FORMAT", {name, ListFormatNames(ctx)});
-  MergeNode(ctx, profile, format);
-}
-
-void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
-  if (OptionText(ctx, answers, "log_format_type") == "standalone") {
-    if (OptionText(ctx, answers, "log_format").empty()) {
-      SetNodeString(ctx, answers, "log_format", DetectFormat(ctx, sample));
-    }
-    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
-  } else {
-    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_format"));
-    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_required_format"));
-  }
-}
-
-// Tables have dates in many layouts, and nothing in their header says which: the layout that reads most entries is
-// taken, so that 31/12 tells which of two numbers is the month.
-void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<std::string>& lines) {
-  struct Layout {
-    const char* date;
-    const char* time;
-  };
-  constexpr Layout layouts[] = {
-      {"auto", "auto"},
-      {"d/m/yyyy", "auto"},
-      {"seconds_since_jan1_1970", "seconds_since_jan1_1970"},
-  };
-  auto use = [&](const Layout& layout) {
-    SetNodeString(ctx, profile, "log.format.date_format", layout.date);
-    SetNodeString(ctx, profile, "log.format.time_format", layout.time);
-  };
-  auto isReadable = [&](const std::string& line) {
-    LogEntries entries(ctx, GetProfile(ctx, profile));
-    LogEntry* entry = entries.GetFreeLogEntry();
-    entry->StartLine(ctx, line);
-    return entry->GetNormalizedDateTime(ctx) != corruptDateTime;
-  };
-  if (GetLogFieldSet(ctx).Numbers().dateTime == -1) return;
-  const Layout* best = layouts;
-  ptrdiff_t mostRead = 0;
-  for (const Layout& layout : layouts) {
-    use(layout);
-    ptrdiff_t read = std::count_if(lines.begin() + 1, lines.end(), isReadable);
-    if (read > mostRead) best = &layout;
-    mostRead = std::max(mostRead, read);
-  }
-  use(*best);
-}
-
-// Fields that the format leaves to the log, or to the format string of the server.
-void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
-  DatabaseFieldsWanted databaseFields(ctx);
-  if (ConfigNode* formatString = answers->FindSubnode(ctx, "log_format_string")) {
-    bool isProxy = OptionText(ctx, answers, "log_format") == "tarnfield_custom";
-    (isProxy ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(ctx, formatString->GetStringValue(ctx));
-  }
-  if (GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) return;
-  bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
-  bool hasDate = false;
-  for (size_t i = 0; i < sample.lines.size() && i < linesForFields; i++) {
-    if (sample.lines[i].starts_with("#Date: ")) hasDate = true;
-    const char* kind = FindFormatLineKind(sample.lines[i], isCsv && i == 0);
-    if (kind) DeriveFormatFromFieldsLine(ctx, sample.lines[i], kind, hasDate);
-  }
-  if (isCsv) ChooseDateFormats(ctx, profile, sample.lines);
-}
-
-// A format that splits lines into columns has none before a header line has named them.
-void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample) {
-  const LogFormatOptions& options = profile.Prepared<LogOptions>(ctx).format;
-  if (options.parseOnlyWithFilters || !options.parsingRegularExpression.empty()) return;
-  const LogFieldSet& fields = profile.GetLogFields(ctx);
-  for (size_t i = 0; i < fields.GetNumFields(); i++) {
-    if (fields.GetField(i).HasColumn()) return;
-  }
-  RaiseMessage(ctx, "$lang_messages.ERROR_NO_COLUMNS_IN_LOG", {sample.pathname});
-}
-
-// --- The rest of the profile
 
 // The answers stay in the profile so that it can be made anew. What may hold passwords is not kept twice: the
 // profile itself has it.
@@ -236,6 +113,7 @@ void SetSourcesAndServer(RunContext& ctx, ConfigNode* profile, ConfigNode* answe
 
 void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
   CompleteFormatFields(ctx);
+  AddFurtherFields(ctx, answers);
   SetUpNumericalFields(ctx, answers);
   for (const char* option : {"log.field_options.sessions_visitor_id_field", "log.field_options.sessions_page_field"}) {
     if (ConfigNode* node = profile->GetSubnodeByPath(ctx, option)) {
@@ -270,7 +148,7 @@ void RemoveSetupOptions(RunContext& ctx, ConfigNode* profile) {
 
 // Of several processes that make a profile of the same name, one does.
 void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
-  const sstring locks = GetLogAnalysisInfoDirectory() + "Locks";
+  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
   CreateDirectoryPath(ctx, locks);
   FileLock lock(ctx, locks + "/new_profile.lock");
   if (!isMadeAgain && FileExists(ctx, profile->GetFilePath(ctx))) {
@@ -280,11 +158,11 @@ void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
 }
 
 // An installation that reports its use keeps a record of the set-up. The profile is good without it.
-void RecordSetup(RunContext& ctx, const sstring& name, ConfigNode* answers) {
+void RecordSetup(RunContext& ctx, const std::string& name, ConfigNode* answers) {
   if (!GetOptionBool(ctx, "miscellaneous.talkback", false)) return;
   try {
-    sstring talkback = GetLogAnalysisInfoDirectory() + "talkback/";
-    sstring directory = talkback + "profiles/" + name + "/";
+    std::string talkback = GetLogAnalysisInfoDirectory() + "talkback/";
+    std::string directory = talkback + "profiles/" + name + "/";
     CreateDirectoryRecursive(ctx, directory,
                              PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
     bool isStandalone = OptionText(ctx, answers, "log_format_type") == "standalone";
@@ -297,29 +175,68 @@ void RecordSetup(RunContext& ctx, const sstring& name, ConfigNode* answers) {
   }
 }
 
+// Everything but the reports. The answers learn which format was found.
+void FillProfile(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  SetLogFormat(ctx, profile, answers, sample);
+  SetNodeString(ctx, profile, "label", OptionText(ctx, answers, "profile_name"));
+  KeepAnswers(ctx, profile, answers);
+  SetSourcesAndServer(ctx, profile, answers);
+  SetUpFields(ctx, profile, answers);
+}
+
+std::string GetLabel(RunContext& ctx, ConfigNode* field) {
+  return ExpandText(ctx, OptionText(ctx, field, "label", field->GetName()));
+}
+
+void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  for (size_t i = 0; i < fields.GetNumFields(); i++) {
+    if (fields.IsSessionField(static_cast<int>(i))) continue;
+    const std::string name = fields.GetField(i).GetName();
+    SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, fields.GetField(i).GetNode()));
+    for (size_t n = 0; n < trial.entries.size(); n++) {
+      SetNodeString(ctx, result, "entries." + std::to_string(n) + "." + name, trial.entries[n][i]);
+    }
+  }
+}
+
 }  // namespace
 
 void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, bool isMadeAgain) {
-  sstring name = MakeProfileName(ctx, givenName);
+  const std::string name = MakeProfileName(ctx, givenName);
   LogSample sample = ReadSample(ctx, answers);
   SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
   SetNodeString(ctx, ctx.processState.volatileNode, "new_profile_name", name);
 
   NewProfile created(ctx, name.c_str());
   ConfigNode* profile = created.node;
-  OverlayFormats(ctx, profile, answers, sample);
-  SetNodeString(ctx, profile, "label", OptionText(ctx, answers, "profile_name"));
-  KeepAnswers(ctx, profile, answers);
-  SetSourcesAndServer(ctx, profile, answers);
-
-  GetProfile(ctx, profile).Prepared<LogOptions>(ctx);  // a wrong one is reported before anything else
-  ReadFieldsOfLog(ctx, profile, answers, sample);
-  CheckHasColumns(ctx, GetProfile(ctx, profile), sample);
-  SetUpFields(ctx, profile, answers);
+  FillProfile(ctx, profile, answers, sample);
+  CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetNodeString(ctx, answers, "log_format"));
   RunFinalSteps(ctx, profile);
   RemoveSetupOptions(ctx, profile);
   profile->MarkModified(ctx, true, true);
   SaveNewProfile(ctx, profile, isMadeAgain);
   created.Keep();
   RecordSetup(ctx, name, answers);
+}
+
+void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* result) {
+  ScopedNode answers(ctx, givenAnswers->Clone(ctx));
+  LogSample sample = ReadSample(ctx, answers.get());
+  NewProfile preview(ctx, "preview_of_new_profile");
+  FillProfile(ctx, preview.node, answers.get(), sample);
+  Profile& profile = GetProfile(ctx, preview.node);
+  const ProfileTrial trial = TryProfile(ctx, profile, sample);
+  const std::string format = GetNodeString(ctx, answers.get(), "log_format");
+  SetNodeString(ctx, result, "format", format);
+  SetNodeString(ctx, result, "format_label", OptionText(ctx, preview.node, "log.format.format_label"));
+  if (ConfigNode* numbers = preview.node->GetSubnodeByPath(ctx, "database.numerical_fields")) {
+    for (ConfigNode* number : numbers->Subnodes(ctx)) {
+      const std::string label = LogFieldLabel(ctx, number->GetName());
+      SetNodeString(ctx, result, std::string("numbers.") + number->GetName(),
+                    ExpandText(ctx, OptionText(ctx, number, "label", label)));
+    }
+  }
+  DescribeEntries(ctx, profile, trial, result);
+  CheckTrial(ctx, trial, sample, format);
 }

@@ -9,6 +9,12 @@ class RunContext;
 // `isMadeAgain`: the file of an older profile with this name is replaced.
 void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers, bool isMadeAgain = false);
 
+// Shows what a profile from these answers would be like, without making it: "format" and "format_label"; in "numbers"
+// the label of each number that may be counted; in "fields" that of each column; and in "entries" the first ones, with
+// the values of these fields. Raises when the log cannot be read with the format; "format" and the like are set
+// nonetheless.
+void PreviewProfile(RunContext& ctx, ConfigNode* answers, ConfigNode* result);
+
 // Makes the current profile anew from the answers that were given for it, so that it gets what log formats and
 // defaults have become since. When that fails, the old one stays.
 void RecreateProfileAction(RunContext& ctx);

@@ -12,7 +12,7 @@
 #include "foundation/ipc_files.h"
 #include "logparse/formats/format_detection.h"
 #include "logparse/formats/log_sample.h"
-#include "logparse/formats/profile_creation.h"
+#include "logproc/profiles/profile_creation.h"
 #include "script/interp/builtin.h"
 #include "tasks/task_progress.h"
 
@@ -20,6 +20,15 @@ static Value CreateProfileBuiltin(Call& call) {
   std::string name(call.Text(0));
   CreateProfile(call.ctx, name.c_str(),
                 call.ctx.processState.root->GetSubnodeByPath(call.ctx, "volatile.new_profile", IfMissing::Raise));
+  return {};
+}
+
+// preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile.
+static Value PreviewProfileBuiltin(Call& call) {
+  ConfigNode* answers = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  result->DeleteAllSubnodes(call.ctx);
+  PreviewProfile(call.ctx, answers, result);
   return {};
 }
 
@@ -37,8 +46,8 @@ static Value AutodetectLogFormat(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* sources = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
-  sstring id(call.Text(2));
-  sstring samplePath = GetAutodetectedDataPath(ctx, id);
+  std::string id(call.Text(2));
+  std::string samplePath = GetAutodetectedDataPath(ctx, id);
   result->DeleteAllSubnodes(ctx);
   result->SetStringValue(ctx, "");
 
@@ -57,12 +66,12 @@ static Value AutodetectLogFormat(Call& call) {
   WriteStringToFile(ctx, sample.data, samplePath);
 
   int number = 1;
-  for (const DetectedFormat& format : WithoutGenericFormats(AutoDetectLogFormat(ctx, sample.lines))) {
+  for (const DetectedFormat& format : WithoutGenericFormats(AutoDetectLogFormat(ctx, sample))) {
     AddSubnode(ctx, result, std::to_string(number++).c_str(), format.name);
   }
   FinishProgressStep(ctx, "detecting_log_format");
 
-  sstring record = GetLogAnalysisInfoDirectory() + "talkback/autodetected_formats.cfg";
+  std::string record = GetLogAnalysisInfoDirectory() + "talkback/autodetected_formats.cfg";
   CreateParentDirectories(ctx, record, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
   WriteStringToFile(ctx, ToConfigText(ctx, result), record);
   return {};
@@ -70,5 +79,6 @@ static Value AutodetectLogFormat(Call& call) {
 
 static const BuiltinFamily family{
     {"create_profile", CreateProfileBuiltin, Reach::Outside},
+    {"preview_profile", PreviewProfileBuiltin, Reach::Outside},
     {"autodetect_log_format", AutodetectLogFormat, Reach::Outside},
 };
