@@ -25,6 +25,13 @@
 
 namespace {
 
+// A word too many is mostly one of several files that the shell has put in the place of a pattern.
+void CheckOptionNames(RunContext& ctx, const std::vector<std::string>& words) {
+  for (size_t i = 0; i < words.size() && words.size() > 1; i += 2) {
+    if (!words[i].starts_with('-')) RaiseMessage(ctx, "$lang_messages.ERROR_VALUE_WITHOUT_OPTION", {words[i]});
+  }
+}
+
 void ReadOptions(RunContext& ctx, std::vector<std::string> words) {
   ConfigNodeParseCommandLine(ctx, std::move(words));
   if (const char* more = getenv("KORVANE_EXTRA_OPTIONS")) {
@@ -81,6 +88,7 @@ void RunAction(RunContext& ctx, const sstring& name) {
 void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
   std::vector<std::string> words = DecodeCommandLine(ctx, arguments.words, arguments.startedByUser);
+  if (arguments.startedByUser) CheckOptionNames(ctx, words);
   RunForMatchingProfiles(ctx, {words.begin(), words.end()});
   ReadOptions(ctx, words);
   ExpandActionName(ctx);

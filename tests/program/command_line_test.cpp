@@ -74,6 +74,7 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-laid", "/nowhere", "-a", "list_profiles"}, "/nowhere"},
       {{"-a", "new_profile", "-name", std::string(300, 'x'), "-log", KORVANE_SOURCE "/samples/squid.log"}, "too long"},
       {{"-a", "new_profile", "-name", "x", "-log", "/no/such.log"}, "/no/such.log"},
+      {{"-a", "new_profile", "-log", "a.log", "b.log", "c.log", "-name", "x"}, "needs quotes"},
   };
   for (const Case& c : cases) {
     RunResult result = Run(c.arguments);
