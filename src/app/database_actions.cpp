@@ -3,8 +3,10 @@
 #include "app/actions.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "database/data_removal.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
+#include "database/queries/report_view.h"
 #include "foundation/errors.h"
 #include "foundation/ipc_files.h"
 #include "logproc/database_loader.h"
@@ -48,6 +50,27 @@ void UpdateDatabaseAction(RunContext& ctx) {
   WriteDatabase(ctx, true);
 }
 
+void RemoveDatabaseDataAction(RunContext& ctx) {
+  Profile& profile = GetCurrentProfile(ctx);
+  RegisterTask(ctx);
+  LockDatabaseForWriting(ctx, profile.GetName());
+  RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), [&] {
+    constexpr const char* removalStep = "removing_database_data";
+    std::vector<std::string> steps = GetDerivedTableSteps();
+    steps.insert(steps.begin(), removalStep);
+    DefineProgressSteps(ctx, steps);
+
+    SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
+    const ReportView view = GetCurrentView(ctx);
+    StartProgressStep(ctx, removalStep, 1);
+    const uint64_t removed = RemoveDatabaseData(ctx, database, view);
+    FinishProgressStep(ctx, removalStep);
+    UpdateDerivedTables(ctx, database);
+    SetOperationResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
+                                           {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
+  });
+}
+
 void ExecuteSqlQueryAction(RunContext& ctx) {
   std::string query = GetNodeString(ctx, ctx.processState.commandLine, "sql_query");
   if (query.empty()) RaiseText(ctx, "You must specify a query with -sq");
@@ -74,6 +97,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
 const ActionFamily actions({
     {"build_database", "bd", BuildDatabaseAction, DatabaseChange::Rebuilds},
     {"update_database", "ud", UpdateDatabaseAction, DatabaseChange::Adds},
+    {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds},
     {"execute_sql_query", "esq", ExecuteSqlQueryAction},
 });
 

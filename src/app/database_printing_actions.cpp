@@ -8,6 +8,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
+#include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "database/queries/entry_search.h"
 #include "database/queries/report_query.h"
@@ -116,6 +117,7 @@ std::string GetCellText(RunContext& ctx, SQLDatabase& database, LocalFileTable& 
 void DumpMainTableAction(RunContext& ctx) {
   RequireProfile(ctx);
   SQLDatabase& database = GetCurrentDatabase(ctx);
+  const DerivedTablesInUse inUse(ctx, database);
   const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, database.GetFields(ctx));
   for (const MainTableColumn& column : columns) printf("%s\t", column.name.c_str());
   printf("\n");

@@ -9,6 +9,7 @@
 #include "fields/sql_names.h"
 #include "foundation/errors.h"
 #include "tables/ksql/ksql_query.h"
+#include "tables/table_cells.h"
 
 namespace {
 
@@ -41,6 +42,23 @@ Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
 int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
   ConfigNode* node = info->FindSubnode(ctx, name);
   return node ? static_cast<int64_t>(node->GetUint64Value(ctx)) : 0;
+}
+
+// Stands in info.cfg while rows are removed. Who is killed meanwhile may leave fewer rows than the file says.
+constexpr const char* removalMark = "removing_rows";
+
+SQLDatabase::Extent MeasureExtent(RunContext& ctx, LocalFileTable& table) {
+  SQLDatabase::Extent extent{.numRows = table.GetNumRows()};
+  const colnum_t timeColumn = table.GetColumnNumber(ctx, "date_time");
+  if (timeColumn == noColumn || extent.numRows == 0) return extent;
+  const char* row = table.GetRows(ctx);
+  extent.firstTime = INT64_MAX;
+  for (rownum_t i = 0; i < extent.numRows; i++, row += table.GetRowSize()) {
+    const int64_t time = ReadCell<int64_t>(row, table.GetColumn(timeColumn));
+    extent.firstTime = std::min(extent.firstTime, time);
+    extent.lastTime = std::max(extent.lastTime, time);
+  }
+  return extent;
 }
 
 }  // namespace
@@ -85,6 +103,11 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(ctx, profile);
   files.LimitRows("main_table", extent.numRows);
+  if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark)) return;
+  std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
+  if (table->GetNumRows() == extent.numRows) return;
+  extent = MeasureExtent(ctx, *table);
+  files.LimitRows("main_table", extent.numRows);
 }
 
 void SQLDatabase::SetExtent(RunContext& ctx, const Extent& newExtent) {
@@ -94,10 +117,23 @@ void SQLDatabase::SetExtent(RunContext& ctx, const Extent& newExtent) {
   SetNodeInt(ctx, info, "load_order_sequence_number", static_cast<int64_t>(extent.numRows));
   SetNodeInt(ctx, info, "first_date_time", extent.firstTime);
   SetNodeInt(ctx, info, "last_date_time", extent.lastTime);
+  if (ConfigNode* mark = info->FindSubnode(ctx, removalMark)) info->DeleteSubnode(ctx, mark);
 }
 
 std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
   return OpenLocalFileTable(ctx, files, "main_table", true);
+}
+
+void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
+  DatabaseInfo& info = profile.GetDatabaseInfo();
+  SetNodeBool(ctx, info.GetNode(ctx), removalMark, true);
+  info.Write(ctx);
+  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, files, "main_table", false);
+  table->CutRows(ctx, extent.numRows);
+  table->KeepRows(ctx, isKept, table->GetColumnNumber(ctx, "loadorder"));
+  table->Close(ctx);
+  SetExtent(ctx, MeasureExtent(ctx, *OpenMainTable(ctx)));
+  info.Write(ctx);
 }
 
 std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -47,6 +48,8 @@ class SQLDatabase {
 
   // For reading, with the rows that count.
   std::unique_ptr<LocalFileTable> OpenMainTable(RunContext& ctx);
+  // Removes rows from the main table and numbers the others anew: see ChangeRowNumbers in derived_tables.h.
+  void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
   // Runs a statement, with the tables that it reads up to date. Null when it gives no rows.
   std::unique_ptr<LocalFileTable> Query(RunContext& ctx, const std::string& statement);
 

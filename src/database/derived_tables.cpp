@@ -68,8 +68,8 @@ bool IsUpToDate(RunContext& ctx, SQLDatabase& database) {
   return CommonMark(ctx, database, UpkeepPlan(ctx, database)).IsUpToDate();
 }
 
+// With the lock held.
 void RemoveMarks(RunContext& ctx, SQLDatabase& database, const std::vector<std::string>& names) {
-  FileLock lock(ctx, GetLockPath(ctx, database));
   DeleteFileRetry(ctx, CommonMark::GetPath(database));
   for (const std::string& name : names) DeleteFileRetry(ctx, database.GetFiles().GetDirectory() + name);
 }
@@ -112,18 +112,22 @@ std::vector<std::string> GetDerivedTableSteps() {
 }
 
 void ForgetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
+  FileLock lock(ctx, GetLockPath(ctx, database));
   RemoveMarks(ctx, database, {GetHierarchy(ctx, database, field).markName});
 }
 
 void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group) {
+  FileLock lock(ctx, GetLockPath(ctx, database));
   RemoveMarks(ctx, database, {GetXrefTable(ctx, database, GetXrefGroup(ctx, database.GetProfile(), group)).markName});
 }
 
-void ForgetDerivedTables(RunContext& ctx, SQLDatabase& database) {
+void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change) {
+  FileLock lock(ctx, GetLockPath(ctx, database));
   std::vector<std::string> names = {sessionMarkName};
   for (size_t group = 0; group < GetXrefGroupCount(ctx, database.GetProfile()); group++)
     names.push_back(GetXrefTable(ctx, database, GetXrefGroup(ctx, database.GetProfile(), group)).markName);
   RemoveMarks(ctx, database, names);
+  change();
 }
 
 DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database)

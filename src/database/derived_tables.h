@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -20,11 +21,12 @@ void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database);
 // The steps in which it shows its progress.
 std::vector<std::string> GetDerivedTableSteps();
 
-// Lets the next update make tables anew: the hierarchy of a field, the table of a group, or, before rows of the main
-// table get other numbers, everything that was made from these.
+// Lets the next update make tables anew: the hierarchy of a field, or the table of a group.
 void ForgetHierarchy(RunContext& ctx, SQLDatabase& database, int field);
 void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group);
-void ForgetDerivedTables(RunContext& ctx, SQLDatabase& database);
+// Does something that gives other numbers to rows of the main table. What was made from these is made anew by the next
+// update; nobody reads or makes it meanwhile.
+void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change);
 
 // For whoever reads several tables that must fit together, such as a page: brings all up to date. They, and the number
 // of rows of the database object, stay as they are while this object lives; an update waits before it changes them.

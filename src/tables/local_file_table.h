@@ -58,7 +58,8 @@ class LocalFileTable final : public Table {
   // These put a new version in the place of all rows at once, with what was added.
   void Clear(RunContext& ctx) override;
   void Sort(RunContext& ctx, const std::vector<SortKey>& keys) override;
-  void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
+  // A column that counts the rows from 1 is counted anew.
+  void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter = noColumn);
 
   void Verify(RunContext& ctx) override;
 

@@ -6,6 +6,7 @@
 #include "foundation/files.h"
 #include "foundation/system_facts.h"
 #include "tables/local_file_table.h"
+#include "tables/table_cells.h"
 #include "tables/table_info.h"
 
 void LocalFileTable::RequireWritable(RunContext& ctx) {
@@ -60,12 +61,18 @@ void LocalFileTable::Clear(RunContext& ctx) {
   ReplaceRows(ctx, newDataPath);
 }
 
-void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
+void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter) {
   std::string newDataPath = GetNewDataPath(ctx);
   CachingBuffer kept(ctx, newDataPath, false);
   const char* rows = GetRows(ctx);
+  std::vector<char> keptRow(rowSize);
+  int64_t count = 0;
   for (rownum_t row = 0; row < numRows; row++) {
-    if (isKept(row)) kept.Write(ctx, kept.GetFileSize(), rows + row * rowSize, rowSize);
+    if (!isKept(row)) continue;
+    memcpy(keptRow.data(), rows + row * rowSize, rowSize);
+    count++;
+    if (rowCounter != noColumn) WriteIntCell(keptRow.data(), GetColumn(rowCounter), count);
+    kept.Write(ctx, kept.GetFileSize(), keptRow.data(), rowSize);
   }
   kept.Flush(ctx);
   ReplaceRows(ctx, newDataPath);

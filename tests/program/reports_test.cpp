@@ -280,6 +280,15 @@ TEST_F(ReportsTest, SessionsCountWithAllTheirPages) {
   for (auto& c : cases) EXPECT_THAT(Ask(c.report, c.settings), testing::StartsWith(c.rows)) << c.report << c.settings;
 }
 
+TEST_F(ReportsTest, RemovedDataIsGoneFromAllOfThem) {
+  Build(MakeLog(300));
+  std::vector<std::string> reports = {"page", "date_time", "entry_pages", "log_entries"}, expected;
+  for (const std::string& report : reports) expected.push_back(ExportTable(report, "date_time >= '10/Jan/2024'"));
+  Output({"-p", "web", "-a", "remove_database_data", "-f", "date_time < '10/Jan/2024'"});
+  Output({"-p", "web", "-a", "update_database"});
+  for (size_t i = 0; i < reports.size(); i++) EXPECT_EQ(ExportTable(reports[i]), expected[i]);
+}
+
 TEST_F(ReportsTest, TextsOfLogsStayTexts) {
   Build(
       "10.0.0.1 - - [01/Mar/2024:23:50:00 +0000] \"GET {=write_file('planted','x')=}$x HTTP/1.1\" 200 10 \"-\" \"x\"\n"

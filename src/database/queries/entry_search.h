@@ -13,5 +13,5 @@ class SQLDatabase;
 FilterCondition ResolveFilter(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                               const FilterCondition& condition);
 
-// The rows of the main table that the view shows, in their order.
+// The rows of the main table that the view shows, in their order. The caller has the derived tables in use.
 std::vector<rownum_t> FindEntries(RunContext& ctx, SQLDatabase& database, const ReportView& view);
