@@ -36,15 +36,6 @@ bool AllowsDay(const char* restriction, const tm& localTime) {
   return localTime.tm_wday == (name == names.end() ? 0 : name - names.begin());
 }
 
-void StartEntry(RunContext& ctx, ConfigNode* entry) {
-  const ScopedNode options(ctx, NewStringNode(ctx, ""));
-  AddSubnode(ctx, options.get(), "tnn", entry->GetName());
-  StartBackgroundTask(ctx, {.action = "run_scheduler_task",
-                            .options = options.get(),
-                            .originator = "run_scheduler_task",
-                            .independent = true});
-}
-
 std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
   const Regexp expression = CompileRegexp(ctx, WildcardToRegexp(wildcard, true));
   ConfigNode* profiles = ctx.processState.profiles;
@@ -124,6 +115,15 @@ void ReloadScheduleIfChanged(RunContext& ctx) {
   state.schedule = state.root->GetSubnodeByPath(ctx, "schedule", IfMissing::Create);
 }
 
+void StartScheduleEntry(RunContext& ctx, ConfigNode* entry) {
+  const ScopedNode options(ctx, NewStringNode(ctx, ""));
+  AddSubnode(ctx, options.get(), "tnn", entry->GetName());
+  StartBackgroundTask(ctx, {.action = "run_scheduler_task",
+                            .options = options.get(),
+                            .originator = "run_scheduler_task",
+                            .independent = true});
+}
+
 void RunScheduler(RunContext& ctx, const tm& localTime) {
   tm& lastPass = ctx.State<TaskState>().lastSchedulerPass;
   const auto minute = [](const tm& t) { return std::array{t.tm_year, t.tm_mon, t.tm_mday, t.tm_hour, t.tm_min}; };
@@ -132,7 +132,7 @@ void RunScheduler(RunContext& ctx, const tm& localTime) {
   ReloadScheduleIfChanged(ctx);
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
     try {
-      if (IsDue(ctx, entry, localTime)) StartEntry(ctx, entry);
+      if (IsDue(ctx, entry, localTime)) StartScheduleEntry(ctx, entry);
     } catch (const Error& error) {
       *ctx.outputStream << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << error.message
                         << '\n';

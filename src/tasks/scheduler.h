@@ -32,6 +32,9 @@ void ReloadScheduleIfChanged(RunContext& ctx);
 // Whether the entry is to start in this minute. Raises an error when a part of it is missing.
 bool IsDue(RunContext& ctx, ConfigNode* entry, const tm& localTime);
 
+// Starts an entry at once, in a process of its own.
+void StartScheduleEntry(RunContext& ctx, ConfigNode* entry);
+
 // Runs the actions of a schedule entry one after another and waits for them, once for each profile that an action
 // names. `results`, when given, receives the outcome of each run.
 void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results);

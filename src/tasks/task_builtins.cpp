@@ -48,6 +48,16 @@ Value CancelTask(Call& call) {
   return {};
 }
 
+Value StartJob(Call& call) {
+  RunContext& ctx = call.ctx;
+  const std::string name(call.Text(0));
+  RequireChangeAllowed(ctx);
+  ConfigNode* entry = ctx.processState.schedule->FindSubnode(ctx, name);
+  if (!entry) RaiseMessage(ctx, "$lang_messages.ERROR_NO_SUCH_JOB", {name});
+  StartScheduleEntry(ctx, entry);
+  return {};
+}
+
 // The results live as long as the context: the script gets a reference to them.
 Value RunTask(Call& call) {
   ConfigNode* entry = call.Node(0);
@@ -148,6 +158,7 @@ const BuiltinFamily family{
     {"get_progress_info", GetProgressInfo},
     {"cancel_task", CancelTask, Reach::Outside},
     {"run_task", RunTask, Reach::Outside},
+    {"start_job", StartJob, Reach::Outside},
     {"set_progress_info", SetProgressInfo, Reach::Outside},
     {"set_progress_meter_description", SetDescription, Reach::Outside},
     {"set_progress_meter_maximum", SetMaximum, Reach::Outside},

@@ -49,13 +49,15 @@ struct PageRules {
   bool isOpen = false;       // to everybody
   bool isForUsers = false;   // to everybody who has signed in, not only to administrators
   bool loadsItself = false;  // which does not keep a session alive
+  std::string settings;      // options of the profile that its form changes
 };
 
 PageRules ReadRules(RunContext& ctx, std::string_view page) {
   ConfigNode* pages = ctx.processState.root->GetSubnodeByPath(ctx, "pages");
   ConfigNode* rules = pages ? pages->FindSubnode(ctx, page) : nullptr;
   const std::string_view visitors = OptionText(ctx, rules, "visitors");
-  return {visitors == "all", visitors == "users", OptionBool(ctx, rules, "loads_itself", false)};
+  return {visitors == "all", visitors == "users", OptionBool(ctx, rules, "loads_itself", false),
+          std::string(OptionText(ctx, rules, "settings"))};
 }
 
 [[noreturn]] void Refuse(RunContext& ctx, int status, const char* message) {
@@ -63,11 +65,14 @@ PageRules ReadRules(RunContext& ctx, std::string_view page) {
   RaiseMessage(ctx, message);
 }
 
+bool IsProfileName(std::string_view name) {
+  return !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
+}
+
 // A profile that does not exist and one that the user may not see look the same to him.
 void ChooseProfile(RunContext& ctx, std::string_view name) {
   ProcessState& state = ctx.processState;
-  const bool isName = name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
-  const bool isAllowed = isName && IsAllowed(ctx, Right::SeeReports, name);
+  const bool isAllowed = IsProfileName(name) && IsAllowed(ctx, Right::SeeReports, name);
   state.profile = isAllowed ? state.profiles->GetSubnodeByPath(ctx, name) : nullptr;
   if (!state.profile) Refuse(ctx, 404, "$lang_messages.ERROR_NO_SUCH_PROFILE");
   SelectCurrentLanguage(ctx);
@@ -129,7 +134,11 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
   if (!rules.isForUsers && !IsAllowed(ctx, Right::Administer)) {
     Refuse(ctx, 403, "$lang_messages.ERROR_PAGE_NOT_ALLOWED");
   }
-  if (const std::string_view profile = Find(web.address, "p"); !profile.empty()) ChooseProfile(ctx, profile);
+  const std::string_view profile = Find(web.address, "p");
+  const bool changesSettings = state.visitorSentForm && !rules.settings.empty() && IsAllowed(ctx, Right::Administer);
+  if (changesSettings && IsProfileName(profile)) LockSettings(ctx, profile);
+  if (!profile.empty()) ChooseProfile(ctx, profile);
+  if (changesSettings && state.profile) ApplySettings(ctx, form, rules.settings);
   DisplayCgiPage(ctx, request.pageInstead.empty() ? page : request.pageInstead);
 }
 
@@ -148,8 +157,8 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   }
   web.address = *address;
   ProcessState& state = ctx.processState;
-  state.servesVisitor = true;
   state.SetUpRoot(ctx);
+  state.servesVisitor = true;
   SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")),
                           std::string(request.http.Header("user-agent")));
   const AddressFields form = request.http.method == "POST" ? ParseForm(request.http.body) : AddressFields();

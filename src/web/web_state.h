@@ -4,6 +4,7 @@
 
 #include "foundation/run_context.h"
 #include "web/page_request.h"
+#include "web/settings.h"
 #include "web/view_address.h"
 
 class SignInGuard;
@@ -17,6 +18,7 @@ struct WebState : FolderState {
   SignInGuard* guard = nullptr;          // of the server that received it
   AddressFields address;                 // of the page
   PageAnswer answer;                     // as far as it is made
+  SettingsForm settings;
 
   // URLs and directories of the files that pages refer to; ComputeServerURLs fills them in.
   std::string temporaryDirectoryURL;

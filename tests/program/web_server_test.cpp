@@ -155,6 +155,34 @@ TEST_F(RolesTest, AFormSurvivesTheSignIn) {
               HasSubstr("Nothing was saved"));
 }
 
+// Two people have the same form open. Each changes only what he has changed.
+TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
+  WriteFile("pages.cfga", "pages = { options = { settings = \"label log.processing\" } }");
+  WriteFile("templates/options.cfv",
+            "{= if (num_subnodes('volatile.request')) then (save_changes(); if (volatile.settings_kept) then 'kept');"
+            "include 'lib.page'; form_key() . '[' . html(setting('label')) . '|' . setting('log.processing.date_offset')"
+            " . ']' . seen_settings() =}");
+  const auto seen = [](const HttpResponse& form) {
+    const size_t start = form.body.find("name=\"seen\" value=\"") + 19;
+    std::string value = form.body.substr(start, form.body.find('"', start) - start);
+    std::replace(value.begin(), value.end(), ' ', '+');
+    return "&seen=" + value;
+  };
+  const std::string old = seen(administrator.Get("/?dp=options&p=shop"));
+  const std::string label = "label=%7B%3D1%2B1%3D%7D+%24x";
+  EXPECT_THAT(administrator.Post("/?dp=options&p=shop", label + "&log_DOT_processing_DOT_date_offset=0" + old).body,
+              Not(HasSubstr("kept")));
+  EXPECT_THAT(administrator.Post("/?dp=options&p=shop", "label=Default+profile&log_DOT_processing_DOT_date_offset=5" + old).body,
+              AllOf(HasSubstr("kept"), HasSubstr("[&#123;=1+1=} &#36;x|5]")));
+  EXPECT_THAT(administrator.Get("/?dp=options&p=shop").body, HasSubstr("[&#123;=1+1=} &#36;x|5]"));
+
+  // Nothing else can be set.
+  administrator.Post("/?dp=options&p=shop", "database_DOT_options_DOT_server_DOT_type=evil&_DOT__DOT_mail_DOT_label=evil");
+  for (const char* profile : {"profiles/shop.cfg", "profiles/mail.cfg"}) {
+    EXPECT_THAT(ReadFile(profile), Not(HasSubstr("evil")));
+  }
+}
+
 TEST_F(RolesTest, GuessingIsSlowedDown) {
   Browser guesser(server.port);
   const std::string guess = "cgionly_authusername=admin&cgionly_authpassword=";

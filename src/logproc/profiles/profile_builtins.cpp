@@ -4,6 +4,8 @@
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/rights.h"
+#include "config/rights.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_replacement.h"
@@ -18,6 +20,7 @@
 
 static Value CreateProfileBuiltin(Call& call) {
   std::string name(call.Text(0));
+  RequireChangeAllowed(call.ctx);
   CreateProfile(call.ctx, name.c_str(),
                 call.ctx.processState.root->GetSubnodeByPath(call.ctx, "volatile.new_profile", IfMissing::Raise));
   return {};

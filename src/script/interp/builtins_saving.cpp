@@ -2,15 +2,19 @@
 
 #include "config/config_node.h"
 #include "config/node_saving.h"
+#include "config/rights.h"
 #include "script/interp/builtin.h"
 
 static Value SaveChanges(Call& call) {
+  RequireChangeAllowed(call.ctx);
   SaveModifiedNodes(call.ctx);
   return {};
 }
 
 static Value SaveNode(Call& call) {
-  call.Node(0)->SaveToFile(call.ctx);
+  ConfigNode* node = call.Node(0);
+  RequireChangeAllowed(call.ctx);
+  node->SaveToFile(call.ctx);
   return {};
 }
 

@@ -1,0 +1,99 @@
+#include "web/settings.h"
+
+#include <algorithm>
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "foundation/digests.h"
+#include "foundation/directories.h"
+#include "foundation/installation.h"
+#include "script/interp/builtin.h"
+#include "web/web_state.h"
+
+namespace {
+
+constexpr const char* seenField = "seen";
+
+std::string GetValue(RunContext& ctx, std::string_view path) {
+  ConfigNode* option = ctx.processState.profile->GetSubnodeByPath(ctx, path);
+  return std::string(option ? option->GetText(ctx) : "");
+}
+
+// Tells whether a value is still the one that the form was made with, without repeating it there.
+std::string GetMark(std::string_view value) {
+  return ComputeMD5HexOfString(value).substr(0, 8);
+}
+
+// The name comes from outside: a path of plain names, and nothing else.
+bool IsPath(std::string_view path) {
+  return path.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_.") == path.npos &&
+         path.find("..") == path.npos && !path.starts_with('.') && !path.ends_with('.');
+}
+
+bool IsInGroup(std::string_view path, std::string_view groups) {
+  while (!groups.empty()) {
+    const std::string_view group = groups.substr(0, groups.find(' '));
+    if (path.starts_with(group) && (path.size() == group.size() || path[group.size()] == '.')) return true;
+    groups.remove_prefix(std::min(group.size() + 1, groups.size()));
+  }
+  return false;
+}
+
+// "log.processing.date_offset=cfcd2084 ...": the options that the form was made with, and the marks of their values.
+std::string FindMark(const AddressFields& form, const std::string& path) {
+  const auto seen = std::ranges::find(form, seenField, &AddressFields::value_type::first);
+  if (seen == form.end()) return "";
+  const std::string list = " " + seen->second;
+  const size_t at = list.find(" " + path + "=");
+  return at == list.npos ? "" : list.substr(at + path.size() + 2, 8);
+}
+
+// setting('log.processing.date_offset'): the value of an option of the profile, for a form.
+Value ShowSetting(Call& call) {
+  RunContext& ctx = call.ctx;
+  const std::string path(call.Text(0));
+  std::string value = GetValue(ctx, path);
+  AddressFields& shown = ctx.State<WebState>().settings.shown;
+  if (std::ranges::find(shown, path, &AddressFields::value_type::first) == shown.end()) shown.emplace_back(path, value);
+  return value;
+}
+
+// Goes into the form behind all its options.
+Value ShowSeenSettings(Call& call) {
+  std::string list;
+  for (const auto& [path, value] : call.ctx.State<WebState>().settings.shown) list += path + "=" + GetMark(value) + " ";
+  return "<input type=\"hidden\" name=\"" + std::string(seenField) + "\" value=\"" + EscapeForPage(list) + "\">";
+}
+
+const BuiltinFamily family{
+    {"setting", ShowSetting},
+    {"seen_settings", ShowSeenSettings},
+};
+
+}  // namespace
+
+void LockSettings(RunContext& ctx, std::string_view profile) {
+  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
+  CreateDirectoryPath(ctx, locks);
+  ctx.State<WebState>().settings.lock =
+      std::make_unique<FileLock>(ctx, locks + "/settings_" + std::string(profile) + ".lock");
+}
+
+void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups) {
+  AddressFields& inFile = ctx.State<WebState>().settings.shown;
+  bool keptOthers = false;
+  for (auto field = form.rbegin(); field != form.rend(); ++field) {  // the last value of a name counts
+    const std::string path = ReplaceAll(field->first, "_DOT_", ".");
+    if (!IsPath(path) || !IsInGroup(path, groups)) continue;
+    if (std::ranges::find(inFile, path, &AddressFields::value_type::first) != inFile.end()) continue;
+    const std::string value = GetValue(ctx, path);
+    inFile.emplace_back(path, value);
+    const std::string mark = FindMark(form, path);
+    const bool isUntouched = GetMark(field->second) == mark;
+    if (isUntouched && GetMark(value) != mark) keptOthers = true;
+    if (!isUntouched && value != field->second) SetNodeString(ctx, ctx.processState.profile, path, field->second);
+  }
+  SetNodeBool(ctx, ctx.processState.volatileNode, "settings_kept", keptOthers);
+}
