@@ -16,6 +16,7 @@ SQLDatabase& DatabaseLoader::GetDatabase(RunContext& ctx) {
 
 void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer) {
   for (const EntryBlock& block : blocks) {
+    if (!writer && block.numEntries == 0) continue;
     if (!writer) writer = std::make_unique<RowWriter>(ctx, GetDatabase(ctx));
     writer->Add(ctx, block, packer);
   }

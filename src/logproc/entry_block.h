@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-struct EntryPlan;
+#include "logproc/entry_plan.h"
 
 // Texts one after the other, in one piece of memory.
 class TextList {
@@ -39,6 +39,18 @@ struct EntryBlock {
   std::vector<uint32_t> texts;
   std::vector<int64_t> times;  // seconds since 1970
   std::vector<Number> numbers;
+
+  // Those of a new entry, to be filled in.
+  uint32_t* AddTexts() {
+    texts.resize(texts.size() + plan->texts.size());
+    return texts.data() + texts.size() - plan->texts.size();
+  }
+  Number* AddNumbers() {
+    numbers.resize(numbers.size() + plan->numbers.size());
+    return numbers.data() + numbers.size() - plan->numbers.size();
+  }
+  const uint32_t* GetTexts(size_t entry) const { return texts.data() + entry * plan->texts.size(); }
+  const Number* GetNumbers(size_t entry) const { return numbers.data() + entry * plan->numbers.size(); }
 
   // For each text of the plan, the items of those that are new: for every field that follows from the text one, and
   // then those of the next text. Their numbers go on where those of the block before ended, or begin anew.

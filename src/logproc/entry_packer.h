@@ -1,11 +1,13 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "logparse/entries/log_entry.h"
 #include "logproc/entry_block.h"
 #include "logproc/entry_plan.h"
+#include "logproc/known_lines.h"
 #include "logproc/known_texts.h"
 #include "logproc/log_run.h"
 
@@ -13,16 +15,20 @@
 class EntryPacker : public EntrySink {
  public:
   void Add(RunContext& ctx, LogEntry& entry) override;
+  bool AddKnown(RunContext& ctx, LogEntry& entry) override;
+  // The number of one of the plan's texts in the entry.
+  uint32_t GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry);
   // The entries since the last call.
   std::vector<EntryBlock> TakeBlocks();
 
  private:
-  void MakePlan(RunContext& ctx, const LogEntry& entry);
+  void PrepareFor(RunContext& ctx, const LogEntry& entry);
   void StartBlock(bool anew);
   void AddItems(RunContext& ctx, size_t text, LogEntry& entry);
 
   std::shared_ptr<const LineLayout> layout;  // of the last entry; null before the first one
   std::shared_ptr<const EntryPlan> plan;     // for it: the header of a log may change the fields
   std::vector<KnownTexts> knownTexts;        // as in the plan
-  std::vector<EntryBlock> blocks;            // the last one takes the next entry
+  std::optional<KnownLines> knownLines;
+  std::vector<EntryBlock> blocks;  // the last one takes the next entry
 };

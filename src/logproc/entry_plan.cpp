@@ -31,8 +31,8 @@ FilterEffects FindEffects(RunContext& ctx, Profile& profile, const LineLayout& l
 
 // The characters of "dd/Mmm/yyyy hh:mm:ss" that decide about the items of these fields.
 size_t GetUsedLengthOfDate(const DatabaseFieldSet& fields, const std::vector<int>& used) {
-  constexpr size_t upToHour = 14, upToMinute = 17;
-  size_t length = upToHour;
+  constexpr size_t upToMinute = 17;
+  size_t length = EntryPlan::lengthUpToHour;
   for (int field : used) {
     if (field != fields.Numbers().dateTime) continue;
     int levels = fields.GetField(field).GetSuppressBottom();
@@ -43,14 +43,14 @@ size_t GetUsedLengthOfDate(const DatabaseFieldSet& fields, const std::vector<int
 
 }  // namespace
 
-EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout) {
+EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout)
+    : filters(FindEffects(ctx, profile, layout)) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
-  const FilterEffects effects = FindEffects(ctx, profile, layout);
   // The log field that decides about another one, which may be itself.
   auto findSource = [&](int logField) {
-    if (logField == -1 || !effects.areKnown) return logField;
+    if (logField == -1 || !filters.areKnown) return logField;
     int source = layout.fields[logField].onlySource;
-    bool isSet = std::ranges::find(effects.fieldsSet, logField) != effects.fieldsSet.end();
+    bool isSet = std::ranges::find(filters.fieldsSet, logField) != filters.fieldsSet.end();
     return source == -1 || isSet ? logField : source;
   };
 
@@ -70,5 +70,5 @@ EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout
     if (text.logField != -1 && text.logField == layout.numbers.dateTime)
       text.length = GetUsedLengthOfDate(fields, text.fields);
   }
-  linesAreIndependent = effects.areKnown && !profile.Prepared<LogOptions>(ctx).network.lookUpIpNumbers;
+  linesAreIndependent = filters.areKnown && !profile.Prepared<LogOptions>(ctx).network.lookUpIpNumbers;
 }

@@ -3,8 +3,8 @@
 #include <cstddef>
 #include <vector>
 
-class Profile;
-class RunContext;
+#include "logparse/entries/filter_effects.h"
+
 struct LineLayout;
 
 // What of a log entry its row in the main table is made from. Log lines repeat the same few texts, and much follows
@@ -26,6 +26,9 @@ struct EntryPlan {
   };
   std::vector<Number> numbers;
 
+  FilterEffects filters;  // of all filters together
   // Whether this is all that decides about an entry: then its line may be read by itself, at any time.
   bool linesAreIndependent;
+
+  static constexpr size_t lengthUpToHour = 14;  // of "dd/Mmm/yyyy hh:mm:ss"
 };

@@ -70,6 +70,12 @@ void LogRun::HandleLine(std::string_view line) {
   }
   LogEntry* entry = entries.GetFreeLogEntry();
   entry->StartLine(ctx, line);
+  bool isTraced = IsDebugOn(ctx, 'p') || IsDebugOn(ctx, 'f') || IsDebugOn(ctx, 'v');
+  if (!isTraced && sink.AddKnown(ctx, *entry)) {
+    counts.accepted++;
+    return entries.ReleaseLogEntry(entry);
+  }
+  entry->StartLine(ctx, line);
   entries.lineWasUsed = false;
   CompleteLogEntry(entry);
   if (!entries.lineWasUsed && IsDebugOn(ctx, 'v')) {

@@ -22,6 +22,9 @@ class EntrySink {
   virtual ~EntrySink() = default;
   // The entry is complete; it serves another line afterwards.
   virtual void Add(RunContext& ctx, LogEntry& entry) = 0;
+  // Takes an entry that has just read its line, if it is sure that the filters accept it and what they make of it.
+  // Otherwise it takes the usual road.
+  virtual bool AddKnown(RunContext&, LogEntry&) { return false; }
   // Between two blocks of log data, where nothing is half done. A database lets reports read it here, and closes
   // itself when the task was cancelled.
   virtual void ReachSafePoint(RunContext& ctx);

@@ -70,13 +70,13 @@ void RowWriter::Add(RunContext& ctx, const EntryBlock& block, size_t number) {
   Packer& packer = packers[number];
   if (packer.plan != block.plan) UsePlan(packer, block.plan);
   NumberNewItems(ctx, block, packer);
+  if (block.numEntries == 0) return;
 
   char* row = table->AddRows(ctx, block.numEntries);
   for (size_t entry = 0; entry < block.numEntries; entry++, row += table->GetRowSize()) {
     WriteCell<int64_t>(row, *loadOrder, static_cast<int64_t>(++extent.numRows));
     if (dateTime) WriteCell<int64_t>(row, *dateTime, block.times[entry]);
-    FillRow(row, packer, block.texts.data() + entry * packer.texts.size(),
-            block.numbers.data() + entry * packer.numberColumns.size());
+    FillRow(row, packer, block.GetTexts(entry), block.GetNumbers(entry));
   }
   if (!dateTime) return;
   auto [first, last] = std::ranges::minmax(block.times);

@@ -145,3 +145,61 @@ TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
   }
   EXPECT_TRUE(databases[0] == databases[1] && databases[0] == databases[2]);
 }
+
+// Most lines are packed without the filters and without a look at their fields, unless a filter may do anything.
+TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
+  SetUpProfile({{"log.fields.host.type", "host"},
+                {"log.fields.host.index", "1"},
+                {"log.fields.date_time.type", "date_time"},
+                {"log.fields.date_time.index", "2"},
+                {"log.fields.page.type", "page"},
+                {"log.fields.page.index", "3"},
+                {"log.fields.page.hierarchy_dividers", "/"},
+                {"log.fields.agent.type", "agent"},
+                {"log.fields.agent.index", "4"},
+                {"log.fields.size.index", "5"},
+                {"log.fields.kind", ""},
+                {"log.fields.views", ""},
+                {"log.format.treat_brackets_as_quotes", "true"},
+                {"log.format.date_format", "dd/mmm/yyyy:hh:mm:ss"},
+                {"log.format.time_format", "dd/mmm/yyyy:hh:mm:ss"},
+                {"log.filters.a", "views = 1; if (file_type eq 'GIF') then (kind = 'picture of ' . host; views = 0);"},
+                {"log.filters.b", "if (contains(page, 'secret')) then 'reject'"},
+                {"database.fields.date_time.suppress_bottom", "3"},
+                {"database.fields.hour_of_day", ""},
+                {"database.fields.host", ""},
+                {"database.fields.page.suppress_bottom", "9"},
+                {"database.fields.file_type", ""},
+                {"database.fields.web_browser", ""},
+                {"database.fields.kind", ""},
+                {"database.fields.views.type", "int"},
+                {"database.fields.size.type", "float"}});
+  AddShippedData(ctx, "default/spiders");
+  std::ofstream log(directory + "a.log");
+  const std::vector<std::string> hosts = {"10.0.0.1", "a.example.org", "a.example.org.", "-", "\"quoted\""},
+                                 times = {"04:05:06", "04:59:59", "04:05:61", "23:00:00", "x"},
+                                 pages = {"/a/", "/a/b.gif", "/secret.html", "-", "\"/with blank \""},
+                                 agents = {"\"Mozilla/5.0 (X11) Firefox/121.0\"", "-", "\"say \"\"x\"\"\""},
+                                 sizes = {"17", "-", "\"18\"", "1:02:03", ""};
+  for (size_t i = 0; i < 4000; i++) {
+    log << hosts[i % 5] << " [0" << 1 + i / 2000 << "/Mar/2024:" << times[i / 5 % 5] << " +0100] " << pages[i / 25 % 5]
+        << ' ' << agents[i % 3] << ' ' << sizes[i / 7 % 5] << '\n';
+  }
+  log.close();
+  auto load = [&] {
+    Load(ReadMode::All);
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    auto table = database.OpenMainTable(ctx);
+    std::vector<std::string> rows(table->GetNumRows());
+    for (rownum_t row = 0; row < rows.size(); row++) {
+      for (colnum_t col = 0; col < table->GetNumColumns(); col++)
+        rows[row] += table->GetCellValueAsString(ctx, row, col) + ' ';
+    }
+    return rows;
+  };
+  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
+  std::vector<std::string> rows = load();
+  EXPECT_GT(rows.size(), 1000u);
+  Set("log.filters.c", "volatile.x = 1;");
+  EXPECT_THAT(rows, testing::ElementsAreArray(load()));
+}

@@ -10,6 +10,10 @@ Profile& LogEntry::GetProfile() const {
   return entries.GetProfile();
 }
 
+const std::string& LogEntry::GetGlobalDate() const {
+  return entries.GetGlobalDate();
+}
+
 void LogEntry::StartLine(RunContext& ctx, std::string_view newLine) {
   line = newLine;
   const std::shared_ptr<const LineLayout>& newest = GetLineLayout(ctx, entries.GetProfile());

@@ -41,6 +41,12 @@ class LogEntry {
   // "dd/Mmm/yyyy hh:mm:ss", a host without a dot at its end, "(empty)" where the line has nothing. "unknown" for
   // field -1.
   std::string_view GetFieldValue(RunContext& ctx, int field);
+  // What the line itself has for a field, as it stands there. Only after IsRejectedByFormat.
+  std::string_view GetLineValue(int field) const {
+    return HasValue(field) ? values[field] : std::string_view();
+  }
+  // The date in force for lines without one.
+  const std::string& GetGlobalDate() const;
   // The same as the database keeps it: "(empty)" also where a script has set an empty text.
   std::string_view GetValueForDatabaseField(RunContext& ctx, int databaseField);
   // The value that a field has in an entry with nothing but this one's value of the source.

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <algorithm>
+#include <charconv>
+#include <string_view>
+
+// The number in front of anything else, and 0 without one. "1:02:03" is a duration of 3723 seconds.
+template <class Number>
+Number ReadNumber(std::string_view text) {
+  const char* end = text.data() + text.size();
+  Number number = 0;
+  const char* at = std::from_chars(text.data(), end, number).ptr;
+  if (at == end || *at != ':' || std::count(at, end, ':') != 2) return number;
+  for (int i = 0; i < 2 && at < end && *at == ':'; i++) {
+    Number part = 0;
+    at = std::from_chars(at + 1, end, part).ptr;
+    number = number * 60 + part;
+  }
+  return number;
+}
