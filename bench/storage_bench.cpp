@@ -83,6 +83,19 @@ void ItemNumsStoredTexts(benchmark::State& state) {
 }
 BENCHMARK(ItemNumsStoredTexts)->Arg(1'000'000)->Arg(5'000);
 
+void ItemNumsManyStoredTexts(benchmark::State& state) {
+  BenchContext context;
+  RunContext& ctx = context.ctx;
+  ItemNums items(ctx, NewDirectory(), {.caseSensitive = false}, false);
+  AddItems(ctx, items);
+  std::vector<std::string> texts = Shuffled(Texts(), Texts().size());
+  std::vector<std::string_view> views(texts.begin(), texts.end());
+  std::vector<uint32_t> nums(views.size());
+  for (auto _ : state) items.GetNumsFromItems(ctx, views, false, nums.data());
+  state.SetItemsProcessed(state.iterations() * views.size());
+}
+BENCHMARK(ItemNumsManyStoredTexts)->Unit(benchmark::kMillisecond);
+
 // What a page does with a large table: it looks up ten texts and shows a thousand others.
 void ItemNumsOpenAndLookUp(benchmark::State& state) {
   BenchContext context;
@@ -93,19 +106,14 @@ void ItemNumsOpenAndLookUp(benchmark::State& state) {
     AddItems(ctx, items);
     items.Save(ctx);
   }
-  // For the hash of the file, texts with a run of zeros at their end are nearly all the same.
-  bool isHashedBadly = state.range(0);
-  std::vector<std::string> texts;
-  for (size_t i = 0; texts.size() < 10; i++) {
-    if (Texts()[i].ends_with("00000000.gif") == isHashedBadly) texts.push_back(Texts()[i]);
-  }
+  std::vector<std::string> texts(Texts().begin(), Texts().begin() + 10);
   for (auto _ : state) {
     ItemNums items(ctx, directory, {.caseSensitive = false}, true);
     for (const std::string& text : texts) benchmark::DoNotOptimize(items.GetNumFromItem(ctx, text, false));
     for (uint32_t n = 1; n <= 1000; n++) benchmark::DoNotOptimize(items.GetItemFromNum(ctx, n * 997));
   }
 }
-BENCHMARK(ItemNumsOpenAndLookUp)->Arg(false)->Arg(true)->Unit(benchmark::kMicrosecond);
+BENCHMARK(ItemNumsOpenAndLookUp)->Unit(benchmark::kMicrosecond);
 
 // Texts as often as logs have them: the n-th most frequent one n times as seldom as the first.
 void ItemNumsStoredTextsOfALog(benchmark::State& state) {

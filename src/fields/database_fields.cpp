@@ -28,15 +28,6 @@ DatabaseFieldType ReadType(RunContext& ctx, ConfigNode* node) {
   RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD_TYPE", {text});
 }
 
-ItemHashFunction ReadHashFunction(RunContext& ctx, ConfigNode* node) {
-  std::string_view text = OptionText(ctx, node, "itemnums_hash_function", "mult_sum_c_i");
-  constexpr std::string_view names[] = {"mult_sum_c_i", "mult_sum_c_i_8", "shift_sum", "rand_sum", "rand_sum_shift"};
-  for (size_t i = 0; i < std::size(names); i++) {
-    if (text == names[i]) return static_cast<ItemHashFunction>(i);
-  }
-  RaiseText(ctx, "Unknown itemnums_hash_function '" + std::string(text) + "'");
-}
-
 // How the values of a field are combined. Texts that say nothing known mean "none".
 Aggregation ReadAggregation(RunContext& ctx, ConfigNode* node, std::string_view name, DatabaseFieldType type) {
   bool isInt = type == DatabaseFieldType::Int;
@@ -87,7 +78,6 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
   name = node->GetName();
   sqlColumnName = "";
   type = ReadType(ctx, node);
-  itemnumsHashFunction = ReadHashFunction(ctx, node);
   aggregation = ReadAggregation(ctx, node, name, type);
   logFieldName = OptionText(ctx, node, "log_field", name.c_str());
   sourceDatabaseField = OptionText(ctx, node, "source_database_field", "");

@@ -29,9 +29,6 @@ enum class Aggregation {
   None = 11,
 };
 
-// How the item table of a field hashes its values.
-enum class ItemHashFunction { MultSumCI = 0, MultSumCI8 = 1, ShiftSum = 2, RandSum = 3, RandSumShift = 4 };
-
 struct RgbColor {
   uint8_t red = 0;
   uint8_t green = 0;
@@ -58,7 +55,6 @@ class DatabaseFieldDef {
     return (type == DatabaseFieldType::String && aggregation == Aggregation::None) ||
            (type == DatabaseFieldType::Unique && aggregation == Aggregation::Unique);
   }
-  ItemHashFunction GetItemnumsHashFunction() const { return itemnumsHashFunction; }
 
   // The log field that feeds the database field. Asking for its number adds a missing log field to the profile.
   const char* GetLogFieldName() const { return logFieldName.c_str(); }
@@ -88,7 +84,6 @@ class DatabaseFieldDef {
   sstring sourceDatabaseField;
   DatabaseFieldType type = DatabaseFieldType::String;
   Aggregation aggregation = Aggregation::None;
-  ItemHashFunction itemnumsHashFunction = ItemHashFunction::MultSumCI;
   int suppressTop = 0;
   int suppressBottom = 2;
   int fieldLength = 65535;

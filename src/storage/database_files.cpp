@@ -8,7 +8,6 @@ ItemRules GetItemRules(const DatabaseFieldSet& fields, int number) {
   const DatabaseFieldDef& field = fields.GetField(number);
   return {.caseSensitive = field.IsCaseSensitive(),
           .packsIpAddresses = number == fields.Numbers().host,
-          .hashFunction = field.GetItemnumsHashFunction(),
           .longestItem = static_cast<size_t>(std::max(field.GetFieldLength(), 0))};
 }
 

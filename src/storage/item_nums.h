@@ -3,21 +3,21 @@
 #include <cstdint>
 #include <optional>
 #include <ostream>
+#include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
-#include "fields/database_fields.h"
-#include "foundation/mapped_file.h"
-#include "storage/hash_slots.h"
+#include "storage/item_index.h"
+#include "storage/item_texts.h"
 #include "storage/packed_ip_address.h"
 
 // How a table of items compares and stores them. `packsIpAddresses` never changes for the files of a table.
 struct ItemRules {
   bool caseSensitive = true;
   bool packsIpAddresses = false;
-  ItemHashFunction hashFunction = ItemHashFunction::MultSumCI;
   size_t longestItem = 0;  // longer ones are cut; 0 stands for any length
+
+  bool operator==(const ItemRules&) const = default;
 };
 
 // The distinct texts of one field. Each is stored once and has a number, by which all tables refer to it: 1 is the
@@ -29,23 +29,25 @@ class ItemNums {
  public:
   // Without a directory the table lives in memory only. A table that does not exist is made, or is empty when it is
   // opened for reading.
-  ItemNums(RunContext& ctx, const sstring& directory, const ItemRules& rules, bool readOnly);
+  ItemNums(RunContext& ctx, const std::string& directory, const ItemRules& rules, bool readOnly);
 
   // The number of an item. One that is not there gets a new number if `add` says so and the table can be written;
   // otherwise it has 0.
   uint32_t GetNumFromItem(RunContext& ctx, std::string_view item, bool add);
+  // The same for many items. It takes less time for each, because places in memory are fetched ahead.
+  void GetNumsFromItems(RunContext& ctx, std::span<const std::string_view> items, bool add, uint32_t* nums);
   // The text of an item, or null when nothing has this number. Good as long as the table is open, but an IP address
   // only until the next call.
   const char* GetItemFromNum(RunContext& ctx, uint32_t itemnum);
   bool ContainsItem(RunContext& ctx, std::string_view item) { return GetNumFromItem(ctx, item, false) != 0; }
   // The highest number.
-  uint32_t GetNumItems() const;
+  uint32_t GetNumItems() const { return texts->GetNumItems(); }
 
   // Stores a text under a number of the caller's choice, in place of what had it.
   void AddItemWithNum(RunContext& ctx, uint32_t itemnum, std::string_view item);
   void CopyItemsTo(RunContext& ctx, ItemNums& other);
   // Copies the table, which may live in memory only, to files in a directory that has none.
-  void WriteCacheToDisk(RunContext& ctx, const sstring& newDirectory);
+  void WriteCacheToDisk(RunContext& ctx, const std::string& newDirectory);
 
   // Leaves the files so that the next process finds texts in them at once, without reading them all. Call it when much
   // was added, and at the end.
@@ -59,57 +61,28 @@ class ItemNums {
     uint64_t used = 0;
   };
   // Shows the sizes of the files, and returns the sums.
-  Statistics PrintStatistics(RunContext& ctx, const sstring& fieldName, std::ostream& out);
+  Statistics PrintStatistics(RunContext& ctx, const std::string& fieldName, std::ostream& out);
   // Finds items without a text. Repairing gives each a text of its own.
   void CheckAndRepair(RunContext& ctx, bool repair, std::ostream& out);
 
  private:
-  enum HeaderWord { HighestNum = 1, UsedSlots, HeaderWords };
-  struct IndexEntry {
-    uint32_t hash = 0;
-    uint32_t number = 0;  // of the item
-    uint32_t offset = 0;  // of its text in the pool
-  };
-
   void Open(RunContext& ctx);
-  void RepairSizes();
-  bool AreNewestItemsFound(RunContext& ctx);
-
   std::string_view StoredForm(std::string_view item);
-  const char* FindStoredForm(RunContext& ctx, uint32_t itemnum);
   bool IgnoresCase(std::string_view form) const;
-  bool Equals(const char* stored, std::string_view form) const;
+  uint32_t Hash(std::string_view form) const { return index->Hash(form, IgnoresCase(form)); }
 
-  uint32_t FindNum(RunContext& ctx, std::string_view form);
-  uint32_t FindNumInFile(RunContext& ctx, std::string_view form);
-  std::optional<size_t> FindSlot(RunContext& ctx, std::string_view form);
-  uint32_t ScanTexts(RunContext& ctx, std::string_view form);
-  uint32_t HashForIndex(std::string_view form) const;
-  IndexEntry* FindIndexEntry(std::string_view form, uint32_t hash);
+  void OpenIndex(RunContext& ctx);
+  bool IsIndexRight(RunContext& ctx);
   void IndexNewItems(RunContext& ctx);
-  void AddToIndex(uint32_t itemnum, std::string_view stored);
+  void ForgetIndex(RunContext& ctx);
+  const ItemIndex::Slot* FindInIndex(RunContext& ctx, std::string_view form, uint32_t hash);
+  uint32_t FindNum(RunContext& ctx, std::string_view form, uint32_t hash);
 
-  void Store(RunContext& ctx, uint32_t itemnum, std::string_view form);
-  bool TakeSlot(RunContext& ctx, uint32_t itemnum, std::string_view form);
-  uint32_t AppendToPool(RunContext& ctx, std::string_view form);
-  void GrowOffsets(RunContext& ctx, uint32_t itemnum);
-  void WriteSlots(RunContext& ctx);
-
-  sstring directory;  // with a "/" at its end; empty for a table in memory
+  std::string directory;  // with a "/" at its end; empty for a table in memory
   ItemRules rules;
   bool readOnly;
-  char address[longestIpAddress + 1];  // the last one that was given out
-
-  std::optional<MappedFile> header;
-  std::optional<MappedFile> offsets;
-  std::optional<MappedFile> pool;
-
-  // Texts are found through the slots of the file if that is complete, until it has taken as long as making an index in
-  // memory; then through that.
-  std::optional<MappedFile> slots;
-  uint64_t effort = 0;  // slots visited, or as much time
-  std::optional<HashSlots<IndexEntry>> index;
-  uint32_t findableItems = 0;  // up to this number; another process may have added more
-
+  std::optional<ItemTexts> texts;  // in the form that StoredForm gives them
+  std::optional<ItemIndex> index;  // opened when a text is looked for
   std::string formBuffer;
+  char address[longestIpAddress + 1];  // the last one that was given out
 };

@@ -7,8 +7,13 @@
 #include <random>
 #include <string_view>
 
-// A fast hash of a text for tables in memory. It differs from run to run: nobody can write log lines whose texts all
-// have the same one.
+// A fast hash of a text. It depends on secret seeds: nobody can write log lines whose texts all have the same one.
+
+using HashSeeds = std::array<uint64_t, 2>;
+inline HashSeeds NewHashSeeds() {
+  std::random_device random;
+  return {uint64_t{random()} << 32 | random(), uint64_t{random()} << 32 | random()};
+}
 
 // What HashText is made of.
 namespace text_hash {
@@ -38,24 +43,21 @@ inline Block UpperCase(Block block) {
   return block ^ (isLower & 0x20);
 }
 
-inline const std::array<uint64_t, 2> secretSeeds = [] {
-  std::random_device random;
-  return std::array{uint64_t{random()} << 32 | random(), uint64_t{random()} << 32 | random()};
-}();
+inline const HashSeeds seedsOfProcess = NewHashSeeds();
 
 }  // namespace text_hash
 
-// `ignoreCase` is for ASCII letters.
+// `ignoreCase` is for ASCII letters. Without seeds the hash is for tables in memory.
 template <bool ignoreCase = false>
-inline uint32_t HashText(std::string_view text) {
+inline uint32_t HashText(std::string_view text, const HashSeeds& seeds = text_hash::seedsOfProcess) {
   using namespace text_hash;
   const char* p = text.data();
   size_t n = text.size();
-  uint64_t hash = secretSeeds[0] + n;
+  uint64_t hash = seeds[0] + n;
   auto add = [&](Block block) {
     auto words = std::bit_cast<std::array<uint64_t, 2>>(ignoreCase ? UpperCase(block) : block);
     __extension__ using Product = unsigned __int128;
-    Product product = static_cast<Product>(words[0] ^ hash) * (words[1] ^ secretSeeds[1]);
+    Product product = static_cast<Product>(words[0] ^ hash) * (words[1] ^ seeds[1]);
     hash = static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
   };
   for (; n > 16; n -= 16, p += 16) {

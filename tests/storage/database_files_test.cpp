@@ -18,7 +18,7 @@ struct DatabaseFilesTest : testing::Test, TestContext {
                            {"log.field_options.sessions_visitor_id_field", "host"},
                            {"database.fields.date_time", ""},
                            {"database.fields.hour_of_day", ""},
-                           {"database.fields.page.itemnums_hash_function", "shift_sum"},
+                           {"database.fields.page", ""},
                            {"database.fields.host", ""},
                            {"database.fields.ssession_user", ""},
                            {"database.fields.ssession_page", ""},

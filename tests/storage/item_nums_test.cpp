@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "foundation/errors.h"
-#include "storage/item_hash.h"
 #include "support/full_disk.h"
 #include "support/killed_writer.h"
 #include "support/test_context.h"
@@ -38,22 +37,17 @@ TEST_F(ItemNumsTest, WritesItsFilesAsTheyAreDescribed) {
   for (const char* method : {"GET", "POST", "HEAD", "200", "404"}) items.GetNumFromItem(ctx, method, true);
   items.Save(ctx);
 
-  EXPECT_EQ(Words("header"), (std::vector<uint32_t>{12, 6, 6}));
-  std::vector<uint32_t> slots = Words("nums_by_item");
-  ASSERT_EQ(slots.size(), 1000u);
-  std::vector<uint32_t> used = {slots[1], slots[879], slots[912], slots[616], slots[155], slots[735]};
-  EXPECT_EQ(used, (std::vector<uint32_t>{1, 2, 3, 4, 5, 6}));
+  EXPECT_EQ(Words("header"), (std::vector<uint32_t>{12, 6, 0}));
   EXPECT_EQ(PoolText(), std::string("\0GET\0POST\0HEAD\000200\000404\0", 23));
   EXPECT_EQ(Words("offsets_by_num")[3], 9u);
 }
 
 TEST_F(ItemNumsTest, KeepsNumbersWhileFilesGrowAndChange) {
-  // Some values spread well under the hash of the file, and some hardly at all: a run of zeros at their end.
   auto text = [](uint32_t n) {
     return n % 2 ? "/page" + std::to_string(n) : "/img/" + std::to_string(n) + "/00000000.gif";
   };
   uint32_t count = 1;
-  for (uint32_t end : {2u, 300u, 500u, 20'000u, 20'001u}) {  // the slots are written in place, or the whole file anew
+  for (uint32_t end : {2u, 300u, 500u, 20'000u, 20'001u}) {  // the index grows in its place, or is written anew
     ItemNums items(ctx, directory, {}, writable);
     ASSERT_EQ(items.GetNumItems(), count);
     for (uint32_t n = 2; n <= end; n++) ASSERT_EQ(items.GetNumFromItem(ctx, text(n), true), n);
@@ -67,8 +61,6 @@ TEST_F(ItemNumsTest, KeepsNumbersWhileFilesGrowAndChange) {
     EXPECT_EQ(reader.GetNumFromItem(ctx, "/new", true), 0u);
     EXPECT_EQ(reader.GetItemFromNum(ctx, end + 1), nullptr);
   }
-  EXPECT_EQ(Words("header")[2], count);
-  EXPECT_EQ(Words("nums_by_item").size(), 64'000u);
 }
 
 TEST_F(ItemNumsTest, TellsItemsApartByTheRulesOfTheField) {
@@ -87,24 +79,32 @@ TEST_F(ItemNumsTest, TellsItemsApartByTheRulesOfTheField) {
       {{.packsIpAddresses = true}, "010.0.2.1", "10.0.2.1", false},
       {{}, std::string("a\0b", 3), "a", true},
   };
-  for (ItemHashFunction function :
-       {ItemHashFunction::MultSumCI, ItemHashFunction::MultSumCI8, ItemHashFunction::ShiftSum,
-        ItemHashFunction::RandSum, ItemHashFunction::RandSumShift}) {
-    for (Case& c : cases) {
-      SCOPED_TRACE(c.first);
-      c.rules.hashFunction = function;
-      std::filesystem::remove_all(scratch + "items");
-      uint32_t first;
-      {
-        ItemNums items(ctx, directory, c.rules, writable);
-        first = items.GetNumFromItem(ctx, c.first, true);
-        items.Save(ctx);
-      }
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.first);
+    std::filesystem::remove_all(scratch + "items");
+    uint32_t first;
+    {
       ItemNums items(ctx, directory, c.rules, writable);
-      EXPECT_EQ(items.GetNumFromItem(ctx, c.first, false), first);
-      EXPECT_EQ(items.GetNumFromItem(ctx, c.second, true) == first, c.same);
+      first = items.GetNumFromItem(ctx, c.first, true);
+      items.Save(ctx);
     }
+    ItemNums items(ctx, directory, c.rules, writable);
+    EXPECT_EQ(items.GetNumFromItem(ctx, c.first, false), first);
+    EXPECT_EQ(items.GetNumFromItem(ctx, c.second, true) == first, c.same);
   }
+}
+
+TEST_F(ItemNumsTest, LooksUpManyAtOnce) {
+  ItemNums items(ctx, directory, {.caseSensitive = false, .packsIpAddresses = true}, writable);
+  const std::string withNul("a\0b", 3);
+  std::vector<std::string_view> texts = {"10.0.2.1", "a", "", "A", "10.0.2.1", withNul, "b", "c"};
+  for (int i = 0; i < 5; i++) texts.insert(texts.end(), texts.begin(), texts.begin() + 8);
+  std::vector<uint32_t> nums(texts.size());
+  items.GetNumsFromItems(ctx, std::span(texts).first(7), true, nums.data());
+  EXPECT_THAT(std::span(nums).first(7), testing::ElementsAre(2, 3, 1, 3, 2, 3, 4));
+  items.GetNumsFromItems(ctx, texts, false, nums.data());
+  for (size_t i = 0; i < texts.size(); i++) EXPECT_EQ(nums[i], items.GetNumFromItem(ctx, texts[i], false));
+  EXPECT_EQ(nums.back(), 0u);
 }
 
 TEST_F(ItemNumsTest, PacksIpAddresses) {
@@ -171,15 +171,13 @@ TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
   EXPECT_THAT(report.str(), HasSubstr("checked items 1 through 3; found 1 errors"));
   std::ostringstream dump;
   items.Dump(ctx, dump);
-  EXPECT_THAT(dump.str(),
-              HasSubstr("numitems: 3\n  num 1: \n  num 2: item#2\n  num 3: three\nnums_by_item_size: 1000\n"));
+  EXPECT_THAT(dump.str(), HasSubstr("numitems: 3\n  num 1: \n  num 2: item#2\n  num 3: three\n"));
   EXPECT_THAT(dump.str(), HasSubstr("  num 3 -> offset 5\n"));
-  EXPECT_THAT(dump.str(), HasSubstr("Total slots occupied: 3\n"));
   EXPECT_EQ(items.GetNumFromItem(ctx, "", false), 1u);
 
   std::ostringstream statistics;
-  EXPECT_EQ(items.PrintStatistics(ctx, "page", statistics).used, 3 * 8 + 19u);
-  EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.nums_by_item_slots_occupied = 3\n"));
+  EXPECT_EQ(items.PrintStatistics(ctx, "page", statistics).used, 3 * 16 + 19u);
+  EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.items = 3\n"));
   EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.poolpos offset = 19\n"));
 }
 
@@ -189,8 +187,7 @@ TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {
     for (const char* text : {"first", "second"}) items.GetNumFromItem(ctx, text, true);
     items.Save(ctx);
   }
-  for (ItemRules rules :
-       {ItemRules{.caseSensitive = false}, ItemRules{.hashFunction = ItemHashFunction::RandSum}, ItemRules{}}) {
+  for (ItemRules rules : {ItemRules{.caseSensitive = false}, ItemRules{}}) {
     for (bool access : {readOnly, writable}) {
       ItemNums items(ctx, directory, rules, access);
       EXPECT_EQ(items.GetNumFromItem(ctx, "first", true), 2u);
@@ -276,18 +273,15 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
     EXPECT_EQ(items.GetNumFromItem(ctx, "second", true), 3u);
     items.Save(ctx);
   }
-  for (const char* name : {"items/page/offsets_by_num", "items/page/nums_by_item"}) scratch.Write(name, "");
+  // Some pages of the index never reached the disk.
+  std::string index = scratch.Read("items/page/index");
+  scratch.Write("items/page/index", index.substr(0, 24) + std::string(index.size() - 24, '\0'));
+  EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "second", false), 3u);
+  EXPECT_EQ(ItemNums(ctx, directory, {}, writable).GetNumFromItem(ctx, "third", true), 4u);
+  for (const char* name : {"items/page/offsets_by_num", "items/page/index"}) scratch.Write(name, "");
   EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "first", false), 0u);
   scratch.Write("items/page/pool", "abc");
   EXPECT_THROW(ItemNums(ctx, directory, {}, writable), Error);
-}
-
-// Stored tables depend on the random words.
-TEST(RandomWords, NeverChange) {
-  uint32_t sum = 0;
-  for (uint32_t i = 0; i < 65536; i++) sum = sum * 31 + RandomWord(i);
-  EXPECT_EQ(RandomWord(0), 0xE220A838u);
-  EXPECT_EQ(sum, 2636057319u);
 }
 
 }  // namespace
