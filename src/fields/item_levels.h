@@ -24,6 +24,8 @@ class ItemLevels {
   std::string GetStoredItem(std::string_view value) const;
   // The next item on the way to the root. Nothing lies above the root: it is its own answer.
   std::string GetItemAbove(std::string_view item) const;
+  // Whether each value is stored as it is.
+  bool KeepsWholeValues() const { return kind == Kind::Flat || keepsWholeValues; }
   // Whether an item can be one that is stored for a value, and not only one above such items.
   bool IsBottomLevelItem(std::string_view item) const;
 
@@ -41,7 +43,7 @@ class ItemLevels {
   bool isHost = false;  // numeric addresses have no levels
   std::string dividers;
   bool leftToRight = true;
-  int top = 1;     // the first level that is an item; levels count from 1
-  int bottom = 1;  // the last one
+  int top = 1;                    // the first level that is an item; levels count from 1
+  int bottom = 1;                 // the last one
   bool keepsWholeValues = false;  // as one more level below the last one
 };

@@ -33,6 +33,7 @@ void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {
 
 // An item never has a smaller number than the one above it.
 uint32_t RowWriter::GetItemNum(RunContext& ctx, int field, std::string_view item) {
+  field = database.GetFiles().GetField(field).fieldOfItems;
   ItemNums& items = database.GetItems(ctx, field);
   if (uint32_t itemnum = items.GetNumFromItem(ctx, item, false)) return itemnum;
   std::string above = database.GetFields(ctx).GetField(field).GetLevels().GetItemAbove(item);

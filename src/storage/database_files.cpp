@@ -17,12 +17,29 @@ StoredField::Order GetItemOrder(const DatabaseFieldNumbers& numbers, int number)
   return isNumber ? StoredField::Order::Number : StoredField::Order::Text;
 }
 
-int GetFieldOfItems(const DatabaseFieldNumbers& numbers, int number) {
+// A field that tells visitors apart by a text of the log has the items of the field that keeps this text, if that does
+// not cut it.
+int FindFieldOfWholeValues(const DatabaseFieldSet& fields, const DatabaseFieldDef& unique) {
+  for (int n = 0; n < static_cast<int>(fields.GetNumFields()); n++) {
+    const DatabaseFieldDef& field = fields.GetField(n);
+    if (field.GetType() == DatabaseFieldType::String && field.HasItemNums() && !fields.IsSessionField(n) &&
+        std::string_view(field.GetLogFieldName()) == unique.GetLogFieldName() && field.GetLevels().KeepsWholeValues() &&
+        field.GetFieldLength() == unique.GetFieldLength())
+      return n;
+  }
+  return -1;
+}
+
+int GetFieldOfItems(const DatabaseFieldSet& fields, int number) {
+  const DatabaseFieldNumbers& numbers = fields.Numbers();
+  const DatabaseFieldDef& field = fields.GetField(number);
   int source = number == numbers.ssessionUser   ? numbers.sessionVisitorId
                : number == numbers.ssessionPage ? numbers.sessionPage
                : number == numbers.ssessionId   ? numbers.sessionId
-                                                : -1;
-  return source == -1 ? number : source;
+               : field.GetType() == DatabaseFieldType::Unique && !fields.IsSessionField(number)
+                   ? FindFieldOfWholeValues(fields, field)
+                   : -1;
+  return source == -1 ? number : GetFieldOfItems(fields, source);
 }
 
 }  // namespace
@@ -32,7 +49,7 @@ DatabaseFiles::DatabaseFiles(std::string_view mainDirectory, const DatabaseField
   if (!directory.ends_with('/')) directory += '/';
   const DatabaseFieldNumbers& numbers = fieldSet.Numbers();
   for (int n = 0; n < static_cast<int>(fieldSet.GetNumFields()); n++) {
-    int fieldOfItems = GetFieldOfItems(numbers, n);
+    int fieldOfItems = GetFieldOfItems(fieldSet, n);
     fields.push_back({.name = fieldSet.GetField(n).GetName(),
                       .rules = GetItemRules(fieldSet, fieldOfItems),
                       .order = GetItemOrder(numbers, fieldOfItems),

@@ -17,7 +17,7 @@ struct StoredField {
   std::string name;
   ItemRules rules;
   Order order = Order::Text;  // in which people expect the items
-  int fieldOfItems = -1;      // the field that holds the items: another one for some fields of sessions
+  int fieldOfItems = -1;      // the field that holds the items: see GetItems
 };
 
 // What one database keeps in its directory main/: the items of each field in items/<field>/, and in Tables/ the tables,
@@ -43,7 +43,8 @@ class DatabaseFiles {
   void LimitRows(std::string_view table, uint64_t rows);
   uint64_t GetRowLimit(std::string_view table) const;
 
-  // The items of a field, opened on first use. Good as long as this object.
+  // The items of a field, opened on first use. Good as long as this object. Two fields with the same values share them:
+  // pages and visitors of sessions have those of the log, and visitors are the same texts as hosts.
   ItemNums& GetItems(RunContext& ctx, int field);
   // Leaves all items so that the next process finds texts in them at once. Call it when much was added, and at the end.
   void SaveItems(RunContext& ctx);

@@ -19,7 +19,11 @@ struct DatabaseFilesTest : testing::Test, TestContext {
                            {"database.fields.date_time", ""},
                            {"database.fields.hour_of_day", ""},
                            {"database.fields.page", ""},
-                           {"database.fields.host", ""},
+                           {"database.fields.host.always_include_bottom_level_items", "true"},
+                           {"database.fields.visitors.type", "unique"},
+                           {"database.fields.visitors.log_field", "host"},
+                           {"database.fields.pages_seen.type", "unique"},
+                           {"database.fields.pages_seen.log_field", "page"},
                            {"database.fields.ssession_user", ""},
                            {"database.fields.ssession_page", ""},
                            {"database.fields.ssession_id", ""}});
@@ -40,6 +44,8 @@ TEST_F(DatabaseFilesTest, KnowTheFieldsAlsoWhenTheProfileIsGone) {
       {"hour_of_day", StoredField::Order::Number, false, false, "hour_of_day"},
       {"page", StoredField::Order::Text, true, false, "page"},
       {"host", StoredField::Order::Text, false, true, "host"},
+      {"visitors", StoredField::Order::Text, false, true, "host"},
+      {"pages_seen", StoredField::Order::Text, true, false, "pages_seen"},  // "page" cuts its values
       {"ssession_page", StoredField::Order::Text, true, false, "page"},
       {"ssession_user", StoredField::Order::Text, false, true, "host"},
       {"ssession_id", StoredField::Order::Text, false, false, "ssession_id"},  // the log gives none
