@@ -99,6 +99,15 @@ ssize_t PISocket::TryToSend(std::string_view bytes, short& events) {
   return CheckResult(send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL));
 }
 
+bool PISocket::DropTLSWithPlainPeer() {
+  constexpr char handshake = 0x16;  // the first byte of who speaks TLS
+  char first = handshake;
+  if (!tls || recv(descriptor, &first, 1, MSG_PEEK) < 1 || first == handshake) return false;
+  SSL_free(tls);
+  tls = nullptr;
+  return true;
+}
+
 void PISocket::FinishWriting() {
   if (tls && !tlsFailed) SSL_shutdown(tls);
   ERR_clear_error();

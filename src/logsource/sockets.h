@@ -45,6 +45,9 @@ class PISocket {
   int Descriptor() const { return descriptor; }
   ssize_t TryToReceive(char* buffer, size_t size, short& events);
   ssize_t TryToSend(std::string_view bytes, short& events);
+  // Before anything was received over TLS: whether the peer, who has sent something, does not speak it. Then the
+  // connection goes on without.
+  bool DropTLSWithPlainPeer();
   // Tells the peer that nothing more will come. What it still sends can be read.
   void FinishWriting();
 

@@ -163,6 +163,7 @@ void Answer(RunContext& ctx, const PageRequest& request) {
                           std::string(request.http.Header("user-agent")));
   const AddressFields form = request.http.method == "POST" ? ParseForm(request.http.body) : AddressFields();
   SetNodeBool(ctx, state.volatileNode, "nothing_saved", false);
+  SetNodeString(ctx, state.volatileNode, "authenticated_user", "");
   MakeFieldNodes(ctx, "page", web.address);
   MakeFieldNodes(ctx, "request", form);
   ShowPage(ctx, request, form);

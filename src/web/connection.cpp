@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 #include "foundation/errors.h"
 
@@ -67,6 +68,7 @@ bool Connection::Continue() {
 // --- Requests
 
 bool Connection::Receive() {
+  if (!std::exchange(hasSpoken, true)) isPlain = socket.DropTLSWithPlainPeer();
   char buffer[pieceSize];
   const ssize_t n = socket.TryToReceive(buffer, sizeof buffer, events);
   if (n == 0) Enter(State::Over);

@@ -34,6 +34,8 @@ class Connection {
   short Events() const { return events; }
   bool IsOver() const { return state == State::Over; }
   bool IsWaiting() const { return state == State::Waiting; }
+  // The client speaks HTTP to a server that wants HTTPS.
+  bool IsPlain() const { return isPlain; }
 
   // Ends it when the client has been silent, or slower than anybody who means it, for too long.
   void CheckTime(Clock::time_point now);
@@ -69,6 +71,8 @@ class Connection {
   RequestLimits& limits;
   State state = State::Reading;
   short events = 0;
+  bool hasSpoken = false;  // the client
+  bool isPlain = false;
   Clock::time_point since = Clock::now();  // when the state began
   uint64_t moved = 0;                      // bytes received or sent in this state
 

@@ -20,7 +20,6 @@ namespace {
 
 constexpr size_t longestQueue = 1'000;
 constexpr int pagesOfOneWorker = 1'000;  // then a new one takes its place, whatever the pages have left behind in it
-constexpr auto timeForPage = 60s;
 constexpr auto timeToEnd = 1s;
 constexpr auto longestPause = 30s;
 constexpr size_t mostSessions = 10'000;
@@ -28,8 +27,13 @@ constexpr size_t mostPasswordChecks = 2;
 
 }  // namespace
 
-PageWorkers::PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, Deliver deliver)
-    : ctx(ctx), loop(loop), count(std::max<size_t>(count, 1)), deliver(std::move(deliver)) {
+PageWorkers::PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, std::chrono::seconds timeForPage,
+                         Deliver deliver)
+    : ctx(ctx),
+      loop(loop),
+      count(std::max<size_t>(count, 1)),
+      timeForPage(timeForPage),
+      deliver(std::move(deliver)) {
   StartMissingWorkers(Clock::now());
 }
 

@@ -25,7 +25,7 @@ class PageWorkers {
   using Deliver = std::function<void(uint64_t client, HttpAnswer answer)>;
 
   // The processes are started at once, and end with this object.
-  PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, Deliver deliver);
+  PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, std::chrono::seconds timeForPage, Deliver deliver);
   ~PageWorkers();
 
   // So many requests wait that no further one may be added.
@@ -73,6 +73,7 @@ class PageWorkers {
   RunContext& ctx;
   EventLoop& loop;
   const size_t count;
+  const std::chrono::seconds timeForPage;
   const Deliver deliver;
   std::map<pid_t, std::unique_ptr<Worker>> workers;
   std::deque<std::unique_ptr<Job>> queue;

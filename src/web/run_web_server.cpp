@@ -107,6 +107,8 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
   ServerOptions options{.port = port, .directory = GetLogAnalysisInfoDirectory()};
   options.workers = static_cast<size_t>(std::max(GetOptionInt(ctx, "server.maximum_number_of_threads", 8), 1));
   options.longestBody = GetLongestForm(ctx);
+  const int seconds = GetOptionInt(ctx, "miscellaneous.ipc_timeout", 0);
+  if (seconds > 0) options.timeForPage = std::chrono::seconds(seconds);
   if (ConfigNode* types = FindOption(ctx, "miscellaneous.mime_types")) {
     for (ConfigNode* type : types->Subnodes(ctx)) options.mimeTypes[type->GetName()] = type->GetStringValue(ctx);
   }

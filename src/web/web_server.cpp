@@ -49,7 +49,7 @@ WebServer::WebServer(RunContext& ctx, int listener, SSL_CTX* tls, ServerOptions 
       files(options.directory + "WebServerRoot/", options.mimeTypes),
       tagLog(options.directory + "TagServerLog"),
       mostClients(GetMostClients()),
-      workers(ctx, loop, options.workers,
+      workers(ctx, loop, options.workers, options.timeForPage,
               [this](uint64_t id, HttpAnswer answer) { Deliver(id, std::move(answer)); }) {}
 
 void WebServer::Run() {
@@ -163,6 +163,13 @@ void WebServer::Route(uint64_t id, Client& client) {
   Connection& connection = *client.connection;
   HttpRequest& request = connection.Request();
   const bool isReading = request.method == "GET" || request.method == "HEAD";
+  if (connection.IsPlain()) {
+    const std::string address = "https://" + CleanHeaderValue(request.Header("host")) + request.target;
+    HttpAnswer answer = MakePlainPage(303, "HTTPS", "This server speaks HTTPS: begin the address with https://");
+    answer.headers += "Location: " + address + "\r\n";
+    answer.closesConnection = true;
+    return connection.Answer(std::move(answer));
+  }
   if (!isReading && request.method != "POST") {
     return connection.Answer(MakePlainPage(501, "Not Implemented", "The server does not know this kind of request."));
   }

@@ -19,6 +19,7 @@ class RunContext;
 struct ServerOptions {
   int port = 0;
   size_t workers = 0;
+  std::chrono::seconds timeForPage{60};
   uint64_t longestBody = 0;
   std::string directory;  // LogAnalysisInfo, with a "/" at its end
   StaticFiles::MimeTypes mimeTypes;

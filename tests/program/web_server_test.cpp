@@ -324,6 +324,33 @@ TEST_F(ConnectionsTest, GetTheirPageWhateverHappensToOthers) {
   EXPECT_TRUE(server.Processes("page_worker").empty());
 }
 
+// Makes a certificate, as an administrator would.
+TEST_F(WebServerTest, SpeaksHttps) {
+  const std::string command = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -keyout " +
+                              logAnalysisInfo + "server.key -out " + logAnalysisInfo + "server.crt 2>/dev/null";
+  ASSERT_EQ(system(command.c_str()), 0);
+  RunningServer server(logAnalysisInfo, {"-preferences.server.https", "true"});
+  EXPECT_THAT(server.Output(), HasSubstr("https://"));
+  // Longer than what one read takes of a TLS record.
+  const std::string code(12'000, 'x');
+  WriteFile("request", "POST /?dp=setup HTTP/1.0\r\nContent-Length: " + std::to_string(code.size() + 5) +
+                           "\r\n\r\ncode=" + code);
+  const std::string ask = "openssl s_client -quiet -connect 127.0.0.1:" + std::to_string(server.port) + " < " +
+                          logAnalysisInfo + "request > " + logAnalysisInfo + "answer 2>/dev/null";
+  EXPECT_EQ(system(ask.c_str()), 0);
+  EXPECT_THAT(ReadFile("answer"), HasSubstr("value=\"" + code));
+  EXPECT_EQ(Browser(server.port).Get("/?dp=users").Header("Location"), "https://localhost/?dp=users");
+}
+
+TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
+  WriteFile("preferences.cfga", "preferences = { miscellaneous = { ipc_timeout = 1 } }");
+  WriteFile("templates/hang.cfv", "{= int i; while (true) i = 1 =}");
+  RunningServer server(logAnalysisInfo);
+  Browser browser(server.port);
+  SetUpInstallation(browser);
+  EXPECT_THAT(browser.Get("/?dp=hang&d=2026").body, AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
+}
+
 TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {
   RunningServer first(logAnalysisInfo);
   const std::string port = std::to_string(first.port);
