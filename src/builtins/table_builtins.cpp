@@ -8,6 +8,7 @@
 #include "script/interp/builtin.h"
 #include "storage/item_nums.h"
 #include "tables/ksql/ksql_query.h"
+#include "tables/table_cells.h"
 
 namespace {
 
@@ -110,7 +111,8 @@ Value GetCellValue(Call& call) {
   if (cell.table.GetColumnType(cell.column) == tct_float) {
     return cell.table.GetFloatCell(call.ctx, cell.row, cell.column);
   }
-  return cell.table.GetIntCell(call.ctx, cell.row, cell.column);
+  const int64_t value = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
+  return value == nullInt ? int64_t{nullInt32} : value;  // scripts know nothing else for null
 }
 
 Value SetCellValue(Call& call) {

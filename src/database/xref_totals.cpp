@@ -113,11 +113,10 @@ void XrefTotals::AddNumbers(const char* rows, size_t rowSize, std::span<const ui
     Value* values = numbers.data() + number;
     const char* row = rows;
     if (IsInteger(aggregation)) {
-      const bool hasNulls = column.integerBytes == 4;
       for (uint32_t total : totals) {
         int64_t& value = values[total * numNumbers].integer;
         int64_t cell = ReadIntCell(row, column);
-        if (!hasNulls || cell != nullInt) value = CombineInts(aggregation, value, cell);
+        if (cell != nullInt) value = CombineInts(aggregation, value, cell);
         row += rowSize;
       }
     } else {

@@ -25,12 +25,12 @@ constexpr size_t CountBlocks(rownum_t rows) {
 
 template <class Cell>
 void FindBounds(const char* cell, size_t rowSize, rownum_t count, int64_t& least, int64_t& greatest) {
-  constexpr bool hasNull = sizeof(Cell) >= sizeof(int32_t);
+  constexpr int64_t null = sizeof(Cell) == sizeof(int32_t) ? nullInt32 : nullInt;
   int64_t low = least, high = greatest;
   for (const char* end = cell + count * rowSize; cell != end; cell += rowSize) {
     Cell value;
     memcpy(&value, cell, sizeof value);
-    bool isNull = hasNull && value == static_cast<Cell>(nullInt);
+    bool isNull = value == null;
     low = std::min<int64_t>(low, isNull ? low : value);
     high = std::max<int64_t>(high, isNull ? high : value);
   }

@@ -152,7 +152,7 @@ uint32_t JoinTable::GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t co
   std::vector<rownum_t> partners;
   int64_t key;
   FindPartners(ctx, {&row, 1}, partners, &key);
-  if (partners[0] == UniqueIndex::noRow) return nullInt;
+  if (partners[0] == UniqueIndex::noRow) return 0;
   return right->GetSetCellListNum(ctx, partners[0], col - left->GetNumColumns());
 }
 

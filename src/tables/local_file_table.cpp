@@ -275,7 +275,10 @@ LocalFileTable::RowsInMemory LocalFileTable::FindInMemory(RunContext& ctx, std::
 template <class Cell, class Value>
 static void ReadCells(const char* cells, rownum_t first, size_t rowSize, std::span<const rownum_t> rows,
                       const TableColumn& column, Value* values) {
-  for (rownum_t row : rows) *values++ = ReadCell<Cell>(cells + (row - first) * rowSize, column);
+  for (rownum_t row : rows) {
+    Cell cell = ReadCell<Cell>(cells + (row - first) * rowSize, column);
+    *values++ = std::is_same_v<Cell, int32_t> && cell == nullInt32 ? static_cast<Value>(nullInt) : cell;
+  }
 }
 
 void LocalFileTable::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
@@ -332,7 +335,7 @@ IntegerLists& LocalFileTable::GetSetColumnIntegerLists(RunContext& ctx, colnum_t
 uint32_t LocalFileTable::GetListForWriting(RunContext& ctx, rownum_t row, colnum_t col) {
   char* cells = GetRowForWriting(ctx, row);
   uint32_t listnum = static_cast<uint32_t>(ReadIntCell(cells, GetColumn(col)));
-  if (listnum != 0 && listnum != nullInt) return listnum;
+  if (listnum != 0) return listnum;
   listnum = columnFiles[col].GetFreeListNum(ctx);
   WriteIntCell(cells, GetColumn(col), listnum);
   return listnum;
@@ -358,7 +361,7 @@ void LocalFileTable::MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, T
     RaiseText(ctx, "Internal: Attempt to do set merge from non-set column " + std::to_string(otherCol) + " of table " +
                        other.GetName());
   uint32_t otherListnum = other.GetSetCellListNum(ctx, otherRow, otherCol);
-  if (otherListnum == 0 || otherListnum == nullInt) return;
+  if (otherListnum == 0) return;
   uint32_t listnum = GetListForWriting(ctx, row, col);
   columnFiles[col].GetListsForWriting(ctx).MergeListFrom(ctx, listnum, other.GetSetColumnIntegerLists(ctx, otherCol),
                                                          otherListnum);

@@ -12,7 +12,6 @@ int64_t NextNumbers::Take(RunContext& ctx, colnum_t col) {
   int64_t& number = next[col];
   if (number == 0) number = Find(ctx, col);
   uint32_t bytes = table.GetColumn(col).integerBytes;
-  if (number == nullInt && bytes == 8) number++;
   if (number >= (int64_t{1} << (8 * bytes - 1)) - 1)
     RaiseMessage(ctx, "$lang_messages.ERROR_AUTO_INCREMENT_FULL", {table.GetColumnName(col), table.GetName()});
   return number++;
@@ -30,7 +29,7 @@ int64_t NextNumbers::Find(RunContext& ctx, colnum_t col) {
   ConfigNode* counted = info->FindSubnode(ctx, "rows_counted");
   for (rownum_t row = counted ? counted->GetUint64Value(ctx) : 0; row < table.GetNumRows(); row++) {
     int64_t value = table.GetIntCell(ctx, row, col);
-    if (value != nullInt) number = std::max(number, value + 1);
+    number = std::max(number, value + 1);
   }
   return number;
 }

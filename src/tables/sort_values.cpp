@@ -76,8 +76,8 @@ void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col
   std::vector<TextOrder::Item> items;
   const char* row = table.GetRows(ctx);
   for (rownum_t i = 0; i < table.GetNumRows(); i++, row += table.GetRowSize()) {
-    int32_t cell = static_cast<int32_t>(ReadIntCell(row, column));
-    if (cell == nullInt || valueOfCell->FindValue(cell)) continue;
+    int32_t cell = ReadCell<int32_t>(row, column);
+    if (cell == nullInt32 || valueOfCell->FindValue(cell)) continue;
     valueOfCell->SetValue(cell, 0);
     items.push_back({cell});
   }

@@ -27,7 +27,7 @@ struct RowRange {
 };
 
 // The values of cells that hold nothing.
-inline constexpr int64_t nullInt = 0x7FFFFFFF;
+inline constexpr int64_t nullInt = INT64_MIN;
 inline constexpr double nullFloat = DBL_MAX;
 
 enum TableColumnType {

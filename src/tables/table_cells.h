@@ -7,6 +7,9 @@
 // Cells in the row of a file table, which is a packed record in the byte order of the machine. For inner loops over
 // LocalFileTable::GetRows; all others ask the table.
 
+// What a cell of four bytes holds in the place of nullInt. Those of one or two bytes have no null.
+inline constexpr int32_t nullInt32 = 0x7FFFFFFF;
+
 template <class Number>
 Number ReadCell(const char* row, const TableColumn& column) {
   Number value;
@@ -29,11 +32,12 @@ inline int64_t ReadIntCell(const char* row, const TableColumn& column) {
     case 8:
       return ReadCell<int64_t>(row, column);
     default:
-      return ReadCell<int32_t>(row, column);
+      int32_t value = ReadCell<int32_t>(row, column);
+      return value == nullInt32 ? nullInt : value;
   }
 }
 
-// Bits that the column has no room for are lost. One of one or two bytes has no null either: it gets 0.
+// Bits that the column has no room for are lost. Where there is no null, it becomes 0.
 inline void WriteIntCell(char* row, const TableColumn& column, int64_t value) {
   switch (column.integerBytes) {
     case 1:
@@ -43,6 +47,6 @@ inline void WriteIntCell(char* row, const TableColumn& column, int64_t value) {
     case 8:
       return WriteCell<int64_t>(row, column, value);
     default:
-      return WriteCell<int32_t>(row, column, value);
+      return WriteCell<int32_t>(row, column, value == nullInt ? nullInt32 : value);
   }
 }

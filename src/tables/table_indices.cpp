@@ -51,7 +51,7 @@ sstring GetChangesLockPath(const sstring& tableDirectory) {
 }
 
 bool IsIndexed(const TableColumn& column, int64_t value) {
-  return value >= 0 && value < (column.type == tct_int ? firstUnindexedInteger : nullInt);
+  return value >= 0 && value < (column.type == tct_int ? firstUnindexedInteger : nullInt32);
 }
 
 }  // namespace

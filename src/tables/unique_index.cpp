@@ -19,7 +19,7 @@ UniqueIndex::UniqueIndex(const char* rows, rownum_t numRows, size_t rowSize, con
   auto forEachValue = [&](auto&& use) {
     for (rownum_t row = 0; row < numRows; row++) {
       int64_t value = ReadIntCell(rows + row * rowSize, column);
-      if (value >= 0 && value != nullInt) use(static_cast<uint64_t>(value), row);
+      if (value >= 0) use(static_cast<uint64_t>(value), row);
     }
   };
   uint64_t numValues = 0;

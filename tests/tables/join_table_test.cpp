@@ -84,7 +84,7 @@ TEST_F(JoinTableTest, JoinsJoinedTables) {
   EXPECT_EQ(FindColumnNumFromTableAliasAndFieldName(*table, "x", "page"), noColumn);
 
   colnum_t visitors = FindColumnNumFromTableAliasAndFieldName(*table, "sizes", "visitors");
-  EXPECT_EQ(table->GetSetCellListNum(ctx, 0, visitors), nullInt);
+  EXPECT_EQ(table->GetSetCellListNum(ctx, 0, visitors), 0u);
   IntegerLists& lists = table->GetSetColumnIntegerLists(ctx, visitors);
   EXPECT_EQ(lists.CountValues(ctx, table->GetSetCellListNum(ctx, 2, visitors)), 4u);
 }

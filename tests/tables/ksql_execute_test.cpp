@@ -107,7 +107,7 @@ TEST_F(KSQLExecuteTest, FillsTables) {
            "create table xref (page int, bytes int64, visitors set)",
            "insert into xref  select page, sum(bytes) as bytes, visitors from update1 group by page",
            "insert into xref  select page, sum(bytes) as bytes, visitors from update2 group by page",
-           "create unique index pages on xref (page)",
+           "create unique index www.example.com_pages on xref (page)",
            "create table filter (itemnum int) select x.page as itemnum from main_table x where page = '/b' group by "
            "x.page",
        })
@@ -135,7 +135,7 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("insert into copy select browser, loadorder from main_table where loadorder = 1"), "no table");
   EXPECT_EQ(Run("select * from copy c"), "Safari 4|Lynx 5|Chrome 6|Firefox 1|");
   EXPECT_EQ(Run("select a.n, b.browser from copy a join copy b on a.n = b.n where a.n < 5"), "4 Safari|1 Firefox|");
-  EXPECT_EQ(Run("drop index pages on xref"), "no table");
+  EXPECT_EQ(Run("drop index www.example.com_pages on xref"), "no table");
   EXPECT_EQ(Run("drop table xref"), "no table");
   EXPECT_FALSE(Table::TableExists(ctx, *database, "xref"));
 }

@@ -48,6 +48,7 @@ TEST_F(LocalFileTableTest, KeepsWhatCellsHold) {
       {"int", -5, -5, "-5"},
       {"int32", int64_t{1} << 32, 0, "0"},
       {"int64", nullInt, nullInt, "NULL"},
+      {"int64", 2147483647, 2147483647, "2147483647"},
       {"int64", int64_t{5} << 40, int64_t{5} << 40, "5497558138880"},
       {"database_itemnum", 17, 17, "17"},
       {"custom_itemnum", nullInt, nullInt, "NULL"},

@@ -40,7 +40,7 @@ struct TableIndicesTest : TableFixture {
 
 TEST_F(TableIndicesTest, FollowTheRows) {
   AddRows(15'000);
-  table->GetIndices().Add(ctx, "by_page", "page");
+  table->GetIndices().Add(ctx, "www.example.com_page", "page");
   table->GetIndices().Add(ctx, "n", "n");
   ExpectIndexIsRight(*table, 0);
   ExpectIndexIsRight(*table, 1);

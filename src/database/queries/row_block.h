@@ -43,7 +43,9 @@ struct ChosenRows {
 template <class Cell, class Number>
 void ReadCells(const RowBlock& block, const TableColumn& column, const ChosenRows& chosen, Number* values) {
   for (size_t i = 0; i < chosen.count; i++) {
-    values[i] = static_cast<Number>(ReadCell<Cell>(block.rows + chosen.places[i] * block.rowSize, column));
+    Cell cell = ReadCell<Cell>(block.rows + chosen.places[i] * block.rowSize, column);
+    constexpr bool mayBeNull = std::is_same_v<Cell, int32_t> && std::is_signed_v<Number>;
+    values[i] = static_cast<Number>(mayBeNull && cell == nullInt32 ? nullInt : cell);
   }
 }
 

@@ -67,7 +67,7 @@ std::optional<RowNumbers> FindRowsWithPartner(RunContext& ctx, Table& table, col
   for (rownum_t row = 0; row < rows.size(); row++) rows[row] = row;
   std::vector<int64_t> values(rows.size());
   right.GetIntCells(ctx, rows, join.GetRightJoinColumn(), values.data());
-  std::erase_if(values, [](int64_t value) { return value < 0 || value == nullInt; });  // they have no partner
+  std::erase_if(values, [](int64_t value) { return value < 0; });  // they have no partner
   return source->FindRows(ctx, values);
 }
 

@@ -73,7 +73,7 @@ class KSQLParser {
   KSQLOperand ReadOperand();
 
   KSQLColumn ReadColumn();
-  sstring ReadTableName();
+  sstring ReadDottedName();
   sstring ReadName();
   uint64_t ReadNumber();
 
@@ -119,7 +119,7 @@ void KSQLParser::ReadCreate() {
   query.queryType = KSQLQueryType::CreateTable;
   query.temporary = Take("temporary");
   Expect("table");
-  query.createTableName = ReadTableName();
+  query.createTableName = ReadDottedName();
   if (Take("(")) {
     do ReadCreateColumn();
     while (Take(","));
@@ -137,9 +137,9 @@ void KSQLParser::ReadCreateIndex() {
   query.queryType = KSQLQueryType::CreateIndex;
   query.uniqueIndex = Take("unique");
   Expect("index");
-  query.indexName = ReadName();
+  query.indexName = ReadDottedName();
   Expect("on");
-  query.indexTableName = ReadTableName();
+  query.indexTableName = ReadDottedName();
   Expect("(");
   query.indexColumnName = ReadName();
   while (Take(",")) ReadName();  // an index has one column
@@ -177,13 +177,13 @@ void KSQLParser::ReadCreateColumn() {
 void KSQLParser::ReadDrop() {
   if (Take("index")) {
     query.queryType = KSQLQueryType::DropIndex;
-    query.indexName = ReadName();
+    query.indexName = ReadDottedName();
     Expect("on");
-    query.indexTableName = ReadTableName();
+    query.indexTableName = ReadDottedName();
   } else {
     query.queryType = KSQLQueryType::DropTable;
     Expect("table");
-    query.dropTableName = ReadTableName();
+    query.dropTableName = ReadDottedName();
   }
 }
 
@@ -199,7 +199,7 @@ void KSQLParser::ReadShowTables() {
 void KSQLParser::ReadInsert() {
   query.queryType = KSQLQueryType::InsertSelect;
   Expect("into");
-  query.insertIntoTableName = ReadTableName();
+  query.insertIntoTableName = ReadDottedName();
   Expect("select");
   ReadSelect();
 }
@@ -275,7 +275,7 @@ void KSQLParser::ReadAggregation(KSQLSelectColumn& column) {
 }
 
 void KSQLParser::ReadTableAndAlias(sstring& name, sstring& alias) {
-  name = ReadTableName();
+  name = ReadDottedName();
   if (IsNameNext()) alias = ReadName();
 }
 
@@ -461,7 +461,7 @@ KSQLColumn KSQLParser::ReadColumn() {
   return column;
 }
 
-sstring KSQLParser::ReadTableName() {
+sstring KSQLParser::ReadDottedName() {
   sstring name = ReadName();
   while (Take(".")) name += "." + ReadName();
   return name;

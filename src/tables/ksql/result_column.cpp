@@ -16,7 +16,7 @@ using Operator = KSQLAggregationOperator;
 bool FitsInto(const TableColumn& column, int64_t value) {
   if (column.integerBytes == 8 || value == nullInt) return true;
   int64_t limit = int64_t{1} << (8 * column.integerBytes - 1);
-  return value >= -limit && value < limit;
+  return value >= -limit && value < limit - (column.integerBytes == 4);  // the highest one is null there
 }
 
 void WriteNumber(RunContext& ctx, LocalFileTable& target, rownum_t row, colnum_t col, int64_t value) {
@@ -130,7 +130,7 @@ class ItemTextColumn final : public NumberColumn<int64_t> {
   void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
     ItemNums& items = source.GetColumnItemNums(ctx, sourceCol);
     for (int64_t& itemnum : results) {
-      if (itemnum == nullInt || itemnum <= 0) continue;
+      if (itemnum <= 0) continue;
       auto [known, isNew] = targetNumbers.try_emplace(itemnum);
       const char* text = isNew ? items.GetItemFromNum(ctx, static_cast<uint32_t>(itemnum)) : nullptr;
       if (text) known->second = target.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, true);
@@ -156,7 +156,7 @@ class SetColumn final : public ResultColumn {
     } else {
       ReadCells(ctx, source, rows, sourceCol, cells);
       for (size_t i = 0; i < rows.size(); i++) {
-        if (cells[i] <= 0 || cells[i] == nullInt) continue;  // 0 is no item
+        if (cells[i] <= 0) continue;  // 0 is no item
         if (cells[i] >= IntegerLists::endOfList) RaiseNotCollectable(ctx, std::to_string(cells[i]));
         AddValue(groups[i], cells[i]);
       }
@@ -182,7 +182,7 @@ class SetColumn final : public ResultColumn {
 
   void AddSet(RunContext& ctx, rownum_t row, uint32_t group) {
     uint32_t listnum = source.GetSetCellListNum(ctx, row, sourceCol);
-    if (listnum == 0 || listnum == nullInt) return;
+    if (listnum == 0) return;
     IntegerLists& lists = source.GetSetColumnIntegerLists(ctx, sourceCol);
     IntegerLists::Cursor cursor;
     int32_t value = lists.GetFirst(ctx, listnum, cursor);
