@@ -10,6 +10,7 @@
 #include "foundation/errors.h"
 #include "tables/ksql/ksql_query.h"
 #include "tables/table_cells.h"
+#include "tables/temporary_tables.h"
 
 namespace {
 
@@ -74,6 +75,7 @@ SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Ac
     : profile(PrepareToOpen(ctx, itsProfile)),
       files(profile.GetMainDirectory(ctx), profile.GetDatabaseFields(ctx), access) {
   Refresh(ctx);
+  if (access == DatabaseFiles::ReadWrite) RemoveAbandonedTables(ctx, files);
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)

@@ -1,6 +1,7 @@
 #include "tables/file_watch.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -10,7 +11,7 @@
 #include "foundation/system_facts.h"
 
 FileWatch::FileWatch(RunContext& ctx, const sstring& path)
-    : path(path), descriptor(open(path.c_str(), O_PATH | O_CLOEXEC)) {
+    : path(path), descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
   if (descriptor < 0) RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
 }
 
@@ -22,4 +23,16 @@ bool FileWatch::IsReplaced() const {
   struct stat own, current;
   if (fstat(descriptor, &own) != 0 || stat(path.c_str(), &current) != 0) return true;
   return own.st_ino != current.st_ino || own.st_dev != current.st_dev;
+}
+
+void FileWatch::Hold() const {
+  flock(descriptor, LOCK_SH | LOCK_NB);
+}
+
+bool FileWatch::IsHeld(const std::string& directory) {
+  const int descriptor = open(directory.c_str(), O_RDONLY | O_CLOEXEC);
+  if (descriptor < 0) return false;
+  const bool isFree = flock(descriptor, LOCK_EX | LOCK_NB) == 0;
+  close(descriptor);
+  return !isFree;
 }

@@ -15,6 +15,9 @@ class FileWatch {
   FileWatch& operator=(const FileWatch&) = delete;
 
   bool IsReplaced() const;
+  // Shows other processes that somebody uses a directory, until this object or its process ends.
+  void Hold() const;
+  static bool IsHeld(const std::string& directory);
   // Leads to the same file or directory after it was moved, too, as long as this object lives.
   sstring GetLastingPath() const { return "/proc/self/fd/" + std::to_string(descriptor); }
 

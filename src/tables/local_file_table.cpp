@@ -151,6 +151,11 @@ void LocalFileTable::Close(RunContext& ctx) {
   if (dropOnClose) DeleteDirectoryTree(ctx, directory);
 }
 
+void LocalFileTable::SetDropOnClose(bool drop) {
+  dropOnClose = drop;
+  if (drop) directoryWatch->Hold();
+}
+
 void LocalFileTable::CloseFiles() {
   isClosed = true;
   columnFiles.clear();

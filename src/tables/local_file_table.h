@@ -23,7 +23,7 @@ class LocalFileTable final : public Table {
   void Save(RunContext& ctx);
   void Close(RunContext& ctx) override;
   // The table ends with this object.
-  void SetDropOnClose(bool drop) { dropOnClose = drop; }
+  void SetDropOnClose(bool drop);
 
   bool IsLocal() const override { return true; }
 

@@ -6,13 +6,15 @@
 #include <chrono>
 #include <random>
 #include <set>
-#include <thread>
 #include <utility>
 
 #include "foundation/errors.h"
 #include "storage/integer_lists.h"
 #include "storage/item_nums.h"
+#include "support/killed_run.h"
+#include "support/killed_writer.h"
 #include "tables/table_fixture.h"
+#include "tables/temporary_tables.h"
 
 namespace {
 
@@ -52,26 +54,23 @@ struct SharedTablesTest : TableFixture {
       table.SetIntCell(ctx, row, table.GetNumColumns() - 1, id);
     }
   }
-  [[noreturn]] void WriteForEver() {
+  [[noreturn]] void WriteForEver() try {
     while (true) {
       auto table = Open(false);
-      AddRows(*table, random() % 20'000);
+      AddRows(*table, random() % 5000);  // up to two pieces of the buffer
       if (random() % 3 == 0) table->GetIndices().FindRows(ctx, 1, {7});
       if (random() % 3 == 0) table->Sort(ctx, {{.column = 1, .ascending = random() % 2 == 0}});
       if (random() % 3 == 0) table->KeepRows(ctx, [&](rownum_t) { return random() % 2 == 0; });
       if (random() % 20 == 0) CreateTable(table->GetColumnType(3) == tct_set);
       table->Close(ctx);
     }
+  } catch (const Error& error) {
+    std::cerr << "The writer failed: " << error.message << error.GetTraceback() << std::endl;
+    _exit(1);
   }
   void StartWriter() {
     writer = fork();
-    if (writer != 0) return;
-    try {
-      WriteForEver();
-    } catch (const Error& error) {
-      std::cerr << "The writer failed: " << error.message << error.GetTraceback() << std::endl;
-      _exit(1);
-    }
+    if (writer == 0) WriteForEver();
   }
   bool IsWriterAtWork() {
     siginfo_t ended = {};
@@ -114,9 +113,7 @@ struct SharedTablesTest : TableFixture {
 TEST_F(SharedTablesTest, OutliveTheirWriters) {
   CreateTable(true);
   for (int round = 0; round < 60; round++) {
-    StartWriter();
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 30'000));
-    KillWriter();
+    ASSERT_TRUE(RunUntilCall(random() % 500, [&] { WriteForEver(); }));
     ASSERT_NO_FATAL_FAILURE(ExpectRowsAreWhole(*Open())) << "round " << round;
   }
 }
@@ -124,7 +121,7 @@ TEST_F(SharedTablesTest, OutliveTheirWriters) {
 TEST_F(SharedTablesTest, ShowReadersWholeRows) {
   CreateTable(false);
   StartWriter();
-  for (int versions = 0; versions < 60 && IsWriterAtWork() && !HasFatalFailure();) {
+  for (int versions = 0; versions < 100 && IsWriterAtWork() && !HasFatalFailure();) {
     std::unique_ptr<LocalFileTable> table = Open();
     ExpectRowsAreWhole(*table);
     versions += table->GetNumRows() > 0;
@@ -151,6 +148,29 @@ TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
     }
     waitpid(std::exchange(writer, 0), nullptr, 0);
   }
+}
+
+TEST_F(SharedTablesTest, AreDeletedWhenTheirProcessWasKilled) {
+  RunAndKill(
+      [&](const Report& report) {
+        auto result = NewTable({{"n", "int"}}, NewTemporaryTableName().c_str());
+        result->SetDropOnClose(true);
+        report(1);
+        pause();
+      },
+      1);
+  auto own = NewTable({{"n", "int"}}, NewTemporaryTableName().c_str());
+  own->SetDropOnClose(true);
+  CreateTable(false);
+  const std::string tables = installation + "Databases/test/main/Tables";
+  auto count = [&] { return std::distance(std::filesystem::directory_iterator(tables), {}); };
+  RemoveAbandonedTables(ctx, *database);
+  EXPECT_EQ(count(), 3) << "they may just have been made";
+  for (const auto& table : std::filesystem::directory_iterator(tables))
+    std::filesystem::last_write_time(table, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  RemoveAbandonedTables(ctx, *database);
+  EXPECT_EQ(count(), 2);
+  own->SetIntCell(ctx, 0, 0, 1);
 }
 
 TEST_F(SharedTablesTest, CanBeMadeByTwoAtOnce) {

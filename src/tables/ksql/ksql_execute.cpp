@@ -1,25 +1,17 @@
-#include <atomic>
-
 #include "config/node_access.h"
 #include "foundation/debug_output.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_replacement.h"
 #include "foundation/regexp.h"
-#include "foundation/system_facts.h"
 #include "storage/database_files.h"
 #include "tables/ksql/ksql_select.h"
 #include "tables/ksql/ksql_tables.h"
 #include "tables/ksql/result_header.h"
 #include "tables/ksql/row_filter.h"
+#include "tables/temporary_tables.h"
 
 namespace {
-
-// Threads may run queries at once.
-sstring GetNewResultName() {
-  static std::atomic<unsigned> counter = 0;
-  return "_select_result_" + std::to_string(GetProcessId()) + "_" + std::to_string(counter++);
-}
 
 void CreateTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
   ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
@@ -40,7 +32,7 @@ void CreateIndex(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& quer
 std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
   ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   SetNodeString(ctx, header.get(), "table_name.table_field_type", "custom_itemnum");
-  std::unique_ptr<LocalFileTable> result = NewLocalFileTable(ctx, database, header.get(), GetNewResultName());
+  std::unique_ptr<LocalFileTable> result = NewLocalFileTable(ctx, database, header.get(), NewTemporaryTableName());
   result->SetDropOnClose(true);
   // The pattern need not reach the end of the name.
   Regexp pattern(WildcardToRegexp((query.showTablesLike + "*"), true));
@@ -71,7 +63,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
   std::unique_ptr<LocalFileTable> table;
   switch (queryType) {
     case KSQLQueryType::Select:
-      return SelectIntoNewTable(ctx, database, *this, GetNewResultName(), true);
+      return SelectIntoNewTable(ctx, database, *this, NewTemporaryTableName(), true);
     case KSQLQueryType::CreateSelect:
       table = SelectIntoNewTable(ctx, database, *this, createTableName, false);
       table->Close(ctx);

@@ -1,0 +1,30 @@
+#include "tables/temporary_tables.h"
+
+#include <atomic>
+
+#include "foundation/directories.h"
+#include "foundation/file_replacement.h"
+#include "foundation/file_trees.h"
+#include "foundation/files.h"
+#include "foundation/system_facts.h"
+#include "storage/database_files.h"
+#include "tables/file_watch.h"
+
+constexpr std::string_view temporaryPrefix = "_select_result_";
+
+std::string NewTemporaryTableName() {
+  static std::atomic<unsigned> counter = 0;
+  return std::string(temporaryPrefix) + std::to_string(GetProcessId()) + "_" + std::to_string(counter++);
+}
+
+void RemoveAbandonedTables(RunContext& ctx, const DatabaseFiles& database) {
+  constexpr int64_t timeToMakeATable = 600;  // seconds; far more than it takes
+  const std::string directory = database.GetDirectory() + "Tables/";
+  if (!FileExists(ctx, directory)) return;
+  for (const std::string& name : ListDirectory(ctx, directory)) {
+    const std::string path = directory + name;
+    bool isTemporary = name.starts_with(temporaryPrefix) || IsHiddenSiblingName(name);
+    if (isTemporary && GetFileAgeSeconds(ctx, path) > timeToMakeATable && !FileWatch::IsHeld(path))
+      DeleteDirectoryTree(ctx, path, {.raiseOnFailure = false});
+  }
+}
