@@ -54,7 +54,9 @@ void DatabaseInfo::Read(RunContext& ctx) {
   }
 }
 
-static void WriteDatabaseFile(RunContext& ctx, const sstring& path, std::string_view text) {
+void DatabaseInfo::WriteFile(RunContext& ctx, const char* name, std::string_view text) {
+  const sstring path = profile->GetMainDirectory(ctx) + name;
+  CreateParentDirectories(ctx, path);
   FileReplacement file(ctx, path, PermissionsOption(ctx, "security.database_file_permissions", 0644));
   file.Write(text);
   file.Finish();
@@ -66,7 +68,7 @@ void DatabaseInfo::Write(RunContext& ctx) {
   sstring path = profile->GetMainDirectory(ctx) + "info.cfg";
   CreateParentDirectories(ctx, path);
   FileLock lock(ctx, path + ".lock");
-  WriteDatabaseFile(ctx, path, text);
+  WriteFile(ctx, "info.cfg", text);
 }
 
 void DatabaseInfo::DeleteCachedDateRange(RunContext& ctx) {
@@ -82,9 +84,7 @@ void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
     MergeNode(ctx, snapshot->GetSubnodeByPath(ctx, group, IfMissing::Create),
               profile->GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Create));
   }
-  sstring path = profile->GetMainDirectory(ctx) + "config";
-  CreateParentDirectories(ctx, path);
-  WriteDatabaseFile(ctx, path, ToConfigText(ctx, snapshot.get()));
+  WriteFile(ctx, "config", ToConfigText(ctx, snapshot.get()));
 }
 
 void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {

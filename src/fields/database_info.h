@@ -21,6 +21,8 @@ class DatabaseInfo {
   // The node "database_info". Its subnode "processed_filenames" always exists.
   ConfigNode* GetNode(RunContext& ctx);
   void Write(RunContext& ctx);
+  // Another file of the database, beside info.cfg.
+  void WriteFile(RunContext& ctx, const char* name, std::string_view text);
   // Forgets everything: for a database that is erased. The file is not touched.
   void Clear(RunContext& ctx);
   // Another process may have written the file: it is read again when the node is next needed.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "logproc/entry_packer.h"
@@ -15,21 +16,30 @@ class DatabaseLoader {
 
   // The blocks of a packer must come in their order.
   void Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer);
+  // Those that the log has begun and not ended yet, for the next update.
+  void RestoreCollectedEntries(RunContext& ctx, LogEntries& entries);
+  void KeepCollectedEntries(const LogEntries& entries) { collectedEntries = entries.WriteCollectedEntries(); }
   // After the last entry: from now on the new rows count, and the log data that they came from is known.
   SQLDatabase& Finish(RunContext& ctx);
 
  private:
   SQLDatabase& GetDatabase(RunContext& ctx);
+  void SaveCollectedEntries(RunContext& ctx);
 
   Profile& profile;
   std::unique_ptr<SQLDatabase> database;  // null until a new one is needed
   std::unique_ptr<RowWriter> writer;      // null until there are rows
+  std::string collectedEntries;
 };
 
 // The only packer of a loader.
 class LoadingPacker : public EntryPacker {
  public:
   explicit LoadingPacker(DatabaseLoader& loader) : loader(loader) {}
+  void RestoreCollectedEntries(RunContext& ctx, LogEntries& entries) override {
+    loader.RestoreCollectedEntries(ctx, entries);
+  }
+  void KeepCollectedEntries(RunContext&, const LogEntries& entries) override { loader.KeepCollectedEntries(entries); }
   void ReachSafePoint(RunContext& ctx) override;
 
  private:

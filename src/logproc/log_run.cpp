@@ -74,6 +74,7 @@ LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
   SetNodeString(ctx, volatileNode, "log_line_insertions", "");
   RunProfileScript("log.filter_initialization");
   RunProfileScript("log.filter_initialization_syslog");
+  sink.RestoreCollectedEntries(ctx, entries);
 }
 
 // Script text of the profile that runs once, before the first line or after the last one.
@@ -120,6 +121,9 @@ void LogRun::ReachSafePoint() {
 
 LineCounts LogRun::FinishLogProcessing() {
   RunProfileScript("log.filter_finalization");
+  // Without a lifespan they would pile up.
+  if (options.format.discardExpiredEntries && options.format.collectedEntryLifespan > 0)
+    sink.KeepCollectedEntries(ctx, entries);
   FinishCollectedEntries(true);
   lookups.Finish();
   return TakeCounts();

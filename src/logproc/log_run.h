@@ -8,8 +8,8 @@
 #include "logparse/entries/log_entries.h"
 #include "logproc/header_lines.h"
 #include "logproc/host_lookups.h"
-#include "logproc/line_cutter.h"
 #include "logproc/line_counts.h"
+#include "logproc/line_cutter.h"
 
 class LogEntry;
 class Profile;
@@ -25,6 +25,10 @@ class EntrySink {
   // Takes an entry that has just read its line, if it is sure that the filters accept it and what they make of it.
   // Otherwise it takes the usual road.
   virtual bool AddKnown(RunContext&, LogEntry&) { return false; }
+  // At the beginning and the end of a run, for a log that is read piece by piece: gives back the collected entries that
+  // the run before has kept, and keeps those that would be dropped now.
+  virtual void RestoreCollectedEntries(RunContext&, LogEntries&) {}
+  virtual void KeepCollectedEntries(RunContext&, const LogEntries&) {}
   // Between two blocks of log data, where nothing is half done. A database lets reports read it here, and closes
   // itself when the task was cancelled.
   virtual void ReachSafePoint(RunContext& ctx);

@@ -109,6 +109,26 @@ TEST_F(DatabaseLoaderTest, KeepsTheDatabaseWhenTheDiskIsFull) {
   EXPECT_EQ(CountDatabase(), sizeOfPage);
 }
 
+TEST_F(DatabaseLoaderTest, GoesOnWithEntriesOfWhichAnUpdateReadOnlyTheFirstLines) {
+  SetUpProfile({{"log.fields.id.index", "1"},
+                {"log.fields.name.index", "2"},
+                {"log.fields.page.index", "3"},
+                {"log.fields.size.index", "0"},
+                {"log.format.collected_entry_lifespan", "3"},
+                {"log.parsing_filters.a",
+                 "if (name eq 'done') then accept_collected_entry(id, false) else set_collected_field(id, name, page);"
+                 "'reject'"},
+                {"database.fields.size.type", "int"},
+                {"database.fields.page", ""}});
+  for (const char* lines :
+       {"a page /a\n", "b page /b\nb done\na size 7\n", "a done\nc page /c\n", "x\nx\nx\nx\nx\nx\nc done\n"}) {
+    std::ofstream(directory + "a.log", std::ios::app) << lines;
+    Load(SQLDatabase::IsBuilt(ctx, GetCurrentProfile(ctx)) ? ReadMode::New : ReadMode::All);
+  }
+  // The last one was forgotten: no line has mentioned it for too long.
+  EXPECT_EQ(CountDatabase(), (std::map<std::string, int64_t>{{"/a", 7}, {"/b", 0}}));
+}
+
 // Also when header lines between the others change the columns, and whatever ends the lines.
 TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
   SetUpProfile({{"log.fields.date.index", "1"},

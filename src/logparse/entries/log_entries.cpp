@@ -1,5 +1,9 @@
 #include "logparse/entries/log_entries.h"
 
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "fields/profile.h"
 #include "logparse/entries/line_layout.h"
 #include "logparse/entries/log_entry.h"
 
@@ -70,6 +74,37 @@ std::vector<std::string> LogEntries::GetUntouchedKeys(uint32_t lines) const {
     if (lineCount - entry->lastTouched >= lines) keys.push_back(key);
   }
   return keys;
+}
+
+std::string LogEntries::WriteCollectedEntries() const {
+  if (collected.empty()) return "";
+  ScopedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
+  for (const auto& [key, entry] : collected) {
+    ConfigNode* node = AddSubnode(ctx, list.get(), std::to_string(list->GetSubnodeCount(ctx)).c_str());
+    SetNodeString(ctx, node, "key", key);
+    SetNodeInt(ctx, node, "age", lineCount - entry->lastTouched);
+    ConfigNode* values = AddSubnode(ctx, node, "fields");
+    const std::vector<LineLayout::Field>& fields = entry->Layout().fields;
+    for (size_t field = 0; field < fields.size(); field++) {
+      if (entry->HasValue(static_cast<int>(field)))
+        SetNodeString(ctx, values, fields[field].name, entry->GetLineValue(static_cast<int>(field)));
+    }
+  }
+  return ToConfigText(ctx, list.get());
+}
+
+void LogEntries::ReadCollectedEntries(std::string_view text) {
+  ScopedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
+  ReadConfigFromString(ctx, list.get(), text, "collected_entries");
+  for (ConfigNode* node : list->Subnodes(ctx)) {
+    const std::string key = GetNodeString(ctx, node, "key");
+    for (ConfigNode* value : node->FindSubnode(ctx, "fields")->Subnodes(ctx)) {
+      int field = profile.GetLogFields(ctx).FindField(value->GetName());
+      if (field != -1) SetCollectedEntryField(key, field, value->GetText(ctx));
+    }
+    if (LogEntry* entry = LookUpCollectedEntry(key, false))
+      entry->lastTouched = lineCount - static_cast<uint32_t>(GetNodeInt(ctx, node, "age"));
+  }
 }
 
 void LogEntries::SetGlobalDate(std::string_view date) {

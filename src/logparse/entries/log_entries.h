@@ -38,6 +38,10 @@ class LogEntries {
   void RekeyCollectedEntry(std::string_view from, std::string_view to);
   // The keys of the collected entries that were last used at least so many lines ago.
   std::vector<std::string> GetUntouchedKeys(uint32_t lines) const;
+  // All collected entries as text, from which another run makes them again: the log may go on with them. Empty without
+  // any.
+  std::string WriteCollectedEntries() const;
+  void ReadCollectedEntries(std::string_view text);
 
   // The date in force for lines that have none of their own: from a header line or the name of the log file.
   void SetGlobalDate(std::string_view date);
