@@ -23,14 +23,12 @@ class CfgTokenizer {
   // Whether it is this piece of syntax. Quoted or escaped it is ordinary text.
   bool Is(std::string_view syntax) const { return plain && token == syntax; }
   bool IsPlain() const { return plain; }
-  // Data, when there is a backslash in front of every "$" and "{=" in it.
-  TextKind GetTextKind() const;
 
  private:
   void SkipToToken();
   void ReadQuotedPart(char quote);
   void ReadInPieces(size_t start);
-  void AddEscaped();
+  void RaiseUnterminatedQuote(size_t quotePosition);
 
   RunContext& ctx;
   std::string_view text;
@@ -38,6 +36,5 @@ class CfgTokenizer {
   size_t position = 0;
   std::string_view token;
   bool plain = false;
-  size_t escapedSpecials = 0;  // "$" and "{" behind a backslash
-  std::string assembled;       // holds a token that does not stand in the text as it is
+  std::string assembled;  // holds a token that does not stand in the text as it is
 };

@@ -15,7 +15,8 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost = "", c
 void SetEntryNameGlobal(RunContext& ctx);
 
 // A text of the current language module, which scripts read as $NAME.
-void SetScriptGlobal(RunContext& ctx, std::string_view name, std::string_view value, TextKind kind = TextKind::Data);
+void SetScriptGlobal(RunContext& ctx, const sstring& name, const sstring& value);
+bool NodeExists(RunContext& ctx, const sstring& name);
 sstring GetNodeValueOrName(RunContext& ctx, const sstring& name);
 // The name of a field for people, or the field's own name when the language has none.
 std::string GetFieldDisplayName(RunContext& ctx, std::string_view field);

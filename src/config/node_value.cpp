@@ -65,7 +65,6 @@ bool ConfigNode::IsOwnText(std::string_view text) const {
 }
 
 void ConfigNode::ReleaseValue() {
-  isTemplate = false;
   if (type == NodeType::String) {
     if (value.text != noText && value.text != inlineText) free(const_cast<char*>(value.text));
   } else if (type == NodeType::Data) {
@@ -248,13 +247,13 @@ std::shared_ptr<DataBuffer> ConfigNode::GetDataValue(RunContext& ctx) {
 
 // --- Writing
 
-void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, TextKind kind) {
+void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text) {
   EnsureLoaded(ctx);
   // The text may lie in a larger one, and the number functions need its end.
   auto terminated = [text] { return std::string(text); };
   switch (type) {
     case NodeType::String:
-      return SetStringValue(ctx, text, kind);
+      return SetStringValue(ctx, text);
     case NodeType::Bool:
       value.integer = IsTrueText(text);
       return;
@@ -342,19 +341,16 @@ void ConfigNode::SetNodeValue(RunContext& ctx, ConfigNode* target) {
   value.number = 0;
 }
 
-void ConfigNode::SetStringValue(RunContext& ctx, std::string_view text, TextKind kind) {
+void ConfigNode::SetStringValue(RunContext& ctx, std::string_view text) {
   EnsureLoaded(ctx);
-  if (IsOwnText(text)) return SetStringValue(ctx, std::string(text), kind);
+  if (IsOwnText(text)) return StoreText(std::string(text));
   StoreText(text);
-  isTemplate = kind == TextKind::Template;
 }
 
-void ConfigNode::AppendToStringValue(RunContext& ctx, std::string_view text, TextKind kind) {
+void ConfigNode::AppendToStringValue(RunContext& ctx, std::string_view text) {
   EnsureLoaded(ctx);
-  if (IsOwnText(text)) return AppendToStringValue(ctx, std::string(text), kind);
-  if (text.empty()) return;
+  if (IsOwnText(text)) return AppendToStringValue(ctx, std::string(text));
   if (type != NodeType::String) StoreText(std::string(GetText(ctx)));
-  isTemplate = (isTemplate || TextView().empty()) && kind == TextKind::Template;
   AppendText(text);
 }
 
@@ -371,7 +367,7 @@ void ConfigNode::CopyValueFrom(RunContext& ctx, ConfigNode* source) {
   source->EnsureLoaded(ctx);
   switch (source->type) {
     case NodeType::String:
-      return SetValueFromString(ctx, source->TextView(), source->GetTextKind(ctx));
+      return SetValueFromString(ctx, source->TextView());
     case NodeType::Bool:
       return SetBoolValue(ctx, source->value.integer != 0);
     case NodeType::Int:

@@ -54,10 +54,9 @@ long FindWritingTask(RunContext& ctx, Profile& profile) {
 
 // The task goes on by itself. Its id is left for the page, which wants to show its progress: so it waits until the task
 // has begun. Who clicks twice, or while another build or update runs, is led to the one that runs.
-Value StartTask(Call& call, const char* action) {
+Value StartTask(Call& call, const char* action, const std::string& reportId, ConfigNode* options = nullptr) {
   RunContext& ctx = call.ctx;
   Profile& profile = ProfileArgument(call);
-  const std::string reportId(call.Text(1));
   RequireChangeAllowed(ctx);
   const std::string name(profile.GetName());
   const std::string lockPath = GetLogAnalysisInfoDirectory() + "Locks/" + name + "/start_lock";
@@ -66,18 +65,28 @@ Value StartTask(Call& call, const char* action) {
 
   long task = FindWritingTask(ctx, profile);
   if (task == 0) {
-    task = StartBackgroundTask(
-        ctx, {.action = action, .profile = name, .reportId = reportId, .originator = "web", .independent = true});
+    task = StartBackgroundTask(ctx, {.action = action,
+                                     .profile = name,
+                                     .reportId = reportId,
+                                     .options = options,
+                                     .originator = "web",
+                                     .independent = true});
     while (FindWritingTask(ctx, profile) != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
   }
   SetNodeString(ctx, ctx.processState.volatileNode, "started_task_id", std::to_string(task));
   return {};
 }
 Value BuildDatabase(Call& call) {
-  return StartTask(call, "build_database");
+  return StartTask(call, "build_database", std::string(call.Text(1)));
 }
 Value UpdateDatabase(Call& call) {
-  return StartTask(call, "update_database");
+  return StartTask(call, "update_database", std::string(call.Text(1)));
+}
+// Removes the entries that a filter lets through.
+Value RemoveDatabaseData(Call& call) {
+  const ScopedNode options(call.ctx, NewNode(call.ctx, nullptr, "options"));
+  AddSubnode(call.ctx, options.get(), "filters", call.Text(1));
+  return StartTask(call, "remove_database_data", "", options.get());
 }
 
 const BuiltinFamily family{
@@ -85,6 +94,7 @@ const BuiltinFamily family{
     {"erase_database", EraseDatabase, Reach::Outside},
     {"build_database", BuildDatabase, Reach::Outside},
     {"update_database", UpdateDatabase, Reach::Outside},
+    {"remove_database_data", RemoveDatabaseData, Reach::Outside},
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "fields/follow_nodes.h"
 #include "fields/profile.h"
 #include "foundation/errors.h"
+#include "foundation/hooks.h"
 
 namespace {
 
@@ -71,7 +72,7 @@ void SetDerivedOption(RunContext& ctx, ConfigNode* field, const char* name, std:
     option = NewNode(ctx, field, name);
     field->InsertSubnode(ctx, option, nullptr, nullptr, false);
   }
-  option->SetStringValue(ctx, value, TextKind::Template);
+  option->SetStringValue(ctx, value);
 }
 
 ConfigNode* SetUpDerivedField(RunContext& ctx, ConfigNode* fields, const char* name, const char* type,
@@ -206,8 +207,8 @@ void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
       {"log.field_options.sessions_id_field", &LogFieldNumbers::sessionId},
   };
   for (const Choice& choice : choices) {
-    ConfigNode* option = profile.GetNode()->GetSubnodeByPath(ctx, choice.option);
-    const std::string name = option ? GetShownText(ctx, option) : "";
+    sstring name = std::string(profile.GetOption(ctx, choice.option));
+    if ((Contains(name, '$') || Contains(name, "{=")) && hooks.expandText) name = hooks.expandText(ctx, name);
     if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name);
   }
 }

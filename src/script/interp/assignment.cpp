@@ -23,13 +23,17 @@ static Value DefineVariable(Call& call) {
   return {};
 }
 
-// Nobody asks whether a local variable was modified, since it is never saved.
+// The variable that a statement changes. Text that may not act changes none but its own. Nobody asks
+// whether a local variable was modified, since it is never saved.
 template <class Change>
 static Value ChangeVariable(Call& call, Change change) {
   const Value& value = call.Argument(1);
-  ConfigNode* variable = call.Variable(0, true);
+  bool isHarmless = Interpreter(call.ctx).harmlessOnly;
+  ConfigNode* variable = call.Variable(0, !isHarmless);
+  bool isLocal = variable->GetParent() == call.ctx.processState.currentContext;
+  if (isHarmless && !isLocal) throw RefusedCall{};
   change(variable, value);
-  if (variable->GetParent() != call.ctx.processState.currentContext) variable->MarkModified(call.ctx);
+  if (!isLocal) variable->MarkModified(call.ctx);
   return {};
 }
 
@@ -40,7 +44,7 @@ static Value Set(Call& call) {
 
 static Value ConcatenateAndSet(Call& call) {
   return ChangeVariable(call, [&call](ConfigNode* variable, const Value& value) {
-    variable->AppendToStringValue(call.ctx, value.Text(call.ctx), value.GetTextKind());
+    variable->AppendToStringValue(call.ctx, value.Text(call.ctx));
   });
 }
 
