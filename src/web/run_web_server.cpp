@@ -23,6 +23,7 @@
 #include "foundation/system_facts.h"
 #include "logsource/host_names.h"
 #include "script/interp/evaluate.h"
+#include "tasks/error_report.h"
 #include "tasks/task_log.h"
 #include "web/setup.h"
 #include "web/web_server.h"
@@ -115,8 +116,14 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
   return options;
 }
 
-// Tells the user, and other processes of the installation, where the server is.
-void PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, bool isHttps) {
+// An error that ends a server which was at work is no reason to stay away, as one that keeps it from starting is.
+[[noreturn]] void EndBrokenServer(RunContext& ctx, const Error& error) {
+  ReportError(ctx, error);
+  _exit(1);
+}
+
+// Tells the user, and other processes of the installation, where the server is. Returns its address.
+std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, bool isHttps) {
   const std::string shownHost = host.empty() ? GetLocalIPAddress() : host;
   const std::string url = (isHttps ? "https://" : "http://") + shownHost + ":" + std::to_string(port) + "/";
   SetScriptGlobal(ctx, "SERVING_URL", url);
@@ -129,6 +136,7 @@ void PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, boo
   WriteIpcFile(ctx, "ServerPort", std::to_string(port));
   WriteIpcFile(ctx, "ServerHostname", shownHost);
   WriteIpcFile(ctx, "URL", url);
+  return url;
 }
 
 }  // namespace
@@ -153,6 +161,11 @@ void RunWebServer(RunContext& ctx) {
   const int listener = OpenListeningSocket(ctx, host, ChoosePort(ctx));
   const uint16_t port = GetPort(listener);
   WebServer server(ctx, listener, tls.get(), ReadServerOptions(ctx, port));
-  PublishAddress(ctx, host, port, tls != nullptr);
-  server.Run();
+  const std::string url = PublishAddress(ctx, host, port, tls != nullptr);
+  try {
+    TranslateExceptions(ctx, [&] { server.Run(); });
+  } catch (const Error& error) {
+    EndBrokenServer(ctx, error);
+  }
+  if (ReadIpcFile(ctx, "URL") == url + "\n") DeleteIpcFile(ctx, "URL");
 }

@@ -22,6 +22,8 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
+constexpr int statusOfFailedRun = 255;
+
 volatile sig_atomic_t isAskedToEnd = 0;
 
 void HandleEndSignal(int) {
@@ -86,12 +88,10 @@ void SuperviseSubordinateServer(RunContext& ctx, const std::vector<std::string>&
 
   std::chrono::seconds pause = 0s;
   for (;;) {
-    DeleteIpcFile(ctx, "URL");
     const Clock::time_point start = Clock::now();
     const int status = WaitForServer(ctx, static_cast<pid_t>(StartOwnProcess(ctx, arguments)));
-    // A server that never served has told why, and would fail again.
-    const bool hasServed = IpcFileExists(ctx, "URL");
-    if (status == 0 || isAskedToEnd || !hasServed) {
+    // A server that could not start has told why, and would fail again.
+    if (status == 0 || isAskedToEnd || status == statusOfFailedRun) {
       FlushStandardOutput(ctx);
       exit(isAskedToEnd ? 0 : status);
     }

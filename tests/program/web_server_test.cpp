@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <memory>
+#include <set>
 
 #include "program/program_test.h"
 #include "program/running_server.h"
@@ -41,6 +43,8 @@ TEST_F(WebServerTest, OnlyWhoKnowsTheCodeBecomesAdministrator) {
   SetUpInstallation(owner);
   EXPECT_THAT(owner.Get("/?dp=users").body, HasSubstr("<b>admin</b>"));
   EXPECT_THAT(stranger.Post("/?dp=setup", "code=" + code + rest, false).body, HasSubstr("cgionly_authusername"));
+  AddProfile("shop");
+  EXPECT_THAT(Output({"-p", "shop", "-a", "vs"}), HasSubstr(std::to_string(server.port) + "/?dp=report&p=shop\n"));
   EXPECT_THAT(ReadFile("users.cfg"), Not(HasSubstr("secret")));
 }
 
@@ -96,6 +100,22 @@ TEST_F(RolesTest, ShowWhatTheyMaySee) {
     EXPECT_EQ(office.Get(c.target).status, c.office) << c.target;
     EXPECT_EQ(guest.Get(c.target).status, c.guest) << c.target;
     EXPECT_EQ(stranger.Get(c.target).status, c.stranger) << c.target;
+  }
+}
+
+// Whoever adds a page decides here, too, who may see it.
+TEST_F(RolesTest, NoPageIsForgotten) {
+  const std::set<std::string> forAll = {"authentication", "documentation"};
+  const std::set<std::string> forViewers = {"alert", "building", "graph",    "index",
+                                            "password", "report", "sign_out", "too_long"};
+  Browser office(server.port), stranger(server.port);
+  office.SignIn("office", "pw");
+  for (const auto& entry : std::filesystem::directory_iterator(logAnalysisInfo + "templates")) {
+    const std::string name = entry.path().stem().string();
+    const HttpResponse response = stranger.Get("/?p=shop&dp=" + name);
+    EXPECT_EQ(response.status, forAll.contains(name) ? 200 : 403) << name;
+    const bool isRefused = office.Get("/?p=shop&dp=" + name).body.find("for administrators") != std::string::npos;
+    EXPECT_EQ(isRefused, !forAll.contains(name) && !forViewers.contains(name)) << name;
   }
 }
 
