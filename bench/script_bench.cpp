@@ -27,7 +27,7 @@ void TableTemplate(benchmark::State& bench) {
                 "  foreach cell row ('<td>' . replace_all(@cell, '<', '&lt;') . '</td>');"
                 "  '</tr>\n') =}</table>");
   ConfigNode* page = test.state.templates->GetSubnodeByPath(test.ctx, "table");
-  for (auto _ : bench) benchmark::DoNotOptimize(ExpandTemplate(test.ctx, page));
+  for (auto _ : bench) benchmark::DoNotOptimize(GetShownText(test.ctx, page));
 }
 BENCHMARK(TableTemplate)->Unit(benchmark::kMillisecond);
 

@@ -25,7 +25,7 @@
 #include "web/cgi.h"
 
 static void VerifyDefaultDataExistence(RunContext& ctx) {
-  ExpandTemplate(ctx, "{=include('lib.verify_default_data_existence'); verify_default_data_existence();=}");
+  ExpandText(ctx, "{=include('lib.verify_default_data_existence'); verify_default_data_existence();=}");
 }
 
 static void FindData(RunContext& ctx, const sstring& given) {

@@ -87,7 +87,7 @@ void RunAction(RunContext& ctx, const sstring& name) {
 
 void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
-  std::vector<std::string> words = DecodeCommandLine(ctx, arguments.words, arguments.startedByUser);
+  std::vector<std::string> words = DecodeCommandLine(ctx, arguments);
   if (arguments.startedByUser) CheckOptionNames(ctx, words);
   RunForMatchingProfiles(ctx, {words.begin(), words.end()});
   ReadOptions(ctx, words);

@@ -42,7 +42,7 @@ Value DisplayStatisticsFilters(Call& call) {
   filter = ReplaceAll(ReplaceAll(filter, "%20", " "), "%22", "\"");
   const FilterCondition condition =
       ParseStatisticsFilter(ctx, profile.GetDatabaseFields(ctx), filter, GetCurrentView(ctx).now);
-  return std::string(EscapeDollars(DescribeFieldFilter(ctx, profile, condition, field)));
+  return DescribeFieldFilter(ctx, profile, condition, field);
 }
 
 Value FindItem(Call& call) {

@@ -13,8 +13,8 @@
 // Reads one text. The groups that are open lie on a stack of its own, not on the program's.
 class CfgReader {
  public:
-  CfgReader(RunContext& ctx, std::string_view text, const sstring& sourceName, CfgKind kind)
-      : ctx(ctx), words(ctx, text, sourceName), kind(kind) {}
+  CfgReader(RunContext& ctx, std::string_view text, const sstring& sourceName, CfgKind kind, TextKind textKind)
+      : ctx(ctx), words(ctx, text, sourceName), kind(kind), textKind(textKind) {}
 
   void Read(ConfigNode* node) {
     if (!words.Next()) return;
@@ -77,12 +77,12 @@ class CfgReader {
   // The part behind a name: " = value", " = { ..." or " ;".
   void ReadAssignment(ConfigNode* node) {
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
-    if (words.Is(";")) return SetValue(node, noValue);
+    if (words.Is(";")) return SetValue(node, noValue, TextKind::Template);
     if (!words.Is("="))
       RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_EQUAL", {node->GetFullName(ctx), words.Token()});
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     if (words.Is("{")) return OpenGroup(node);
-    SetValue(node, words.Token());
+    SetValue(node, words.Token(), words.GetTextKind());
   }
 
   void ReadOwnValue(ConfigNode* group) {
@@ -93,11 +93,11 @@ class CfgReader {
       RaiseMessage(ctx, "$lang_messages.ERROR_SYNTAX_ERROR_AFTER_NODE_NAME");
     }
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
-    SetValue(group, words.Token());
+    SetValue(group, words.Token(), words.GetTextKind());
   }
 
-  void SetValue(ConfigNode* node, std::string_view value) {
-    node->SetStringValue(ctx, value);
+  void SetValue(ConfigNode* node, std::string_view value, TextKind valueKind) {
+    node->SetStringValue(ctx, value, textKind == TextKind::Data ? textKind : valueKind);
     if (kind == CfgKind::Edit) node->MarkModified(ctx);
   }
 
@@ -120,13 +120,15 @@ class CfgReader {
   RunContext& ctx;
   CfgTokenizer words;
   CfgKind kind;
+  TextKind textKind;
   std::vector<ConfigNode*> openGroups;
 };
 
-void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
-                     CfgKind kind) {
+void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName, CfgKind kind,
+                     TextKind textKind) {
+  if (kind == CfgKind::Option) textKind = TextKind::Data;
   WithErrorNote([&] { return "\n    Error occurred while reading config '" + sourceName + "'"; },
-                [&] { CfgReader(ctx, text, sourceName, kind).Read(node); });
+                [&] { CfgReader(ctx, text, sourceName, kind, textKind).Read(node); });
 }
 
 void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
@@ -142,7 +144,8 @@ void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source) {
     return MergeNode(ctx, target, copy.get());
   }
   bool isLeaf = source->GetSubnodeCount(ctx) == 0;
-  if (isLeaf || !source->GetText(ctx).empty()) target->SetStringValue(ctx, source->GetText(ctx));
+  if (isLeaf || !source->GetText(ctx).empty())
+    target->SetStringValue(ctx, source->GetText(ctx), source->GetTextKind(ctx));
   for (ConfigNode* node : source->Subnodes(ctx)) {
     bool isAnonymous = node->GetName() == anonymousNodeName;
     ConfigNode* match = isAnonymous ? nullptr : target->FindSubnode(ctx, node->GetName());

@@ -28,13 +28,14 @@ enum class CfgKind {
   AnyName,   // its top name does not matter
   TakeName,  // the node takes the name that the text gives it
   Edit,      // every value that is set marks its node modified
-  Option,    // it comes from outside: "inherit" is an ordinary name, and reads no other node
+  Option,    // it comes from outside: "inherit" is an ordinary name, and reads no other node; all values are data
 };
 
 // Reads the text into the node. Nodes that exist are kept: their values are replaced, new subnodes are added.
 // `sourceName` tells the user in errors where the text comes from.
+// Values are templates unless the text says otherwise; where the text itself is data, all are data.
 void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
-                     CfgKind kind = CfgKind::Text);
+                     CfgKind kind = CfgKind::Text, TextKind textKind = TextKind::Template);
 // The same; an empty text is none.
 void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
                           CfgKind kind = CfgKind::Text);

@@ -22,6 +22,10 @@ CharacterClass ClassOf(char c) {
   return characterClasses[static_cast<unsigned char>(c)];
 }
 
+bool IsSpecialAt(std::string_view text, size_t position) {
+  return text[position] == '$' || text.substr(position, 2) == "{=";
+}
+
 char Unescape(char c) {
   switch (c) {
     case 'n':
@@ -42,6 +46,7 @@ bool CfgTokenizer::Next() {
   if (position == text.size()) return false;
 
   // Nearly every word stands in the text as it is.
+  escapedSpecials = 0;
   size_t start = position;
   char first = text[start];
   if (first == '"' || first == '\'' || first == '`') {
@@ -65,6 +70,19 @@ bool CfgTokenizer::Next() {
   return true;
 }
 
+TextKind CfgTokenizer::GetTextKind() const {
+  if (escapedSpecials == 0) return TextKind::Template;
+  size_t specials = 0;
+  for (size_t i = 0; i < token.size(); i++) specials += IsSpecialAt(token, i);
+  return specials == escapedSpecials ? TextKind::Data : TextKind::Template;
+}
+
+// The character behind the backslash at the position.
+void CfgTokenizer::AddEscaped() {
+  if (IsSpecialAt(text, ++position)) escapedSpecials++;
+  assembled += Unescape(text[position]);
+}
+
 void CfgTokenizer::SkipToToken() {
   for (; position < text.size(); ++position) {
     if (text[position] == '#') {
@@ -82,7 +100,7 @@ void CfgTokenizer::ReadInPieces(size_t start) {
   for (position = start; position < text.size(); ++position) {
     char c = text[position];
     if (c == '\\' && position + 1 < text.size()) {
-      assembled += Unescape(text[++position]);
+      AddEscaped();
       plain = false;
     } else if (c == '"' || c == '\'' || c == '`') {
       ReadQuotedPart(c);
@@ -105,8 +123,11 @@ void CfgTokenizer::ReadQuotedPart(char quote) {
       ++position;
       return;
     }
-    if (c == '\\' && position + 1 < text.size()) c = Unescape(text[++position]);
-    assembled += c;
+    if (c == '\\' && position + 1 < text.size()) {
+      AddEscaped();
+    } else {
+      assembled += c;
+    }
   }
   sstring line = std::to_string(std::count(text.begin(), text.begin() + opened, '\n') + 1);
   RaiseMessage(ctx, "$lang_messages.ERROR_UNTERMINATED_QUOTE", {sourceName, line});

@@ -23,12 +23,14 @@ class CfgTokenizer {
   // Whether it is this piece of syntax. Quoted or escaped it is ordinary text.
   bool Is(std::string_view syntax) const { return plain && token == syntax; }
   bool IsPlain() const { return plain; }
+  // Data, when there is a backslash in front of every "$" and "{=" in it.
+  TextKind GetTextKind() const;
 
  private:
   void SkipToToken();
   void ReadQuotedPart(char quote);
   void ReadInPieces(size_t start);
-  void RaiseUnterminatedQuote(size_t quotePosition);
+  void AddEscaped();
 
   RunContext& ctx;
   std::string_view text;
@@ -36,5 +38,6 @@ class CfgTokenizer {
   size_t position = 0;
   std::string_view token;
   bool plain = false;
-  std::string assembled;  // holds a token that does not stand in the text as it is
+  size_t escapedSpecials = 0;  // "$" and "{" behind a backslash
+  std::string assembled;       // holds a token that does not stand in the text as it is
 };

@@ -99,7 +99,7 @@ class CfgWriter {
 
   void WriteValue(ConfigNode* node) {
     if (options.withTypes) text += TypeLabel(node->GetType());
-    AppendQuotedValue(text, node->GetText(ctx));
+    AppendQuotedValue(text, node->GetText(ctx), node->GetTextKind(ctx));
     text += '\n';
   }
 
@@ -110,15 +110,17 @@ class CfgWriter {
 
 }  // namespace
 
-void AppendQuotedValue(std::string& text, std::string_view value) {
+void AppendQuotedValue(std::string& text, std::string_view value, TextKind kind) {
   text += '"';
+  const char* specials = kind == TextKind::Data ? "\\\n\"${" : "\\\n\"";
   for (;;) {
-    size_t special = value.find_first_of("\\\n\"");
+    size_t special = value.find_first_of(specials);
     text += value.substr(0, special);
     if (special == value.npos) break;
-    text += '\\';
-    text += value[special] == '\n' ? 'n' : value[special];
-    value.remove_prefix(special + 1);
+    value.remove_prefix(special);
+    if (value[0] != '{' || value.starts_with("{=")) text += '\\';
+    text += value[0] == '\n' ? 'n' : value[0];
+    value.remove_prefix(1);
   }
   text += '"';
 }

@@ -22,6 +22,9 @@ inline constexpr size_t maximumNodeDepth = 1000;
 enum class IfMissing { ReturnNull, Raise, Create };
 
 enum class NodeType : uint8_t { None, String, Bool, Int, Uint64, Float, Table, Data, NodeReference };
+constexpr bool IsNumber(NodeType type) {
+  return type >= NodeType::Bool && type <= NodeType::Float;
+}
 
 // Where the contents of a node group come from, below LogAnalysisInfo.
 enum class NodeFile : uint8_t { None, Directory, ValueFile, NodeFile };
@@ -103,6 +106,11 @@ class alignas(64) ConfigNode {
   const char* GetValueAsString(RunContext& ctx);
   // The same with its length, which costs no search for the end.
   std::string_view GetText(RunContext& ctx);
+  // A number can do nothing, and so it may become a part of a template.
+  TextKind GetTextKind(RunContext& ctx) {
+    EnsureLoaded(ctx);
+    return isTemplate || IsNumber(type) ? TextKind::Template : TextKind::Data;
+  }
   bool GetBoolValue(RunContext& ctx);
   int32_t GetIntValue(RunContext& ctx);
   uint64_t GetUint64Value(RunContext& ctx);
@@ -114,7 +122,7 @@ class alignas(64) ConfigNode {
   std::shared_ptr<DataBuffer> GetDataValue(RunContext& ctx);
 
   // These keep the node's type and convert the value to it.
-  void SetValueFromString(RunContext& ctx, std::string_view text);
+  void SetValueFromString(RunContext& ctx, std::string_view text, TextKind kind = TextKind::Data);
   void SetBoolValue(RunContext& ctx, bool value);
   void SetIntValue(RunContext& ctx, int64_t value);
   void SetUint64Value(RunContext& ctx, uint64_t value);
@@ -123,8 +131,9 @@ class alignas(64) ConfigNode {
   void SetDataValue(RunContext& ctx, std::shared_ptr<DataBuffer> data);
   void SetNodeValue(RunContext& ctx, ConfigNode* target);
   // These change the type as well.
-  void SetStringValue(RunContext& ctx, std::string_view text);
-  void AppendToStringValue(RunContext& ctx, std::string_view text);  // grows in place
+  void SetStringValue(RunContext& ctx, std::string_view text, TextKind kind = TextKind::Data);
+  // Grows in place. A template stays one only when the new part is one, too.
+  void AppendToStringValue(RunContext& ctx, std::string_view text, TextKind kind = TextKind::Data);
   void SetNodeReference(RunContext& ctx, ConfigNode* target);
   void CopyValueFrom(RunContext& ctx, ConfigNode* source);         // converts into this node's type
   void CopyTypeAndValueFrom(RunContext& ctx, ConfigNode* source);  // takes over the type, too
@@ -195,8 +204,9 @@ class alignas(64) ConfigNode {
   bool loaded : 1 = true;
   bool modified : 1 = false;
   bool watched : 1 = false;  // a WeakNode points here
-  uint32_t life = 0;         // which node this record is by now, for WeakNode
-  uint32_t targetLife = 0;   // of the node referred to
+  bool isTemplate : 1 = false;
+  uint32_t life = 0;        // which node this record is by now, for WeakNode
+  uint32_t targetLife = 0;  // of the node referred to
 
   // The second cache line.
   size_t textLength = 0;

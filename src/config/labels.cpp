@@ -6,14 +6,10 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/hooks.h"
 
 std::string GetNodeLabel(RunContext& ctx, ConfigNode* node) {
   for (const char* name : {"_label", "label"}) {
-    ConfigNode* label = node->FindSubnode(ctx, name);
-    if (!label) continue;
-    const char* text = label->GetStringValue(ctx);
-    return hooks.expandText ? hooks.expandText(ctx, text) : text;
+    if (ConfigNode* label = node->FindSubnode(ctx, name)) return GetShownText(ctx, label);
   }
   return node->GetName();
 }

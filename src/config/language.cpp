@@ -4,7 +4,6 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "config/web_text.h"
 #include "foundation/errors.h"
 #include "foundation/installation.h"
 #include "foundation/system_facts.h"
@@ -69,8 +68,8 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
   set("directory_divider", "/");
   set("CGI_MODE", processSwitches.cgiMode ? "true" : "false");
   set("RUNNING_USERNAME", GetCurrentUserName());
-  set("HTTP_HOST", EscapeDollars(requestHost));
-  set("HTTP_USER_AGENT", EscapeDollars(userAgent));
+  set("HTTP_HOST", requestHost);
+  set("HTTP_USER_AGENT", userAgent);
   set("SQL_INT_NULL", "2147483647");
   for (const char* name : {"SUPPORT_EMAIL", "PRODUCT_URL", "PURCHASE_URL", "COPYRIGHT_HOLDER"}) {
     ConfigNode* text = ctx.processState.root->GetSubnodeByPath(ctx, std::string("lang_stats.") + name);
@@ -79,17 +78,14 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
 }
 
 void SetEntryNameGlobal(RunContext& ctx) {
-  sstring name = GetNodeString(ctx, ctx.processState.profile, "statistics.miscellaneous.entry_name");
-  SetScriptGlobal(ctx, "ENTRY_NAME", name == "hit" || name == "default" ? "$DEFAULT_ENTRY_NAME" : name);
+  const std::string_view name = GetNodeString(ctx, ctx.processState.profile, "statistics.miscellaneous.entry_name");
+  const bool isDefault = name == "hit" || name == "default";
+  SetScriptGlobal(ctx, "ENTRY_NAME", isDefault ? "$DEFAULT_ENTRY_NAME" : name, TextKind::Template);
 }
 
-void SetScriptGlobal(RunContext& ctx, const sstring& name, const sstring& value) {
+void SetScriptGlobal(RunContext& ctx, std::string_view name, std::string_view value, TextKind kind) {
   ConfigNode* language = ctx.processState.currentLanguage;
-  language->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value);
-}
-
-bool NodeExists(RunContext& ctx, const sstring& name) {
-  return ctx.processState.currentLanguage->HasSubnode(ctx, name);
+  language->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value, kind);
 }
 
 sstring GetNodeValueOrName(RunContext& ctx, const sstring& name) {

@@ -15,8 +15,7 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost = "", c
 void SetEntryNameGlobal(RunContext& ctx);
 
 // A text of the current language module, which scripts read as $NAME.
-void SetScriptGlobal(RunContext& ctx, const sstring& name, const sstring& value);
-bool NodeExists(RunContext& ctx, const sstring& name);
+void SetScriptGlobal(RunContext& ctx, std::string_view name, std::string_view value, TextKind kind = TextKind::Data);
 sstring GetNodeValueOrName(RunContext& ctx, const sstring& name);
 // The name of a field for people, or the field's own name when the language has none.
 std::string GetFieldDisplayName(RunContext& ctx, std::string_view field);

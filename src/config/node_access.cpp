@@ -3,8 +3,8 @@
 #include <string>
 
 #include "config/process_state.h"
-#include "config/web_text.h"
 #include "foundation/errors.h"
+#include "foundation/hooks.h"
 
 namespace {
 
@@ -59,9 +59,9 @@ int32_t OptionInt(RunContext& ctx, ConfigNode* group, std::string_view path, int
   return option ? option->GetIntValue(ctx) : whenMissing;
 }
 
-void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value) {
+void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value, TextKind kind) {
   ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::Create);
-  node->SetStringValue(ctx, value);
+  node->SetStringValue(ctx, value, kind);
   MarkChanged(ctx, node);
 }
 
@@ -111,7 +111,12 @@ int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing
   return option ? option->GetIntValue(ctx) : whenMissing;
 }
 
+std::string GetShownText(RunContext& ctx, ConfigNode* node) {
+  if (node->GetTextKind(ctx) == TextKind::Data || !hooks.expandNode) return std::string(node->GetText(ctx));
+  return hooks.expandNode(ctx, node);
+}
+
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value) {
   if (ConfigNode* parameters = ctx.processState.volatileNode)
-    parameters->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, EscapeDollars(value));
+    parameters->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value);
 }

@@ -21,7 +21,8 @@ std::string_view OptionText(RunContext& ctx, ConfigNode* group, std::string_view
 bool OptionBool(RunContext& ctx, ConfigNode* group, std::string_view path, bool whenMissing);
 int32_t OptionInt(RunContext& ctx, ConfigNode* group, std::string_view path, int32_t whenMissing);
 
-void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value);
+void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value,
+                   TextKind kind = TextKind::Data);
 void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_t value);
 void SetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path, double value);
 void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value);
@@ -37,6 +38,8 @@ const char* GetOption(RunContext& ctx, std::string_view path, const char* whenMi
 bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing);
 int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing);
 
-// Sets volatile.<name>, to which the text of a message refers. The value appears as it stands: nothing in it is
-// evaluated.
+// The text of a node as people see it: the references in a template give way to their values.
+std::string GetShownText(RunContext& ctx, ConfigNode* node);
+
+// Sets volatile.<name>, to which the text of a message refers. It is data, whatever it holds.
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value);

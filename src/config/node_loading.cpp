@@ -56,7 +56,7 @@ void ConfigNode::Load(RunContext& ctx) {
     if (file == NodeFile::Directory) {
       ListFiles(ctx, path);
     } else if (file == NodeFile::ValueFile) {
-      SetStringValue(ctx, ReadWholeFile(ctx, path + ".cfv"));
+      SetStringValue(ctx, ReadWholeFile(ctx, path + ".cfv"), TextKind::Template);
     } else if (file == NodeFile::NodeFile) {
       ReadConfigFile(ctx, this, path + ".cfg");
       if (FileExists(ctx, path + ".cfga")) ReadConfigFile(ctx, this, path + ".cfga");

@@ -7,6 +7,7 @@
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/web_text.h"
 #include "foundation/directories.h"
 #include "foundation/file_lock.h"
 #include "foundation/file_trees.h"
@@ -37,7 +38,8 @@ void ClearIfValueIs(RunContext& ctx, ConfigNode* group, const char* name, std::s
 void ConfigNode::SaveToFile(RunContext& ctx) {
   if (file == NodeFile::ValueFile && GetSubnodeCount(ctx) == 0) {
     // Its file takes precedence over one with subnodes.
-    WriteStringToFile(ctx, GetText(ctx), GetValueFilePath(ctx));
+    const bool isData = GetTextKind(ctx) == TextKind::Data;
+    WriteStringToFile(ctx, isData ? EscapeDollars(GetText(ctx)) : GetText(ctx), GetValueFilePath(ctx));
     return;
   }
   std::string text = ToConfigText(ctx, this) + "\n";

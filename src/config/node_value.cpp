@@ -65,6 +65,7 @@ bool ConfigNode::IsOwnText(std::string_view text) const {
 }
 
 void ConfigNode::ReleaseValue() {
+  isTemplate = false;
   if (type == NodeType::String) {
     if (value.text != noText && value.text != inlineText) free(const_cast<char*>(value.text));
   } else if (type == NodeType::Data) {
@@ -247,13 +248,13 @@ std::shared_ptr<DataBuffer> ConfigNode::GetDataValue(RunContext& ctx) {
 
 // --- Writing
 
-void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text) {
+void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, TextKind kind) {
   EnsureLoaded(ctx);
   // The text may lie in a larger one, and the number functions need its end.
   auto terminated = [text] { return std::string(text); };
   switch (type) {
     case NodeType::String:
-      return SetStringValue(ctx, text);
+      return SetStringValue(ctx, text, kind);
     case NodeType::Bool:
       value.integer = IsTrueText(text);
       return;
@@ -341,16 +342,19 @@ void ConfigNode::SetNodeValue(RunContext& ctx, ConfigNode* target) {
   value.number = 0;
 }
 
-void ConfigNode::SetStringValue(RunContext& ctx, std::string_view text) {
+void ConfigNode::SetStringValue(RunContext& ctx, std::string_view text, TextKind kind) {
   EnsureLoaded(ctx);
-  if (IsOwnText(text)) return StoreText(std::string(text));
+  if (IsOwnText(text)) return SetStringValue(ctx, std::string(text), kind);
   StoreText(text);
+  isTemplate = kind == TextKind::Template;
 }
 
-void ConfigNode::AppendToStringValue(RunContext& ctx, std::string_view text) {
+void ConfigNode::AppendToStringValue(RunContext& ctx, std::string_view text, TextKind kind) {
   EnsureLoaded(ctx);
-  if (IsOwnText(text)) return AppendToStringValue(ctx, std::string(text));
+  if (IsOwnText(text)) return AppendToStringValue(ctx, std::string(text), kind);
+  if (text.empty()) return;
   if (type != NodeType::String) StoreText(std::string(GetText(ctx)));
+  isTemplate = (isTemplate || TextView().empty()) && kind == TextKind::Template;
   AppendText(text);
 }
 
@@ -367,7 +371,7 @@ void ConfigNode::CopyValueFrom(RunContext& ctx, ConfigNode* source) {
   source->EnsureLoaded(ctx);
   switch (source->type) {
     case NodeType::String:
-      return SetValueFromString(ctx, source->TextView());
+      return SetValueFromString(ctx, source->TextView(), source->GetTextKind(ctx));
     case NodeType::Bool:
       return SetBoolValue(ctx, source->value.integer != 0);
     case NodeType::Int:

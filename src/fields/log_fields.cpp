@@ -7,7 +7,6 @@
 #include "fields/follow_nodes.h"
 #include "fields/profile.h"
 #include "foundation/errors.h"
-#include "foundation/hooks.h"
 
 namespace {
 
@@ -72,7 +71,7 @@ void SetDerivedOption(RunContext& ctx, ConfigNode* field, const char* name, std:
     option = NewNode(ctx, field, name);
     field->InsertSubnode(ctx, option, nullptr, nullptr, false);
   }
-  option->SetStringValue(ctx, value);
+  option->SetStringValue(ctx, value, TextKind::Template);
 }
 
 ConfigNode* SetUpDerivedField(RunContext& ctx, ConfigNode* fields, const char* name, const char* type,
@@ -207,8 +206,8 @@ void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
       {"log.field_options.sessions_id_field", &LogFieldNumbers::sessionId},
   };
   for (const Choice& choice : choices) {
-    sstring name = std::string(profile.GetOption(ctx, choice.option));
-    if ((Contains(name, '$') || Contains(name, "{=")) && hooks.expandText) name = hooks.expandText(ctx, name);
+    ConfigNode* option = profile.GetNode()->GetSubnodeByPath(ctx, choice.option);
+    const std::string name = option ? GetShownText(ctx, option) : "";
     if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name);
   }
 }

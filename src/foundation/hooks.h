@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+class ConfigNode;
 class RunContext;
 
 // What foundation/ and config/ need of later folders. They fill these in at start-up; until then the defaults
@@ -16,8 +17,9 @@ struct Hooks {
   std::string (*currentProfileName)(RunContext& ctx) = nullptr;
   // logsource/: the host name that was found for an address, when the profile wants names; else the text itself.
   std::string (*hostNameForDisplay)(RunContext& ctx, std::string_view host) = nullptr;
-  // script/: a text with its references and embedded expressions replaced.
+  // script/: a template with its references and embedded statements replaced; the same for the text of a node.
   std::string (*expandText)(RunContext& ctx, std::string_view text) = nullptr;
+  std::string (*expandNode)(RunContext& ctx, ConfigNode* node) = nullptr;
   // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
   std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
   // script/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.

@@ -6,6 +6,12 @@
 // A text of the program: any bytes. New code writes std::string and takes std::string_view.
 using sstring = std::string;
 
+// Where a text comes from decides what it may do. A template was written for the installation: in its files, in a
+// script, or by the program itself. Where it is shown, its references ("$x") and embedded statements ("{= ... =}") give
+// way to their values. All other text is data, such as lines of logs, requests, file names and replies of servers: it
+// is shown as it stands, also the second and third time.
+enum class TextKind : bool { Data, Template };
+
 inline bool Contains(std::string_view text, std::string_view part) {
   return text.find(part) != text.npos;
 }

@@ -13,13 +13,13 @@
 #include "foundation/errors.h"
 #include "foundation/regexp.h"
 #include "foundation/system_facts.h"
-#include "script/interp/evaluate.h"
 
 LocalFilePattern::LocalFilePattern(RunContext& ctx, ConfigNode* entry)
     : isRegularExpression(OptionBool(ctx, entry, "pattern_is_regular_expression", false)),
       inSubdirectories(OptionBool(ctx, entry, "process_subdirectories", false)) {
-  sstring path = GetNodeString(ctx, entry, "pathname");
-  if (Contains(path, "{=")) path = ExpandText(ctx, path);  // names that hold the date
+  ConfigNode* pathname = entry->GetSubnodeByPath(ctx, "pathname", IfMissing::Raise);
+  const bool holdsDate = Contains(pathname->GetText(ctx), "{=");
+  std::string path = holdsDate ? GetShownText(ctx, pathname) : std::string(pathname->GetText(ctx));
   if (IsDirectory(ctx, path) && !path.ends_with('/')) path += '/';
   int64_t nameStart = path.rfind('/') + 1;
   directory = nameStart > 0 ? path.substr(0, nameStart) : "./";

@@ -41,7 +41,7 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
     if (const auto text = ReadTaskFile(ctx, prefix + file)) SetNodeString(ctx, task, name, *text);
   }
   if (FileExists(ctx, prefix + "Complete")) {
-    SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete");
+    SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete", TextKind::Template);
   }
   const bool isRunning = IsTaskRunning(ctx, id);
   SetNodeBool(ctx, task, "active", isRunning);

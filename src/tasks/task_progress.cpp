@@ -8,6 +8,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/debug_output.h"
+#include "foundation/errors.h"
 #include "foundation/hooks.h"
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
@@ -23,7 +24,8 @@ void SetMajorTask(RunContext& ctx, ProgressSnapshot& shown) {
   ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task") : nullptr;
   ConfigNode* label = labels && !action.empty() ? labels->FindSubnode(ctx, action) : nullptr;
   shown.majorTask = label ? action : "view_statistics";
-  shown.label = label ? label->GetValueAsString(ctx) : "$lang_stats.progress.major_task.view_statistics";
+  shown.label =
+      label ? GetShownText(ctx, label) : GetMessageText(ctx, "$lang_stats.progress.major_task.view_statistics");
 }
 
 std::chrono::milliseconds GetInterval(RunContext& ctx) {

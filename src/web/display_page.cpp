@@ -8,7 +8,6 @@
 #include "config/process_state.h"
 #include "config/web_text.h"
 #include "foundation/errors.h"
-#include "script/interp/evaluate.h"
 #include "tasks/error_report.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
@@ -25,7 +24,7 @@ std::string EvaluatePage(RunContext& ctx, std::string_view name) {
     SetNodeInt(ctx, ctx.processState.volatileNode, "status", 404);
     RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_PAGE", {name});
   }
-  return ExpandTemplate(ctx, page);
+  return GetShownText(ctx, page);
 }
 
 std::string DescribeContent(std::string_view type, int keepSeconds) {

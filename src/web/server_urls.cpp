@@ -37,18 +37,3 @@ void ComputeServerURLs(RunContext& ctx) {
   CreateDirectoryPath(ctx, web.pictsDirectoryPathname, false, permissions);
   SetNodeString(ctx, ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname);
 }
-
-void SetUpFieldLabelsIfNeeded(RunContext& ctx) {
-  if (ctx.processState.profile) SetUpFieldLabels(ctx);
-}
-
-void SetUpFieldLabels(RunContext& ctx) {
-  ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Raise);
-  for (ConfigNode* field : fields->Subnodes(ctx)) {
-    const sstring name = field->GetName();
-    if (!NodeExists(ctx, "FIELD_NAME_" + name)) SetScriptGlobal(ctx, "FIELD_NAME_" + name, name);
-    if (!NodeExists(ctx, "FIELD_DESCRIPTION_" + name)) {
-      SetScriptGlobal(ctx, "FIELD_DESCRIPTION_" + name, "{=capitalize(\"" + name + "\")=}");
-    }
-  }
-}

@@ -5,8 +5,3 @@ class RunContext;
 // Computes under which URLs pages find the files written for them, and where these files lie, and creates the
 // directories. The values are in the WebState of the context.
 void ComputeServerURLs(RunContext& ctx);
-
-// Gives every log field of the profile a label where the language module has none.
-void SetUpFieldLabels(RunContext& ctx);
-// The same, and nothing without a profile.
-void SetUpFieldLabelsIfNeeded(RunContext& ctx);

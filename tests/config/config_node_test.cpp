@@ -191,8 +191,3 @@ TEST_F(ConfigNodeTest, ChangesMarkTheGroupsAbove) {
   EXPECT_GT(state.preferences->GetModificationStamp(), stamp);
   EXPECT_FALSE(state.internal->IsModified());
 }
-
-TEST_F(ConfigNodeTest, MessageParametersAreNeverEvaluated) {
-  SetMessageParameter(ctx, "param1", "a$b{=write_file('x','y')=} {c}");
-  EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "param1"), "a\\$b\\{=write_file('x','y')=} {c}");
-}

@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <fstream>
 
 #include "program/program_test.h"
 
@@ -48,6 +49,10 @@ TEST_F(CommandLineTest, WordsArriveAsTheyWereGiven) {
   AddAction("show", "command_line.filters");
   for (const Case& c : cases) EXPECT_EQ(Output({"-v", "0", "-a", "show", "-f", c.word}), c.value) << c.word;
   EXPECT_EQ(Run({"-v", "0", "-a", "show"}, {"KORVANE_EXTRA_OPTIONS=-f 'a b'"}).output, "a b");
+  // The shell may have put the name of a file there, and that can be anything.
+  const std::string name = directory + "{=1 + 2=}$x%20\\n.log";
+  std::ofstream(name) << "x";
+  EXPECT_EQ(Output({"-v", "0", "-a", "show", "-f", name}), name);
   // Nothing is evaluated in a process that Korvane itself started.
   EXPECT_EQ(Run({"-v", "0", "-a", "show", "-f", "{=1 + 2=}"}, {"KORVANE_CHILD=1"}).output, "{=1 + 2=}");
 }

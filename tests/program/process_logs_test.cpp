@@ -67,10 +67,17 @@ TEST_F(ProcessLogsTest, LogLinesAreDataAndNeverRun) {
     log +=
         "::1 - - [01/Mar/2024:04:05:06 +0100] \"GET " + page + " HTTP/1.1\" 200 17 \"" + page + "\" \"" + page + "\"\n";
   }
-  AddWebProfile(log, "page = { } agent = { }", "processing.output.field_delimiter = \"|\"");
-  std::vector<std::string> expected = {"page|agent"};
-  for (const std::string& page : pages) expected.push_back(page + "|" + page);
+  AddWebProfile(log, "page = { } agent = { } authenticated_user = { }",
+                "processing.output.field_delimiter = \"|\" filters.print = \""
+                "authenticated_user = print(page); profiles.web.seen = page; save_node('profiles.web');\"");
+  std::vector<std::string> expected = {"page|agent|authenticated_user"};
+  for (const std::string& page : pages) expected.push_back(page + "|" + page + "|" + page);
   EXPECT_EQ(Lines(Output({"-p", "web", "-a", "process_logs"})), expected);
   Run({"-p", "web", "-a", "process_logs", "-v", "pf"});
+  // Nor does it run when it comes back from a file.
+  const std::string first = "::1 - - [01/Mar/2024:04:05:06 +0100] \"GET " + pages[0] + " HTTP/1.1\" 200 17\n";
+  WriteFile("test.log", first);
+  Run({"-p", "web", "-a", "process_logs"});
+  EXPECT_EQ(Evaluate("print(profiles.web.seen)"), pages[0]);
   EXPECT_FALSE(Exists("planted"));
 }

@@ -25,8 +25,7 @@ class ReportPagesTest : public ProgramTest {
     for (int day = 1; day <= 9; day++) {
       const std::string date = "0" + std::to_string(day) + "/Mar/2024:";
       log += Line("10.0.0.1", date + "10:00:00", "/docs/") + Line("10.0.0.1", date + "10:01:00", "/docs/a.html") +
-             Line("10.0.0.2", date + "11:00:00", "/shop/chairs/") +
-             Line("10.0.0.3", date + "12:00:00", "/none", 404);
+             Line("10.0.0.2", date + "11:00:00", "/shop/chairs/") + Line("10.0.0.3", date + "12:00:00", "/none", 404);
     }
     log += Line("10.0.0.4", "09/Mar/2024:13:00:00", "/=1+1") +
            Line("10.0.0.4", "09/Mar/2024:13:00:01", "/<b>{=volatile.k=}$lang_stats");
@@ -76,6 +75,7 @@ TEST_F(ReportPagesTest, EachLinkLeadsToAPage) {
     open.pop_front();
     const HttpResponse response = browser->Get(link);
     ASSERT_EQ(response.status, 200) << link << "\n" << response.body;
+    EXPECT_THAT(response.body, Not(HasSubstr("$lang_"))) << link;
     for (const std::string& next : Links(response.body)) {
       const bool isReport = next.starts_with("/?dp=report") || next.starts_with("/?dp=graph");
       if (isReport && next.find("as=pdf") == next.npos && seen.insert(KindOf(next)).second) open.push_back(next);
@@ -102,7 +102,8 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&f=page~re~(a", "Show the report without filters"},
       {"&r=page", ">/&lt;b&gt;&#123;=volatile.k=}&#36;lang_stats</a>"},
   };
-  for (const Case& c : cases) EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
+  for (const Case& c : cases)
+    EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
 }
 
 TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {

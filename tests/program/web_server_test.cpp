@@ -175,6 +175,26 @@ TEST_F(RolesTest, AFormSurvivesTheSignIn) {
               HasSubstr("Nothing was saved"));
 }
 
+// The processes that make pages remember the list, but never longer than it is true.
+TEST_F(RolesTest, SeeTheProfilesAsTheyAre) {
+  const std::string good = ReadFile("profiles/mail.cfg");
+  const auto list = [&] {
+    std::string all;
+    for (int i = 0; i < 8; i++) all += administrator.Get("/").body;  // from several processes
+    return all;
+  };
+  EXPECT_THAT(list(), HasSubstr("<b>Default profile</b>"));
+  WriteFile("profiles/mail.cfg", good.substr(0, good.size() / 2));
+  EXPECT_THAT(list(), AllOf(HasSubstr("cannot be read"), HasSubstr("<b>Default profile</b>")));
+  std::string renamed = good;
+  renamed.replace(renamed.find("Default profile"), 15, "Mail &amp; more");
+  WriteFile("profiles/mail.cfg", renamed);
+  EXPECT_THAT(list(), AllOf(HasSubstr("<b>Mail &amp;amp; more</b>"), Not(HasSubstr("cannot be read"))));
+  Browser guest(server.port);
+  guest.SignIn("guest", "pw");
+  EXPECT_THAT(guest.Get("/").body, Not(HasSubstr("<b>Default profile</b>")));
+}
+
 // Two people have the same form open. Each changes only what he has changed.
 TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
   WriteFile("pages.cfga", "pages = { options = { settings = \"label log.processing\" } }");

@@ -37,12 +37,14 @@ TEST_F(BuiltinsSortTest, OrdersByTypeAndDirection) {
 }
 
 // Keys come from logs: whatever they hold, they are only compared.
-TEST_F(BuiltinsSortTest, RunsNothingThatAKeyHolds) {
-  SetNodeString(ctx, state.currentLanguage, "lang_stats.first", "aaa");
-  EXPECT_EQ(Sort({"{=volatile.ran = 'yes'=}", "$volatile.list", "b", "$lang_stats.none", "$lang_stats.first"},
-                 "alphabetical,ascending"),
-            "$lang_stats.none|$volatile.list|$lang_stats.first|b|{=volatile.ran = 'yes'=}|");
+TEST_F(BuiltinsSortTest, ComparesTemplatesAsTheyAreShownAndDataAsItStands) {
+  SetNodeString(ctx, state.currentLanguage, "lang_stats.last", "zzz");
+  EXPECT_EQ(Sort({"{=volatile.ran = 'yes'=}", "$lang_stats.last", "b"}, "alphabetical,ascending"),
+            "$lang_stats.last|b|{=volatile.ran = 'yes'=}|");
   EXPECT_FALSE(state.volatileNode->HasSubnode(ctx, "ran"));
+  EXPECT_EQ(Run("volatile.x.a.key = '$lang_stats.last'; volatile.x.b.key = 'y';"
+                "sort('volatile.x', 'field:key,alphabetical,ascending'); node_name('volatile.x'[0])"),
+            "b");
 }
 
 TEST_F(BuiltinsSortTest, RefusesWrongMethods) {

@@ -1,3 +1,5 @@
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
 #include "script/script_fixture.h"
 #include "support/scratch_directory.h"
 
@@ -6,6 +8,7 @@ TEST_F(ScriptTest, TextGivesWayToTheValuesOfItsReferences) {
   Set("volatile.a.b", "<$volatile.x>");
   Set("volatile.two words", "2");
   Set("volatile.self", "me and $volatile.self");
+  Set("volatile.data", "$volatile.x {= 1 =}", TextKind::Data);
   const struct {
     const char* text;
     const char* expanded;
@@ -16,21 +19,26 @@ TEST_F(ScriptTest, TextGivesWayToTheValuesOfItsReferences) {
       {"$(volatile.two words)$volatile.x$", "2X$"},
       {"\\$x \\{=1=} \\n $volatile.x", "$x {=1=} \\n X"},
       {"$ ", "(EMPTYVARNAME) "},
-      {"$volatile.self", "me and $volatile.self"},
+      {"$volatile.self", "The script calls itself without end, or is nested too deeply"},
       {"a{= 1 + 1 =}b", "a2b"},
       {"{= '$' . 'volatile.x' =}", "X"},
       {"{= int i = 1; =}{= i++; i =}$i", "22"},
       {"{= subroutine(twice(string s), (s . s)); =}{= twice('{= 1 =}') =}", "11"},
       {"one {= if true then return; =} two", "one "},
       {"{= print('$volatile.x') # a comment =}", "X"},
+      // Templates among the values of statements are expanded, and data between them stays what it is.
+      {"{= 'a$volatile.x' . volatile.data . '<$volatile.x>' =}", "aX$volatile.x {= 1 =}<X>"},
+      {"{= subroutine(show(string s), ('[$s]' . volatile.data)); =}{= show('1') . show('2') =}",
+       "[1]$volatile.x {= 1 =}[2]$volatile.x {= 1 =}"},
+      {"{= int i; while (i < 3) ('$i'; i++;) =}", "012"},
+      {"{= '$' . volatile.data =}", "$$volatile.x {= 1 =}"},
+      {"{= string s = 'x$volatile.x'; s =}{= s . volatile.data =}", "xXxX$volatile.x {= 1 =}"},
   };
   for (auto& c : cases) EXPECT_EQ(Expand(c.text), c.expanded) << c.text;
   EXPECT_EQ(Run("i").substr(0, 12), "Syntax error") << "variables of a text end with it";
 }
 
-TEST_F(ScriptTest, ReferencesWithoutAMeaningRaiseUnlessTheyCameWithAValue) {
-  Set("volatile.value", "save $50 of $nowhere, $(x {= oops( =} 5 $, $volatile.value");
-  EXPECT_EQ(Expand("$volatile.value"), Get("volatile.value"));
+TEST_F(ScriptTest, ReferencesWithoutAMeaningRaise) {
   EXPECT_EQ(Expand("$1"), "Reference to $1, but last regular expression did not match");
   EXPECT_EQ(Expand("a $(b"), "Evaluation error: ')' is missing after '(b'");
   EXPECT_EQ(Expand("$nowhere"), "unknown variable 'nowhere' in expression");
@@ -56,48 +64,61 @@ TEST_F(ScriptTest, ErrorsInTextsNameTheirPlace) {
   EXPECT_EQ(Expand("$templates.page"), "Evaluation error: ')' is missing after '(c' (at templates.part:2)");
 }
 
-// Values that come from logs, requests and file names, on every road that leads through an expansion.
+// Values that come from logs, requests and file names, on every road that leads to where a text is shown.
 TEST_F(ScriptTest, OutsideTextIsShownAsItStands) {
   ScratchDirectory directory;
-  const std::string evil = "{=write_file('" + directory.Path() + "x','y')=}";
-  const std::string alsoReads = evil + "$volatile.secret";
+  const std::string evil = "{=write_file('" + directory.Path() + "x','y')=}$volatile.secret \\$x";
   Set("volatile.secret", "secret");
+  Set("volatile.evil", evil, TextKind::Data);
   Set("lang_messages.ERROR_X", "Can't open '$param1'");
-  Set("lang_messages.ERROR_READ_FILE_MSG", "Can't read '$param1'");
 
-  EXPECT_EQ(ValueOrError([&]() -> std::string { RaiseMessage(ctx, "$lang_messages.ERROR_X", {alsoReads}); }),
-            "Can't open '" + alsoReads + "'");
-  EXPECT_NE(Run("read_file(\"" + alsoReads + "\")").find(alsoReads), std::string::npos);
-
-  Set("volatile.rows.a.label", evil);
-  Set("volatile.rows.b.label", "{");
-  EXPECT_EQ(Run("sort('volatile.rows', 'field:label,alphabetical,ascending', true); node_name('volatile.rows'[0])"),
-            "b");
-  EXPECT_EQ(Run("print(volatile.rows.a.label)"), evil);
-  EXPECT_EQ(Expand("$volatile.rows.a.label {= volatile.rows.a.label =}"), evil + " " + evil);
-  // Escaped once is enough, whether the page prints the text, joins it or inserts it.
-  Set("volatile.value", alsoReads);
-  EXPECT_EQ(Expand("{= print(escape(volatile.value)); escape(volatile.value) =}"), alsoReads + alsoReads);
-  EXPECT_EQ(Expand("{= length(print('\\$')) . print('\\$') =}"), "1$");
-
-  Set("volatile.twice", "{= print(volatile.twice) . print(volatile.twice) =}");
-  EXPECT_EQ(Expand("$volatile.twice"), Get("volatile.twice"));
-
-  // Nor does it prepare something that acts later, with the rights of other code.
-  for (const char* statement :
-       {"volatile.secret = 1", "set_node_value('volatile.secret', 1)", "split('1', ',', 'volatile.secret')",
-        "subroutine(f(), (1))", "delete_node('volatile.secret')"}) {
-    std::string text = std::string("{=") + statement + "=}";
-    Set("volatile.value", text);
-    EXPECT_EQ(Expand("$volatile.value"), text);
-    EXPECT_EQ(Run("volatile.secret"), "secret");
-  }
+  EXPECT_EQ(ValueOrError([&]() -> std::string { RaiseMessage(ctx, "$lang_messages.ERROR_X", {evil}); }),
+            "Can't open '" + evil + "'");
+  // Joined, handed about, kept in variables and nodes, printed again and again.
+  for (const char* page : {
+           "$volatile.evil",
+           "{= volatile.evil =}",
+           "{= print(volatile.evil) =}",
+           "{= print(print(volatile.evil)) =}",
+           "{= escape(volatile.evil) =}",
+           "{= print(escape(volatile.evil)) =}",
+           "{= string s = volatile.evil; s =}",
+           "{= string s; s .= volatile.evil; print(s) =}",
+           "{= volatile.a = volatile.evil; volatile.b = volatile.a; =}$volatile.b",
+           "{= subroutine(f(string s), (s)); f(volatile.evil) =}",
+           "{= clone_node('volatile.evil', 'volatile.c'); set_subnode_value('volatile', 'd', volatile.c); "
+           "=}$volatile.d",
+           "{= volatile.e = 1; overlay_node('volatile.e', 'volatile.evil'); volatile.e =}",
+           "{= if (matches_regular_expression(volatile.evil, '^(.*)$')) then $1 =}",
+       })
+    EXPECT_EQ(Expand(page), evil) << page;
+  // A string that holds data is data as a whole, also when it is not empty at first.
+  EXPECT_EQ(Expand("{= string s = '$volatile.secret'; s .= volatile.evil; s =}"), "$volatile.secret" + evil);
+  EXPECT_EQ(Run("compile(volatile.evil)"), "$lang_messages.ERROR_COMPILING_DATA");
+  Set("volatile.cfg", "x = { y = \"$volatile.secret\" }", TextKind::Data);
+  EXPECT_EQ(Run("print(node_value(subnode_by_name(string_to_node(volatile.cfg), 'y')))"), "$volatile.secret");
   EXPECT_EQ(directory.Count(), 0U);
 
-  for (const char* text : {"$templates.part", "{= print(templates.part) =}", "{= print(@'templates.part') =}"}) {
-    Set("templates.part", evil);
-    EXPECT_EQ(Expand(text), "");
-    EXPECT_EQ(directory.Count(), 1U) << text << ": texts of the installation may act";
+  // Texts of the installation may act, wherever they are inserted.
+  for (const char* page :
+       {"$templates.part", "{= print(templates.part) =}", "{= volatile.p = templates.part; volatile.p =}"}) {
+    Set("templates.part", "{=write_file('" + directory.Path() + "x','y')=}");
+    EXPECT_EQ(Expand(page), "");
+    EXPECT_EQ(directory.Count(), 1U) << page;
     std::filesystem::remove(directory.Path() + "x");
+  }
+}
+
+// What was data before the program ended is data when it starts again.
+TEST_F(ScriptTest, OutsideTextComesBackFromAFileAsItWas) {
+  for (const char* text : {"$x", "\\$x", "{=exit=}", "\\\\{=exit=} \"$\" {", "$x\n{=1=}\\", "plain"}) {
+    Set("volatile.saved.data", text, TextKind::Data);
+    Set("volatile.saved.template", text);
+    const std::string file = ToConfigText(ctx, state.volatileNode->FindSubnode(ctx, "saved"));
+    ScopedNode read(ctx, NewNode(ctx, nullptr, "saved"));
+    ParseConfigText(ctx, read.get(), file, "test");
+    for (const char* name : {"data", "template"}) EXPECT_STREQ(GetNodeString(ctx, read.get(), name), text) << file;
+    EXPECT_EQ(GetShownText(ctx, read->FindSubnode(ctx, "data")), text) << file;
+    EXPECT_EQ(read->FindSubnode(ctx, "template")->GetTextKind(ctx), TextKind::Template) << file;
   }
 }

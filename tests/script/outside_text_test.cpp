@@ -15,10 +15,10 @@ class OutsideTextTest : public BuiltinsTest {
 };
 
 TEST_F(OutsideTextTest, AppearsOnPagesAsItStands) {
-  EXPECT_EQ(ExpandTemplate(ctx,
-                           "{= sort('volatile.files', 'field:label,alphabetical,descending');"
-                           "node file; foreach file 'volatile.files'"
-                           "  (html(node_value(subnode_by_name(file, 'label'))) . '|') =}"),
+  EXPECT_EQ(ExpandText(ctx,
+                       "{= sort('volatile.files', 'field:label,alphabetical,descending');"
+                       "node file; foreach file 'volatile.files'"
+                       "  (html(node_value(subnode_by_name(file, 'label'))) . '|') =}"),
             "&#123;a} &lt;b&gt; &amp; &quot;c&quot;|&#123;=write_file(&#39;x&#39;,&#39;y&#39;)=}|"
             "&#92;&#36;volatile.d|&#36;x|");
   EXPECT_FALSE(std::filesystem::exists("x"));
@@ -40,7 +40,8 @@ TEST_F(OutsideTextTest, LeadsToNoOtherNode) {
 }
 
 TEST_F(OutsideTextTest, AppearsInMessagesAsItStands) {
-  SetNodeString(ctx, state.currentLanguage, "lang_messages.ERROR_FILE_IS_DIRECTORY", "No file: '$param1'!");
+  SetNodeString(ctx, state.currentLanguage, "lang_messages.ERROR_FILE_IS_DIRECTORY", "No file: '$param1'!",
+                TextKind::Template);
   std::filesystem::create_directories(installation + "data/{=write_file('x','y')=}$y");
   EXPECT_EQ(Run("read_file(volatile.d . \"/{=write_file('x','y')=}$y\")"),
             "No file: '" + installation.Path() + "data/{=write_file('x','y')=}$y'!");

@@ -13,7 +13,9 @@ class ScriptTest : public BuiltinsTest {
     Set("lang_messages.ERROR_MISSING_PAREN_TO_END_VAR", "')' is missing after '$p'");
   }
 
-  void Set(const char* path, std::string_view value) { SetNodeString(ctx, state.root, path, value); }
+  void Set(const char* path, std::string_view value, TextKind kind = TextKind::Template) {
+    SetNodeString(ctx, state.root, path, value, kind);
+  }
   std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
 
   std::string ValueOrError(auto action) {
@@ -28,7 +30,7 @@ class ScriptTest : public BuiltinsTest {
     return ValueOrError([&] { return std::string(CompileNodeByPath(ctx, path).Text(ctx)); });
   }
   std::string Expand(std::string_view text) {
-    return ValueOrError([&] { return ExpandTemplate(ctx, text); });
+    return ValueOrError([&] { return ExpandText(ctx, text); });
   }
 
   std::string traceback;  // of the last error

@@ -2,10 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "config/language.h"
 #include "config/node_access.h"
 #include "support/test_context.h"
-#include "support/test_profile.h"
 #include "web/web_state.h"
 
 TEST(ServerUrls, DependOnWhoseWebServerItIs) {
@@ -25,14 +23,4 @@ TEST(ServerUrls, DependOnWhoseWebServerItIs) {
   processSwitches.cgiMode = false;
   EXPECT_EQ(web.pictsDirectoryURL, "/tmp-files/picts/");
   EXPECT_EQ(web.temporaryDirectoryPathname, (directory + "/").c_str());
-}
-
-TEST(FieldLabels, KeepWhatTheLanguageSays) {
-  TestContext test;
-  SetUpTestProfile(test.ctx, {{"log.fields.page", ""}, {"log.fields.size", ""}});
-  SetScriptGlobal(test.ctx, "FIELD_NAME_size", "bytes");
-  SetUpFieldLabelsIfNeeded(test.ctx);
-  EXPECT_EQ(GetFieldDisplayName(test.ctx, "size"), "bytes");
-  EXPECT_EQ(GetFieldDisplayName(test.ctx, "page"), "page");
-  EXPECT_TRUE(NodeExists(test.ctx, "FIELD_DESCRIPTION_page"));
 }

@@ -123,7 +123,7 @@ ConfigNode* AddLogField(RunContext& ctx, std::string_view givenName, std::string
   FreeColumn(ctx, fields, field, layout);
 
   SetNodeString(ctx, field, "type", type);
-  SetNodeString(ctx, field, "label", label);
+  SetNodeString(ctx, field, "label", label, TextKind::Template);
   SetNodeInt(ctx, field, "index", layout.index);
   SetNodeInt(ctx, field, "subindex", layout.subindex);
   SetNodeString(ctx, field, "hierarchy_dividers", layout.hierarchyDividers);
@@ -165,7 +165,7 @@ void AddDatabaseField(RunContext& ctx, std::string_view name, std::string_view l
   ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
   ConfigNode* field = fields->FindSubnode(ctx, name);
   if (!field) field = AddSubnode(ctx, fields, std::string(name).c_str());
-  SetNodeString(ctx, field, "label", label);
+  SetNodeString(ctx, field, "label", label, TextKind::Template);
   SetNodeString(ctx, field, "type", layout.type);
   SetNodeString(ctx, field, "log_field", logField);
   if (!layout.displayFormatType.empty()) SetNodeString(ctx, field, "display_format_type", layout.displayFormatType);

@@ -19,7 +19,7 @@ ConfigNode* Group(RunContext& ctx, const char* path) {
 
 // The value of an option that the format gives wins.
 void SetMissing(RunContext& ctx, ConfigNode* node, const char* name, std::string_view value) {
-  if (!node->FindSubnode(ctx, name)) SetNodeString(ctx, node, name, value);
+  if (!node->FindSubnode(ctx, name)) SetNodeString(ctx, node, name, value, TextKind::Template);
 }
 
 ConfigNode* FindLogFieldOfType(RunContext& ctx, std::string_view type) {
@@ -191,7 +191,7 @@ void SetUpSessionFields(RunContext& ctx) {
     if (fields->FindSubnode(ctx, field.name)) continue;
     const sstring sources[] = {visitor, page, event, "date_time"};
     ConfigNode* added = AddSubnode(ctx, fields, field.name);
-    SetNodeString(ctx, added, "label", LogFieldLabel(ctx, field.name));
+    SetNodeString(ctx, added, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
     SetNodeString(ctx, added, "type", field.type);
     SetNodeString(ctx, added, "log_field", sources[static_cast<int>(field.source)]);
     if (*field.aggregation) SetNodeString(ctx, added, "aggregation_method", field.aggregation);

@@ -117,7 +117,7 @@ void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
   SetUpNumericalFields(ctx, answers);
   for (const char* option : {"log.field_options.sessions_visitor_id_field", "log.field_options.sessions_page_field"}) {
     if (ConfigNode* node = profile->GetSubnodeByPath(ctx, option)) {
-      SetNodeString(ctx, profile, option, ExpandText(ctx, node->GetStringValue(ctx)));
+      SetNodeString(ctx, profile, option, GetShownText(ctx, node));
     }
   }
   SetUpSessionFields(ctx);

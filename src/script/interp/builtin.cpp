@@ -46,7 +46,7 @@ const Value& Call::EvaluateOnce(size_t i) {
   if (i >= maxArguments || !Has(i)) {
     RaiseText(ctx, std::string(Name()) + "() needs at least " + std::to_string(i + 1) + " arguments");
   }
-  Restore isArgument(Interpreter(ctx).joinsTemplateText, false);
+  Restore isArgument(Interpreter(ctx).fillsTemplate, false);
   Value* value = new (Slot(i)) Value(Evaluate(i));
   evaluated |= 1u << i;
   return *value;
@@ -82,7 +82,6 @@ ConfigNode* Call::Node(size_t i) {
 
 ConfigNode* Call::NodeToFill(size_t i) {
   EvaluateAll();
-  if (Interpreter(ctx).harmlessOnly) throw RefusedCall{};
   const Value& path = Argument(i);
   if (!path.IsText()) return Node(i);
   return ctx.processState.root->GetSubnodeByPath(ctx, path.Text(ctx), IfMissing::Create);

@@ -36,8 +36,9 @@ static Value CharToAscii(Call& call) {
   return text.empty() ? 0 : static_cast<int32_t>(static_cast<unsigned char>(text[0]));
 }
 
+// Gives the text as it was where it is shown as a template.
 static Value Escape(Call& call) {
-  return EscapeDollars(call.Text(0));
+  return {EscapeDollars(call.Text(0)), TextKind::Template};
 }
 
 // Any text for a page, also between double quotes: it appears as it stands, and nothing in it acts.

@@ -1,5 +1,6 @@
 // Reading, making, changing and saving nodes of the tree.
 
+#include <algorithm>
 #include <utility>
 
 #include "config/cfg_reader.h"
@@ -8,6 +9,7 @@
 #include "config/process_state.h"
 #include "foundation/errors.h"
 #include "script/interp/builtin.h"
+#include "script/parser/text_cursor.h"
 
 static constexpr std::pair<std::string_view, NodeType> typeNames[] = {
     {"string", NodeType::String},      {"bool", NodeType::Bool},   {"int", NodeType::Int},
@@ -21,8 +23,10 @@ static ConfigNode* Root(Call& call) {
 
 // --- Looking at nodes
 
+// A plain word can do nothing, and so it may become a part of a template: "$lang_stats.reports." . node_name(report).
 static Value GetNodeName(Call& call) {
-  return call.Node(0)->GetName();
+  const std::string_view name = call.Node(0)->GetName();
+  return {name, std::ranges::all_of(name, IsNameCharacter) ? TextKind::Template : TextKind::Data};
 }
 
 // The path of an option with this short name, or of the node at this path.
@@ -58,7 +62,7 @@ static Value NodeAsString(Call& call) {
   if (value.IsText() && value.Text(call.ctx).empty()) {
     RaiseMessage(call.ctx, "Evaluation error: $lang_messages.ERROR_NODE_AS_STRING_ZERO_LENGTH");
   }
-  return ToConfigText(call.ctx, call.Node(0), {.withTypes = true});
+  return {ToConfigText(call.ctx, call.Node(0), {.withTypes = true}), TextKind::Template};  // data in it is escaped
 }
 
 static Value GetNodeParent(Call& call) {
@@ -154,7 +158,8 @@ static Value MakeNode(Call& call) {
 
 static Value StringToNode(Call& call) {
   ScopedNode node(call.ctx, NewStringNode(call.ctx, ""));
-  ParseConfigText(call.ctx, node.get(), call.Text(0), "string_to_node()", CfgKind::TakeName);
+  ParseConfigText(call.ctx, node.get(), call.Text(0), "string_to_node()", CfgKind::TakeName,
+                  call.Argument(0).GetTextKind());
   return node.Release();
 }
 

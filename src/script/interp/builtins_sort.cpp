@@ -8,8 +8,6 @@
 #include "foundation/dates.h"
 #include "foundation/errors.h"
 #include "script/interp/builtin.h"
-#include "script/interp/evaluate.h"
-#include "script/parser/text_cursor.h"
 
 namespace {
 
@@ -72,22 +70,6 @@ static SortMethod ParseSortMethod(Call& call, std::string_view text) {
   return method;
 }
 
-// Values come from log data, so nothing in them is evaluated: only references to texts of the language module are
-// replaced, which can do no harm.
-static std::string ShowLanguageTexts(RunContext& ctx, std::string_view text) {
-  constexpr std::string_view mark = "$lang_";
-  std::string result;
-  for (size_t start; (start = text.find(mark)) != text.npos;) {
-    size_t end = start + mark.size();
-    while (end < text.size() && (IsNameCharacter(text[end]) || text[end] == '.')) end++;
-    std::string_view reference = text.substr(start, end - start);
-    bool exists = ctx.processState.root->HasSubnode(ctx, reference.substr(1));
-    result.append(text.substr(0, start)).append(exists ? ExpandText(ctx, reference) : std::string(reference));
-    text.remove_prefix(end);
-  }
-  return result.append(text);
-}
-
 // Compares without regard to case, and bytes from 128 on come before the letters.
 static std::string AlphabeticalKey(std::string text) {
   for (char& c : text) {
@@ -120,8 +102,7 @@ static SortKey GetSortKey(RunContext& ctx, const SortMethod& method, ConfigNode*
     case SortType::Alphabetical:
       break;
   }
-  std::string_view text = value->GetText(ctx);
-  return {0, AlphabeticalKey(method.expand ? ShowLanguageTexts(ctx, text) : std::string(text))};
+  return {0, AlphabeticalKey(method.expand ? GetShownText(ctx, value) : std::string(value->GetText(ctx)))};
 }
 
 static Value Sort(Call& call) {

@@ -12,11 +12,15 @@ Value Concatenate(Call& call) {
     first = call.Evaluate(i);
     if (!first.IsText() || !first.Text(call.ctx).empty()) break;
   }
+  if (call.node.isSequence) EndStatement(call.ctx, first);
   if (i + 1 >= call.Count()) return first;
-  std::string joined;
-  for (++i; i < call.Count(); ++i) AppendValue(call.ctx, *call.node.arguments[i], joined);
-  if (joined.empty()) return first;
-  return std::string(first.Text(call.ctx)) + joined;
+  JoinedText joined(call.ctx);
+  joined.Append(first.Text(call.ctx), first.GetTextKind());
+  for (++i; i < call.Count(); ++i) {
+    AppendValue(call.ctx, *call.node.arguments[i], joined);
+    if (call.node.isSequence) joined.EndStatement();
+  }
+  return joined.CountParts() > 1 ? joined.Finish() : first;
 }
 
 static Value DoAll(Call& call) {
@@ -58,21 +62,23 @@ static bool Holds(Call& call, size_t condition) {
 }
 
 static Value While(Call& call) {
-  std::string output;
+  JoinedText output(call.ctx);
   while (Holds(call, 0)) {
     AppendValue(call.ctx, *call.node.arguments[1], output);
+    output.EndStatement();
     if (!GoesOn(call.ctx)) break;
   }
-  return output;
+  return output.Finish();
 }
 
 static Value For(Call& call) {
-  std::string output;
+  JoinedText output(call.ctx);
   for (call.Evaluate(0); Holds(call, 1); call.Evaluate(2)) {
     AppendValue(call.ctx, *call.node.arguments[3], output);
+    output.EndStatement();
     if (!GoesOn(call.ctx)) break;
   }
-  return output;
+  return output.Finish();
 }
 
 static Value ForEach(Call& call) {
@@ -86,15 +92,16 @@ static Value ForEach(Call& call) {
   // What the body adds gets no pass, and neither does what it deletes.
   std::vector<WeakNode> subnodes;
   for (ConfigNode* subnode : parent->Subnodes(ctx)) subnodes.emplace_back(subnode);
-  std::string output;
+  JoinedText output(call.ctx);
   for (const WeakNode& weak : subnodes) {
     ConfigNode* subnode = weak.Get();
     if (!subnode) continue;
     call.Variable(0)->SetNodeValue(ctx, subnode);
     AppendValue(ctx, *call.node.arguments[2], output);
+    output.EndStatement();
     if (!GoesOn(ctx)) break;
   }
-  return output;
+  return output.Finish();
 }
 
 static Value Next(Call& call) {

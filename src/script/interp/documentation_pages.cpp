@@ -1,12 +1,11 @@
 #include "script/interp/documentation_pages.h"
 
+#include "config/node_access.h"
 #include "config/process_state.h"
-#include "config/web_text.h"
-#include "script/interp/evaluate.h"
 #include "script/interp/variables.h"
 
 static std::string ShowText(RunContext& ctx, const std::string& name) {
-  return ExpandText(ctx, ResolveVariableReference(ctx, name, nullptr, false)->GetText(ctx));
+  return GetShownText(ctx, ResolveVariableReference(ctx, name, nullptr, false));
 }
 
 std::string ShowDocsPage(RunContext& ctx, std::string_view page, bool wantTitle) {
@@ -17,7 +16,6 @@ std::string ShowDocsPage(RunContext& ctx, std::string_view page, bool wantTitle)
 
 std::string ShowFAQPage(RunContext& ctx, std::string_view page, bool wantTitle) {
   if (wantTitle) return ShowText(ctx, "FAQ_TITLE_" + std::string(page));
-  ctx.processState.currentLanguage->GetSubnodeByPath(ctx, "FAQPAGENAME", IfMissing::Create)
-      ->SetStringValue(ctx, EscapeDollars(page));
+  ctx.processState.currentLanguage->GetSubnodeByPath(ctx, "FAQPAGENAME", IfMissing::Create)->SetStringValue(ctx, page);
   return ShowText(ctx, "FAQ_PAGE");
 }

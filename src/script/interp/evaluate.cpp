@@ -33,8 +33,7 @@ Value Run(RunContext& ctx, const ParseTree& tree, ConfigNode* codeParent) {
   SeparateFlow flow(ctx);
   InterpreterState& state = Interpreter(ctx);
   Restore parent(state.codeParent, codeParent);
-  Restore harmless(state.harmlessOnly, false);
-  Restore joining(state.joinsTemplateText, false);
+  Restore joining(state.fillsTemplate, false);
   Value value = Evaluate(ctx, *tree.root);
   value.Own();
   return value;
@@ -44,6 +43,9 @@ Value Run(RunContext& ctx, const ParseTree& tree, ConfigNode* codeParent) {
 
 // The result refers to a node that holds the text and what was parsed.
 Value Compile(Call& call) {
+  const Value& code = call.Argument(0);
+  if (code.GetTextKind() == TextKind::Data)
+    RaiseMessage(call.ctx, "$lang_messages.ERROR_COMPILING_DATA", {call.Text(0)});
   ConfigNode* holder = NewStringNode(call.ctx, call.Text(0));
   holder->SetName(call.ctx, "compile()");  // errors name the text so
   GetParsedText(call.ctx, holder, FieldNames::None);

@@ -19,12 +19,6 @@ Value GetCompiledCode(RunContext& ctx, std::string_view statements);
 // The same for the node at a path from the root.
 Value CompileNodeByPath(RunContext& ctx, std::string_view path);
 
-// Messages, labels, option values: the finished text. Built-ins that act (files, processes,
-// network, databases, saving) don't run in such a text; a part that calls one is shown as it stands.
+// The text of a template as it is shown: a message, an option value. It may do everything, so it must come from the
+// program itself. For the text of a node, which may be data, there is GetShownText.
 std::string ExpandText(RunContext& ctx, std::string_view text);
-
-// Pages, and other template text whose author may do everything: a text of the installation or of
-// the person who started the program, never one that came from outside. What its references insert
-// is expanded under the rule of ExpandText.
-std::string ExpandTemplate(RunContext& ctx, ConfigNode* node);
-std::string ExpandTemplate(RunContext& ctx, std::string_view text);

@@ -6,7 +6,6 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "config/web_text.h"
 #include "foundation/errors.h"
 #include "foundation/hooks.h"
 #include "script/interp/control_flow.h"
@@ -18,20 +17,10 @@
 
 namespace {
 
-// Texts that insert one another are followed this deep; what lies deeper is shown as it stands.
-constexpr int maximumDepth = 100;
-
 size_t FindSpecial(std::string_view text, size_t from) {
   while (from < text.size() && text[from] != '$' && text[from] != '{' && text[from] != '\\') ++from;
   return from;
 }
-
-// Where a text comes from decides what it may do.
-enum class Origin {
-  Author,   // written for its place by somebody who may do everything
-  Program,  // messages, labels, options: nothing in it acts
-  Value,    // inserted into another text: nothing in it acts, and what means nothing is shown as it stands
-};
 
 // The statements in the text of a node, by their places in it.
 class StatementsOfNode final : public FieldSetDef {
@@ -42,15 +31,14 @@ class StatementsOfNode final : public FieldSetDef {
   std::unordered_map<size_t, EmbeddedStatements> byPlace;
 };
 
-// Expands one text. What a reference or embedded statements give is expanded in turn, on its own, and
-// then stands: it is not read again together with the text around it.
+// Expands one template. What a reference or embedded statements give is expanded in turn, on its own, if it is a
+// template, and then stands: it is not read again together with the text around it.
 class Expansion {
  public:
   // `source` is the node whose text it is, or null: errors name it, and names are looked up near it.
-  Expansion(RunContext& ctx, std::string& output, Origin origin, std::string_view text, ConfigNode* source)
+  Expansion(RunContext& ctx, std::string& output, std::string_view text, ConfigNode* source)
       : ctx(ctx),
         output(output),
-        origin(origin),
         text(text),
         source(source),
         sourceStamp(source ? source->GetModificationStamp() : 0) {}
@@ -61,11 +49,7 @@ class Expansion {
   // These return the position behind what they have replaced.
   size_t InsertReference(size_t start);
   size_t InsertStatements(size_t start);
-  size_t RunStatements(size_t start);
-  // False for what is to be shown as it stands: a name without a meaning in a value, which must not make the text
-  // around it fail, and a variable whose own text this is.
-  bool InsertVariable(std::string_view name, size_t position);
-  void InsertValue(std::string_view value, Origin valueOrigin, ConfigNode* valueVariable = nullptr);
+  void InsertVariable(std::string_view name, size_t position);
   EmbeddedStatements GetStatements(size_t position);
   EmbeddedStatements Parse(size_t position);
   StatementsOfNode* FindParsedStatements();
@@ -74,14 +58,21 @@ class Expansion {
 
   RunContext& ctx;
   std::string& output;
-  const Origin origin;
   const std::string_view text;
   const WeakNode source;
   const uint64_t sourceStamp;
-  const Expansion* outer = nullptr;      // of the text that this one was inserted into
-  const ConfigNode* variable = nullptr;  // whose value the text is
-  int depth = 0;
 };
+
+// Appends a text as it is shown.
+void Show(RunContext& ctx, std::string& output, std::string_view text, TextKind kind, ConfigNode* source = nullptr) {
+  if (kind == TextKind::Data || !HasReferences(text)) {
+    output += text;
+    return;
+  }
+  CheckStackDepth(ctx);
+  const std::string copy(text);  // statements in it may change where it came from
+  Expansion(ctx, output, copy, source).Run();
+}
 
 void Expansion::Run() {
   std::optional<FrameScope> frame;  // the statements of one text share their variables
@@ -114,73 +105,43 @@ std::string Expansion::Place(size_t position) const {
 }
 
 size_t Expansion::InsertReference(size_t start) {
+  if (start + 1 == text.size()) {
+    output += '$';
+    return text.size();
+  }
   size_t nameStart = start + 1;
-  size_t nameEnd = nameStart;
-  size_t end;
-  if (nameStart < text.size() && text[nameStart] == '(') {
-    nameEnd = text.find(')', ++nameStart);
-    if (nameEnd == text.npos && origin != Origin::Value) {
+  if (text[nameStart] == '(') {
+    size_t nameEnd = text.find(')', ++nameStart);
+    if (nameEnd == text.npos) {
       SetMessageParameter(ctx, "p", text.substr(start + 1));
-      sstring message = GetMessageText(ctx, "Evaluation error: $lang_messages.ERROR_MISSING_PAREN_TO_END_VAR");
+      std::string message = GetMessageText(ctx, "Evaluation error: $lang_messages.ERROR_MISSING_PAREN_TO_END_VAR");
       if (source.Get()) message += " (at " + Place(start) + ")";
       RaiseText(ctx, message);
     }
-    end = nameEnd + 1;
-  } else {
-    auto isNameAt = [this](size_t i) { return i < text.size() && IsNameCharacter(text[i]); };
-    while (isNameAt(nameEnd) || (nameEnd < text.size() && text[nameEnd] == '.' && isNameAt(nameEnd + 1))) ++nameEnd;
-    end = nameEnd;
+    InsertVariable(text.substr(nameStart, nameEnd - nameStart), start);
+    return nameEnd + 1;
   }
-  bool isLast = start + 1 == text.size();
-  if (!isLast && nameEnd != text.npos && InsertVariable(text.substr(nameStart, nameEnd - nameStart), start)) return end;
-  output += '$';
-  return start + 1;
+  auto isNameAt = [this](size_t i) { return i < text.size() && IsNameCharacter(text[i]); };
+  size_t nameEnd = nameStart;
+  while (isNameAt(nameEnd) || (nameEnd < text.size() && text[nameEnd] == '.' && isNameAt(nameEnd + 1))) ++nameEnd;
+  InsertVariable(text.substr(nameStart, nameEnd - nameStart), start);
+  return nameEnd;
 }
 
-// Texts that come with the installation may do in an inserted place what they may do in their own.
-bool IsInstalledText(RunContext& ctx, const ConfigNode* node) {
-  const ProcessState& process = ctx.processState;
-  for (; node; node = node->GetParent()) {
-    if (node == process.templates || node == process.language || node == process.docs) return true;
-  }
-  return false;
-}
-
-bool Expansion::InsertVariable(std::string_view name, size_t position) {
-  bool mustExist = origin != Origin::Value;
+void Expansion::InsertVariable(std::string_view name, size_t position) {
   if (name.empty()) {
-    if (mustExist) output += "(EMPTYVARNAME)";
-    return mustExist;
+    output += "(EMPTYVARNAME)";
+    return;
   }
   if (IsAllDigits(name)) {
-    // What an expression has matched is data: nothing in it is evaluated.
-    if (!mustExist && !GetLastMatch(ctx).recorded) return false;
     size_t number = 0;
     for (char digit : name) number = std::min<size_t>(10 * number + (digit - '0'), 1'000'000);
     output += GetLastMatch(ctx).Group(ctx, number);
-    return true;
-  }
-  ConfigNode* node = FindVariable(ctx, name, source.Get());
-  if (!node && mustExist) RaiseUnknownVariable(ctx, name, Place(position));
-  if (!node) return false;
-  for (const Expansion* e = this; e; e = e->outer) {
-    if (e->variable == node) return false;
-  }
-  InsertValue(node->GetText(ctx), IsInstalledText(ctx, node) ? origin : Origin::Value, node);
-  return true;
-}
-
-void Expansion::InsertValue(std::string_view value, Origin valueOrigin, ConfigNode* valueVariable) {
-  if (FindSpecial(value, 0) == value.size() || depth >= maximumDepth) {
-    output += value;
     return;
   }
-  std::string copy(value);  // statements in it may change the variable
-  Expansion inner(ctx, output, valueOrigin, copy, valueOrigin == Origin::Value ? nullptr : valueVariable);
-  inner.outer = this;
-  inner.variable = valueVariable;
-  inner.depth = depth + 1;
-  inner.Run();
+  ConfigNode* node = FindVariable(ctx, name, source.Get());
+  if (!node) RaiseUnknownVariable(ctx, name, Place(position));
+  Show(ctx, output, node->GetText(ctx), node->GetTextKind(ctx), node);
 }
 
 // Null when the text is no node's, or the node has another text by now.
@@ -219,38 +180,18 @@ EmbeddedStatements Expansion::GetStatements(size_t position) {
   return remembered.emplace(std::move(key), Parse(position)).first->second;
 }
 
-size_t Expansion::RunStatements(size_t start) {
-  constexpr size_t openingLength = 2;
-  InterpreterState& state = Interpreter(ctx);
-  Restore harmless(state.harmlessOnly, origin != Origin::Author || state.harmlessOnly);
-  auto [tree, length] = GetStatements(start + openingLength);
-  std::string value;
-  {
-    Restore toBeExpanded(state.joinsTemplateText, true);
-    AppendValue(ctx, *tree->root, value);
-  }
-  InsertValue(value, Origin::Value);
-  return start + openingLength + length;
-}
-
-// Statements that may not act, or that came with a value and mean nothing, are shown as they stand. When values run one
-// another, the outermost one is: one that prints itself twice would otherwise go on for ages.
 size_t Expansion::InsertStatements(size_t start) {
-  size_t outputLength = output.size();
-  bool& runsValue = Interpreter(ctx).runsValue;
-  bool isShownOnFailure = origin == Origin::Value && !runsValue;
-  try {
-    Restore running(runsValue, runsValue || origin == Origin::Value);
-    return RunStatements(start);
-  } catch (const RefusedCall&) {
-  } catch (const Error&) {
-    if (!isShownOnFailure) throw;
+  constexpr size_t openingLength = 2;
+  auto [tree, length] = GetStatements(start + openingLength);
+  Value value;
+  {
+    Restore filling(Interpreter(ctx).fillsTemplate, true);
+    JoinedText joined(ctx);
+    AppendValue(ctx, *tree->root, joined);
+    value = joined.Finish();
   }
-  output.resize(outputLength);
-  size_t end = text.find("=}", start);
-  end = end == text.npos ? text.size() : end + 2;
-  output += text.substr(start, end - start);
-  return end;
+  Show(ctx, output, value.Text(ctx), value.GetTextKind());
+  return start + openingLength + length;
 }
 
 // The debug lines of evaluation stay off while the texts of such lines are made.
@@ -265,16 +206,6 @@ class WithoutTrace {
   uint32_t wasOn;
 };
 
-std::string ExpandApart(RunContext& ctx, std::string_view text, Origin origin, ConfigNode* source = nullptr) {
-  std::string output;
-  // Without a tree, at the very start and end of the program, there is nothing to refer to.
-  if (FindSpecial(text, 0) == text.size() || !ctx.processState.root) return output = text;
-  SeparateFlow flow(ctx);
-  WithoutTrace silence(ctx);
-  Expansion(ctx, output, origin, text, source).Run();
-  return output;
-}
-
 // The node that the script prints: "print(templates.head)", "print(@'templates.head')". Null for other texts.
 ConfigNode* GetPrintedNode(Call& call) {
   static const NodeKind* const nodeValue = FindNodeKind("node_value");
@@ -283,42 +214,54 @@ ConfigNode* GetPrintedNode(Call& call) {
   return message.run == VariableValue ? ResolveVariableTarget(call.ctx, *message.arguments[0], false) : nullptr;
 }
 
-// "expand" and "print". Text that the script spells out, or that comes with the installation, may do what the script
-// may do.
+// "expand" and "print".
 Value ExpandArgument(Call& call) {
   RunContext& ctx = call.ctx;
   CheckStackDepth(ctx);
   ConfigNode* node = GetPrintedNode(call);
   const Value message = node ? Value::Of(ctx, node) : call.Argument(0);
   if (!message.IsText()) return message;
-  bool isInstalled = node && IsInstalledText(ctx, node);
   std::string output;
-  Expansion(ctx, output, call.Constant(0) || isInstalled ? Origin::Author : Origin::Value, message.Text(ctx),
-            isInstalled ? node : nullptr)
-      .Run();
-  if (!Interpreter(ctx).joinsTemplateText) return output;
-  // The text around it will be expanded; what was expanded once must come out of that as it is.
-  return EscapeDollars(output);
+  Show(ctx, output, message.Text(ctx), message.GetTextKind(), node);
+  return output;
 }
 
 const BuiltinFamily family{{"expand", ExpandArgument}};
 
-const bool hookRegistered = [] {
+std::string ExpandApart(RunContext& ctx, std::string_view text, ConfigNode* source) {
+  std::string output;
+  // Without a tree, at the very start and end of the program, there is nothing to refer to.
+  if (!ctx.processState.root) return output = text;
+  SeparateFlow flow(ctx);
+  WithoutTrace silence(ctx);
+  Show(ctx, output, text, TextKind::Template, source);
+  return output;
+}
+
+std::string ExpandNode(RunContext& ctx, ConfigNode* node) {
+  Restore parent(Interpreter(ctx).codeParent, node->GetParent());
+  return ExpandApart(ctx, node->GetText(ctx), node);
+}
+
+const bool hooksRegistered = [] {
   hooks.expandText = ExpandText;
+  hooks.expandNode = ExpandNode;
   return true;
 }();
 
 }  // namespace
 
+bool HasReferences(std::string_view text) {
+  return FindSpecial(text, 0) != text.size();
+}
+
+std::string ExpandPart(RunContext& ctx, std::string_view text) {
+  SeparateFlow flow(ctx);
+  std::string output;
+  Show(ctx, output, text, TextKind::Template);
+  return output;
+}
+
 std::string ExpandText(RunContext& ctx, std::string_view text) {
-  return ExpandApart(ctx, text, Origin::Program);
-}
-
-std::string ExpandTemplate(RunContext& ctx, std::string_view text) {
-  return ExpandApart(ctx, text, Origin::Author);
-}
-
-std::string ExpandTemplate(RunContext& ctx, ConfigNode* node) {
-  Restore parent(Interpreter(ctx).codeParent, node->GetParent());
-  return ExpandApart(ctx, std::string(node->GetText(ctx)), Origin::Author, node);
+  return ExpandApart(ctx, text, nullptr);
 }

@@ -16,21 +16,56 @@ static bool IsLeaving(const RunContext& ctx) {
 Value Evaluate(RunContext& ctx, const ParseNode& node) {
   if (IsLeaving(ctx)) return {};
   if (node.IsConstant()) return node.constant;
-  if (Interpreter(ctx).harmlessOnly && node.kind->actsOutside) throw RefusedCall{};
   Call call(ctx, node);
   return node.run(call);
 }
 
-void AppendValue(RunContext& ctx, const ParseNode& node, std::string& text) {
+void JoinedText::Append(std::string_view part, TextKind kind) {
+  if (part.empty()) return;
+  parts++;
+  if (kind == TextKind::Template) {
+    text += part;
+    hasReferences = hasReferences || HasReferences(part);
+    return;
+  }
+  EndStatement();
+  text += part;
+  finished = text.size();
+  isTemplate = false;
+}
+
+void JoinedText::EndStatement() {
+  if (!fillsTemplate || !hasReferences) return;
+  text.replace(finished, text.npos, ExpandPart(ctx, text.substr(finished)));
+  finished = text.size();
+  hasReferences = isTemplate = false;
+}
+
+Value JoinedText::Finish() {
+  if (!isTemplate) EndStatement();
+  return {std::move(text), isTemplate ? TextKind::Template : TextKind::Data};
+}
+
+void EndStatement(RunContext& ctx, Value& value) {
+  if (!Interpreter(ctx).fillsTemplate || !value.IsText() || value.GetTextKind() == TextKind::Data) return;
+  if (const std::string_view text = value.Text(ctx); HasReferences(text)) value = ExpandPart(ctx, text);
+}
+
+void AppendValue(RunContext& ctx, const ParseNode& node, JoinedText& text) {
   if (IsLeaving(ctx)) return;
   if (node.IsConstant()) {
-    text += node.constant.Text(ctx);
+    text.Append(node.constant.Text(ctx), node.constant.GetTextKind());
   } else if (node.run == Concatenate) {
-    for (const ParseNode* part : node.arguments) AppendValue(ctx, *part, text);
+    for (const ParseNode* part : node.arguments) {
+      AppendValue(ctx, *part, text);
+      if (node.isSequence) text.EndStatement();
+    }
   } else if (node.run == VariableValue) {
-    text += ResolveVariableTarget(ctx, *node.arguments[0], false)->GetText(ctx);
+    ConfigNode* variable = ResolveVariableTarget(ctx, *node.arguments[0], false);
+    text.Append(variable->GetText(ctx), variable->GetTextKind(ctx));
   } else {
-    text += Evaluate(ctx, node).Text(ctx);
+    const Value value = Evaluate(ctx, node);
+    text.Append(value.Text(ctx), value.GetTextKind());
   }
 }
 

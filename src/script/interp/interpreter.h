@@ -48,12 +48,8 @@ struct InterpreterState : FolderState {
   uint64_t lastScope = 0;
   const Call* innermostCall = nullptr;  // its chain leads through the calls in progress
   ConfigNode* codeParent = nullptr;     // of the node whose text runs: names are also looked up below it
-  // Set while text that came out of a substitution runs: it may neither act nor change more than its own variables.
-  bool harmlessOnly = false;
-  // Set while statements run that stood in an inserted value.
-  bool runsValue = false;
-  // Set while values are joined to a text that will then be expanded; not for the arguments of built-ins.
-  bool joinsTemplateText = false;
+  // Set while statements in a template run: what they give is to be shown. Not for the arguments of built-ins.
+  bool fillsTemplate = false;
   LastMatch lastMatch;
   std::map<std::string, Subroutine, std::less<>> subroutines;
   std::unordered_map<std::string, EmbeddedStatements> embeddedStatements;  // of short texts, by what they say
@@ -65,11 +61,39 @@ inline InterpreterState& Interpreter(RunContext& ctx) {
 
 // Evaluates a piece of parsed script. While "next", "last" or "return" is on its way, the result is empty.
 Value Evaluate(RunContext& ctx, const ParseNode& node);
-// Appends the text of the value: the cheap way to join many parts.
-void AppendValue(RunContext& ctx, const ParseNode& node, std::string& text);
+// The joined texts of values. The whole is a template as long as every part is one. In the statements of a template,
+// which are there to be shown, a part that is data leaves the others what they are: these are expanded on their own.
+class JoinedText {
+ public:
+  explicit JoinedText(RunContext& ctx) : ctx(ctx), fillsTemplate(Interpreter(ctx).fillsTemplate) {}
 
-// Thrown when a built-in that acts is called from text that may not act; the text is then shown as it stands.
-struct RefusedCall {};
+  void Append(std::string_view part, TextKind kind);
+  // Expands what is left to be expanded, before the next statement changes the variables that it refers to.
+  void EndStatement();
+  // How many values had a text.
+  size_t CountParts() const { return parts; }
+  Value Finish();
+
+ private:
+  RunContext& ctx;
+  const bool fillsTemplate;
+  std::string text;
+  size_t parts = 0;
+  bool isTemplate = true;
+  size_t finished = 0;         // so much of the text is not to be expanded
+  bool hasReferences = false;  // the rest is
+};
+
+// Appends the text of the value: the cheap way to join many parts.
+void AppendValue(RunContext& ctx, const ParseNode& node, JoinedText& text);
+
+// The same for a single value.
+void EndStatement(RunContext& ctx, Value& value);
+
+// Whether expanding the text could change it.
+bool HasReferences(std::string_view text);
+// The text of a template in the middle of the statements that it is shown by.
+std::string ExpandPart(RunContext& ctx, std::string_view text);
 
 // A frame that ends with its scope, however that is left.
 class FrameScope {

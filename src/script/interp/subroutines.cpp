@@ -57,7 +57,7 @@ static Value CallSubroutine(Call& call) {
   std::vector<Value> arguments;
   arguments.reserve(call.Count());
   {
-    Restore areArguments(Interpreter(ctx).joinsTemplateText, false);
+    Restore areArguments(Interpreter(ctx).fillsTemplate, false);
     for (size_t i = 0; i < call.Count(); ++i) arguments.push_back(call.Evaluate(i));
   }
   // The body may define the subroutine anew.
@@ -68,6 +68,7 @@ static Value CallSubroutine(Call& call) {
   FrameScope frame(ctx, &subroutine.name, &call.node);
   for (size_t i = 0; i < arguments.size(); ++i) Bind(ctx, subroutine.bodyParameters[i], arguments[i]);
   Value result = Evaluate(ctx, *body);
+  EndStatement(ctx, result);  // it may refer to the parameters
   DebugLine(ctx, 'f', "Done calling subroutine '", subroutine.name, "'");
   ctx.returnFlag = false;
   result.Own();

@@ -11,8 +11,9 @@ Value::Value(std::shared_ptr<DataBuffer> data) : type(NodeType::Data) {
   content.data = new std::shared_ptr<DataBuffer>(std::move(data));
 }
 
-Value Value::Borrowed(std::string_view text) {
+Value Value::Borrowed(std::string_view text, TextKind kind) {
   Value value;
+  value.textKind = kind;
   value.isBorrowed = true;
   value.content.borrowed = text;
   return value;
@@ -35,24 +36,30 @@ Value Value::Of(RunContext& ctx, ConfigNode* node) {
     case NodeType::NodeReference:
       return node->GetNodeValue(ctx);
     default:
-      return node->GetText(ctx);
+      return {node->GetText(ctx), node->GetTextKind(ctx)};
   }
 }
 
 Value::Value(const Value& other)
-    : type(other.type), isBorrowed(other.isBorrowed), content(other.content), text(other.text) {
+    : type(other.type),
+      isBorrowed(other.isBorrowed),
+      textKind(other.textKind),
+      content(other.content),
+      text(other.text) {
   if (type == NodeType::Data) content.data = new std::shared_ptr<DataBuffer>(*other.content.data);
 }
 
 Value::Value(Value&& other) noexcept
     : type(std::exchange(other.type, NodeType::String)),
       isBorrowed(std::exchange(other.isBorrowed, false)),
+      textKind(other.textKind),
       content(other.content),
       text(std::move(other.text)) {}
 
 Value& Value::operator=(Value other) noexcept {
   std::swap(type, other.type);
   std::swap(isBorrowed, other.isBorrowed);
+  std::swap(textKind, other.textKind);
   std::swap(content, other.content);
   text.swap(other.text);
   return *this;
@@ -190,7 +197,7 @@ void Value::AssignTo(RunContext& ctx, ConfigNode* target) const {
     case NodeType::NodeReference:
       return target->SetNodeValue(ctx, content.node.Get());
     default:
-      return target->SetValueFromString(ctx, StoredText());
+      return target->SetValueFromString(ctx, StoredText(), textKind);
   }
 }
 

@@ -14,8 +14,8 @@
 class Value {
  public:
   Value() = default;  // the empty text
-  Value(std::string text) : text(std::move(text)) {}
-  Value(std::string_view text) : text(text) {}
+  Value(std::string text, TextKind kind = TextKind::Data) : textKind(kind), text(std::move(text)) {}
+  Value(std::string_view text, TextKind kind = TextKind::Data) : textKind(kind), text(text) {}
   Value(const char* text) : text(text) {}
   template <std::same_as<bool> T>
   Value(T value) : type(NodeType::Bool) {
@@ -37,7 +37,7 @@ class Value {
   Value(std::shared_ptr<DataBuffer> data);
   // Text that is not copied: it must live, unchanged, until the evaluation in progress has ended
   // (constants of the script, fields of the current log entry).
-  static Value Borrowed(std::string_view text);
+  static Value Borrowed(std::string_view text, TextKind kind = TextKind::Data);
   // Copies a borrowed text, for a value that goes on living.
   void Own() {
     if (std::exchange(isBorrowed, false)) text = content.borrowed;
@@ -54,6 +54,8 @@ class Value {
 
   NodeType Type() const { return type; }
   bool IsText() const { return type == NodeType::String; }
+  // A number can do nothing, and so it may become a part of a template.
+  TextKind GetTextKind() const { return IsNumber(type) ? TextKind::Template : textKind; }
   bool IsFloat() const { return type == NodeType::Float; }
 
   // The conversions. The text lives as long as the value.
@@ -88,6 +90,7 @@ class Value {
 
   NodeType type = NodeType::String;
   bool isBorrowed = false;  // a text that lies in `content`, not in `text`
+  TextKind textKind = TextKind::Data;
   Content content;
   mutable std::string text;  // also the rendered text of a value of another type
 };

@@ -34,7 +34,9 @@ ParseNode* ScriptReader::ReadStatements() {
     }
   }
   if (statements.empty()) return tree->NewText("", cursor.Line());
-  return tree->New(*FindNodeKind("concatenate"), statements[0]->line, statements);
+  ParseNode* sequence = tree->New(*FindNodeKind("concatenate"), statements[0]->line, statements);
+  sequence->isSequence = true;
+  return sequence;
 }
 
 void ScriptReader::Expect(char expected) {
@@ -240,7 +242,6 @@ ParseNode* ScriptReader::ReadInclude(std::string_view) {
 
 // "subroutine(name(string a, node b), (statements))"
 ParseNode* ScriptReader::ReadSubroutine(std::string_view) {
-  if (Interpreter(ctx).harmlessOnly) throw RefusedCall{};  // the declaration alone changes how other code is read
   Expect('(');
   std::string_view name = ReadIdentifier();
   int line = cursor.Line();

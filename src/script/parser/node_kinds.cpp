@@ -159,6 +159,7 @@ static constinit NodeKind nodeKinds[] = {
     {"save_user", NodeKind::unnumbered, Fixed, {"old_name", "username", "role", "profiles", "password"}},
     {"delete_user", NodeKind::unnumbered, Fixed, {"username"}},
     {"is_allowed", NodeKind::unnumbered, Fixed, {"what", "profile_name"}},
+    {"get_profile_list", NodeKind::unnumbered, Fixed, {"result"}},
     {"setting", NodeKind::unnumbered, Fixed, {"path"}},
     {"seen_settings", NodeKind::unnumbered, Fixed, {}},
     {"address", NodeKind::unnumbered, Fixed, {"kept", "changes"}},

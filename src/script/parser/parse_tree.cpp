@@ -54,7 +54,7 @@ ParseNode* ParseTree::NewConstant(Value value, int line) {
 ParseNode* ParseTree::NewText(std::string_view text, int line) {
   auto* copy = static_cast<char*>(memory.allocate(text.size(), 1));
   std::copy(text.begin(), text.end(), copy);
-  return NewConstant(Value::Borrowed({copy, text.size()}), line);
+  return NewConstant(Value::Borrowed({copy, text.size()}, TextKind::Template), line);
 }
 
 static ConfigNode* ExportNode(RunContext& ctx, const ParseNode& node, const char* name) {

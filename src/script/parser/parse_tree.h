@@ -23,7 +23,8 @@ struct ParseNode {
   std::span<ParseNode* const> arguments;
   Value constant;
   const ParseTree* tree = nullptr;
-  int line = 0;  // in the text of the tree, from 1
+  int line = 0;             // in the text of the tree, from 1
+  bool isSequence = false;  // statements, which give what they all give; not the operands of "."
   // What its built-in has worked out for this place in the script; see Call::Prepared.
   mutable std::shared_ptr<void> prepared;
 

@@ -1,0 +1,100 @@
+// What the page with all profiles shows of each, without reading their files again for every request: a process that
+// makes pages remembers what it found, and looks only whether the files have changed.
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/rights.h"
+#include "database/database_status.h"
+#include "fields/profile.h"
+#include "foundation/errors.h"
+#include "foundation/installation.h"
+#include "script/interp/builtin.h"
+
+namespace {
+
+struct Summary {
+  std::vector<std::string> files;                            // from which it was made
+  std::string identity;                                      // of these files, see GetIdentity
+  std::vector<std::pair<std::string, std::string>> options;  // their paths below the node of the profile, and their values
+};
+
+// Changes with every change of the files.
+std::string GetIdentity(const std::vector<std::string>& files) {
+  std::string identity;
+  for (const std::string& file : files) {
+    struct stat info = {};
+    stat(file.c_str(), &info);
+    for (const int64_t part : {static_cast<int64_t>(info.st_ino), static_cast<int64_t>(info.st_size),
+                               static_cast<int64_t>(info.st_mtim.tv_sec), static_cast<int64_t>(info.st_mtim.tv_nsec)}) {
+      identity += std::to_string(part) + ' ';
+    }
+  }
+  return identity;
+}
+
+void Flatten(RunContext& ctx, ConfigNode* node, const std::string& path, Summary& summary) {
+  for (ConfigNode* part : node->Subnodes(ctx)) {
+    const std::string partPath = path + part->GetName();
+    summary.options.emplace_back(partPath, part->GetText(ctx));
+    Flatten(ctx, part, partPath + ".", summary);
+  }
+}
+
+Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
+  Summary summary{.files = {GetLogAnalysisInfoDirectory() + "profiles/" + node->GetName() + ".cfg"}};
+  const ScopedNode result(ctx, NewNode(ctx, nullptr, "summary"));
+  try {
+    Profile& profile = GetProfile(ctx, node);
+    summary.files.push_back(profile.GetDatabaseDirectory(ctx) + "outcome.cfg");
+    summary.files.push_back(profile.GetMainDirectory(ctx) + "info.cfg");
+    summary.identity = GetIdentity(summary.files);
+    DescribeDatabase(ctx, profile, result.get());
+    SetNodeString(ctx, result.get(), "label", OptionText(ctx, node, "label", node->GetName()));
+    SetNodeString(ctx, result.get(), "log", OptionText(ctx, node, "log.source.0.pathname"));
+  } catch (const Error& error) {  // a file that somebody has edited; the other profiles are as good as before
+    SetNodeString(ctx, result.get(), "label", node->GetName());
+    SetNodeString(ctx, result.get(), "error", error.message);
+  }
+  Flatten(ctx, result.get(), "", summary);
+  return summary;
+}
+
+const Summary& GetSummary(RunContext& ctx, ConfigNode* profile) {
+  static std::map<std::string, Summary> known;
+  Summary& summary = known[profile->GetName()];
+  // Whether a task still runs, no file says.
+  const bool isWriting = std::ranges::any_of(summary.options, [](const auto& option) {
+    return option.first == "writing_task_id";
+  });
+  if (summary.files.empty() || isWriting || GetIdentity(summary.files) != summary.identity) {
+    summary = MakeSummary(ctx, profile);
+  }
+  return summary;
+}
+
+// get_profile_list('volatile.list') fills the node with a subnode for each profile that the user may see: its "label", its
+// "log", and what get_database_info() tells; only "label" and "error" when its file cannot be read.
+Value GetProfileList(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* list = call.NodeToFill(0);
+  list->DeleteAllSubnodes(ctx);
+  const std::vector<ConfigNode*> profiles = ctx.processState.profiles->Subnodes(ctx);
+  for (ConfigNode* profile : profiles) {
+    const std::string_view name = profile->GetName();
+    if (name == "default_profile" || !IsAllowed(ctx, Right::SeeReports, name)) continue;
+    ConfigNode* entry = AddSubnode(ctx, list, name);
+    for (const auto& [path, value] : GetSummary(ctx, profile).options) SetNodeString(ctx, entry, path, value);
+  }
+  return {};
+}
+
+const BuiltinFamily family{{"get_profile_list", GetProfileList}};
+
+}  // namespace
