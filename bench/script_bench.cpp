@@ -25,7 +25,7 @@ void TableTemplate(benchmark::State& bench) {
                 "<table>{= node row; node cell; foreach row 'volatile.rows' ("
                 "  '<tr class=\"' . (if node_name(row) % 2 == 0 then 'even' else 'odd') . '\">';"
                 "  foreach cell row ('<td>' . replace_all(@cell, '<', '&lt;') . '</td>');"
-                "  '</tr>\n') =}</table>");
+                "  '</tr>\n') =}</table>", TextKind::Template);
   ConfigNode* page = test.state.templates->GetSubnodeByPath(test.ctx, "table");
   for (auto _ : bench) benchmark::DoNotOptimize(GetShownText(test.ctx, page));
 }
@@ -33,7 +33,8 @@ BENCHMARK(TableTemplate)->Unit(benchmark::kMillisecond);
 
 void MessageWithTwoParameters(benchmark::State& bench) {
   BenchContext test;
-  SetNodeString(test.ctx, test.state.root, "lang_messages.ERROR_X", "Can't copy '$param1' to '$param2': no room");
+  SetNodeString(test.ctx, test.state.root, "lang_messages.ERROR_X", "Can't copy '$param1' to '$param2': no room",
+                TextKind::Template);
   for (auto _ : bench) {
     SetMessageParameter(test.ctx, "param1", "/var/log/a.log");
     SetMessageParameter(test.ctx, "param2", "/tmp/b");

@@ -87,3 +87,23 @@ TEST_F(BuiltinsNodesTest, OverlaysANode) {
         "(node_name(n) . '=' . node_value(n) . ' ')",
         "beta=2 gamma=4 alpha=1 "}});
 }
+
+TEST_F(BuiltinsNodesTest, GroupsThatWereNotReadYetCanBeMovedAndRenamed) {
+  for (const char* name : {"a", "b", "c"})
+    installation.Write(std::string("actions/") + name + ".cfg", std::string(name) + " = { value1 = \"" + name + "\" }\n");
+  ExpectValues({
+      {"rename_node('actions.a', 'x'); actions.x.value1", "a"},
+      {"volatile.m = 1; add_subnode('volatile.m', 'actions.b'); volatile.m.b.value1", "b"},
+      {"insert_node('volatile.m', 'actions.c', 0); volatile.m.c.value1", "c"},
+      {"rename_node('actions', 'deeds'); deeds.x.value1", "a"},
+  });
+}
+
+TEST_F(BuiltinsNodesTest, NodesAreNotNestedWithoutEnd) {
+  SetNodeString(ctx, state.currentLanguage, "lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", "too deep");
+  ExpectValues({
+      {"node n = new_node(); node m; while (true) (m = new_node(); add_subnode(m, n); n = m)", "too deep"},
+      {"volatile.n.n = 1; while (true) clone_node('volatile.n', 'volatile.n.n')", "too deep"},
+      {"volatile.m.n = 1; while (true) overlay_node('volatile.m.n', 'volatile.m')", "too deep"},
+  });
+}

@@ -99,3 +99,17 @@ TEST_F(ScriptTest, CompiledCodeRunsInPlace) {
             "add1lengthab");
   EXPECT_EQ(Run("evaluate('volatile')"), "evaluate() needs what compile() has returned");
 }
+
+TEST_F(ScriptTest, LongExpressionsAreNotDeepOnes) {
+  const auto repeat = [](const std::string& text) {
+    std::string all;
+    for (int i = 0; i < 20'000; i++) all += text;
+    return all;
+  };
+  EXPECT_EQ(Run("length('a'" + repeat(" . 'a'") + ")"), "20001");
+  EXPECT_EQ(Run("false" + repeat(" or false") + " or true"), "true");
+  EXPECT_EQ(Run("true" + repeat(" and true") + " and false"), "false");
+  EXPECT_EQ(Run("int x = 1;" + repeat("if (x == 0) then 'a' else ") + "'b'"), "b");
+  // Operands of other operations lie one in the other.
+  EXPECT_EQ(Run("1" + repeat(" + 1")), "The script calls itself without end, or is nested too deeply");
+}

@@ -87,7 +87,7 @@ Value RaiseMissingBuiltin(Call& call);
 
 // Whether a built-in acts on the world outside the piece of script that calls it: files, processes,
 // network, databases, saved options, profiles, nodes other than local variables. Such a call is refused
-// in text that came out of a substitution.
+// in a report filter, which may come from anybody who sees reports.
 enum class Reach : bool { Inside, Outside };
 
 struct Builtin {

@@ -163,11 +163,28 @@ static Value StringToNode(Call& call) {
   return node.Release();
 }
 
+// Also reads all groups that have not been read yet: in another place, or under another name, their files would not be
+// found.
+static size_t GetHeight(RunContext& ctx, ConfigNode* node) {
+  size_t height = 0;
+  for (ConfigNode* subnode : node->Subnodes(ctx)) height = std::max(height, GetHeight(ctx, subnode));
+  return height + 1;
+}
+
+// Raises when a node, with all below it, would lie too deep as a subnode of `parent`.
+static void CheckDepth(Call& call, ConfigNode* node, ConfigNode* parent) {
+  size_t depth = GetHeight(call.ctx, node);
+  for (; parent; parent = parent->GetParent()) depth++;
+  if (depth > maximumNodeDepth)
+    RaiseMessage(call.ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumNodeDepth)});
+}
+
 // Puts a node into the subnodes of another one, in front of `before` or at the end.
 static void MoveNode(Call& call, ConfigNode* node, ConfigNode* parent, ConfigNode* before = nullptr) {
   for (ConfigNode* above = parent; above; above = above->GetParent()) {
     if (above == node) RaiseText(call.ctx, std::string(call.Name()) + "() can't put a node below itself");
   }
+  CheckDepth(call, node, parent);
   if (node->GetParent()) node->GetParent()->DetachSubnode(call.ctx, node);
   parent->InsertSubnode(call.ctx, node, before);
 }
@@ -237,6 +254,7 @@ static Value CloneNode(Call& call) {
   ConfigNode* target = Root(call)->GetSubnodeByPath(ctx, call.Text(1), IfMissing::Create);
   ConfigNode* parent = target->GetParent();
   if (target == source || !parent) return {};
+  CheckDepth(call, source, parent);
   ScopedNode copy(ctx, source->Clone(ctx));  // before the target goes: the source may lie below it
   copy->SetName(ctx, target->GetName());
   DeleteFromParent(call, target);
@@ -247,12 +265,14 @@ static Value CloneNode(Call& call) {
 
 static Value OverlayNode(Call& call) {
   ConfigNode* target = call.Node(0);
+  CheckDepth(call, call.Node(1), target->GetParent());
   MergeNode(call.ctx, target, call.Node(1));
   return {};
 }
 
 static Value RenameNode(Call& call) {
   ConfigNode* node = call.Node(0);
+  GetHeight(call.ctx, node);
   node->SetName(call.ctx, call.Text(1));
   return {};
 }

@@ -1,5 +1,7 @@
 #include "script/interp/control_flow.h"
 
+#include <array>
+
 #include "foundation/errors.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
@@ -35,15 +37,35 @@ static Value Discard(Call& call) {
 
 static Value If(Call& call) {
   if (call.Bool(0)) return call.Evaluate(1);
-  return call.Has(2) ? call.Evaluate(2) : Value();
+  // There may be thousands of "else if".
+  const ParseNode* otherwise = call.Has(2) ? call.node.arguments[2] : nullptr;
+  while (otherwise && otherwise->run == If) {
+    Call next(call.ctx, *otherwise);
+    if (next.Bool(0)) return next.Evaluate(1);
+    otherwise = next.Has(2) ? otherwise->arguments[2] : nullptr;
+  }
+  return otherwise ? Evaluate(call.ctx, *otherwise) : Value();
+}
+
+// "and" and "or": the operands from left to right, up to the first one that decides. A chain of them, which leans to the
+// left, takes one call for many.
+static Value EvaluateChain(Call& call, bool decisive) {
+  Restore areArguments(Interpreter(call.ctx).fillsTemplate, false);
+  std::array<const ParseNode*, 50> chain;
+  size_t length = 0;
+  const ParseNode* first = &call.node;
+  for (; first->run == call.node.run && length < chain.size(); first = first->arguments[0]) chain[length++] = first;
+  bool value = Evaluate(call.ctx, *first).Bool();
+  while (length > 0 && value != decisive) value = Evaluate(call.ctx, *chain[--length]->arguments[1]).Bool();
+  return value;
 }
 
 static Value And(Call& call) {
-  return call.Bool(0) && call.Bool(1);
+  return EvaluateChain(call, false);
 }
 
 static Value Or(Call& call) {
-  return call.Bool(0) || call.Bool(1);
+  return EvaluateChain(call, true);
 }
 
 static Value Not(Call& call) {

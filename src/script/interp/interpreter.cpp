@@ -9,6 +9,9 @@
 #include "script/interp/variables.h"
 #include "script/parser/node_kinds.h"
 
+// The lowest address that nested calls may reach; null before the thread has parsed anything.
+static constinit thread_local const char* stackLimit = nullptr;
+
 static bool IsLeaving(const RunContext& ctx) {
   return ctx.nextFlag || ctx.lastFlag || ctx.returnFlag;
 }
@@ -16,6 +19,8 @@ static bool IsLeaving(const RunContext& ctx) {
 Value Evaluate(RunContext& ctx, const ParseNode& node) {
   if (IsLeaving(ctx)) return {};
   if (node.IsConstant()) return node.constant;
+  const char here = 0;
+  if (&here < stackLimit) CheckStackDepth(ctx);
   Call call(ctx, node);
   return node.run(call);
 }
@@ -104,7 +109,7 @@ LastMatch& GetLastMatch(RunContext& ctx) {
   return Interpreter(ctx).lastMatch;
 }
 
-// The lowest address that nested calls may reach, with room left for what raising an error needs.
+// Leaves room for what raising an error needs.
 static const char* FindStackLimit() {
   pthread_attr_t attributes;
   void* start = nullptr;
@@ -117,9 +122,9 @@ static const char* FindStackLimit() {
 }
 
 void CheckStackDepth(RunContext& ctx) {
-  static thread_local const char* const limit = FindStackLimit();
+  if (!stackLimit) stackLimit = FindStackLimit();
   const char here = 0;
-  if (&here < limit) RaiseText(ctx, "The script calls itself without end, or is nested too deeply");
+  if (&here < stackLimit) RaiseText(ctx, "The script calls itself without end, or is nested too deeply");
 }
 
 static std::string SubroutineOf(const Frame& frame) {

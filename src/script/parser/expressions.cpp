@@ -275,9 +275,22 @@ ParseNode* ScriptReader::ReadOperator(ParseNode* left, int level) {
     if (!cursor.StartsWith(candidate.text)) continue;
     if (level > candidate.level) return nullptr;
     cursor.Advance(candidate.text.size());
+    if (candidate.text == ".") return ReadJoinedTexts(left);
     return New(candidate.kind, {left, ReadExpression(candidate.level + 1)});
   }
   RaiseSyntaxError("Unknown operator in expression; perhaps ';' or 'then' is missing before it");
+}
+
+// "a . b . c" behind the first dot: one operation, however many texts there are.
+ParseNode* ScriptReader::ReadJoinedTexts(ParseNode* left) {
+  std::vector<ParseNode*> texts = {left};
+  for (;;) {
+    texts.push_back(ReadExpression(adding + 1));
+    cursor.SkipWhitespace();
+    if (cursor.AtEnd() || *cursor != '.' || cursor[1] == '=') break;
+    cursor.Advance(1);
+  }
+  return tree->New(*FindNodeKind("concatenate"), left->line, texts);
 }
 
 ParseNode* ScriptReader::ReadSubnodeOperator(ParseNode* left) {

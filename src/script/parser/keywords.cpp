@@ -167,11 +167,21 @@ bool ScriptReader::TakeClause(std::string_view word) {
 }
 
 ParseNode* ScriptReader::ReadIf(std::string_view) {
-  ParseNode* condition = ReadExpression();
-  if (!TakeClause("then")) RaiseSyntaxError(MessageText(ctx, "lang_messages.ERROR_MISSING_THEN"));
-  ParseNode* action = ReadExpression();
-  if (!TakeClause("else")) return New("if", {condition, action});
-  return New("if", {condition, action, ReadExpression()});
+  std::vector<std::pair<ParseNode*, ParseNode*>> branches;  // conditions and actions
+  ParseNode* result = nullptr;
+  do {
+    ParseNode* condition = ReadExpression();
+    if (!TakeClause("then")) RaiseSyntaxError(MessageText(ctx, "lang_messages.ERROR_MISSING_THEN"));
+    branches.emplace_back(condition, ReadExpression());
+    if (!TakeClause("else")) break;
+    cursor.SkipWhitespace();
+    if (*cursor == ';' || !TakeClause("if")) result = ReadExpression();
+  } while (!result);
+  for (; !branches.empty(); branches.pop_back()) {
+    auto [condition, action] = branches.back();
+    result = result ? New("if", {condition, action, result}) : New("if", {condition, action});
+  }
+  return result;
 }
 
 ParseNode* ScriptReader::ReadWhile(std::string_view) {

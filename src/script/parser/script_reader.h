@@ -56,6 +56,7 @@ class ScriptReader {
   ParseNode* ReadSubroutineCall(Subroutine& subroutine, int line);
   // The operator here with its right side; null when it binds less tightly than the level.
   ParseNode* ReadOperator(ParseNode* left, int level);
+  ParseNode* ReadJoinedTexts(ParseNode* left);
   ParseNode* ReadSubnodeOperator(ParseNode* left);
   ParseNode* ReadStep(ParseNode* left);
   ParseNode* ReadAssignment(ParseNode* left);
