@@ -25,6 +25,13 @@ ConfigNode* FindModule(RunContext& ctx, ConfigNode* modules, const sstring& name
   return modules ? modules->FindSubnode(ctx, name) : nullptr;
 }
 
+void SetEntryName(RunContext& ctx) {
+  const std::string_view name = OptionText(ctx, ctx.processState.profile, "statistics.miscellaneous.entry_name", "hit");
+  const bool isDefault = name == "hit" || name == "default";
+  ctx.processState.internal->GetSubnodeByPath(ctx, "ENTRY_NAME", IfMissing::Create)
+      ->SetStringValue(ctx, isDefault ? "$DEFAULT_ENTRY_NAME" : name, TextKind::Template);
+}
+
 const char* Architecture() {
   static utsname system;
   return uname(&system) == 0 ? system.machine : "unknown";
@@ -46,6 +53,7 @@ void SelectCurrentLanguage(RunContext& ctx) {
     name = "english";
   }
   SetMessageParameter(ctx, "current_language", name);
+  SetEntryName(ctx);
 }
 
 void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const sstring& userAgent) {
@@ -75,12 +83,6 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
     ConfigNode* text = ctx.processState.root->GetSubnodeByPath(ctx, std::string("lang_stats.") + name);
     set(name, text ? text->GetStringValue(ctx) : "");
   }
-}
-
-void SetEntryNameGlobal(RunContext& ctx) {
-  const std::string_view name = GetNodeString(ctx, ctx.processState.profile, "statistics.miscellaneous.entry_name");
-  const bool isDefault = name == "hit" || name == "default";
-  SetScriptGlobal(ctx, "ENTRY_NAME", isDefault ? "$DEFAULT_ENTRY_NAME" : name, TextKind::Template);
 }
 
 void SetScriptGlobal(RunContext& ctx, std::string_view name, std::string_view value, TextKind kind) {

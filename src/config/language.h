@@ -4,15 +4,14 @@
 
 class RunContext;
 
-// The language of the run: that of the user who has logged in, else of the profile, else of the preferences.
+// The language of the run: that of the user who has logged in, else of the profile, else of the preferences. With it goes
+// $ENTRY_NAME: what an entry of the profile's log is called ("hit", "mail").
 // "-language" on the command line beats them all. Call again when one of them changes.
 void SelectCurrentLanguage(RunContext& ctx);
 
 // Sets the values that scripts and messages find under names such as VERSION and PRODUCT. The host and the browser are
 // those of the web request that the run answers.
 void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost = "", const sstring& userAgent = "");
-// ENTRY_NAME: what one entry of the log is called ("hit", "mail").
-void SetEntryNameGlobal(RunContext& ctx);
 
 // A text of the current language module, which scripts read as $NAME.
 void SetScriptGlobal(RunContext& ctx, std::string_view name, std::string_view value, TextKind kind = TextKind::Data);

@@ -39,7 +39,7 @@ void ConfigNode::SaveToFile(RunContext& ctx) {
   if (file == NodeFile::ValueFile && GetSubnodeCount(ctx) == 0) {
     // Its file takes precedence over one with subnodes.
     const bool isData = GetTextKind(ctx) == TextKind::Data;
-    WriteStringToFile(ctx, isData ? EscapeDollars(GetText(ctx)) : GetText(ctx), GetValueFilePath(ctx));
+    WriteStringToFile(ctx, isData ? EscapeBracesAndDollar(GetText(ctx)) : GetText(ctx), GetValueFilePath(ctx));
     return;
   }
   std::string text = ToConfigText(ctx, this) + "\n";

@@ -85,14 +85,15 @@ std::string EncodeForAddress(std::string_view text) {
   return encoded;
 }
 
-std::string EscapeDollars(std::string_view text) {
-  std::string script;
-  script.reserve(text.size());
-  for (size_t i = 0; i < text.size(); i++) {
-    if (text[i] == '$' || text.substr(i).starts_with("{=")) script += '\\';
-    script += text[i];
+std::string EscapeBracesAndDollar(std::string_view text) {
+  if (text.find_first_of("{$") == text.npos) return std::string(text);
+  std::string escaped;
+  escaped.reserve(text.size());
+  for (char c : text) {
+    if (c == '$' || c == '{' || c == '}') escaped += '\\';
+    escaped += c;
   }
-  return script;
+  return escaped;
 }
 
 std::string UnescapeBackslashes(std::string_view text) {

@@ -14,8 +14,9 @@ std::string UrlEncode(std::string_view text);
 // A value for the address of a page: the same for all bytes but letters, digits and -._~/:
 std::string EncodeForAddress(std::string_view text);
 
-// Script text: the result can be expanded, and gives the text as it was.
-std::string EscapeDollars(std::string_view text);  // "$" and "{="
+// For a text in a template, which shows it as it was: a backslash before "$", "{" and "}". One
+// that has neither of the first two stays.
+std::string EscapeBracesAndDollar(std::string_view text);
 // \n, \r and \t become control characters; any other character after a backslash stands for itself.
 std::string UnescapeBackslashes(std::string_view text);
 

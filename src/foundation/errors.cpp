@@ -9,6 +9,7 @@
 #include "foundation/debug_output.h"
 #include "foundation/hooks.h"
 #include "foundation/run_context.h"
+#include "foundation/system_facts.h"
 
 namespace {
 
@@ -101,7 +102,8 @@ void TranslateExceptions(RunContext& ctx, const std::function<void()>& work) {
   } catch (const Error&) {
     throw;
   } catch (const std::bad_alloc&) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_OUT_OF_MEMORY2");
+    const uint64_t megabytes = GetUsedMemoryBytes() >> 20;
+    RaiseMessage(ctx, "$lang_messages.ERROR_OUT_OF_MEMORY2", {std::to_string(megabytes)});
   } catch (const std::exception& error) {
     RaiseText(ctx, std::string("Internal: ") + error.what());
   }

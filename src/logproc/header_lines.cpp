@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "config/node_access.h"
 #include "fields/profile.h"
 #include "logparse/entries/log_entries.h"
 #include "logparse/entries/log_options.h"
@@ -19,6 +20,7 @@ HeaderLines::HeaderLines(RunContext& ctx, LogEntries& entries)
   const Profile& profile = entries.GetProfile();
   globalDate = CompileOption(ctx, profile, "log.format.global_date_regular_expression");
   globalDateFilename = CompileOption(ctx, profile, "log.format.global_date_filename_regular_expression");
+  SetMessageParameter(ctx, "global_date_line", "");  // for filters
   isCsv = EqualsIgnoreCase(profile.GetOption(ctx, "log.miscellaneous.log_data_type"), "csv");
 }
 
@@ -61,7 +63,10 @@ bool HeaderLines::Read(std::string_view line) {
       DeriveFields(line, kind);
       return true;
     }
-    if (line.starts_with("#Date: ")) entries.SetGlobalDate(line.substr(7, 10));
+    if (line.starts_with("#Date: ")) {
+      entries.SetGlobalDate(line.substr(7, 10));
+      SetMessageParameter(ctx, "global_date_line", line);
+    }
     if (line.starts_with("#Start-Date:\t")) entries.SetGlobalDate(line.substr(13, 10));
   }
   if (line[0] == '-' && ReadDashedDate(line)) return true;

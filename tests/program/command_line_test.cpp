@@ -57,6 +57,14 @@ TEST_F(CommandLineTest, WordsArriveAsTheyWereGiven) {
   EXPECT_EQ(Run({"-v", "0", "-a", "show", "-f", "{=1 + 2=}"}, {"KORVANE_CHILD=1"}).output, "{=1 + 2=}");
 }
 
+TEST_F(CommandLineTest, ScriptsKnowWhatAnEntryIsCalled) {
+  AddProfile("site");
+  AddProfile("mail", "statistics.miscellaneous.entry_name = \"delivery\"");
+  EXPECT_EQ(Evaluate("print('$ENTRY_NAME')"), "hit");
+  EXPECT_EQ(Evaluate("print('$ENTRY_NAME')", {"-p", "site"}), "hit");
+  EXPECT_EQ(Evaluate("print('$ENTRY_NAME')", {"-p", "mail"}), "delivery");
+}
+
 // One line that names what is wrong, on standard error, and status 255.
 TEST_F(CommandLineTest, MistakesEndInOneLine) {
   struct Case {

@@ -30,7 +30,7 @@ TEST_F(ShortageTest, OfMemoryEndsInOneClearLine) {
       RunWithLimit(RLIMIT_AS, 500'000'000,
                    "string text = 'ten bytes!'; for (int i = 0; i < 40; i++) ( text .= text; ); length(text)");
   EXPECT_EQ(result.status, 255);
-  EXPECT_THAT(result.errors, StartsWith("#### Out of memory. "));
+  EXPECT_THAT(result.errors, StartsWith("#### Out of memory: "));
 }
 
 TEST_F(ShortageTest, OfDiskSpaceKeepsTheSettings) {

@@ -10,7 +10,7 @@ TEST_F(BuiltinsEncodingsTest, ConvertsTexts) {
       {"convert_charset('caf\xE9', 'UTF-8', 'ISO-8859-1')", "caf"},
       {"convert_escapes('a%20b%2') . convert_escapes('100%') . convert_escapes('x%41%4a') . convert_escapes('a+b')",
        "a b%2100%xAJa+b"},
-      {"escape('{=x=}') . escape('$a') . escape('a}b')", "\\{=x=}\\$aa}b"},
+      {"escape('{=x=}') . escape('$a') . escape('a}b')", "\\{=x=\\}\\$aa}b"},
       {"'[' . ascii_to_char(0) . ascii_to_char(256) . ascii_to_char(65) . ascii_to_char(321) . ']'", "[AA]"},
       {"char_to_ascii('\xE9') . ' ' . char_to_ascii('') . ' ' . char_to_ascii(true)", "233 0 116"},
   });

@@ -26,6 +26,7 @@ TEST_F(ScriptTest, TextGivesWayToTheValuesOfItsReferences) {
       {"{= subroutine(twice(string s), (s . s)); =}{= twice('{= 1 =}') =}", "11"},
       {"one {= if true then return; =} two", "one "},
       {"{= print('$volatile.x') # a comment =}", "X"},
+      {"{= 1; # a comment\r 2 =}", "12"},
       // Templates among the values of statements are expanded, and data between them stays what it is.
       {"{= 'a$volatile.x' . volatile.data . '<$volatile.x>' =}", "aX$volatile.x {= 1 =}<X>"},
       {"{= subroutine(show(string s), ('[$s]' . volatile.data)); =}{= show('1') . show('2') =}",

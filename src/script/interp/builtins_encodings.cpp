@@ -38,7 +38,7 @@ static Value CharToAscii(Call& call) {
 
 // Gives the text as it was where it is shown as a template.
 static Value Escape(Call& call) {
-  return {EscapeDollars(call.Text(0)), TextKind::Template};
+  return {EscapeBracesAndDollar(call.Text(0)), TextKind::Template};
 }
 
 // Any text for a page, also between double quotes: it appears as it stands, and nothing in it acts.

@@ -9,7 +9,8 @@
 
 // Running script text. There are two kinds: statements ("x = 1; print(x);") and template text
 // ("Hello $name, {= print(x) =}"), in which references and embedded statements are replaced by
-// their values until none is left. "\$" and "\{=" stand for themselves.
+// their values until none is left. A backslash before "$", "{" and "}" goes, and they
+// stand for themselves.
 
 // Runs the text of a node as statements and returns their joined value. The text is parsed on the
 // first run and again after the node has changed, so this is also the way to run something for

@@ -90,7 +90,7 @@ void Expansion::Run() {
       if (ctx.nextFlag || ctx.lastFlag || ctx.returnFlag) return;
     } else {
       // A backslash makes the reference or the statements behind it plain text.
-      bool isEscape = rest.starts_with("\\$") || rest.starts_with("\\{=");
+      bool isEscape = rest.starts_with("\\$") || rest.starts_with("\\{") || rest.starts_with("\\}");
       output += isEscape ? rest[1] : rest[0];
       position = special + (isEscape ? 2 : 1);
     }

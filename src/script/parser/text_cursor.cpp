@@ -22,7 +22,7 @@ void TextCursor::SkipComment() {
     position = end == text.npos ? text.size() : end + 2;
     return;
   }
-  while (!AtEnd() && **this != '\n' && !StartsWith("=}")) ++position;
+  while (!AtEnd() && **this != '\n' && **this != '\r' && !StartsWith("=}")) ++position;
 }
 
 int TextCursor::Line() {
