@@ -25,7 +25,8 @@ void TableTemplate(benchmark::State& bench) {
                 "<table>{= node row; node cell; foreach row 'volatile.rows' ("
                 "  '<tr class=\"' . (if node_name(row) % 2 == 0 then 'even' else 'odd') . '\">';"
                 "  foreach cell row ('<td>' . replace_all(@cell, '<', '&lt;') . '</td>');"
-                "  '</tr>\n') =}</table>", TextKind::Template);
+                "  '</tr>\n') =}</table>",
+                TextKind::Template);
   ConfigNode* page = test.state.templates->GetSubnodeByPath(test.ctx, "table");
   for (auto _ : bench) benchmark::DoNotOptimize(GetShownText(test.ctx, page));
 }

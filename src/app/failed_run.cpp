@@ -10,27 +10,21 @@
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
-// Mistakes in the script itself, and internal errors, which name their place in the program.
-static bool IsMistakeOfScript(const Error& error) {
-  const std::string& source = error.sourceFile;
-  return source.starts_with("src/script/") || source.starts_with("src/config/node_") ||
-         source == "src/config/config_node.cpp" || Contains(error.message, source);
+// " (actions.greet.expression:3)" for an error in a script: its place, for whoever wrote it. How the script got there
+// is shown with the option -v f.
+static std::string FindScriptPlace(const Error& error) {
+  const std::string_view position = error.scriptPosition;
+  const size_t end = position.find('\n', 1);
+  const size_t start = position.rfind(" at ", end);
+  if (start == position.npos) return "";
+  const std::string place(position.substr(start + 4, end - start - 4));
+  return Contains(error.message, place) ? "" : " (" + place + ")";
 }
 
-// Where in which script the error arose, and how it got there. That helps whoever wrote the script. A user who gave it
-// a wrong name needs only the message.
-static void PrintScriptPosition(RunContext& ctx, const Error& error) {
-  if (error.scriptPosition.empty()) return;
-  if (IsMistakeOfScript(error)) {
-    fprintf(stderr, "%s\n", error.scriptPosition.c_str());
-  } else {
-    DebugLine(ctx, 'f', error.scriptPosition);
-  }
-}
-
-static void PrintError(std::string_view message) {
+static void PrintError(const Error& error) {
+  std::string_view message = error.message;
   while (message.ends_with('\n')) message.remove_suffix(1);
-  fprintf(stderr, "#### %.*s\n", static_cast<int>(message.size()), message.data());
+  fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), FindScriptPlace(error).c_str());
 }
 
 void ReportFailedRun(RunContext& ctx, const Error& error) {
@@ -41,6 +35,6 @@ void ReportFailedRun(RunContext& ctx, const Error& error) {
   }
   ReportError(ctx, error);
   ctx.State<TaskState>().progress.reset();
-  PrintError(error.message);
-  PrintScriptPosition(ctx, error);
+  PrintError(error);
+  if (!error.scriptPosition.empty()) DebugLine(ctx, 'f', error.scriptPosition);
 }

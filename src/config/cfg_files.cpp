@@ -34,8 +34,10 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
   if (!FileExists(ctx, path)) {
     RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
   }
-  std::string text = ReadWholeFile(ctx, path);
-  ParseConfigText(ctx, node, WithoutByteOrderMark(text), path, kind);
+  const std::string file = ReadWholeFile(ctx, path);
+  const std::string_view text = WithoutByteOrderMark(file);
+  if (TrimLeadingWhitespace(text).empty()) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_EMPTY", {path});
+  ParseConfigText(ctx, node, text, path, kind);
 }
 
 void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path, bool onlyModified) {

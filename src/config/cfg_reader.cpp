@@ -16,6 +16,8 @@ class CfgReader {
   CfgReader(RunContext& ctx, std::string_view text, const sstring& sourceName, CfgKind kind, TextKind textKind)
       : ctx(ctx), words(ctx, text, sourceName), kind(kind), textKind(textKind) {}
 
+  size_t Line() const { return words.Line(); }
+
   void Read(ConfigNode* node) {
     if (!words.Next()) return;
     if (words.Is("{")) {
@@ -28,7 +30,7 @@ class CfgReader {
     while (!openGroups.empty()) ReadEntry(openGroups.back());
     // A "}" too many would cut off the rest of a file, and the next saving would lose it.
     if (words.Next())
-      RaiseMessage(ctx, "$lang_messages.ERROR_TEXT_AFTER_END_OF_CONFIG", {words.Token(), node->GetName()});
+      RaiseMessage(ctx, "$lang_messages.ERROR_TEXT_AFTER_END_OF_CONFIG", {words.ShownToken(), node->GetName()});
   }
 
  private:
@@ -36,7 +38,7 @@ class CfgReader {
     if (words.Token() == node->GetName() || kind == CfgKind::AnyName) return;
     if (kind == CfgKind::TakeName || node->GetName() == namePlaceholder) return node->SetName(ctx, words.Token());
     SetMessageParameter(ctx, "expected_name", node->GetName());
-    SetMessageParameter(ctx, "found_name", words.Token());
+    SetMessageParameter(ctx, "found_name", words.ShownToken());
     RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_NODE_NAME");
   }
 
@@ -79,7 +81,7 @@ class CfgReader {
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     if (words.Is(";")) return SetValue(node, noValue, TextKind::Template);
     if (!words.Is("="))
-      RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_EQUAL", {node->GetFullName(ctx), words.Token()});
+      RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_EQUAL", {node->GetFullName(ctx), words.ShownToken()});
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     if (words.Is("{")) return OpenGroup(node);
     SetValue(node, words.Token(), words.GetTextKind());
@@ -89,7 +91,7 @@ class CfgReader {
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY");
     if (!words.Is("=")) {
       SetMessageParameter(ctx, "subnode_name", "value");
-      SetMessageParameter(ctx, "token", words.Token());
+      SetMessageParameter(ctx, "token", words.ShownToken());
       RaiseMessage(ctx, "$lang_messages.ERROR_SYNTAX_ERROR_AFTER_NODE_NAME");
     }
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
@@ -127,8 +129,11 @@ class CfgReader {
 void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName, CfgKind kind,
                      TextKind textKind) {
   if (kind == CfgKind::Option) textKind = TextKind::Data;
-  WithErrorNote([&] { return "\n    Error occurred while reading config '" + sourceName + "'"; },
-                [&] { CfgReader(ctx, text, sourceName, kind, textKind).Read(node); });
+  CfgReader reader(ctx, text, sourceName, kind, textKind);
+  const auto place = [&] {
+    return "\n    Error occurred while reading config '" + sourceName + "', line " + std::to_string(reader.Line());
+  };
+  WithErrorNote(place, [&] { reader.Read(node); });
 }
 
 void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,

@@ -77,6 +77,10 @@ TextKind CfgTokenizer::GetTextKind() const {
   return specials == escapedSpecials ? TextKind::Data : TextKind::Template;
 }
 
+size_t CfgTokenizer::Line() const {
+  return 1 + std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(position), '\n');
+}
+
 // The character behind the backslash at the position.
 void CfgTokenizer::AddEscaped() {
   if (IsSpecialAt(text, ++position)) escapedSpecials++;
@@ -129,6 +133,6 @@ void CfgTokenizer::ReadQuotedPart(char quote) {
       assembled += c;
     }
   }
-  sstring line = std::to_string(std::count(text.begin(), text.begin() + opened, '\n') + 1);
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNTERMINATED_QUOTE", {sourceName, line});
+  position = opened;
+  RaiseMessage(ctx, "$lang_messages.ERROR_UNTERMINATED_QUOTE", {sourceName, std::to_string(Line())});
 }

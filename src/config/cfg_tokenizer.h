@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 
@@ -20,6 +21,10 @@ class CfgTokenizer {
   bool Next();
   // The word, until the next call of Next.
   std::string_view Token() const { return token; }
+  // The same for a message: at most the rest of its line.
+  std::string_view ShownToken() const { return Token().substr(0, std::min<size_t>(Token().find('\n'), 80)); }
+  // The line where it ends, from 1.
+  size_t Line() const;
   // Whether it is this piece of syntax. Quoted or escaped it is ordinary text.
   bool Is(std::string_view syntax) const { return plain && token == syntax; }
   bool IsPlain() const { return plain; }

@@ -4,8 +4,8 @@
 
 class RunContext;
 
-// The language of the run: that of the user who has logged in, else of the profile, else of the preferences. With it goes
-// $ENTRY_NAME: what an entry of the profile's log is called ("hit", "mail").
+// The language of the run: that of the user who has logged in, else of the profile, else of the preferences. With it
+// goes $ENTRY_NAME: what an entry of the profile's log is called ("hit", "mail").
 // "-language" on the command line beats them all. Call again when one of them changes.
 void SelectCurrentLanguage(RunContext& ctx);
 

@@ -18,9 +18,9 @@
 
 namespace {
 
-// Names come from URLs, too: none may lead out of its directory.
+// Names come from URLs, too: none may lead out of its directory, or to the directory itself.
 bool CanBeFileName(std::string_view name) {
-  return !name.empty() && name[0] != '.' && name.find('/') == name.npos;
+  return !name.empty() && name[0] != '.' && name.find_first_of({"/\0", 2}) == name.npos;
 }
 
 }  // namespace

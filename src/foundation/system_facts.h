@@ -7,8 +7,8 @@
 
 // Facts about the machine, the process and its user.
 uint64_t GetPhysicalMemoryBytes();
-uint64_t GetUsedMemoryBytes();    // of this process
-unsigned GetProcessorCount();  // online processors
+uint64_t GetUsedMemoryBytes();  // of this process
+unsigned GetProcessorCount();   // online processors
 long GetProcessId();
 // The login name of the process's user; "" when the user database has none.
 sstring GetCurrentUserName();

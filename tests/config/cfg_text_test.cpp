@@ -139,7 +139,7 @@ TEST_F(CfgTextTest, ErrorsSayWhatIsWrongAndWhere) {
     SCOPED_TRACE(c.text);
     std::string message = Error(c.text);
     EXPECT_THAT(message, HasSubstr(c.key));
-    EXPECT_THAT(message, HasSubstr("\n    Error occurred while reading config 'test.cfg'"));
+    EXPECT_THAT(message, HasSubstr("\n    Error occurred while reading config 'test.cfg', line "));
     if (c.parameter) {
       EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, c.parameter), c.value);
     }

@@ -38,8 +38,9 @@ TEST_F(Errors, NameTheirPlaceAndWhatWasBeingDone) {
 }
 
 TEST_F(Errors, OfTheStandardLibraryAreErrorsToo) {
-  EXPECT_TRUE(ErrorOf([&] { TranslateExceptions(ctx, [] { throw std::bad_alloc(); }); })
-                  .starts_with("$lang_messages.ERROR_OUT_OF_MEMORY2: "));
+  EXPECT_TRUE(ErrorOf([&] {
+                TranslateExceptions(ctx, [] { throw std::bad_alloc(); });
+              }).starts_with("$lang_messages.ERROR_OUT_OF_MEMORY2: "));
   EXPECT_EQ(ErrorOf([&] { TranslateExceptions(ctx, [&] { RaiseText(ctx, "own"); }); }), "own");
   EXPECT_TRUE(ErrorOf([&] { TranslateExceptions(ctx, [] { std::string().at(1); }); }).starts_with("Internal: "));
 }

@@ -99,10 +99,14 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
 
 // Whoever wrote a script is told where it is wrong.
 TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
-  for (const char* script : {"nosuch.node", "node_value('nosuch')", "if (1"}) {
+  for (const char* script : {"nosuch.node", "node_value('nosuch')", "if (1", "read_file('/no/such')", "error('No!')"}) {
     AddAction("wrong", script);
     EXPECT_THAT(Run({"-a", "wrong"}).errors, HasSubstr("actions.wrong.expression")) << script;
   }
+  WriteFile("actions/empty.cfg", "\n");
+  EXPECT_THAT(Run({"-a", "empty"}).errors, HasSubstr("actions/empty.cfg is empty"));
+  WriteFile("actions/open.cfg", "open = {\n\n  expression = \"1\n}\n");
+  EXPECT_THAT(Run({"-a", "open"}).errors, HasSubstr("actions/open.cfg', line 3"));
 }
 
 TEST_F(CommandLineTest, PasswordsStayHidden) {

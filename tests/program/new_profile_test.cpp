@@ -78,3 +78,10 @@ TEST_F(NewProfileTest, NamesOfLogFilesAreData) {
   EXPECT_THAT(run.errors, HasSubstr("No log format recognises '" + logAnalysisInfo + "logs/" + name + "'"));
   EXPECT_FALSE(Exists("planted") || Exists("profiles/odd.cfg"));
 }
+
+TEST_F(NewProfileTest, ABrokenFormatIsPassedOver) {
+  WriteFile("log_formats/apache_error.cfg", "apache_error = {\n  log = { x \"y } }\n");
+  const RunResult result = Run({"-a", "new_profile", "-name", "x", "-log", KORVANE_SOURCE "/samples/squid.log"});
+  EXPECT_EQ(result.status, 0);
+  EXPECT_THAT(result.errors, HasSubstr("log_formats/apache_error.cfg"));
+}

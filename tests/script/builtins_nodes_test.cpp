@@ -90,7 +90,8 @@ TEST_F(BuiltinsNodesTest, OverlaysANode) {
 
 TEST_F(BuiltinsNodesTest, GroupsThatWereNotReadYetCanBeMovedAndRenamed) {
   for (const char* name : {"a", "b", "c"})
-    installation.Write(std::string("actions/") + name + ".cfg", std::string(name) + " = { value1 = \"" + name + "\" }\n");
+    installation.Write(std::string("actions/") + name + ".cfg",
+                       std::string(name) + " = { value1 = \"" + name + "\" }\n");
   ExpectValues({
       {"rename_node('actions.a', 'x'); actions.x.value1", "a"},
       {"volatile.m = 1; add_subnode('volatile.m', 'actions.b'); volatile.m.b.value1", "b"},

@@ -39,6 +39,10 @@ TEST_F(OutsideTextTest, LeadsToNoOtherNode) {
   }
 }
 
+TEST_F(OutsideTextTest, ANameWithANulIsNoDirectory) {
+  EXPECT_EQ(Run("node_exists(convert_escapes('%00')) . node_exists(convert_escapes('profiles.%00'))"), "falsefalse");
+}
+
 TEST_F(OutsideTextTest, AppearsInMessagesAsItStands) {
   SetNodeString(ctx, state.currentLanguage, "lang_messages.ERROR_FILE_IS_DIRECTORY", "No file: '$param1'!",
                 TextKind::Template);

@@ -44,13 +44,14 @@ ConfigNode* GetFormats(RunContext& ctx) {
   return ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
 }
 
+// A file that cannot be read keeps its format to itself; the others are tried.
 std::vector<FormatRule> ReadRules(RunContext& ctx) {
   std::vector<FormatRule> rules;
   for (ConfigNode* node : GetFormats(ctx)->Subnodes(ctx)) {
     try {
       rules.push_back(ReadRule(ctx, node));
     } catch (const Error& error) {
-      DebugLine(ctx, '*', error.message);
+      ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {node->GetFilePath(ctx), error.message});
     }
   }
   return rules;
@@ -67,7 +68,13 @@ bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& line
 
 int GetFormatDetectionLineLimit(RunContext& ctx) {
   int limit = 0;
-  for (ConfigNode* format : GetFormats(ctx)->Subnodes(ctx)) limit = std::max(limit, GetLineCount(ctx, format));
+  for (ConfigNode* format : GetFormats(ctx)->Subnodes(ctx)) {
+    try {
+      limit = std::max(limit, GetLineCount(ctx, format));
+    } catch (const Error&) {
+      // ReadRules reports it.
+    }
+  }
   return limit;
 }
 

@@ -47,8 +47,8 @@ static Value If(Call& call) {
   return otherwise ? Evaluate(call.ctx, *otherwise) : Value();
 }
 
-// "and" and "or": the operands from left to right, up to the first one that decides. A chain of them, which leans to the
-// left, takes one call for many.
+// "and" and "or": the operands from left to right, up to the first one that decides. A chain of them, which leans to
+// the left, takes one call for many.
 static Value EvaluateChain(Call& call, bool decisive) {
   Restore areArguments(Interpreter(call.ctx).fillsTemplate, false);
   std::array<const ParseNode*, 50> chain;
