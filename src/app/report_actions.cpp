@@ -17,7 +17,8 @@ void GetReportNameOption(RunContext& ctx) {
   ConfigNode* reports = ctx.processState.profile->GetSubnodeByPath(ctx, "statistics.reports", IfMissing::Raise);
   if (reports->FindSubnode(ctx, name)) return;
   std::string names;
-  for (ConfigNode* report : reports->Subnodes(ctx)) names += (names.empty() ? "" : ", ") + std::string(report->GetName());
+  for (ConfigNode* report : reports->Subnodes(ctx))
+    names += (names.empty() ? "" : ", ") + std::string(report->GetName());
   RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_REPORT", {name, ctx.processState.profile->GetName(), names});
 }
 
@@ -27,8 +28,46 @@ void ExportCsvTableAction(RunContext& ctx) {
   CompileNodeByPath(ctx, "templates.command_line_report");
 }
 
+std::string_view GetOutputOption(RunContext& ctx, const char* name) {
+  return OptionText(ctx, ctx.processState.commandLine, name);
+}
+
+// Puts where the files go into the option "output_directory" or, for a PDF file, into "output_file".
+void SettleOutput(RunContext& ctx, bool isPdf) {
+  ConfigNode* options = ctx.processState.commandLine;
+  const std::string directory(GetOutputOption(ctx, "output_directory"));
+  if (isPdf) {
+    if (GetOutputOption(ctx, "output_file").empty()) SetNodeString(ctx, options, "output_file", directory);
+    if (GetOutputOption(ctx, "output_file").empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_OUTPUT_FILE");
+  } else {
+    if (directory.empty())
+      SetNodeString(ctx, options, "output_directory", GetOutputOption(ctx, "generate_html_to_directory"));
+    if (GetOutputOption(ctx, "output_directory").empty()) RaiseText(ctx, "No output directory specified (use -od)");
+  }
+}
+
+void GenerateReportFilesAction(RunContext& ctx) {
+  RequireProfile(ctx);
+  GetReportNameOption(ctx);
+  const std::string_view format = GetOutputOption(ctx, "output_format_type");
+  if (!format.empty() && format != "html" && format != "pdf")
+    RaiseText(ctx, "Unknown output_format_type: '" + std::string(format) + "'");
+  SettleOutput(ctx, format == "pdf");
+  CompileNodeByPath(ctx, "templates.command_line_report");
+}
+
+void GenerateAllReportFilesAction(RunContext& ctx) {
+  RequireProfile(ctx);
+  SettleOutput(ctx, false);
+  SetNodeString(ctx, ctx.processState.commandLine, "report_name", "");
+  SetNodeString(ctx, ctx.processState.commandLine, "output_format_type", "html");
+  CompileNodeByPath(ctx, "templates.command_line_report");
+}
+
 const ActionFamily actions({
     {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction},
+    {"generate_report_files", "grf", GenerateReportFilesAction},
+    {"generate_all_report_files", "garf ghf generatehtmlfiles generate_html_files", GenerateAllReportFilesAction},
 });
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
@@ -85,7 +86,9 @@ RunResult ProgramTest::Run(const std::vector<std::string>& arguments, const std:
   words.insert(words.end(), arguments.begin(), arguments.end());
   std::vector<std::string> variables = environment;
   for (char** variable = environ; *variable; variable++) {
-    if (strncmp(*variable, "KORVANE_", 8) != 0) variables.push_back(*variable);
+    const std::string_view name(*variable, strcspn(*variable, "=") + 1);
+    const bool isGiven = std::ranges::any_of(environment, [&](auto& given) { return given.starts_with(name); });
+    if (!isGiven && !name.starts_with("KORVANE_")) variables.push_back(*variable);
   }
 
   StreamFile in(input), out, err;

@@ -1,7 +1,11 @@
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <functional>
 #include <map>
+#include <regex>
 #include <set>
 #include <sstream>
 
@@ -61,6 +65,9 @@ class ReportsTest : public ProgramTest {
     WriteFile("access.log", log);
     Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "access.log"});
     Output({"-p", "web", "-a", "build_database"});
+  }
+  void AddFonts() {
+    std::filesystem::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/Fonts", logAnalysisInfo + "Fonts");
   }
   std::string ExportTable(const std::string& report, const std::string& filter = "") {
     return Run({"-p", "web", "-a", "export_csv_table", "-rn", report, "-f", filter}).output;
@@ -287,6 +294,46 @@ TEST_F(ReportsTest, RemovedDataIsGoneFromAllOfThem) {
   Output({"-p", "web", "-a", "remove_database_data", "-f", "date_time < '10/Jan/2024'"});
   Output({"-p", "web", "-a", "update_database"});
   for (size_t i = 0; i < reports.size(); i++) EXPECT_EQ(ExportTable(reports[i]), expected[i]);
+}
+
+// Pages that open without a server: links lead to files that are there, and nothing needs a server or a script.
+TEST_F(ReportsTest, SavedPagesNeedNoServer) {
+  AddFonts();
+  Build(MakeLog(300) +
+        "10.0.0.9 - - [01/Mar/2024:23:50:00 +0000] \"GET /<script>x</script> HTTP/1.1\" 200 1 \"-\" \"x\"\n");
+  Output({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "out", "-command_line.ending_row",
+          "3"});
+  std::set<std::string> files;
+  for (const std::string& file : Files()) {
+    if (file.starts_with("out/")) files.insert(file);
+  }
+  EXPECT_GT(files.size(), 20U);
+  for (const std::string& file : files) {
+    if (!file.ends_with(".html")) continue;
+    const std::string page = ReadFile(file);
+    EXPECT_THAT(page, testing::EndsWith("</html>\n"));
+    for (const char* part : {"<script", "<form", "<input", "=\"?"}) EXPECT_THAT(page, Not(HasSubstr(part))) << file;
+    const std::regex reference("(?:href|src|srcset)=\"([^\"]*)\"");
+    for (std::sregex_iterator i(page.begin(), page.end(), reference), end; i != end; ++i)
+      EXPECT_TRUE(files.count("out/" + (*i)[1].str())) << file << ": " << (*i)[1];
+  }
+  EXPECT_THAT(ReadFile("out/hostname.html"), HasSubstr("<p class=\"quiet\">37 more</p>"));
+  EXPECT_THAT(ReadFile("out/log_entries.html"), HasSubstr("<td>/&lt;script&gt;x&lt;/script&gt;</td>"));
+}
+
+// The browser gets the page and says where it has put the file.
+TEST_F(ReportsTest, ABrowserMakesPdf) {
+  AddFonts();
+  Build(MakeLog(10));
+  WriteFile("bin/chromium",
+            "#!/bin/sh\nfor word; do case $word in --print-to-pdf=*) file=${word#*=};; esac; done\n"
+            "cat \"$word\" > \"$file\"\n");
+  chmod((logAnalysisInfo + "bin/chromium").c_str(), 0755);
+  const std::vector<std::string> arguments = {"-p",   "web", "-a",  "generate_report_files",     "-rn", "page",
+                                              "-oft", "pdf", "-of", logAnalysisInfo + "it's.pdf"};
+  EXPECT_EQ(Run(arguments, {"PATH=" + logAnalysisInfo + "bin:/usr/bin:/bin"}).status, 0);
+  EXPECT_NE(ReadFile("it's.pdf").find("<h1>Pages</h1>"), std::string::npos);
+  EXPECT_THAT(Run(arguments, {"PATH=/nowhere"}).errors, HasSubstr("apt install chromium"));
 }
 
 TEST_F(ReportsTest, TextsOfLogsStayTexts) {

@@ -25,7 +25,9 @@ ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const Log
       isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||
              displayType == "page"),
       hasPaths(logField.IsLeftToRight() && logField.GetType() != LogFieldType::DateTime),
-      isCutAtDot(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()) {
+      hiddenDividers(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()
+                         ? logField.GetHierarchyDividers()
+                         : "") {
   ConfigNode* labels = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.item_descriptions");
   ConfigNode* label = labels ? labels->FindSubnode(ctx, std::string("no_") + logField.GetName()) : nullptr;
   if (label) emptyLabel = label->GetText(ctx);
@@ -44,7 +46,9 @@ std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside)
 std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {
   if (item == noValue || (item == "-" && emptyLabel != noValue)) return emptyLabel;
   if (isPage) return item.ends_with(defaultPage) ? item.substr(0, item.size() - defaultPage.size() + 1) : item;
-  if (isCutAtDot && item.ends_with('.')) return item.substr(0, item.size() - 1);
+  auto isHiddenDivider = [&](char c) { return hiddenDividers.find(c) != std::string::npos; };
+  if (!item.empty() && isHiddenDivider(item.back()) && !isHiddenDivider(item.front()))
+    return item.substr(0, item.size() - 1);
   if (displayType.empty()) return item;
   buffer = FormatByDisplayType(ctx, std::string(item).c_str(), displayType.c_str()).c_str();
   return buffer;

@@ -24,6 +24,6 @@ class ItemLabels {
   std::string displayType;
   std::string emptyLabel;  // for an entry without a value
   bool isPage;
-  bool hasPaths;    // items begin with the levels above them
-  bool isCutAtDot;  // levels may end with a dot
+  bool hasPaths;               // items begin with the levels above them
+  std::string hiddenDividers;  // levels end with one of these, which is left out: "Chrome/"
 };
