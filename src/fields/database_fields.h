@@ -99,10 +99,8 @@ class DatabaseFieldDef {
 // The numbers of the database fields that play a part in reports and sessions; -1 where there is none.
 struct DatabaseFieldNumbers {
   // Fed by the log field of that meaning.
-  int dateTime = -1, host = -1, page = -1, url = -1, agent = -1;
+  int dateTime = -1, host = -1, page = -1;
   int dayOfWeek = -1, hourOfDay = -1, weekOfYear = -1;
-  int searchEngine = -1, searchPhrase = -1;
-  int domainDescription = -1, referrerDescription = -1, webBrowser = -1, operatingSystem = -1;
   // Fed by the log fields chosen in "log.field_options".
   int sessionEvent = -1, sessionPage = -1, sessionVisitorId = -1, sessionId = -1;
   // The columns of the session table, by their names: "ssession_duration" and so on.

@@ -4,6 +4,7 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "fields/derived_log_fields.h"
 #include "fields/follow_nodes.h"
 #include "fields/profile.h"
 #include "foundation/errors.h"
@@ -30,38 +31,6 @@ constexpr LogFieldTypeName logFieldTypeNames[] = {
     {"hierarchical", LogFieldType::Hierarchical},
     {"flat", LogFieldType::Flat},
     {"duration_hms", LogFieldType::DurationHms},
-};
-
-struct DerivedField {
-  int LogFieldNumbers::*source;
-  int LogFieldNumbers::*number;
-  const char* name;
-  const char* dividers = nullptr;  // given for hierarchical fields
-};
-constexpr DerivedField derivedFields[] = {
-    {&LogFieldNumbers::page, &LogFieldNumbers::pageQuery, "query"},
-    {&LogFieldNumbers::page, &LogFieldNumbers::fileType, "file_type"},
-    {&LogFieldNumbers::page, &LogFieldNumbers::worm, "worm"},
-    {&LogFieldNumbers::page, &LogFieldNumbers::screenDepth, "screen_depth"},
-    {&LogFieldNumbers::page, &LogFieldNumbers::screenDimensions, "screen_dimensions"},
-    {&LogFieldNumbers::agent, &LogFieldNumbers::webBrowser, "web_browser", "/."},
-    {&LogFieldNumbers::agent, &LogFieldNumbers::operatingSystem, "operating_system"},
-    {&LogFieldNumbers::agent, &LogFieldNumbers::spider, "spider"},
-    {&LogFieldNumbers::host, &LogFieldNumbers::domainDescription, "domain_description"},
-    {&LogFieldNumbers::host, &LogFieldNumbers::location, "location", "/"},
-    {&LogFieldNumbers::host, &LogFieldNumbers::country, "country"},
-    {&LogFieldNumbers::host, &LogFieldNumbers::region, "region"},
-    {&LogFieldNumbers::host, &LogFieldNumbers::city, "city"},
-    {&LogFieldNumbers::host, &LogFieldNumbers::organization, "organization"},
-    {&LogFieldNumbers::host, &LogFieldNumbers::isp, "isp"},
-    {&LogFieldNumbers::host, &LogFieldNumbers::domain, "domain"},
-    {&LogFieldNumbers::url, &LogFieldNumbers::referrerDescription, "referrer_description"},
-    {&LogFieldNumbers::url, &LogFieldNumbers::searchPhrase, "search_phrase"},
-    {&LogFieldNumbers::url, &LogFieldNumbers::searchEngine, "search_engine"},
-    {&LogFieldNumbers::dateTime, &LogFieldNumbers::dayOfWeek, "day_of_week"},
-    {&LogFieldNumbers::dateTime, &LogFieldNumbers::hourOfDay, "hour_of_day"},
-    {&LogFieldNumbers::dateTime, &LogFieldNumbers::dayOfYear, "day_of_year"},
-    {&LogFieldNumbers::dateTime, &LogFieldNumbers::weekOfYear, "week_of_year"},
 };
 
 // What the program derives is not a change that the user made: it never marks the profile modified.
@@ -116,9 +85,17 @@ void LogFieldDef::Load(RunContext& ctx) {
   leftToRight = OptionBool(ctx, node, "left_to_right", true);
 }
 
+LineFormat GetLineFormat(RunContext& ctx, const Profile& profile) {
+  ConfigNode* format = profile.GetNode()->GetSubnodeByPath(ctx, "log.format");
+  if (OptionBool(ctx, format, "parse_only_with_filters", false)) return LineFormat::Script;
+  std::string_view expression = OptionText(ctx, format, "parsing_regular_expression");
+  return expression.empty() || expression == ".*" ? LineFormat::Columns : LineFormat::Pattern;
+}
+
 void LogFieldSet::Load(RunContext& ctx, Profile& profile) {
   node = profile.GetNode()->GetSubnodeByPath(ctx, "log.fields");
   if (!node) RaiseText(ctx, "Can't find node log.fields");
+  hasColumns = GetLineFormat(ctx, profile) == LineFormat::Columns;
   ReadFields(ctx);
   AddDateTime(ctx);
   AddDerivedFields(ctx);
@@ -165,26 +142,35 @@ void LogFieldSet::FindNumbers() {
     }
     if (name == "cs-uri-query" || name == "cs_uri_query" || name == "URL query") numbers.query = i;
   }
-  for (const DerivedField& derived : derivedFields) numbers.*derived.number = FindField(derived.name);
+  for (const DerivedLogField& derived : GetDerivedLogFields()) numbers.*derived.number = FindField(derived.name);
 }
 
+// Where lines are cut into columns, a field without one is not in them.
+bool LogFieldSet::IsDelivered(int field) const {
+  return field != -1 && !fields[field]->IsDerived() && (!hasColumns || fields[field]->HasColumn());
+}
+
+// Logs that write the date and the time apart, or leave one of them out.
 void LogFieldSet::AddDateTime(RunContext& ctx) {
-  if (numbers.dateTime == -1 && numbers.date != -1 && numbers.time != -1) {
-    ConfigNode* dateTime = SetUpDerivedField(ctx, node, "date_time", "date_time", fields[numbers.date]->name);
-    SetDerivedOption(ctx, dateTime, "derived_from_2", fields[numbers.time]->name);
-    ReadFields(ctx);
-  } else if (numbers.dateTime != -1) {
+  if (IsDelivered(numbers.dateTime)) {
     SetDerivedOption(ctx, fields[numbers.dateTime]->node, "type", "date_time");
+    return;
   }
+  int source = numbers.date != -1 ? numbers.date : numbers.time;
+  if (source == -1) return;
+  ConfigNode* dateTime = SetUpDerivedField(ctx, node, "date_time", "date_time", fields[source]->name);
+  if (source != numbers.time && numbers.time != -1) {
+    SetDerivedOption(ctx, dateTime, "derived_from_2", fields[numbers.time]->name);
+  }
+  ReadFields(ctx);
 }
 
 void LogFieldSet::AddDerivedFields(RunContext& ctx) {
-  for (const DerivedField& derived : derivedFields) {
+  for (const DerivedLogField& derived : GetDerivedLogFields()) {
     int source = numbers.*derived.source;
     int existing = numbers.*derived.number;
     // A log that delivers a field of this name knows better than the program.
-    bool delivered = existing != -1 && fields[existing]->HasColumn() && !fields[existing]->IsDerived();
-    if (source == -1 || source == existing || delivered) continue;
+    if (source == -1 || source == existing || IsDelivered(existing)) continue;
     ConfigNode* field =
         SetUpDerivedField(ctx, node, derived.name, derived.dividers ? "hierarchical" : "flat", fields[source]->name);
     if (!derived.dividers) continue;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string_view>
 #include <unordered_map>
@@ -26,6 +27,10 @@ enum class LogFieldType {
   Flat,
   DurationHms,
 };
+
+// How the lines of a log become fields: columns by their numbers, groups of a regular expression, or only by filters.
+enum class LineFormat : uint8_t { Columns, Pattern, Script };
+LineFormat GetLineFormat(RunContext& ctx, const Profile& profile);
 
 // One field of a parsed log line, as its node under "log.fields" describes it. The set that holds
 // the definitions keeps them up to date.
@@ -102,11 +107,13 @@ class LogFieldSet {
  private:
   void ReadFields(RunContext& ctx);
   void FindNumbers();
+  bool IsDelivered(int field) const;
   void AddDateTime(RunContext& ctx);
   void AddDerivedFields(RunContext& ctx);
   void FindSessionFields(RunContext& ctx, const Profile& profile);
 
   ConfigNode* node = nullptr;  // "log.fields" of the profile
+  bool hasColumns = true;
   std::vector<std::unique_ptr<LogFieldDef>> fields;
   std::vector<std::unique_ptr<LogFieldDef>> retired;  // of removed nodes: somebody may still hold them
   std::unordered_map<std::string_view, int> numberOfName;

@@ -58,7 +58,7 @@ void LogRun::HandleLine(std::string_view line) {
 
   const LineLayout& layout = *GetLineLayout(ctx, profile);
   // With a preprocessor filter every line is data, and a script may look for blank lines.
-  bool mayBeBlank = layout.method == LineLayout::Method::Script;
+  bool mayBeBlank = layout.format == LineFormat::Script;
   bool isData = layout.preprocessor.Get() || (!headers.Read(line) && (!line.empty() || mayBeBlank));
   if (!isData) {
     counts.headers++;

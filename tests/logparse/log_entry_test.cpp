@@ -143,6 +143,17 @@ TEST_F(LogEntryTest, ReadsFieldsByRegularExpression) {
   EXPECT_TRUE(entry->IsRejectedByFormat(ctx));
 }
 
+TEST_F(LogEntryTest, KeepsWhatTheLineDeliversInPlaceOfDerivedFields) {
+  for (auto [format, line] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"", "10.0.0.1 Chile x"}, {"^([^ ]+) ([^ ]+)", "10.0.0.1 Chile x"}}) {
+    SetUpProfile({{"log.format.parsing_regular_expression", format},
+                  {"log.fields.client.type", "host"},
+                  {"log.fields.client.index", "1"},
+                  {"log.fields.country.index", *format ? "0" : "2"}});
+    EXPECT_THAT(Parse(line, {"country", "domain_description"}), ElementsAre("Chile", "(ip_address)")) << format;
+  }
+}
+
 TEST_F(LogEntryTest, TakesAnyBytesAsData) {
   SetUpColumns(3);
   std::string giant(1 << 20, 'x');
@@ -214,6 +225,13 @@ TEST_F(LogEntryTest, FindsTheDateWhereverTheLogHasIt) {
   EXPECT_THAT(Parse("\"\" 04:05:06", {"date_time"}), ElementsAre("28/Feb/2024 04:05:06"));
   Set("log.processing.date_offset", "-5");
   EXPECT_THAT(Parse("2024-01-01 03:00:00", {"date_time"}), ElementsAre("31/Dec/2023 22:00:00"));
+
+  SetUpProfile({{"log.fields.date.index", "1"}, {"log.format.field_separator", ","}});
+  EXPECT_THAT(Parse("2024-03-01,x", {"date_time"}), ElementsAre("01/Mar/2024 00:00:00")) << "a log without times";
+  EXPECT_THAT(Parse("2024-03-01 04:05:06,x", {"date_time"}), ElementsAre("01/Mar/2024 04:05:06"));
+  SetUpProfile({{"log.fields.time.index", "1"}});
+  entries->SetGlobalDate("2024-02-28");
+  EXPECT_THAT(Parse("04:05:06", {"date_time"}), ElementsAre("28/Feb/2024 04:05:06")) << "a log without dates";
 }
 
 TEST_F(LogEntryTest, CompletesHierarchicalValues) {

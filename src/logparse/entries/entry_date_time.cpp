@@ -37,7 +37,11 @@ std::string_view LogEntry::GetNormalizedTime(RunContext& ctx) {
   if (!normalizedTime.empty()) return normalizedTime;
   const LogFieldNumbers& numbers = layout->numbers;
   bool hasOnlyDate = numbers.time == -1 && (numbers.dateTime == -1 || layout->fields[numbers.dateTime].derived);
-  if (hasOnlyDate) return normalizedTime = "00:00:00";
+  if (hasOnlyDate) {
+    // Some logs write the time into the same field.
+    auto time = ParseLogTime(RawValue(ctx, numbers.date), layout->timeFormat);
+    return normalizedTime = IsCorrupt(time) ? "00:00:00" : texts.Copy(time);
+  }
   auto time = ParseLogTime(RawValue(ctx, numbers.time == -1 ? numbers.dateTime : numbers.time), layout->timeFormat);
   if (IsCorrupt(time) && numbers.time != -1) time = ParseLogTime(RawValue(ctx, numbers.dateTime), layout->timeFormat);
   if (IsCorrupt(time)) dateTimeCorrupt = true;

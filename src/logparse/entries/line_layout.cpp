@@ -48,14 +48,10 @@ LineLayout::LineLayout(RunContext& ctx, Profile& profile) {
   LoadDatabaseFields(set, profile.GetDatabaseFields(ctx));
   LoadFilters(ctx, profile.GetNode());
 
-  const std::string& expression = options.format.parsingRegularExpression;
-  if (options.format.parseOnlyWithFilters) {
-    method = Method::Script;
-  } else if (expression.empty() || expression == ".*") {
-    LoadColumns(set, options.format);
-  } else {
-    method = Method::Pattern;
-    pattern = LinePattern(ctx, expression);
+  format = GetLineFormat(ctx, profile);
+  if (format == LineFormat::Columns) LoadColumns(set, options.format);
+  if (format == LineFormat::Pattern) {
+    pattern = LinePattern(ctx, options.format.parsingRegularExpression);
     for (size_t i = 0; i < set.GetNumFields(); i++) {
       fieldOfGroup.push_back(set.GetField(i).IsDerived() ? -1 : static_cast<int>(i));
     }

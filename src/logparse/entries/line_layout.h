@@ -26,8 +26,6 @@ struct LineColumn {
 // How the lines of a log become fields: everything that depends on the profile and not on the line, worked out once.
 // It never changes: a profile that changes gets another one, and each entry keeps the one that its fields belong to.
 struct LineLayout {
-  enum class Method : uint8_t { Script, Pattern, Columns };
-
   struct Field {
     std::string name;
     bool derived = false;                // from other fields, not delivered by the line
@@ -55,11 +53,11 @@ struct LineLayout {
   std::vector<int> logFieldOfDatabaseField;
   bool databaseHasDateTime = false;
 
-  Method method = Method::Columns;
-  LinePattern pattern;            // Method::Pattern
+  LineFormat format;
+  LinePattern pattern;            // LineFormat::Pattern
   std::vector<int> fieldOfGroup;  // -1: nobody wants the group
 
-  std::vector<LineColumn> columns;       // Method::Columns; the first column stands at 1
+  std::vector<LineColumn> columns;       // LineFormat::Columns; the first column stands at 1
   std::string separator;                 // empty: white space
   std::array<char, 256> closingQuote{};  // by the character that opens a quoted value; 0 for all others
   bool backslashEscapes = false;         // "\"" does not end a quoted value: web servers write quotes in requests so

@@ -143,13 +143,13 @@ bool IsCommonLogFormat(std::string_view line) {
 void LineParser::Parse(RunContext& ctx, LogEntry& entry) {
   entry.parsed = true;
   if (entry.fieldsSetByScript) return;
-  switch (entry.layout->method) {
-    case LineLayout::Method::Script:
+  switch (entry.layout->format) {
+    case LineFormat::Script:
       break;
-    case LineLayout::Method::Pattern:
+    case LineFormat::Pattern:
       ParseByPattern(ctx, entry);
       break;
-    case LineLayout::Method::Columns:
+    case LineFormat::Columns:
       ParseColumns(ctx, entry);
       break;
   }

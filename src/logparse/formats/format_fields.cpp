@@ -8,6 +8,7 @@
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "fields/derived_log_fields.h"
 #include "foundation/split_string.h"
 #include "logparse/formats/log_formats_state.h"
 
@@ -39,18 +40,13 @@ bool IsTypeTaken(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, std::st
   return false;
 }
 
-// Fields that the program derives from one of this type. Each group is added once.
-void AddDerivedFields(RunContext& ctx, std::string_view type) {
-  auto add = [&ctx](std::initializer_list<const char*> names) {
-    for (const char* name : names) {
-      if (IsOmittedFromDatabase(ctx, name)) continue;
-      AddDatabaseField(ctx, name, std::string(labelPrefix) + name, name, GetDatabaseFieldLayout(ctx, name, "flat"));
-    }
-  };
-  if (type == "host") add({"domain_description", "location", "organization", "domain", "isp"});
-  if (type == "agent") add({"web_browser", "operating_system", "spider"});
-  if (type == "url") add({"search_engine", "search_phrase", "referrer_description"});
-  if (type == "page") add({"file_type", "screen_dimensions", "screen_depth", "worm"});
+// Fields that the program derives from this one.
+void AddDerivedFields(RunContext& ctx, int LogFieldNumbers::*source) {
+  for (const DerivedLogField& derived : GetDerivedLogFields()) {
+    if (derived.source != source || !derived.isStored || IsOmittedFromDatabase(ctx, derived.name)) continue;
+    AddDatabaseField(ctx, derived.name, std::string(labelPrefix) + derived.name, derived.name,
+                     GetDatabaseFieldLayout(ctx, derived.name, "flat"));
+  }
 }
 
 void AddFieldsOfDatabase(RunContext& ctx, std::string_view name, const sstring& label, std::string_view type) {
@@ -60,14 +56,17 @@ void AddFieldsOfDatabase(RunContext& ctx, std::string_view name, const sstring& 
   if (IsOmittedFromDatabase(ctx, name)) return;
 
   if (IsOneOf(type, {"date", "time", "date_time"}) || IsOneOf(name, {"date", "time", "date_time"})) {
-    for (const char* field : {"date_time", "day_of_week", "hour_of_day"}) {
-      AddDatabaseField(ctx, field, std::string(labelPrefix) + field, field, GetDatabaseFieldLayout(ctx, field, "flat"));
-    }
+    AddDatabaseField(ctx, "date_time", std::string(labelPrefix) + "date_time", "date_time",
+                     GetDatabaseFieldLayout(ctx, "date_time", "flat"));
+    AddDerivedFields(ctx, &LogFieldNumbers::dateTime);
     return;
   }
   // The text of a user agent is worth little beside what is read out of it.
   if (type != "agent") AddDatabaseField(ctx, name, label, name, GetDatabaseFieldLayout(ctx, name, type));
-  AddDerivedFields(ctx, type);
+  if (type == "host") AddDerivedFields(ctx, &LogFieldNumbers::host);
+  if (type == "agent") AddDerivedFields(ctx, &LogFieldNumbers::agent);
+  if (type == "url") AddDerivedFields(ctx, &LogFieldNumbers::url);
+  if (type == "page") AddDerivedFields(ctx, &LogFieldNumbers::page);
 }
 
 }  // namespace
