@@ -13,16 +13,19 @@ void DebugLineOff(benchmark::State& state) {
 }
 BENCHMARK(DebugLineOff);
 
-void LogDateAndTime(benchmark::State& state, const char* text, int dateFormat, int timeFormat) {
+void LogDateAndTime(benchmark::State& state, const char* text, const char* dateFormat, const char* timeFormat) {
+  BenchContext test;
+  const DateLayout* dateLayout = ParseDateFormatName(test.ctx, dateFormat);
+  const TimeLayout* timeLayout = ParseTimeFormatName(test.ctx, timeFormat);
   for (auto _ : state) {
-    benchmark::DoNotOptimize(ParseLogDate(text, dateFormat, {2024}));
-    benchmark::DoNotOptimize(ParseLogTime(text, timeFormat));
+    benchmark::DoNotOptimize(ParseLogDate(text, dateLayout, {2024}));
+    benchmark::DoNotOptimize(ParseLogTime(text, timeLayout));
   }
 }
-BENCHMARK_CAPTURE(LogDateAndTime, common, "10/Oct/2000:13:55:36 -0700", 1, 1);
-BENCHMARK_CAPTURE(LogDateAndTime, iso, "2000-10-10 13:55:36", 3, 4);
-BENCHMARK_CAPTURE(LogDateAndTime, automatic, "2000-10-10 13:55:36", autoDateFormat, autoTimeFormat);
-BENCHMARK_CAPTURE(LogDateAndTime, epoch, "971186136", 37, 16);
+BENCHMARK_CAPTURE(LogDateAndTime, common, "10/Oct/2000:13:55:36 -0700", "dd/mmm/yyyy:hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss");
+BENCHMARK_CAPTURE(LogDateAndTime, iso, "2000-10-10 13:55:36", "yyyy/mm/dd hh:mm:ss", "yyyy/mm/dd hh:mm:ss");
+BENCHMARK_CAPTURE(LogDateAndTime, automatic, "2000-10-10 13:55:36", "auto", "auto");
+BENCHMARK_CAPTURE(LogDateAndTime, epoch, "971186136", "seconds_since_jan1_1970", "seconds_since_jan1_1970");
 
 void DateTimeToEpochAndBack(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(FormatLogDateTime(ParseDateTimeToEpoch("10/Oct/2000 13:55:36")));

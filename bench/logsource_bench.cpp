@@ -29,8 +29,8 @@ void ReadLog(benchmark::State& run, const char* ending, const char* command) {
   std::string block(100 << 10, '\0');
   size_t size = 0;
   for (auto _ : run) {
-    auto source = CreateLogSourcesFromNode(test.ctx, test.state.volatileNode->GetSubnodeByPath(test.ctx, "source"),
-                                           ReadMode::All);
+    auto source = CreateLogSourcesFromNode(
+        test.ctx, nullptr, test.state.volatileNode->GetSubnodeByPath(test.ctx, "source"), ReadMode::All);
     LogDataReader reader(test.ctx, *source);
     while (reader.NextFile()) {
       while (size_t n = reader.Read(block.data(), block.size())) size += n;

@@ -8,6 +8,7 @@
 #include "config/node_access.h"
 #include "context.h"
 #include "fields/database_info.h"
+#include "fields/profile.h"
 #include "storage/database_files.h"
 #include "tables/local_file_table.h"
 
@@ -17,7 +18,7 @@ struct TableContext : BenchContext {
     state.profile = AddSubnode(ctx, state.profiles, "bench");
     SetNodeString(ctx, state.profile, "log.fields", "");
     SetNodeString(ctx, state.profile, "database.fields", "");
-    files.emplace(GetDatabaseMainDirectory(ctx), GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    files.emplace(GetCurrentProfile(ctx).GetMainDirectory(ctx), GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
   }
 
   // The columns are names and types.

@@ -2,10 +2,6 @@
 
 #include <vector>
 
-#include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/run_context.h"
-
 // Filled while the program is loaded, before main runs, in an order that nobody relies on.
 static std::vector<BuiltinAction>& BuiltinActions() {
   static std::vector<BuiltinAction> actions;
@@ -31,8 +27,4 @@ const BuiltinAction* FindBuiltinAction(std::string_view name) {
     if (action.name == name || HasWord(action.otherNames, name)) return &action;
   }
   return nullptr;
-}
-
-void RequireProfile(RunContext& ctx) {
-  if (!ctx.processState.profile) RaiseText(ctx, "Please specify the profile with '-p profilename'");
 }

@@ -34,6 +34,3 @@ class ActionFamily {
 
 // The action of this name or other name, or null.
 const BuiltinAction* FindBuiltinAction(std::string_view name);
-
-// Raises the message that asks for "-p" when the run has no profile.
-void RequireProfile(RunContext& ctx);

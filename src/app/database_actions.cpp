@@ -8,7 +8,7 @@
 #include "database/derived_tables.h"
 #include "database/queries/report_view.h"
 #include "foundation/errors.h"
-#include "foundation/ipc_files.h"
+#include "foundation/task_files.h"
 #include "logproc/database_loader.h"
 #include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
@@ -18,7 +18,7 @@
 namespace {
 
 void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
-  std::vector<std::string> steps = GetReadingSteps(ctx);
+  std::vector<std::string> steps = GetReadingSteps(ctx, profile);
   std::ranges::copy(GetDerivedTableSteps(), std::back_inserter(steps));
   DefineProgressSteps(ctx, steps);
 
@@ -74,7 +74,6 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
 void ExecuteSqlQueryAction(RunContext& ctx) {
   std::string query = GetNodeString(ctx, ctx.processState.commandLine, "sql_query");
   if (query.empty()) RaiseText(ctx, "You must specify a query with -sq");
-  RequireProfile(ctx);
   std::unique_ptr<LocalFileTable> result = GetCurrentDatabase(ctx).Query(ctx, query);
   if (!result) return;
   std::string line;

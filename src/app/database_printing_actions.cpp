@@ -26,7 +26,6 @@ int GetFieldOption(RunContext& ctx, SQLDatabase& database, const char* unknownFi
 
 // The items of a field by their levels: below each that has some, those right below it.
 void PrintSubitemsAction(RunContext& ctx) {
-  RequireProfile(ctx);
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_SUBITEMS_FIELD");
   const char* fieldName = database.GetFields(ctx).GetField(field).GetName();
@@ -50,7 +49,6 @@ void PrintSubitemsAction(RunContext& ctx) {
 }
 
 void PrintItemsAction(RunContext& ctx) {
-  RequireProfile(ctx);
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_ITEMS_FIELD");
   database.GetItems(ctx, field).Dump(ctx, *ctx.outputStream);
@@ -115,7 +113,6 @@ std::string GetCellText(RunContext& ctx, SQLDatabase& database, LocalFileTable& 
 
 // The log entries that the filters let through. Each value has a tab behind it.
 void DumpMainTableAction(RunContext& ctx) {
-  RequireProfile(ctx);
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const DerivedTablesInUse inUse(ctx, database);
   const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, database.GetFields(ctx));

@@ -8,7 +8,7 @@
 #include "database/main_table.h"
 #include "database/xref_groups.h"
 #include "foundation/errors.h"
-#include "foundation/ipc_files.h"
+#include "foundation/task_files.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"

@@ -6,6 +6,7 @@
 #include "foundation/errors.h"
 #include "foundation/ipc_files.h"
 #include "foundation/sstring.h"
+#include "foundation/task_files.h"
 #include "tasks/error_report.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"

@@ -5,6 +5,7 @@
 #include "app/actions.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
+#include "fields/profile.h"
 #include "foundation/run_context.h"
 
 static void PrintNames(RunContext& ctx, ConfigNode* group) {
@@ -12,8 +13,7 @@ static void PrintNames(RunContext& ctx, ConfigNode* group) {
 }
 
 static void PrintNamesInProfile(RunContext& ctx, const char* group) {
-  RequireProfile(ctx);
-  PrintNames(ctx, ctx.processState.profile->GetSubnodeByPath(ctx, group, IfMissing::Raise));
+  PrintNames(ctx, GetCurrentProfile(ctx).GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Raise));
 }
 
 static void ListProfilesAction(RunContext& ctx) {

@@ -1,12 +1,14 @@
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
 #include "app/failed_run.h"
-#include "app/main_core.h"
-#include "app/process_setup.h"
+#include "app/help.h"
+#include "app/process_start.h"
+#include "app/start_running.h"
 #include "config/language.h"
 #include "config/log_analysis_info.h"
 #include "config/node_access.h"
@@ -17,12 +19,17 @@
 #include "foundation/files.h"
 #include "foundation/hooks.h"
 #include "foundation/installation.h"
+#include "foundation/ipc_files.h"
 #include "foundation/processes.h"
+#include "foundation/secrets.h"
 #include "foundation/standard_output.h"
+#include "foundation/system_facts.h"
 #include "script/interp/evaluate.h"
 #include "tasks/cleanup.h"
 #include "tasks/periodic_tasks.h"
+#include "tasks/scheduler.h"
 #include "web/cgi.h"
+#include "web/page_worker.h"
 
 static void VerifyDefaultDataExistence(RunContext& ctx) {
   ExpandText(ctx, "{=include('lib.verify_default_data_existence'); verify_default_data_existence();=}");
@@ -57,6 +64,55 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
 
   SetBuiltinScriptGlobals(ctx);
   SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory);
+}
+
+static bool IsHelpWord(const sstring& word) {
+  static constexpr std::string_view helpWords[] = {"--help", "-help", "--usage", "-usage", "-?", "/?"};
+  return std::ranges::find(helpWords, word) != std::end(helpWords);
+}
+
+// When the disk is full, this file is deleted, so that the error can still be written down.
+static void KeepEmergencySpace(RunContext& ctx) {
+  const sstring path = GetLogAnalysisInfoDirectory() + "EmergencySpace";
+  if (FileExists(ctx, path)) return;
+  try {
+    WriteStringToFile(ctx, std::string(10'000, '#'), path);
+  } catch (const Error&) {
+    // The disk is still full, and much can be done all the same.
+  }
+}
+
+// Other processes and updates read there which version is installed.
+static void PublishVersion(RunContext& ctx) {
+  const std::string version = ExpandText(ctx, "$lang_messages.COMPLETE_VERSION");
+  if (ReadFileIfExists(ctx, GetIpcFilePath("Version")) != version + "\n") WriteIpcFile(ctx, "Version", version);
+}
+
+// What the process is: the help, the scheduler, the answer to a web request, or one run of an action.
+static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
+  const bool hasOneArgument = arguments.words.size() == 2;
+  if (hasOneArgument && IsHelpWord(arguments.words[1])) {
+    PrintHelp(ctx);
+    throw EndOfRun();
+  }
+
+  const long master = arguments.masterProcessId;
+  if (master != 0 && IsMasterProcessAlive(ctx, master)) SetMasterProcessId(master);
+  LogToMessagesFile("Process started; masterpid=" + std::to_string(GetMasterProcessId()));
+  LogToMessagesFile("CL options:" + std::string(DescribeArguments(arguments.words)));
+  KeepEmergencySpace(ctx);
+  PublishVersion(ctx);
+
+  if (hasOneArgument && arguments.words[1] == "-scheduler") {
+    RunScheduler(ctx, GetLocalTime());
+  } else if (arguments.pageWorker) {
+    RunPageWorker();
+  } else if (processSwitches.cgiMode) {
+    AnswerCgiRequest(ctx);
+  } else {
+    StartRunning(ctx, arguments);
+    LogToMessagesFile("StartRunning() completed");
+  }
 }
 
 static void Run(RunContext& ctx, const ProcessArguments& arguments) {

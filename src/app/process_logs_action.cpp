@@ -2,7 +2,8 @@
 
 #include "app/actions.h"
 #include "fields/profile.h"
-#include "foundation/ipc_files.h"
+#include "foundation/errors.h"
+#include "foundation/task_files.h"
 #include "logproc/entry_printer.h"
 #include "logproc/log_reading.h"
 #include "tasks/task_progress.h"
@@ -10,7 +11,7 @@
 static void ProcessLogsAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   RegisterTask(ctx);
-  DefineProgressSteps(ctx, GetReadingSteps(ctx));
+  DefineProgressSteps(ctx, GetReadingSteps(ctx, profile));
   EntryPrinter printer(ctx, profile);
   LineCounts counts = ReadAllLogSources(ctx, profile, printer);
   printer.Flush(ctx);

@@ -6,25 +6,25 @@
 #include "app/actions.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
 #include "script/interp/evaluate.h"
 
 namespace {
 
-void GetReportNameOption(RunContext& ctx) {
+void GetReportNameOption(RunContext& ctx, const Profile& profile) {
   const std::string name(OptionText(ctx, ctx.processState.commandLine, "report_name"));
   if (name.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_REPORT_NAME");
-  ConfigNode* reports = ctx.processState.profile->GetSubnodeByPath(ctx, "statistics.reports", IfMissing::Raise);
+  ConfigNode* reports = profile.GetNode()->GetSubnodeByPath(ctx, "statistics.reports", IfMissing::Raise);
   if (reports->FindSubnode(ctx, name)) return;
   std::string names;
   for (ConfigNode* report : reports->Subnodes(ctx))
     names += (names.empty() ? "" : ", ") + std::string(report->GetName());
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_REPORT", {name, ctx.processState.profile->GetName(), names});
+  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_REPORT", {name, profile.GetName(), names});
 }
 
 void ExportCsvTableAction(RunContext& ctx) {
-  RequireProfile(ctx);
-  GetReportNameOption(ctx);
+  GetReportNameOption(ctx, GetCurrentProfile(ctx));
   CompileNodeByPath(ctx, "templates.command_line_report");
 }
 
@@ -47,8 +47,7 @@ void SettleOutput(RunContext& ctx, bool isPdf) {
 }
 
 void GenerateReportFilesAction(RunContext& ctx) {
-  RequireProfile(ctx);
-  GetReportNameOption(ctx);
+  GetReportNameOption(ctx, GetCurrentProfile(ctx));
   const std::string_view format = GetOutputOption(ctx, "output_format_type");
   if (!format.empty() && format != "html" && format != "pdf")
     RaiseText(ctx, "Unknown output_format_type: '" + std::string(format) + "'");
@@ -57,7 +56,7 @@ void GenerateReportFilesAction(RunContext& ctx) {
 }
 
 void GenerateAllReportFilesAction(RunContext& ctx) {
-  RequireProfile(ctx);
+  GetCurrentProfile(ctx);  // asks for one
   SettleOutput(ctx, false);
   SetNodeString(ctx, ctx.processState.commandLine, "report_name", "");
   SetNodeString(ctx, ctx.processState.commandLine, "output_format_type", "html");

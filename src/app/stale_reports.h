@@ -2,5 +2,7 @@
 
 #include "app/actions.h"
 
-// Deletes what was made from the database of the current profile and will not hold after this change.
-void DeleteStaleReports(RunContext& ctx, DatabaseChange change);
+class Profile;
+
+// Deletes what was made from the database of the profile and will not hold after this change.
+void DeleteStaleReports(RunContext& ctx, const Profile& profile, DatabaseChange change);

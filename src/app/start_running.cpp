@@ -2,15 +2,17 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 
 #include "app/action_names.h"
 #include "app/actions.h"
-#include "app/command_line_options.h"
 #include "app/configured_actions.h"
 #include "app/stale_reports.h"
 #include "config/node_access.h"
 #include "config/options.h"
 #include "config/process_state.h"
+#include "config/web_text.h"
+#include "fields/profile.h"
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/installation.h"
@@ -24,6 +26,29 @@
 #include "web/run_web_server.h"
 
 namespace {
+
+// The word as the reader of options is to see it. One that names a file stays as it is: the shell puts names of files
+// in the place of a pattern, and a name can be anything. In others "%20", "%22", "%23" and "%5c" stand for a blank, a
+// double quote, "#" and a backslash; then a backslash escapes the next character, and "\n", "\r", "\t" are control
+// characters. In a process that a person started "{=...=}" gives way to its value.
+std::string DecodeWord(RunContext& ctx, const std::string& word, const ProcessArguments& arguments) {
+  std::error_code ignored;
+  if (std::filesystem::exists(std::filesystem::path(arguments.startingDirectory) / word, ignored)) return word;
+  constexpr std::pair<const char*, const char*> escapes[] = {{"%20", " "}, {"%22", "\""}, {"%23", "#"}, {"%5c", "\\"}};
+  std::string text = word;
+  for (auto [escape, character] : escapes) text = ReplaceAll(text, escape, character);
+  if (arguments.startedByUser && Contains(text, "{=") && Contains(text, "=}")) {
+    text = ExpandText(ctx, ReplaceAll(text, "$", "\\$"));
+  }
+  return UnescapeBackslashes(text);
+}
+
+// Without the first word, which is the program.
+std::vector<std::string> DecodeCommandLine(RunContext& ctx, const ProcessArguments& arguments) {
+  std::vector<std::string> decoded;
+  for (size_t i = 1; i < arguments.words.size(); i++) decoded.push_back(DecodeWord(ctx, arguments.words[i], arguments));
+  return decoded;
+}
 
 // A word too many is mostly one of several files that the shell has put in the place of a pattern.
 void CheckOptionNames(RunContext& ctx, const std::vector<std::string>& words) {
@@ -75,8 +100,7 @@ sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
 
 void RunAction(RunContext& ctx, const sstring& name) {
   if (const BuiltinAction* action = FindBuiltinAction(name)) {
-    if (action->change != DatabaseChange::None) RequireProfile(ctx);
-    DeleteStaleReports(ctx, action->change);
+    if (action->change != DatabaseChange::None) DeleteStaleReports(ctx, GetCurrentProfile(ctx), action->change);
     action->run(ctx);
   } else if (ConfigNode* configured = FindConfiguredAction(ctx, name)) {
     RunConfiguredAction(ctx, configured);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/early_options.h"
+#include "app/process_start.h"
 
 class RunContext;
 

@@ -88,7 +88,6 @@ class alignas(64) ConfigNode {
   std::string GetFullName(RunContext& ctx);   // "a.b.c"; "" for the root
   sstring GetValueFilePath(RunContext& ctx);  // LogAnalysisInfo/a/b.cfv for a.b
   sstring GetFilePath(RunContext& ctx);       // the same with ".cfg"
-  sstring GetPathString(RunContext& ctx);
   bool IsInRootTree(RunContext& ctx);
   void Load(RunContext& ctx);
   void Unload(RunContext& ctx);  // the next access reads the file again

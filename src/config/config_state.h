@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 
 #include "config/node_pool.h"
@@ -8,11 +9,8 @@
 // Short names of options and the paths of the options, from the root.
 using OptionShortcuts = std::map<std::string, std::string, std::less<>>;
 
-// What stands between the digits of numbers in reports, and for which profile and language that was found out.
+// What stands between the digits of numbers in reports.
 struct NumberDividers {
-  const ConfigNode* profile = nullptr;
-  uint64_t profileStamp = 0;
-  const ConfigNode* language = nullptr;
   sstring thousands = ",";
   sstring decimal = ".";
 };
@@ -24,8 +22,8 @@ struct ConfigState : FolderState {
   ~ConfigState() override { nodes.DeleteDefinitions(); }
 
   NodePool nodes;
-  OptionShortcuts optionShortcuts;  // filled in when the first option is set
-  NumberDividers dividers;
+  OptionShortcuts optionShortcuts;         // filled in when the first option is set
+  std::optional<NumberDividers> dividers;  // found out with the first number after the language was chosen
 };
 
 inline NodePool& Nodes(RunContext& ctx) {

@@ -33,15 +33,9 @@ std::string ReadDivider(RunContext& ctx, const std::string& name, const char* wh
 }
 
 const NumberDividers& GetDividers(RunContext& ctx) {
-  ProcessState& state = ctx.processState;
-  NumberDividers& dividers = ctx.State<ConfigState>().dividers;
-  uint64_t profileStamp = state.profile ? state.profile->GetModificationStamp() : 0;
-  if (dividers.profile != state.profile || dividers.profileStamp != profileStamp ||
-      dividers.language != state.currentLanguage) {
-    dividers = {state.profile, profileStamp, state.currentLanguage, ReadDivider(ctx, "thousands_divider", ","),
-                ReadDivider(ctx, "decimal_divider", ".")};
-  }
-  return dividers;
+  std::optional<NumberDividers>& dividers = ctx.State<ConfigState>().dividers;
+  if (!dividers) dividers = {ReadDivider(ctx, "thousands_divider", ","), ReadDivider(ctx, "decimal_divider", ".")};
+  return *dividers;
 }
 
 // Puts the divider between the digits in front of `end`, in threes.

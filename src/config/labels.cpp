@@ -44,23 +44,3 @@ std::string LabelDefaultPageUrl(RunContext& ctx, std::string_view url) {
   }
   return std::string(url.substr(0, url.find("?sessionColumn(")));
 }
-
-Color GetNodeColor(RunContext& ctx, ConfigNode* node) {
-  auto part = [](int64_t value) { return static_cast<uint8_t>(value); };
-  if (node->HasSubnode(ctx, "red"))
-    return {part(GetNodeInt(ctx, node, "red")), part(GetNodeInt(ctx, node, "green")),
-            part(GetNodeInt(ctx, node, "blue"))};
-  long digits = strtol(node->GetStringValue(ctx), nullptr, 16);
-  return {part(digits >> 16), part(digits >> 8), part(digits)};
-}
-
-std::string ShadeColorAsHex(Color color, double fraction) {
-  auto shade = [fraction](uint8_t part) -> int {
-    if (fraction <= 0) return part;
-    double shaded = fraction <= 0.5 ? fraction * 2 * part : part + (2 * fraction - 1) * (255 - part);
-    return static_cast<uint8_t>(shaded);
-  };
-  char text[8];
-  snprintf(text, sizeof text, "#%02x%02x%02x", shade(color.red), shade(color.green), shade(color.blue));
-  return text;
-}

@@ -16,14 +16,3 @@ std::string GetNodeLabel(RunContext& ctx, ConfigNode* node);
 std::string DescribeDateRangeText(RunContext& ctx, std::string_view date);
 // Names the default page of a directory, "/{default}", and leaves out the session columns of a URL.
 std::string LabelDefaultPageUrl(RunContext& ctx, std::string_view url);
-
-struct Color {
-  uint8_t red = 0;
-  uint8_t green = 0;
-  uint8_t blue = 0;
-  bool operator==(const Color&) const = default;
-};
-// Of the subnodes "red", "green" and "blue", or of a value such as "ff8000".
-Color GetNodeColor(RunContext& ctx, ConfigNode* node);
-// "#rrggbb": darker than the colour below 0.5, lighter above it; 0 leaves it as it is.
-std::string ShadeColorAsHex(Color color, double fraction);

@@ -2,6 +2,7 @@
 
 #include <sys/utsname.h>
 
+#include "config/config_state.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
@@ -42,6 +43,7 @@ const char* Architecture() {
 void SelectCurrentLanguage(RunContext& ctx) {
   ProcessState& state = ctx.processState;
   state.currentLanguage = state.currentDocs = nullptr;
+  ctx.State<ConfigState>().dividers.reset();
   sstring name = ChooseLanguage(ctx);
   SetMessageParameter(ctx, "language", name);
 
@@ -83,6 +85,12 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
     ConfigNode* text = ctx.processState.root->GetSubnodeByPath(ctx, std::string("lang_stats.") + name);
     set(name, text ? text->GetStringValue(ctx) : "");
   }
+}
+
+void SetCurrentProfile(RunContext& ctx, ConfigNode* profile) {
+  if (ctx.processState.profile == profile) return;
+  ctx.processState.profile = profile;
+  SelectCurrentLanguage(ctx);
 }
 
 void SetScriptGlobal(RunContext& ctx, std::string_view name, std::string_view value, TextKind kind) {

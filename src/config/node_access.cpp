@@ -32,16 +32,8 @@ int32_t GetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path) {
   return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetIntValue(ctx);
 }
 
-int64_t GetNodeInt64(RunContext& ctx, ConfigNode* base, std::string_view path) {
-  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetInt64Value(ctx);
-}
-
 double GetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path) {
   return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetFloatValue(ctx);
-}
-
-unsigned GetNodeNumber(RunContext& ctx, ConfigNode* base, std::string_view path) {
-  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetOctalValue(ctx);
 }
 
 std::string_view OptionText(RunContext& ctx, ConfigNode* group, std::string_view path, std::string_view whenMissing) {
@@ -69,19 +61,8 @@ void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_
   SetNodeString(ctx, base, path, std::to_string(value));
 }
 
-void SetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path, double value) {
-  ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::Create);
-  node->SetType(ctx, NodeType::String);
-  node->SetFloatValue(ctx, value);
-  MarkChanged(ctx, node);
-}
-
 void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value) {
   SetNodeString(ctx, base, path, value ? "true" : "false");
-}
-
-void MarkNodeByPath(RunContext& ctx, ConfigNode* base, std::string_view path) {
-  if (ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::ReturnNull)) node->MarkModified(ctx);
 }
 
 ConfigNode* FindOption(RunContext& ctx, ConfigNode* profile, std::string_view path) {

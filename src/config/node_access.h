@@ -11,9 +11,7 @@
 const char* GetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path);
 bool GetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path);
 int32_t GetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path);
-int64_t GetNodeInt64(RunContext& ctx, ConfigNode* base, std::string_view path);
 double GetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path);
-unsigned GetNodeNumber(RunContext& ctx, ConfigNode* base, std::string_view path);  // octal: permissions
 
 // The same for what may be missing, or lie below a group that is missing (null).
 std::string_view OptionText(RunContext& ctx, ConfigNode* group, std::string_view path,
@@ -24,9 +22,7 @@ int32_t OptionInt(RunContext& ctx, ConfigNode* group, std::string_view path, int
 void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value,
                    TextKind kind = TextKind::Data);
 void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_t value);
-void SetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path, double value);
 void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value);
-void MarkNodeByPath(RunContext& ctx, ConfigNode* base, std::string_view path);
 
 // An option of the installation: the profile (which may be null) answers first, then the preferences. Null when neither
 // has it.

@@ -44,10 +44,6 @@ sstring ConfigNode::GetFilePath(RunContext& ctx) {
   return GetPathWithoutEnding(ctx) + ".cfg";
 }
 
-sstring ConfigNode::GetPathString(RunContext& ctx) {
-  return IsInRootTree(ctx) ? GetValueFilePath(ctx) : GetFullName(ctx);
-}
-
 void ConfigNode::Load(RunContext& ctx) {
   loaded = true;  // first, since the reader puts its nodes in here
   if (file == NodeFile::None) return;

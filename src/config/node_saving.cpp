@@ -48,15 +48,6 @@ void ConfigNode::SaveToFile(RunContext& ctx) {
   WriteStringToFile(ctx, text, path);
 }
 
-void SaveModifiedGroups(RunContext& ctx, ConfigNode* node) {
-  for (ConfigNode* group : node->Subnodes(ctx)) {
-    const std::string name = group->GetFullName(ctx);
-    bool isKept = name == "language" || name == "internal" || name == "webvars" || name == "command_line" ||
-                  name == "profiles" || name == "volatile";
-    if (group->IsModified() && !isKept) group->SaveToFile(ctx);
-  }
-}
-
 void SaveModifiedNodes(RunContext& ctx) {
   ProcessState& state = ctx.processState;
   if (state.preferences->IsModified()) state.preferences->SaveToFile(ctx);

@@ -50,7 +50,7 @@ Aggregation ReadAggregation(RunContext& ctx, ConfigNode* node, std::string_view 
   return Aggregation::None;
 }
 
-const char* IntegerTypeName(int64_t bits) {
+const char* IntegerTypeName(int bits) {
   switch (bits) {
     case 8:
       return "int8";
@@ -65,12 +65,6 @@ const char* IntegerTypeName(int64_t bits) {
   }
 }
 
-RgbColor ParseColor(std::string_view text) {
-  if (text.size() != 6 || text.find_first_not_of("0123456789abcdefABCDEF") != std::string_view::npos) return {};
-  unsigned long value = std::stoul(std::string(text), nullptr, 16);
-  return {static_cast<uint8_t>(value >> 16), static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
-}
-
 }  // namespace
 
 void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
@@ -80,7 +74,6 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
   type = ReadType(ctx, node);
   aggregation = ReadAggregation(ctx, node, name, type);
   logFieldName = OptionText(ctx, node, "log_field", name.c_str());
-  sourceDatabaseField = OptionText(ctx, node, "source_database_field", "");
 
   suppressTop = OptionInt(ctx, node, "suppress_top", 0);
   suppressBottom = OptionInt(ctx, node, "suppress_bottom", 2);
@@ -93,9 +86,7 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
 
   bool odbc = profile->GetOption(ctx, "database.options.server.type").starts_with("odbc");
   fieldLength = OptionInt(ctx, node, "field_length", odbc ? 255 : 65535);
-  integerBits = OptionInt(ctx, node, "integer_bits", 0);
-  integerTypeName = IntegerTypeName(integerBits);
-  color = ParseColor(OptionText(ctx, node, "color", "000000"));
+  integerTypeName = IntegerTypeName(OptionInt(ctx, node, "integer_bits", 0));
   entriesField = OptionBool(ctx, node, "entries_field", false);
 }
 
@@ -106,11 +97,6 @@ int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {
 const sstring& DatabaseFieldDef::GetSQLColumnName(RunContext& ctx) const {
   if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(ctx, name, GetSQLServerType(ctx, *profile));
   return sqlColumnName;
-}
-
-sstring DatabaseFieldDef::GetSourceSqlColumnName(RunContext& ctx) const {
-  if (sourceDatabaseField.empty()) return GetSQLColumnName(ctx);
-  return MakeSqlColumnName(ctx, sourceDatabaseField, GetSQLServerType(ctx, *profile));
 }
 
 void DatabaseFieldSet::Load(RunContext& ctx, Profile& profile) {
@@ -199,14 +185,6 @@ bool DatabaseFieldSet::IsSessionField(int n) const {
 
 const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx) {
   return GetCurrentProfile(ctx).GetDatabaseFields(ctx);
-}
-
-unsigned GetNumDatabaseFields(RunContext& ctx) {
-  return static_cast<unsigned>(GetDatabaseFieldSet(ctx).GetNumFields());
-}
-
-const DatabaseFieldDef* GetDatabaseFieldDef(RunContext& ctx, size_t n) {
-  return &GetDatabaseFieldSet(ctx).GetField(n);
 }
 
 int FindDatabaseField(RunContext& ctx, std::string_view name) {

@@ -29,12 +29,6 @@ enum class Aggregation {
   None = 11,
 };
 
-struct RgbColor {
-  uint8_t red = 0;
-  uint8_t green = 0;
-  uint8_t blue = 0;
-};
-
 // One field of the database, as its node under "database.fields" describes it. The set that holds
 // the definitions keeps them up to date.
 class DatabaseFieldDef {
@@ -44,10 +38,8 @@ class DatabaseFieldDef {
 
   const char* GetName() const { return name.c_str(); }
   ConfigNode* GetNode() const { return node; }
-  // The column that holds the field in the tables of the profile's SQL database, and the one that its values come
-  // from; the same but for session fields.
+  // The column that holds the field in the tables of the profile's SQL database.
   const sstring& GetSQLColumnName(RunContext& ctx) const;
-  sstring GetSourceSqlColumnName(RunContext& ctx) const;
   DatabaseFieldType GetType() const { return type; }
   Aggregation GetAggregation() const { return aggregation; }
   // True for fields whose values are kept as items, with item numbers in the tables.
@@ -59,8 +51,6 @@ class DatabaseFieldDef {
   // The log field that feeds the database field. Asking for its number adds a missing log field to the profile.
   const char* GetLogFieldName() const { return logFieldName.c_str(); }
   int GetLogFieldNum(RunContext& ctx) const;
-  // The database field from which a session field takes its values; empty for all others.
-  const char* GetSourceDatabaseField() const { return sourceDatabaseField.c_str(); }
 
   const ItemLevels& GetLevels() const { return levels; }
   // Which levels of a hierarchy the database keeps.
@@ -70,9 +60,7 @@ class DatabaseFieldDef {
   bool IsCaseSensitive() const { return caseSensitive; }
 
   int GetFieldLength() const { return fieldLength; }
-  int64_t GetIntegerBits() const { return integerBits; }
   const char* GetIntegerTypeName() const { return integerTypeName; }  // "int", "int8", ... "int64"
-  RgbColor GetColor() const { return color; }
   bool IsEntriesField() const { return entriesField; }
 
  private:
@@ -81,19 +69,16 @@ class DatabaseFieldDef {
   sstring name;
   mutable sstring sqlColumnName;  // empty until asked for
   sstring logFieldName;
-  sstring sourceDatabaseField;
   DatabaseFieldType type = DatabaseFieldType::String;
   Aggregation aggregation = Aggregation::None;
   int suppressTop = 0;
   int suppressBottom = 2;
   int fieldLength = 65535;
-  int64_t integerBits = 0;
   const char* integerTypeName = "int";
   bool alwaysIncludeBottomLevelItems = false;
   ItemLevels levels;
   bool caseSensitive = false;
   bool entriesField = false;
-  RgbColor color;
 };
 
 // The numbers of the database fields that play a part in reports and sessions; -1 where there is none.
@@ -136,8 +121,6 @@ class DatabaseFieldSet {
   bool sessionsPossible = false;
 };
 
-// --- For built-ins and actions: the fields of the current profile.
+// --- For built-ins and the parser of scripts: those of the current profile.
 const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx);
-unsigned GetNumDatabaseFields(RunContext& ctx);
-const DatabaseFieldDef* GetDatabaseFieldDef(RunContext& ctx, size_t n);
 int FindDatabaseField(RunContext& ctx, std::string_view name);  // -1 also without a profile

@@ -35,8 +35,7 @@ void DatabaseInfo::Clear(RunContext& ctx) {
 
 void DatabaseInfo::Read(RunContext& ctx) {
   Clear(ctx);
-  if (!profile) return;
-  sstring path = profile->GetMainDirectory(ctx) + "info.cfg";
+  sstring path = profile.GetMainDirectory(ctx) + "info.cfg";
   if (!FileExists(ctx, path)) return;
   try {
     ReadConfigFile(ctx, node->get(), path);
@@ -55,7 +54,7 @@ void DatabaseInfo::Read(RunContext& ctx) {
 }
 
 void DatabaseInfo::WriteFile(RunContext& ctx, const char* name, std::string_view text) {
-  const sstring path = profile->GetMainDirectory(ctx) + name;
+  const sstring path = profile.GetMainDirectory(ctx) + name;
   CreateParentDirectories(ctx, path);
   FileReplacement file(ctx, path, PermissionsOption(ctx, "security.database_file_permissions", 0644));
   file.Write(text);
@@ -63,9 +62,8 @@ void DatabaseInfo::WriteFile(RunContext& ctx, const char* name, std::string_view
 }
 
 void DatabaseInfo::Write(RunContext& ctx) {
-  if (!profile) return;
   std::string text = ToConfigText(ctx, GetNode(ctx)) + "\n";
-  sstring path = profile->GetMainDirectory(ctx) + "info.cfg";
+  sstring path = profile.GetMainDirectory(ctx) + "info.cfg";
   CreateParentDirectories(ctx, path);
   FileLock lock(ctx, path + ".lock");
   WriteFile(ctx, "info.cfg", text);
@@ -82,32 +80,19 @@ void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
   ScopedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
   for (const char* group : {"log.fields", "database.fields", crossReferenceGroups}) {
     MergeNode(ctx, snapshot->GetSubnodeByPath(ctx, group, IfMissing::Create),
-              profile->GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Create));
+              profile.GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Create));
   }
   WriteFile(ctx, "config", ToConfigText(ctx, snapshot.get()));
 }
 
 void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
-  sstring path = profile->GetMainDirectory(ctx) + "config";
+  sstring path = profile.GetMainDirectory(ctx) + "config";
   if (!FileExists(ctx, path)) return;
-  ConfigNode* current = profile->GetNode();
+  ConfigNode* current = profile.GetNode();
   bool hadChanges = current->IsModified();
   // The tables of the groups are told apart by the groups' order.
   current->GetSubnodeByPath(ctx, crossReferenceGroups, IfMissing::Create)->DeleteAllSubnodes(ctx);
   ReadConfigFile(ctx, current, path, CfgKind::AnyName);
   current->MarkModified(ctx, true, true);
   if (!hadChanges) current->ClearModified(ctx, true);
-}
-
-sstring GetDatabaseDirectory(RunContext& ctx) {
-  return GetCurrentProfile(ctx).GetDatabaseDirectory(ctx);
-}
-
-sstring GetDatabaseMainDirectory(RunContext& ctx) {
-  return GetCurrentProfile(ctx).GetMainDirectory(ctx);
-}
-
-void SaveDatabaseInfo(RunContext& ctx) {
-  GetDatabaseInfo(ctx).WriteConfigSnapshot(ctx);
-  GetDatabaseInfo(ctx).Write(ctx);
 }

@@ -16,8 +16,7 @@ std::string GetProcessedFileKey(const sstring& pathname);
 // copy, read when it is first needed.
 class DatabaseInfo {
  public:
-  // Without a profile (null) there is a node, but no file.
-  explicit DatabaseInfo(Profile* profile) : profile(profile) {}
+  explicit DatabaseInfo(const Profile& profile) : profile(profile) {}
   // The node "database_info". Its subnode "processed_filenames" always exists.
   ConfigNode* GetNode(RunContext& ctx);
   void Write(RunContext& ctx);
@@ -38,13 +37,6 @@ class DatabaseInfo {
  private:
   void Read(RunContext& ctx);
 
-  Profile* profile;
+  const Profile& profile;
   std::unique_ptr<ScopedNode> node;  // null until it is needed
 };
-
-// --- For built-ins and actions: of the current profile.
-// The directory in which it keeps its database, with a "/" at its end, and "main/" in it.
-sstring GetDatabaseDirectory(RunContext& ctx);
-sstring GetDatabaseMainDirectory(RunContext& ctx);
-DatabaseInfo& GetDatabaseInfo(RunContext& ctx);  // without a profile one that has no file
-void SaveDatabaseInfo(RunContext& ctx);          // writes both files of the database

@@ -80,7 +80,6 @@ void LogFieldDef::Load(RunContext& ctx) {
     RaiseText(ctx, "No hierarchy_dividers specified for hierarchical field " + std::string(name));
   }
   hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers->GetStringValue(ctx) : "/";
-  leadingDivider = OptionBool(ctx, node, "leading_divider", false);
   caseSensitive = OptionBool(ctx, node, "case_sensitive", false);
   leftToRight = OptionBool(ctx, node, "left_to_right", true);
 }
@@ -212,18 +211,6 @@ const LogFieldSet& GetLogFieldSet(RunContext& ctx) {
   return GetCurrentProfile(ctx).GetLogFields(ctx);
 }
 
-unsigned GetNumLogFields(RunContext& ctx) {
-  return static_cast<unsigned>(GetLogFieldSet(ctx).GetNumFields());
-}
-
-const LogFieldDef* GetLogFieldDef(RunContext& ctx, size_t n) {
-  return &GetLogFieldSet(ctx).GetField(n);
-}
-
 int FindLogField(RunContext& ctx, std::string_view name) {
   return ctx.processState.profile ? GetLogFieldSet(ctx).FindField(name) : -1;
-}
-
-int GetLogFieldNum(RunContext& ctx, std::string_view name) {
-  return GetLogFieldNum(ctx, GetCurrentProfile(ctx), name);
 }

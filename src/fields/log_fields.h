@@ -49,7 +49,6 @@ class LogFieldDef {
   // The characters that split a value into hierarchy levels.
   const char* GetHierarchyDividers() const { return hierarchyDividers.c_str(); }
   bool IsLeftToRight() const { return leftToRight; }
-  bool HasLeadingDivider() const { return leadingDivider; }
   bool IsCaseSensitive() const { return caseSensitive; }
 
   // The numbers of the fields from which the program computes this one; -1 for a field that the log delivers.
@@ -69,7 +68,6 @@ class LogFieldDef {
   int subindex = 0;
   sstring hierarchyDividers;
   bool leftToRight = true;
-  bool leadingDivider = false;
   bool caseSensitive = false;
   int firstSource = -1;
   int secondSource = -1;
@@ -124,9 +122,6 @@ class LogFieldSet {
 // name with a dot.
 int GetLogFieldNum(RunContext& ctx, Profile& profile, std::string_view name);
 
-// --- For built-ins and actions: the same of the current profile.
+// --- For built-ins and the parser of scripts: those of the current profile.
 const LogFieldSet& GetLogFieldSet(RunContext& ctx);
-unsigned GetNumLogFields(RunContext& ctx);
-const LogFieldDef* GetLogFieldDef(RunContext& ctx, size_t n);
 int FindLogField(RunContext& ctx, std::string_view name);  // -1 also without a profile
-int GetLogFieldNum(RunContext& ctx, std::string_view name);

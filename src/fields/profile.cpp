@@ -19,7 +19,6 @@ struct ProfilesState : FolderState {
 
   std::unordered_map<ConfigNode*, std::unique_ptr<Profile>> profiles;
   std::vector<std::unique_ptr<Profile>> deleted;  // somebody may still hold them
-  DatabaseInfo withoutProfile{nullptr};
 };
 
 }  // namespace
@@ -89,11 +88,6 @@ Profile* FindCurrentProfile(RunContext& ctx) {
 }
 
 Profile& GetCurrentProfile(RunContext& ctx) {
-  if (!ctx.processState.profile) RaiseText(ctx, "This needs a profile: name one with '-p profilename'");
+  if (!ctx.processState.profile) RaiseText(ctx, "Please specify the profile with '-p profilename'");
   return GetProfile(ctx, ctx.processState.profile);
-}
-
-DatabaseInfo& GetDatabaseInfo(RunContext& ctx) {
-  Profile* profile = FindCurrentProfile(ctx);
-  return profile ? profile->GetDatabaseInfo() : ctx.State<ProfilesState>().withoutProfile;
 }

@@ -17,7 +17,7 @@ class LogFieldSet;
 // built-ins ask for the current one.
 class Profile {
  public:
-  explicit Profile(ConfigNode* node) : node(node), lifetime(node), databaseInfo(this) {}
+  explicit Profile(ConfigNode* node) : node(node), lifetime(node), databaseInfo(*this) {}
   Profile(const Profile&) = delete;
   Profile& operator=(const Profile&) = delete;
 
@@ -99,5 +99,5 @@ class Profile {
 Profile& GetProfile(RunContext& ctx, ConfigNode* node);
 
 // For actions and built-ins: the profile that the run was started with, or that a script has chosen.
-Profile& GetCurrentProfile(RunContext& ctx);  // raises when there is none
+Profile& GetCurrentProfile(RunContext& ctx);  // asks for "-p" when there is none
 Profile* FindCurrentProfile(RunContext& ctx);

@@ -15,10 +15,6 @@ SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
   RaiseText(ctx, "Unknown database type: " + std::string(type));
 }
 
-SQLServerType GetSQLServerTypeFromSettings(RunContext& ctx) {
-  return GetSQLServerType(ctx, GetCurrentProfile(ctx));
-}
-
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType) {
   sstring column = name.starts_with('_') ? "S" + sstring(name.substr(1)) : sstring(name);
   const std::string keyword = ToUpperASCII(column);

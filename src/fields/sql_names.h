@@ -12,7 +12,6 @@ enum class SQLServerType { MySQL = 0, MSSQL = 1, Oracle = 2, Internal = 3 };
 
 // Raises when the profile's database is none of these.
 SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile);
-SQLServerType GetSQLServerTypeFromSettings(RunContext& ctx);  // of the current profile
 
 // The column of a database field: its name, made safe for the server.
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType);

@@ -34,10 +34,6 @@ FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool rais
   return file;
 }
 
-FILE* OpenFileRetry(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure) {
-  return OpenFile(ctx, path, mode, raiseOnFailure, true);
-}
-
 void CloseFile(RunContext& ctx, FILE*& file) {
   if (!file) return;
   sstring name = OpenFileName(ctx, file);
@@ -64,22 +60,6 @@ void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n) {
   if (fwrite(data, 1, n, file) == n) return;
   RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_SHORT",
                {OpenFileName(ctx, file), std::to_string(n), SystemErrorText(errno)});
-}
-
-void SeekFile(RunContext& ctx, FILE* file, int64_t offset, int whence) {
-  if (fseeko(file, offset, whence) == 0) return;
-  sstring reason = SystemErrorText(errno);
-  RaiseText(ctx,
-            "Can't seek to " + std::to_string(offset) + " in file '" + OpenFileName(ctx, file) + "' (" + reason + ")");
-}
-
-uint64_t GetFilePosition(RunContext& ctx, FILE* file) {
-  off_t position = ftello(file);
-  if (position < 0) {
-    sstring reason = SystemErrorText(errno);
-    RaiseText(ctx, "Can't get position in file '" + OpenFileName(ctx, file) + "' (" + reason + ")");
-  }
-  return position;
 }
 
 std::string ReadLine(RunContext& ctx, FILE* file) {
@@ -174,14 +154,6 @@ void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& p
   file.SkipFlushToDisk();
   file.Write(data);
   file.Finish();
-}
-
-void CreateFileOfSize(RunContext& ctx, const sstring& path, uint64_t size) {
-  ScopedFile file(ctx, path, "w+b");
-  int error = size == 0 ? 0 : posix_fallocate(fileno(file), 0, size);
-  if (error != 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_SHORT", {path, std::to_string(size), SystemErrorText(error)});
-  file.Close();
 }
 
 void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist) {

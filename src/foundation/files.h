@@ -15,8 +15,6 @@ class RunContext;
 
 // Opens with a mode of fopen. The path is remembered, so that later errors can name it.
 FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure = true, bool retry = false);
-// Waits for a file that is busy.
-FILE* OpenFileRetry(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure = true);
 // The path under which the file was opened, or "(unknown file)".
 std::string OpenFileName(RunContext& ctx, FILE* file);
 // Raises when the last writes did not reach the file. Sets the pointer to null.
@@ -42,8 +40,6 @@ class ScopedFile {
 // Exactly n bytes; fewer raise an error.
 void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n);
 void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n);
-void SeekFile(RunContext& ctx, FILE* file, int64_t offset, int whence);
-uint64_t GetFilePosition(RunContext& ctx, FILE* file);
 // The next line with its line end; empty at the end of the file.
 std::string ReadLine(RunContext& ctx, FILE* file);
 
@@ -64,8 +60,6 @@ void ReadFileToString(RunContext& ctx, sstring& text, const sstring& path);
 void WriteStringToFile(RunContext& ctx, std::string_view data, const sstring& path);
 // The same without waiting for the disk: for files that nobody misses after a power failure.
 void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& path);
-// A file of zeros whose space on the disk is really taken.
-void CreateFileOfSize(RunContext& ctx, const sstring& path, uint64_t size);
 
 // A source that does not exist is an error only with mustExist. The target is replaced when the copy is complete.
 void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist = true);

@@ -6,8 +6,9 @@
 class ConfigNode;
 class RunContext;
 
-// What foundation/ and config/ need of later folders. They fill these in at start-up; until then the defaults
-// make every operation work, with plainer texts.
+// Where a folder needs one that comes later, the later one sets a function here: all that there are, and who sets them.
+// Static objects do it before main begins, as with built-ins and actions, so that the tests of a folder work without
+// those behind it. Whoever calls a hook does without it while it is null.
 struct Hooks {
   // config/: sets the node volatile.<name> to the value, escaped so that it is never evaluated.
   void (*setMessageParameter)(RunContext& ctx, const char* name, std::string_view value) = nullptr;
@@ -22,7 +23,7 @@ struct Hooks {
   std::string (*expandNode)(RunContext& ctx, ConfigNode* node) = nullptr;
   // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
   std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
-  // script/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
+  // app/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
 };
 extern Hooks hooks;

@@ -11,13 +11,11 @@ class RunContext;
 // the layout; these functions turn texts of that layout into the program's own form. They are called for every line:
 // no allocation, no lock, no context.
 
-// The numbers of the layouts: those of the names in the two tables of log_dates.cpp. The names raise an error when
-// there is no such layout.
-int ParseDateFormatName(RunContext& ctx, std::string_view name);
-int ParseTimeFormatName(RunContext& ctx, std::string_view name);
-
-inline constexpr int autoDateFormat = 39;
-inline constexpr int autoTimeFormat = 18;
+// The layout of this name; raises an error when there is none. "auto" reads nearly everything.
+struct DateLayout;
+struct TimeLayout;
+const DateLayout* ParseDateFormatName(RunContext& ctx, std::string_view name);
+const TimeLayout* ParseTimeFormatName(RunContext& ctx, std::string_view name);
 
 // What a date or time becomes when its text does not fit the layout.
 inline constexpr const char* corruptDateTime = "{corrupt}";
@@ -35,9 +33,9 @@ struct MissingYear {
 MissingYear ReadMissingYear(std::string_view option, time_t now = time(nullptr));
 
 // "05/Mar/2024", or "{corrupt}".
-ShortText<11> ParseLogDate(std::string_view text, int format, MissingYear missingYear = {});
+ShortText<11> ParseLogDate(std::string_view text, const DateLayout* layout, MissingYear missingYear = {});
 // "14:03:09", or "{corrupt}".
-ShortText<9> ParseLogTime(std::string_view text, int format);
+ShortText<9> ParseLogTime(std::string_view text, const TimeLayout* layout);
 
 template <int length>
 bool IsCorrupt(const ShortText<length>& dateOrTime) {

@@ -19,10 +19,6 @@ uint64_t GetUsedMemoryBytes() {
   return resident * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
 }
 
-uint64_t GetPhysicalMemoryBytes() {
-  return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
-}
-
 unsigned GetProcessorCount() {
   return static_cast<unsigned>(sysconf(_SC_NPROCESSORS_ONLN));
 }

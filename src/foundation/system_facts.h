@@ -6,7 +6,6 @@
 #include "foundation/sstring.h"
 
 // Facts about the machine, the process and its user.
-uint64_t GetPhysicalMemoryBytes();
 uint64_t GetUsedMemoryBytes();  // of this process
 unsigned GetProcessorCount();   // online processors
 long GetProcessId();

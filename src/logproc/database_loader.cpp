@@ -50,7 +50,7 @@ SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   SQLDatabase& finished = GetDatabase(ctx);
   SaveCollectedEntries(ctx);
   SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
-  SaveSeenDataRecords(ctx);
+  SaveSeenDataRecords(ctx, profile);
   return finished;
 }
 

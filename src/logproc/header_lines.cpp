@@ -8,6 +8,7 @@
 #include "logparse/entries/log_entries.h"
 #include "logparse/entries/log_options.h"
 #include "logparse/entries/parse_trace.h"
+#include "logparse/formats/format_fields.h"
 #include "logparse/formats/format_lines.h"
 
 static Regexp CompileOption(RunContext& ctx, const Profile& profile, const char* path) {
@@ -34,7 +35,8 @@ void HeaderLines::DeriveFields(std::string_view line, const char* kind) {
   if (line == lastHeader) return;
   lastHeader = line;
   // The date stands in a line of its own when there is one, and holds for all lines after it.
-  DeriveFormatFromFieldsLine(ctx, lastHeader, kind, !entries.GetGlobalDate().empty());
+  FormatFields fields(ctx, entries.GetProfile().GetNode());
+  DeriveFormatFromFieldsLine(fields, lastHeader, kind, !entries.GetGlobalDate().empty());
 }
 
 // "--- Wednesday 03/01/24 ---"

@@ -23,7 +23,7 @@ HostLookups::HostLookups(RunContext& ctx, const Profile& profile, std::function<
 
 void HostLookups::Add(LogEntry* entry) {
   if (!client) {
-    client = std::make_unique<DNSClient>(ctx);
+    client = std::make_unique<DNSClient>(ctx, profile);
     mostLookups =
         static_cast<size_t>(std::max(1, profile.GetOptionInt(ctx, "network.maximum_simultaneous_dns_lookups", 10)));
   }
@@ -34,7 +34,7 @@ void HostLookups::Add(LogEntry* entry) {
 
 void HostLookups::Finish() {
   while (!waiting.empty()) TakeAnswers(true);
-  if (client) SaveCachedHostNames(ctx);
+  if (client) SaveCachedHostNames(ctx, profile);
 }
 
 // Looks at the fields from this one on, up to an address whose name is not known yet.
@@ -50,7 +50,7 @@ void HostLookups::Continue(LogEntry* entry, int firstField) {
 bool HostLookups::Resolve(LogEntry* entry, int field) {
   std::string_view address = entry->GetFieldValue(ctx, field);
   if (!IsNumericIPAddress(address)) return true;
-  if (const sstring* known = LookUpCachedHostName(ctx, address)) {
+  if (const sstring* known = LookUpCachedHostName(ctx, profile, address)) {
     if (field == entry->Layout().numbers.host) entry->resolvedAddress = address;
     if (*known != address) entry->SetField(ctx, field, *known);
     return true;
@@ -58,7 +58,7 @@ bool HostLookups::Resolve(LogEntry* entry, int field) {
   auto found = waiting.find(address);
   if (found == waiting.end()) {
     if (!client->SendDNSQuery(ctx, address)) {
-      StoreCachedHostName(ctx, address, std::string(address), false);
+      StoreCachedHostName(ctx, profile, address, std::string(address), false);
       return true;
     }
     found = waiting.emplace(address, std::vector<WaitingEntry>()).first;
@@ -71,7 +71,7 @@ bool HostLookups::Resolve(LogEntry* entry, int field) {
 void HostLookups::TakeAnswers(bool wait) {
   if (waiting.empty()) return;
   for (const DNSAnswer& answer : client->ReadDNSResponses(ctx, wait)) {
-    StoreCachedHostName(ctx, answer.address, ChooseName(answer), answer.isCertain);
+    StoreCachedHostName(ctx, profile, answer.address, ChooseName(answer), answer.isCertain);
     // An entry that goes on may begin new look-ups.
     std::vector<WaitingEntry> entries = std::move(waiting.extract(answer.address).mapped());
     waitingEntries -= entries.size();

@@ -60,7 +60,7 @@ LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink,
 
 LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, LineHandler& handler, ReadMode mode) {
   ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
-  auto source = CreateLogSourcesFromNode(ctx, sources, mode);
+  auto source = CreateLogSourcesFromNode(ctx, &profile, sources, mode);
   source->whenIdle = [&handler] { handler.ReachSafePoint(); };
 
   LogDataReader data(ctx, *source);

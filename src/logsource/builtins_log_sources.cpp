@@ -1,6 +1,7 @@
 // What scripts ask about log sources.
 
 #include "config/config_node.h"
+#include "fields/profile.h"
 #include "logsource/log_source.h"
 #include "script/interp/builtin.h"
 
@@ -9,7 +10,7 @@ static Value GetFilesMatchingLogSource(Call& call) {
   ConfigNode* source = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   result->SetStringValue(ctx, "");
-  auto sources = CreateLogSourcesFromNode(ctx, source, ReadMode::All);
+  auto sources = CreateLogSourcesFromNode(ctx, FindCurrentProfile(ctx), source, ReadMode::All);
   sources->ScanForMatches(ctx);
   unsigned number = 0;
   for (const sstring& path : sources->GetFileList()) {

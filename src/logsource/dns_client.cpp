@@ -7,7 +7,7 @@
 #include <fstream>
 #include <utility>
 
-#include "config/node_access.h"
+#include "fields/profile.h"
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "logsource/dns_connection.h"
@@ -23,10 +23,10 @@ constexpr auto silenceAfterFailure = 60s;
 constexpr int mostUnanswered = 5;
 
 // Those of the profile, else those of this machine.
-static std::vector<std::string> GetServers(RunContext& ctx) {
+static std::vector<std::string> GetServers(RunContext& ctx, const Profile& profile) {
   std::vector<std::string> servers;
   for (const char* option : {"network.dns_server", "network.secondary_dns_server"}) {
-    if (const char* server = GetOption(ctx, option, ""); *server) servers.push_back(server);
+    if (std::string_view server = profile.GetOption(ctx, option); !server.empty()) servers.emplace_back(server);
   }
   if (!servers.empty()) return servers;
   std::ifstream configuration("/etc/resolv.conf");
@@ -37,10 +37,10 @@ static std::vector<std::string> GetServers(RunContext& ctx) {
   return servers;
 }
 
-DNSClient::DNSClient(RunContext& ctx)
-    : tcp(GetOptionBool(ctx, "network.use_tcp_for_dns", false)),
-      timeout(std::chrono::seconds(std::max(1, GetOptionInt(ctx, "network.dns_timeout", 5)))) {
-  for (std::string& address : GetServers(ctx)) servers.push_back({std::move(address)});
+DNSClient::DNSClient(RunContext& ctx, const Profile& profile)
+    : tcp(profile.GetOptionBool(ctx, "network.use_tcp_for_dns", false)),
+      timeout(std::chrono::seconds(std::max(1, profile.GetOptionInt(ctx, "network.dns_timeout", 5)))) {
+  for (std::string& address : GetServers(ctx, profile)) servers.push_back({std::move(address)});
 }
 
 DNSClient::~DNSClient() = default;

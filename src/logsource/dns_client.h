@@ -11,6 +11,7 @@
 #include "foundation/sstring.h"
 
 class DNSConnection;
+class Profile;
 class RunContext;
 
 struct DNSAnswer {
@@ -23,7 +24,7 @@ struct DNSAnswer {
 // time. Asks the servers of the profile, else those of the system: the second one where the first is silent.
 class DNSClient {
  public:
-  explicit DNSClient(RunContext& ctx);
+  DNSClient(RunContext& ctx, const Profile& profile);
   ~DNSClient();
 
   // Asks for the name of a dotted address. False when it is none, or when no server can be reached.

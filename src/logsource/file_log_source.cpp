@@ -22,11 +22,10 @@ void FileLogSource::Open(RunContext& ctx) {
   next = 0;
   finishedBytes = 0;
   file.reset();
-  if (!GetOptionBool(ctx, "log.processing.allow_empty_log_source", false)) CheckFiles(ctx);
+  if (!IsSwitchedOn(ctx, "log.processing.allow_empty_log_source")) CheckFiles(ctx);
   if (mode == ReadMode::Sample) return;
-  if (GetOptionBool(ctx, "log.processing.skip_most_recent_file", false)) LeaveOutNewestFile(ctx);
-  skipsKnownNames =
-      mode == ReadMode::New && GetOptionBool(ctx, "log.processing.skip_processed_filenames_on_update", false);
+  if (IsSwitchedOn(ctx, "log.processing.skip_most_recent_file")) LeaveOutNewestFile(ctx);
+  skipsKnownNames = mode == ReadMode::New && IsSwitchedOn(ctx, "log.processing.skip_processed_filenames_on_update");
 }
 
 void FileLogSource::LeaveOutNewestFile(RunContext& ctx) {
@@ -43,7 +42,7 @@ bool FileLogSource::IsToBeSkipped(RunContext& ctx) {
     seen.AddFinished(state);
     return true;
   }
-  return skipsKnownNames && IsFileAlreadyProcessed(ctx, current.path);
+  return skipsKnownNames && profile && IsFileAlreadyProcessed(ctx, *profile, current.path);
 }
 
 bool FileLogSource::OpenNextFile(RunContext& ctx) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "config/node_access.h"
+#include "fields/profile.h"
 #include "foundation/files.h"
 #include "foundation/hooks.h"
 #include "foundation/installation.h"
@@ -13,14 +13,14 @@
 constexpr size_t mostAddresses = 1000000;
 
 // Empty when there is to be none.
-static sstring GetCacheFile(RunContext& ctx) {
-  sstring path = GetOption(ctx, "network.ip_numbers_cache_file", "");
+static sstring GetCacheFile(RunContext& ctx, const Profile& profile) {
+  std::string path(profile.GetOption(ctx, "network.ip_numbers_cache_file"));
   return path.empty() || path.starts_with('/') ? path : GetLogAnalysisInfoDirectory() + path;
 }
 
 // The file has a line "address name" for each. People may have edited it: other lines are left out.
-static void ReadCacheFile(RunContext& ctx, HostNames& names) {
-  sstring path = GetCacheFile(ctx);
+static void ReadCacheFile(RunContext& ctx, const Profile& profile, HostNames& names) {
+  sstring path = GetCacheFile(ctx, profile);
   if (path.empty() || !FileExists(ctx, path)) return;
   std::string text = ReadWholeFile(ctx, path);
   std::string_view rest = text;
@@ -35,40 +35,42 @@ static void ReadCacheFile(RunContext& ctx, HostNames& names) {
   }
 }
 
-static HostNames& GetHostNames(RunContext& ctx) {
+static HostNames& GetHostNames(RunContext& ctx, const Profile& profile) {
   auto& names = ctx.State<LogSourceState>().hostNames;
   if (!names) {
     names.emplace();
-    ReadCacheFile(ctx, *names);
+    ReadCacheFile(ctx, profile, *names);
   }
   return *names;
 }
 
-const sstring* LookUpCachedHostName(RunContext& ctx, std::string_view address) {
-  HostNames& names = GetHostNames(ctx);
+const sstring* LookUpCachedHostName(RunContext& ctx, const Profile& profile, std::string_view address) {
+  HostNames& names = GetHostNames(ctx, profile);
   auto found = names.find(IPStringToNumber(address));
   return found == names.end() ? nullptr : &found->second.name;
 }
 
-void StoreCachedHostName(RunContext& ctx, std::string_view address, const sstring& hostName, bool isCertain) {
-  HostNames& names = GetHostNames(ctx);
+void StoreCachedHostName(RunContext& ctx, const Profile& profile, std::string_view address, const std::string& hostName,
+                         bool isCertain) {
+  HostNames& names = GetHostNames(ctx, profile);
   if (names.size() >= mostAddresses) names.clear();
   names.insert_or_assign(IPStringToNumber(address), CachedHostName{hostName, isCertain});
 }
 
-void SaveCachedHostNames(RunContext& ctx) {
-  sstring path = GetCacheFile(ctx);
+void SaveCachedHostNames(RunContext& ctx, const Profile& profile) {
+  sstring path = GetCacheFile(ctx, profile);
   if (path.empty()) return;
   std::string text;
-  for (auto& [number, host] : GetHostNames(ctx)) {
+  for (auto& [number, host] : GetHostNames(ctx, profile)) {
     if (host.isCertain) text.append(NumberToIPString(number)).append(" ").append(host.name).append("\n");
   }
   WriteTemporaryFile(ctx, text, path);
 }
 
 std::string LookUpHostNameIfEnabled(RunContext& ctx, std::string_view host) {
-  if (!IsNumericIPAddress(host) || !GetOptionBool(ctx, "network.look_up_ip_numbers", false)) return std::string(host);
-  const sstring* name = LookUpCachedHostName(ctx, host);
+  const Profile* profile = IsNumericIPAddress(host) ? FindCurrentProfile(ctx) : nullptr;
+  if (!profile || !profile->GetOptionBool(ctx, "network.look_up_ip_numbers", false)) return std::string(host);
+  const std::string* name = LookUpCachedHostName(ctx, *profile, host);
   return name ? *name : std::string(host);
 }
 

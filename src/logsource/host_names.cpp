@@ -39,12 +39,6 @@ sstring GetLocalHostName() {
   return gethostname(name, sizeof name - 1) == 0 ? name : "(unresolvable)";
 }
 
-sstring GetLocalDomainName() {
-  char name[256] = "";
-  bool known = getdomainname(name, sizeof name - 1) == 0 && std::string_view(name) != "(none)";
-  return known ? name : "";
-}
-
 sstring ResolveHostToIPAddress(const sstring& host) {
   if (IsNumericIPAddress(host)) return host;
   addrinfo wanted{};
@@ -54,38 +48,4 @@ sstring ResolveHostToIPAddress(const sstring& host) {
   sstring address = ToText(addresses->ai_addr);
   freeaddrinfo(addresses);
   return address;
-}
-
-sstring ResolveHostIfUnqualified(const sstring& host) {
-  bool qualified = Contains(host, '.') && !Contains(host, '/') && !Contains(host, ':');
-  return qualified ? host : ResolveHostToIPAddress(host);
-}
-
-sstring QualifyHostName(const sstring& host) {
-  if (IsNumericIPAddress(host)) return host;
-  sstring name = host;
-  if (!Contains(name, '.')) {
-    sstring domain = GetLocalDomainName();
-    if (!domain.empty()) name += domain.starts_with('.') ? domain : "." + domain;
-    if (!Contains(name, '.')) return ResolveHostToIPAddress(name);
-  }
-  for (const char* ending : {".com.", ".org.", ".net.", ".edu.", ".mil.", ".gov."}) {
-    if (name.ends_with(ending)) return name.substr(0, name.length() - 1);
-  }
-  return name;
-}
-
-sstring GetShortHostName(const sstring& host) {
-  return Contains(host, '.') ? host.substr(0, host.find('.')) : host;
-}
-
-sstring ReverseLookUpWithResolver(RunContext& ctx, const sstring& address) {
-  if (GetOptionBool(ctx, "never_look_up_ip_numbers", false)) return address;
-  sockaddr_in wanted{};
-  wanted.sin_family = AF_INET;
-  char name[NI_MAXHOST];
-  bool found =
-      inet_pton(AF_INET, address.c_str(), &wanted.sin_addr) == 1 &&
-      getnameinfo(reinterpret_cast<sockaddr*>(&wanted), sizeof wanted, name, sizeof name, nullptr, 0, NI_NAMEREQD) == 0;
-  return found ? ToLowerASCII(name) : address;
 }

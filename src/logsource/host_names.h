@@ -9,16 +9,7 @@ class RunContext;
 
 // The first IPv4 address of this machine that others can reach; "127.0.0.1" without one.
 sstring GetLocalIPAddress();
-sstring GetLocalHostName();    // "(unresolvable)" when the system has none
-sstring GetLocalDomainName();  // often empty
+sstring GetLocalHostName();  // "(unresolvable)" when the system has none
 
 // The IPv4 address of a host; a name that nobody knows comes back unchanged.
 sstring ResolveHostToIPAddress(const sstring& host);
-// The same for a name that other machines may not know: one without a dot.
-sstring ResolveHostIfUnqualified(const sstring& host);
-// A name by which other machines find the host: with the domain of this machine, or else its address.
-sstring QualifyHostName(const sstring& host);
-// The name up to its first dot.
-sstring GetShortHostName(const sstring& host);
-// The name of an address, in lower case; the address itself without one, or when the profile wants no look-ups.
-sstring ReverseLookUpWithResolver(RunContext& ctx, const sstring& address);

@@ -31,7 +31,9 @@ class LocalFileLogSource : public FileLogSource {
   }
 
  protected:
-  std::vector<ListedFile> ListFiles(RunContext& ctx) override { return FindLocalFiles(ctx, pattern); }
+  std::vector<ListedFile> ListFiles(RunContext& ctx) override {
+    return FindLocalFiles(ctx, pattern, IsSwitchedOn(ctx, "log.processing.allow_empty_log_source"));
+  }
 
   void CheckFiles(RunContext& ctx) override {
     if (files.empty() && IsOneFile()) {

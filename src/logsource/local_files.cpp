@@ -38,7 +38,8 @@ namespace {
 
 class FileSearch {
  public:
-  FileSearch(RunContext& ctx, const LocalFilePattern& pattern) : ctx(ctx), inSubdirectories(pattern.inSubdirectories) {
+  FileSearch(RunContext& ctx, const LocalFilePattern& pattern, bool mayBeUnreadable)
+      : ctx(ctx), inSubdirectories(pattern.inSubdirectories), mayBeUnreadable(mayBeUnreadable) {
     if (pattern.isRegularExpression) expression = Regexp(pattern.name);
     wholeName = !expression.IsValid();  // "*.log" is no regular expression, but clear enough
     if (wholeName) expression = CompileRegexp(ctx, WildcardToRegexp(pattern.name, false));
@@ -61,6 +62,7 @@ class FileSearch {
 
   RunContext& ctx;
   const bool inSubdirectories;
+  const bool mayBeUnreadable;  // a directory that cannot be read has no files
   Regexp expression;
   bool wholeName;  // wildcards describe all of a name, regular expressions a part
   std::vector<Found> found;
@@ -74,7 +76,7 @@ ListedFile Describe(const std::string& path, const struct stat& status) {
 void FileSearch::Search(const std::string& directory) {
   if (access(directory.c_str(), R_OK | X_OK) != 0) {
     int error = errno;
-    if (GetOptionBool(ctx, "log.processing.allow_empty_log_source", false)) return;
+    if (mayBeUnreadable) return;
     RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {directory, SystemErrorText(error)});
   }
   for (const DirectoryEntry& entry : ListDirectoryEntries(ctx, directory)) {
@@ -103,9 +105,9 @@ std::vector<ListedFile> FileSearch::TakeFiles() {
 
 }  // namespace
 
-std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern) {
+std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern, bool mayBeUnreadable) {
   if (!pattern.IsOneFile()) {
-    FileSearch search(ctx, pattern);
+    FileSearch search(ctx, pattern, mayBeUnreadable);
     search.Search(pattern.directory);
     return search.TakeFiles();
   }

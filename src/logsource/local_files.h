@@ -20,4 +20,5 @@ struct LocalFilePattern {
   bool inSubdirectories;
 };
 
-std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern);
+// A directory that cannot be read raises, or has no files where that is allowed.
+std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern, bool mayBeUnreadable);

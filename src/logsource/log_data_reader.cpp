@@ -16,7 +16,7 @@ LogDataReader::LogDataReader(RunContext& ctx, LogSource& source)
       text(ctx, source),
       seen(source.mode == ReadMode::Sample ? nullptr : &ctx.State<LogSourceState>().seenData),
       progress(source.mode == ReadMode::Sample ? nullptr : FindTaskProgress(ctx)) {
-  if (seen) seen->StartRun(ctx, source.mode);
+  if (seen) seen->StartRun(ctx, source.profile, source.mode);
   source.Open(ctx);
 }
 

@@ -3,7 +3,7 @@
 #include <map>
 
 #include "config/node_access.h"
-#include "config/process_state.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
 #include "logsource/log_source_type.h"
 #include "logsource/multi_part_source.h"
@@ -27,6 +27,11 @@ std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, R
   RaiseText(ctx, "Unknown log source type '" + name + "'");
 }
 
+bool LogSource::IsSwitchedOn(RunContext& ctx, std::string_view option) const {
+  ConfigNode* node = FindOption(ctx, profile ? profile->GetNode() : nullptr, option);
+  return node && node->GetBoolValue(ctx);
+}
+
 static std::vector<ConfigNode*> GetEnabledEntries(RunContext& ctx, ConfigNode* node) {
   std::vector<ConfigNode*> entries;
   for (ConfigNode* entry : node->Subnodes(ctx)) {
@@ -35,14 +40,20 @@ static std::vector<ConfigNode*> GetEnabledEntries(RunContext& ctx, ConfigNode* n
   return entries;
 }
 
-std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode* node, ReadMode mode) {
+std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* profile, ConfigNode* node,
+                                                    ReadMode mode) {
   std::vector<std::unique_ptr<LogSource>> parts;
-  for (ConfigNode* entry : GetEnabledEntries(ctx, node)) parts.push_back(CreateLogSource(ctx, entry, mode));
-  return std::make_unique<MultiPartLogSourceFile>(std::move(parts), mode);
+  for (ConfigNode* entry : GetEnabledEntries(ctx, node)) {
+    parts.push_back(CreateLogSource(ctx, entry, mode));
+    parts.back()->profile = profile;
+  }
+  auto all = std::make_unique<MultiPartLogSourceFile>(std::move(parts), mode);
+  all->profile = profile;
+  return all;
 }
 
-std::vector<sstring> GetReadingSteps(RunContext& ctx) {
-  ConfigNode* node = ctx.processState.profile->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
+std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile) {
+  ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
   size_t count = GetEnabledEntries(ctx, node).size();
   std::vector<sstring> steps;
   for (size_t part = 0; part < count; part++) steps.push_back(MultiPartLogSourceFile::GetStepName(part, count));

@@ -9,6 +9,7 @@
 #include "foundation/sstring.h"
 
 class ConfigNode;
+class Profile;
 class RunContext;
 
 enum class ReadMode : uint8_t {
@@ -58,16 +59,21 @@ class LogSource {
   virtual double GetPosition() const { return -1; }
 
   const ReadMode mode;
+  // Whose log data it is; null while there is no profile yet.
+  Profile* profile = nullptr;
   // Called several times a second while the source waits for data.
   std::function<void()> whenIdle;
 
  protected:
+  // An option of the profile, and else of the preferences.
+  bool IsSwitchedOn(RunContext& ctx, std::string_view option) const;
+
   std::vector<sstring> matchedPathnames;  // in the order in which they are read
 };
 
-// All enabled sources of a "log.source" group, as one.
-std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, ConfigNode* node, ReadMode mode);
-// The steps that it takes to read the sources of the current profile, for DefineProgressSteps.
-std::vector<sstring> GetReadingSteps(RunContext& ctx);
+// All enabled sources of a "log.source" group, as one. The profile may be null.
+std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* profile, ConfigNode* node, ReadMode mode);
+// The steps that it takes to read the sources of a profile, for DefineProgressSteps.
+std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile);
 // The source that one entry of such a group describes.
 std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode);

@@ -4,7 +4,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "config/node_access.h"
+#include "fields/profile.h"
 #include "foundation/errors.h"
 #include "foundation/system_facts.h"
 #include "logsource/log_source.h"
@@ -13,9 +13,10 @@ static const iconv_t noConverter = reinterpret_cast<iconv_t>(-1);
 constexpr size_t inputBlock = 64 << 10;
 
 LogTextReader::LogTextReader(RunContext& ctx, LogSource& source) : source(source), converter(noConverter) {
-  if (!GetOptionBool(ctx, "log.processing.convert_log_data_charset", false)) return;
-  sstring from = GetOption(ctx, "log.processing.convert_log_data_from_charset", "");
-  sstring to = GetOption(ctx, "log.processing.convert_log_data_to_charset", "");
+  const Profile* profile = source.profile;
+  if (!profile || !profile->GetOptionBool(ctx, "log.processing.convert_log_data_charset", false)) return;
+  const std::string from(profile->GetOption(ctx, "log.processing.convert_log_data_from_charset"));
+  const std::string to(profile->GetOption(ctx, "log.processing.convert_log_data_to_charset"));
   converter = iconv_open(to.c_str(), from.c_str());
   if (converter != noConverter) return;
   RaiseText(ctx, "Error creating converter to convert log data from charset '" + from + "' to charset '" + to +

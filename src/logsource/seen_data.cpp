@@ -4,13 +4,13 @@
 #include <cstdlib>
 
 #include "config/node_access.h"
-#include "fields/database_info.h"
+#include "fields/profile.h"
 #include "foundation/debug_output.h"
 #include "foundation/digests.h"
 #include "logsource/log_source_state.h"
 
-static ConfigNode* GetInfoGroup(RunContext& ctx, const char* name) {
-  return GetDatabaseInfo(ctx).GetNode(ctx)->GetSubnodeByPath(ctx, name, IfMissing::Create);
+static ConfigNode* GetInfoGroup(RunContext& ctx, Profile& profile, const char* name) {
+  return profile.GetDatabaseInfo().GetNode(ctx)->GetSubnodeByPath(ctx, name, IfMissing::Create);
 }
 
 // GetNodeInt64 takes a number without a unit for kilobytes.
@@ -18,12 +18,13 @@ static uint64_t GetCount(RunContext& ctx, ConfigNode* node, const char* name) {
   return std::strtoull(GetNodeString(ctx, node, name), nullptr, 10);
 }
 
-void SeenData::StartRun(RunContext& ctx, ReadMode newMode) {
+void SeenData::StartRun(RunContext& ctx, Profile* profile, ReadMode newMode) {
   *this = SeenData();
   mode = newMode;
-  std::string_view expression = GetOption(ctx, "log.processing.ignore_regexp_for_skip_checksum", "");
+  if (!profile) return;
+  std::string_view expression = profile->GetOption(ctx, "log.processing.ignore_regexp_for_skip_checksum");
   if (!expression.empty()) ignored = CompileRegexp(ctx, expression);
-  if (mode == ReadMode::New) Load(ctx);
+  if (mode == ReadMode::New) Load(ctx, *profile);
 }
 
 sstring SeenData::ComputeChecksum(std::string_view text) const {
@@ -42,8 +43,8 @@ std::vector<sstring> SeenData::ComputeChecksums(std::string_view text, const std
   return checksums;
 }
 
-void SeenData::Load(RunContext& ctx) {
-  for (ConfigNode* node : GetInfoGroup(ctx, "seen_data")->Subnodes(ctx)) {
+void SeenData::Load(RunContext& ctx, Profile& profile) {
+  for (ConfigNode* node : GetInfoGroup(ctx, profile, "seen_data")->Subnodes(ctx)) {
     SeenDataRecord record;
     record.checksum = GetNodeString(ctx, node, "checksum");
     record.bytesChecksummed = GetCount(ctx, node, "bytes_checksummed");
@@ -52,7 +53,8 @@ void SeenData::Load(RunContext& ctx) {
     if (record.bytesChecksummed < beginningSize) record.bytesAlreadyProcessed = record.bytesChecksummed;
     records[record.bytesChecksummed][record.checksum] = record;
   }
-  for (ConfigNode* node : GetInfoGroup(ctx, "finished_files")->Subnodes(ctx)) finishedBefore.insert(node->GetName());
+  for (ConfigNode* node : GetInfoGroup(ctx, profile, "finished_files")->Subnodes(ctx))
+    finishedBefore.insert(node->GetName());
 }
 
 void SeenData::StartFile(const sstring& newPathname) {
@@ -103,9 +105,9 @@ void SeenData::UpdateSeenDataRecord() {
   known = current = record;
 }
 
-void SeenData::Save(RunContext& ctx) {
+void SeenData::Save(RunContext& ctx, Profile& profile) {
   UpdateSeenDataRecord();
-  ConfigNode* group = GetInfoGroup(ctx, "seen_data");
+  ConfigNode* group = GetInfoGroup(ctx, profile, "seen_data");
   group->DeleteAllSubnodes(ctx);
   unsigned number = 0;
   for (auto& [length, sameLength] : records) {
@@ -118,21 +120,21 @@ void SeenData::Save(RunContext& ctx) {
     }
   }
 
-  group = GetInfoGroup(ctx, "finished_files");
+  group = GetInfoGroup(ctx, profile, "finished_files");
   group->DeleteAllSubnodes(ctx);
   for (const sstring& fileState : finished) SetNodeBool(ctx, group, fileState, true);
 
-  ConfigNode* names = GetInfoGroup(ctx, "processed_filenames");
+  ConfigNode* names = GetInfoGroup(ctx, profile, "processed_filenames");
   if (mode == ReadMode::All) names->DeleteAllSubnodes(ctx);
   for (const sstring& name : pathnames) SetNodeBool(ctx, names, GetProcessedFileKey(name), true);
 }
 
-void SaveSeenDataRecords(RunContext& ctx) {
-  ctx.State<LogSourceState>().seenData.Save(ctx);
-  GetDatabaseInfo(ctx).Write(ctx);
+void SaveSeenDataRecords(RunContext& ctx, Profile& profile) {
+  ctx.State<LogSourceState>().seenData.Save(ctx, profile);
+  profile.GetDatabaseInfo().Write(ctx);
 }
 
-bool IsFileAlreadyProcessed(RunContext& ctx, const sstring& pathname) {
+bool IsFileAlreadyProcessed(RunContext& ctx, Profile& profile, const sstring& pathname) {
   if (ctx.State<LogSourceState>().seenData.pathnames.contains(pathname)) return true;
-  return GetInfoGroup(ctx, "processed_filenames")->FindSubnode(ctx, GetProcessedFileKey(pathname)) != nullptr;
+  return GetInfoGroup(ctx, profile, "processed_filenames")->FindSubnode(ctx, GetProcessedFileKey(pathname)) != nullptr;
 }

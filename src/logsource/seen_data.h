@@ -27,13 +27,13 @@ class SeenData {
   // The usual length of a beginning. Much shorter ones may be headers that many files have in common.
   static constexpr size_t beginningSize = 16384;
 
-  void StartRun(RunContext& ctx, ReadMode mode);
+  void StartRun(RunContext& ctx, Profile* profile, ReadMode mode);
   void StartFile(const sstring& pathname);
   // How much of the file was processed in earlier runs. Its beginning must be known.
   uint64_t Recognise(RunContext& ctx);
   // Brings the records up to date with the current file.
   void UpdateSeenDataRecord();
-  void Save(RunContext& ctx);
+  void Save(RunContext& ctx, Profile& profile);
 
   // The file that is being read, as far as the run has come.
   std::string beginning;   // at most beginningSize bytes
@@ -47,7 +47,7 @@ class SeenData {
   void AddFinished(const sstring& fileState) { finished.insert(fileState); }
 
  private:
-  void Load(RunContext& ctx);
+  void Load(RunContext& ctx, Profile& profile);
   const SeenDataRecord* FindRecord() const;
   sstring ComputeChecksum(std::string_view text) const;
   std::vector<sstring> ComputeChecksums(std::string_view text, const std::vector<size_t>& lengths) const;
@@ -63,7 +63,7 @@ class SeenData {
 // Notes in the database's info what has been read, and writes it. Whoever stores the entries calls this together with
 // them, at the end of a run or between two blocks, when all entries of the lines so far are stored: then a run that is
 // killed loses nothing and nothing is read twice.
-void SaveSeenDataRecords(RunContext& ctx);
+void SaveSeenDataRecords(RunContext& ctx, Profile& profile);
 
 // Whether a file of this name was read, now or in an earlier run.
-bool IsFileAlreadyProcessed(RunContext& ctx, const sstring& pathname);
+bool IsFileAlreadyProcessed(RunContext& ctx, Profile& profile, const sstring& pathname);

@@ -5,9 +5,11 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/files.h"
+#include "foundation/hooks.h"
 #include "foundation/ipc_files.h"
 #include "foundation/processes.h"
 #include "foundation/system_facts.h"
+#include "foundation/task_files.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -34,7 +36,7 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
 }
 
 int RunAndWait(RunContext& ctx, const sstring& program, const std::vector<sstring>& arguments) {
-  const sstring errorFile = "Task-" + std::to_string(GetProcessId()) + "-ChildErrorMessage";
+  const std::string errorFile = GetTaskFileName(GetProcessId(), TaskFile::ChildErrorMessage);
   DeleteIpcFile(ctx, errorFile);
   const int status = RunForegroundProcess(ctx, program, arguments);
   sstring& errorText = ctx.State<TaskState>().childErrorText;

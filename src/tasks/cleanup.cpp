@@ -20,7 +20,7 @@
 #include "foundation/files.h"
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
-#include "tasks/task_list.h"
+#include "foundation/task_files.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
@@ -133,23 +133,18 @@ struct IpcFile {
   int64_t age;
 };
 
-// Which task a file of the IPC directory belongs to: that of "Task-12-Lock" and "Task-12.cancel" is 12; 0 for others.
-long GetTaskOfFile(const std::string& name) {
-  return name.starts_with("Task-") ? atol(name.c_str() + 5) : 0;
-}
-
 // A task that has ended leaves the list of tasks after a minute, and its other files are kept for ten minutes, for
 // whoever waits for its results. Its lock is held meanwhile: a new process with the same id waits for it.
 void CleanTask(RunContext& ctx, const OpenDirectory& directory, long task, const std::vector<IpcFile>& files) {
-  const std::string lockFile = "Task-" + std::to_string(task) + "-Lock";
+  const std::string lockFile = GetTaskFileName(task, TaskFile::Lock);
+  const std::string startTimeFile = GetTaskFileName(task, TaskFile::StartTime);
   const auto lock =
       std::find_if(files.begin(), files.end(), [&](const IpcFile& file) { return file.name == lockFile; });
   const bool isListed = lock != files.end();
   if (isListed && lock->age <= minute) return;
   std::vector<std::string> doomed;
   for (const auto& [name, age] : files) {
-    const bool goesWithLock = isListed && (name.ends_with("-StartTime") || name.ends_with("-Request"));
-    const int64_t keptFor = goesWithLock ? 0 : name.ends_with("-StartTime") ? 30 * day : 10 * minute;
+    const int64_t keptFor = name != startTimeFile ? 10 * minute : isListed ? 0 : 30 * day;
     if (age > keptFor && name != lockFile) doomed.push_back(name);
   }
   const sstring lockPath = GetIpcFilePath(lockFile);

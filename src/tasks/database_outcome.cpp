@@ -9,6 +9,7 @@
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
+#include "foundation/task_files.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_list.h"
 #include "tasks/task_state.h"

@@ -6,6 +6,7 @@
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "foundation/ipc_files.h"
+#include "foundation/task_files.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
@@ -31,14 +32,15 @@ void ReportError(RunContext& ctx, const Error& error) {
                      std::to_string(error.line), error.message);
   });
   Attempt([&] {
-    for (const std::string& prefix : {std::string(), ctx.taskId ? GetTaskFilePrefix(ctx.taskId) : std::string()}) {
-      WriteIpcFile(ctx, prefix + "ErrorMessage", error.message);
-      WriteIpcFile(ctx, prefix + "ErrorTraceback", traceback);
-    }
+    // The latest error of the installation, and that of the task
+    WriteIpcFile(ctx, "ErrorMessage", error.message);
+    WriteIpcFile(ctx, "ErrorTraceback", traceback);
+    WriteTaskFile(ctx, TaskFile::ErrorMessage, error.message);
+    WriteTaskFile(ctx, TaskFile::ErrorTraceback, traceback);
   });
   Attempt([&] {
     const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
-    if (parent) WriteStringToFile(ctx, error.message, GetTaskFilePathPrefix(parent) + "ChildErrorMessage");
+    if (parent) WriteStringToFile(ctx, error.message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
   });
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(error.message, traceback);
 }

@@ -8,8 +8,8 @@
 #include <mutex>
 
 #include "foundation/errors.h"
-#include "foundation/ipc_files.h"
 #include "foundation/run_context.h"
+#include "foundation/task_files.h"
 #include "tasks/periodic_tasks.h"
 
 TaskRequests taskRequests;
@@ -26,13 +26,9 @@ bool Exists(const sstring& path) {
   return stat(path.c_str(), &info) == 0;
 }
 
-sstring GetCancelPath(long taskId) {
-  return GetIpcFilePath("Task-" + std::to_string(taskId) + ".cancel");
-}
-
 // As long as the request is there, pages show that the task is being cancelled.
 void RemoveRequest(long taskId) {
-  unlink(GetCancelPath(taskId).c_str());
+  unlink(GetTaskFilePath(taskId, TaskFile::Cancel).c_str());
 }
 
 // Static objects stay as they are: other threads still use them.
@@ -72,7 +68,7 @@ void EndCancelledTask(RunContext& ctx) {
 void LookForTaskRequests(long taskId) {
   using std::chrono::steady_clock;
   static steady_clock::time_point cancelledAt;
-  if (!taskRequests.cancel && taskId && Exists(GetCancelPath(taskId))) {
+  if (!taskRequests.cancel && taskId && Exists(GetTaskFilePath(taskId, TaskFile::Cancel))) {
     taskRequests.cancel = true;
     cancelledAt = steady_clock::now();
   }

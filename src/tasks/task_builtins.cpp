@@ -5,6 +5,7 @@
 #include <string>
 
 #include "config/config_node.h"
+#include "config/language.h"
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "foundation/errors.h"
@@ -146,8 +147,8 @@ Value Exec(Call& call) {
 }
 
 Value SetActiveProfile(Call& call) {
-  ProcessState& state = call.ctx.processState;
-  state.profile = state.profiles->GetSubnodeByPath(call.ctx, call.Text(0), IfMissing::Raise);
+  ConfigNode* profiles = call.ctx.processState.profiles;
+  SetCurrentProfile(call.ctx, profiles->GetSubnodeByPath(call.ctx, call.Text(0), IfMissing::Raise));
   return {};
 }
 

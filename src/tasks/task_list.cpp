@@ -13,6 +13,7 @@
 #include "foundation/files.h"
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
+#include "foundation/task_files.h"
 #include "tasks/cleanup.h"
 
 namespace {
@@ -26,48 +27,43 @@ std::optional<std::string> ReadTaskFile(RunContext& ctx, const sstring& path) {
 
 void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
   static constexpr struct {
-    const char* file;
+    TaskFile file;
     const char* name;
-  } parts[] = {{"Config", "profile"},
-               {"Username", "username"},
-               {"ErrorMessage", "error_message"},
-               {"ErrorTraceback", "error_traceback"},
-               {"AutodetectingID", "autodetecting_id"},
-               {"PID", "pid"},
-               {"Status", "status"},
-               {"ReportID", "report_id"}};
-  const sstring prefix = GetTaskFilePathPrefix(id);
+  } parts[] = {{TaskFile::Profile, "profile"},
+               {TaskFile::Username, "username"},
+               {TaskFile::ErrorMessage, "error_message"},
+               {TaskFile::ErrorTraceback, "error_traceback"},
+               {TaskFile::AutodetectingId, "autodetecting_id"},
+               {TaskFile::Pid, "pid"},
+               {TaskFile::Status, "status"},
+               {TaskFile::ReportId, "report_id"}};
   for (const auto& [file, name] : parts) {
-    if (const auto text = ReadTaskFile(ctx, prefix + file)) SetNodeString(ctx, task, name, *text);
+    if (const auto text = ReadTaskFile(ctx, GetTaskFilePath(id, file))) SetNodeString(ctx, task, name, *text);
   }
-  if (FileExists(ctx, prefix + "Complete")) {
+  if (FileExists(ctx, GetTaskFilePath(id, TaskFile::Complete))) {
     SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete", TextKind::Template);
   }
   const bool isRunning = IsTaskRunning(ctx, id);
   SetNodeBool(ctx, task, "active", isRunning);
-  SetNodeBool(ctx, task, "cancelling", isRunning && IpcFileExists(ctx, "Task-" + std::to_string(id) + ".cancel"));
+  SetNodeBool(ctx, task, "cancelling", isRunning && FileExists(ctx, GetTaskFilePath(id, TaskFile::Cancel)));
 }
 
 // Task ids come from pages and become parts of file names.
-sstring CheckTaskId(RunContext& ctx, std::string_view taskId) {
+long ReadTaskId(RunContext& ctx, std::string_view taskId) {
   if (taskId.empty() || !IsAllDigits(taskId)) {
     RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_TASK_ID", {taskId});
   }
-  return std::string(taskId);
+  return atol(std::string(taskId).c_str());
 }
 
 }  // namespace
-
-bool IsTaskRunning(RunContext& ctx, long taskId) {
-  return CheckIpcFileLock(ctx, GetTaskFilePrefix(taskId) + "Lock");
-}
 
 void BuildTaskList(RunContext& ctx, ConfigNode* list) {
   CleanIPCDirectory(ctx);
   list->DeleteAllSubnodes(ctx);
   for (const sstring& name : ListDirectory(ctx, GetIpcFilePath(""))) {
-    if (!name.starts_with("Task-") || !name.ends_with("-Lock")) continue;
-    const long id = atol(name.c_str() + 5);
+    const long id = GetTaskOfFile(name);
+    if (id == 0 || name != GetTaskFileName(id, TaskFile::Lock)) continue;
     DescribeTask(ctx, id, AddSubnode(ctx, list, std::to_string(id).c_str()));
   }
 }
@@ -75,18 +71,19 @@ void BuildTaskList(RunContext& ctx, ConfigNode* list) {
 size_t CountRunningTasks(RunContext& ctx) {
   size_t count = 0;
   for (const std::string& name : ListDirectory(ctx, GetIpcFilePath(""))) {
-    if (name.starts_with("Task-") && name.ends_with("-Lock") && CheckIpcFileLock(ctx, name)) count++;
+    const long id = GetTaskOfFile(name);
+    if (id != 0 && name == GetTaskFileName(id, TaskFile::Lock) && IsTaskRunning(ctx, id)) count++;
   }
   return count;
 }
 
 void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
-  const auto text = ReadFileIfExists(ctx, GetIpcFilePath("Task-" + CheckTaskId(ctx, taskId) + "-Progress.cfg"));
+  const auto text = ReadFileIfExists(ctx, GetTaskFilePath(ReadTaskId(ctx, taskId), TaskFile::Progress));
   if (text) ParseConfigText(ctx, result, *text, "", CfgKind::AnyName);
   SetNodeBool(ctx, result, "exists", text.has_value());
 }
 
 void CancelTask(RunContext& ctx, std::string_view taskId) {
-  const std::string id = CheckTaskId(ctx, taskId);
-  if (IsTaskRunning(ctx, atol(id.c_str()))) WriteIpcFile(ctx, "Task-" + id + ".cancel", "CANCEL");
+  const long id = ReadTaskId(ctx, taskId);
+  if (IsTaskRunning(ctx, id)) WriteIpcFile(ctx, GetTaskFileName(id, TaskFile::Cancel), "CANCEL");
 }

@@ -7,9 +7,6 @@ class RunContext;
 
 // What one task tells about others, for the pages that show them.
 
-// Whether the process of this task is alive: it holds the task's lock file.
-bool IsTaskRunning(RunContext& ctx, long taskId);
-
 // Replaces the subnodes of `list` by one for each task of the installation, named by its id, with what its task
 // files say and "active" while its process lives.
 void BuildTaskList(RunContext& ctx, ConfigNode* list);

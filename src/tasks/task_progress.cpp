@@ -11,7 +11,7 @@
 #include "foundation/errors.h"
 #include "foundation/hooks.h"
 #include "foundation/installation.h"
-#include "foundation/ipc_files.h"
+#include "foundation/task_files.h"
 #include "foundation/threads.h"
 #include "tasks/task_state.h"
 
@@ -48,7 +48,7 @@ TaskProgress::TaskProgress(RunContext& ctx) : interval(GetInterval(ctx)), subpro
   shown.showLogDetails = shown.majorTask == "build_database" || shown.majorTask == "update_database";
   RegisterTask(ctx);
   shown.taskId = ctx.taskId;
-  if (ctx.taskId) progressFilePath = GetTaskFilePathPrefix(ctx.taskId) + "Progress.cfg";
+  if (ctx.taskId) progressFilePath = GetTaskFilePath(ctx.taskId, TaskFile::Progress);
   printsLine = !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(ctx, 'P') && !PrintsTable(ctx);
   printsTime = IsDebugOn(ctx, 'o');
   if (!getenv("NO_PROGRESS")) thread = StartThread(ctx, [this] { ProgressThreadMain(); });
@@ -182,10 +182,9 @@ void StartProgressStep(RunContext& ctx, const char* name, double maximum) {
     progress->SetPosition(0);
   }
   if (!ctx.taskId) return;
-  const sstring prefix = GetTaskFilePrefix(ctx.taskId);
-  WriteIpcFile(ctx, prefix + "Status", name);
+  WriteTaskFile(ctx, TaskFile::Status, name);
   const sstring user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : sstring();
-  if (!user.empty()) WriteIpcFile(ctx, prefix + "Username", user);
+  if (!user.empty()) WriteTaskFile(ctx, TaskFile::Username, user);
 }
 
 void FinishProgressStep(RunContext& ctx, const char* name) {

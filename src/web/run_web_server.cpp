@@ -18,6 +18,7 @@
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/installation.h"
+#include "foundation/files.h"
 #include "foundation/ipc_files.h"
 #include "foundation/standard_output.h"
 #include "foundation/system_facts.h"
@@ -167,5 +168,5 @@ void RunWebServer(RunContext& ctx) {
   } catch (const Error& error) {
     EndBrokenServer(ctx, error);
   }
-  if (ReadIpcFile(ctx, "URL") == url + "\n") DeleteIpcFile(ctx, "URL");
+  if (ReadFileIfExists(ctx, GetIpcFilePath("URL")) == url + "\n") DeleteIpcFile(ctx, "URL");
 }

@@ -8,8 +8,8 @@
 
 TEST(StaleReports, GoWithTheDataTheyWereMadeFrom) {
   TestContext test;
-  SetUpTestProfile(test.ctx,
-                   {{"database.options.server.database_directory", (test.installation.Path() + "db").c_str()}});
+  const Profile& profile = SetUpTestProfile(
+      test.ctx, {{"database.options.server.database_directory", (test.installation.Path() + "db").c_str()}});
   const char* cachedFiles[] = {"ProfileCache/test/x", "profiles_cache/test/x", "db/main/Tables/rep_1/x"};
   const char* otherFiles[] = {"WebServerRoot/graphs/other/x", "db/main/Tables/main_table/x"};
   for (const char* file : cachedFiles) test.installation.Write(file, "");
@@ -17,11 +17,11 @@ TEST(StaleReports, GoWithTheDataTheyWereMadeFrom) {
   test.installation.Write("WebServerRoot/graphs/test/x", "");
   const auto exists = [&](const char* file) { return FileExists(test.ctx, (test.installation.Path() + file).c_str()); };
 
-  DeleteStaleReports(test.ctx, DatabaseChange::Adds);
+  DeleteStaleReports(test.ctx, profile, DatabaseChange::Adds);
   EXPECT_FALSE(exists("WebServerRoot/graphs/test"));
   for (const char* file : cachedFiles) EXPECT_TRUE(exists(file)) << file;
 
-  DeleteStaleReports(test.ctx, DatabaseChange::Rebuilds);
+  DeleteStaleReports(test.ctx, profile, DatabaseChange::Rebuilds);
   for (const char* file : cachedFiles) EXPECT_FALSE(exists(file)) << file;
   for (const char* file : otherFiles) EXPECT_TRUE(exists(file)) << file;
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "config/labels.h"
+#include "config/language.h"
 #include "config/node_access.h"
 #include "foundation/errors.h"
 #include "support/test_context.h"
@@ -56,11 +57,15 @@ TEST_F(DisplayFormatTest, FormatsEachType) {
 
 TEST_F(DisplayFormatTest, UsesTheDividersOfTheProfileAsSoonAsThereIsOne) {
   EXPECT_EQ(FormatIntegerWithDividers(ctx, 1'000'000), "1,000,000");
-  state.profile = AddSubnode(ctx, state.profiles, "site");
-  SetNodeString(ctx, state.profile, "output.number_thousands_divider", "none");
-  SetNodeString(ctx, state.profile, "output.number_decimal_divider", ",");
+  auto use = [&](const char* name, const char* thousandsDivider) {
+    ConfigNode* profile = AddSubnode(ctx, state.profiles, name);
+    SetNodeString(ctx, profile, "output.number_thousands_divider", thousandsDivider);
+    SetNodeString(ctx, profile, "output.number_decimal_divider", ",");
+    SetCurrentProfile(ctx, profile);
+  };
+  use("plain", "none");
   EXPECT_EQ(FormatIntegerWithDividers(ctx, 1'000'000), "1000000");
-  SetNodeString(ctx, state.profile, "output.number_thousands_divider", "'");
+  use("swiss", "'");
   EXPECT_EQ(FormatByDisplayType(ctx, "1234.5", "float"), "1'234,50");
   EXPECT_EQ(FormatByteCount(ctx, 1'572'864), "1,50 M");
   SetNodeBool(ctx, state.profile, "output.use_base_ten_for_byte_display", true);
@@ -78,10 +83,4 @@ TEST_F(DisplayFormatTest, LabelsPeriodsAndColors) {
       {"today", "today"},
   };
   for (const auto& [period, label] : periods) EXPECT_EQ(DescribeDateRangeText(ctx, period), label);
-
-  ScopedNode node(ctx, NewStringNode(ctx, "ff8000"));
-  EXPECT_EQ(GetNodeColor(ctx, node.get()), (Color{255, 128, 0}));
-  EXPECT_EQ(ShadeColorAsHex({255, 128, 0}, 0), "#ff8000");
-  EXPECT_EQ(ShadeColorAsHex({255, 128, 0}, 0.25), "#7f4000");
-  EXPECT_EQ(ShadeColorAsHex({255, 128, 0}, 1), "#ffffff");
 }

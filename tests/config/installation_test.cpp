@@ -77,7 +77,7 @@ TEST_F(InstallationTest, NeverSavesAGroupThatCouldNotBeRead) {
   Write("profiles/broken.cfg", text);
   EXPECT_THAT(ErrorOf([&] { SetNodeString(ctx, state.root, "profiles.broken.x", "1"); }),
               HasSubstr("UNTERMINATED_QUOTE"));
-  MarkNodeByPath(ctx, state.root, "profiles.broken");
+  state.root->GetSubnodeByPath(ctx, "profiles.broken")->MarkModified(ctx);
   EXPECT_THAT(ErrorOf([&] { SaveModifiedNodes(ctx); }), HasSubstr("UNTERMINATED_QUOTE"));
   EXPECT_EQ(Read("profiles/broken.cfg"), text);
   // It can be used as soon as somebody has mended it.
@@ -104,7 +104,7 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
     RunAndKill(
         [&](const Report& report) {
           for (uint32_t n = 1;; n++) {
-            MarkNodeByPath(ctx, state.root, "profiles.site");
+            state.root->GetSubnodeByPath(ctx, "profiles.site")->MarkModified(ctx);
             SaveModifiedNodes(ctx);
             report(n);
           }

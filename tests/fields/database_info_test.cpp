@@ -22,12 +22,11 @@ TEST_F(DatabaseInfoTest, KeepsWhatIsNotedWithTheDatabase) {
   EXPECT_THAT(installation.Read("Databases/site/main/info.cfg"), HasSubstr("earliest"));
   info.DeleteCachedDateRange(ctx);
 
-  DatabaseInfo ofAnotherProcess(&profile);
+  DatabaseInfo ofAnotherProcess(profile);
   EXPECT_TRUE(GetNodeBool(ctx, ofAnotherProcess.GetNode(ctx), "initial_build_done"));
   EXPECT_FALSE(ofAnotherProcess.GetNode(ctx)->HasSubnode(ctx, "cached_date_range"));
   info.Clear(ctx);
   EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
-  EXPECT_FALSE(DatabaseInfo(nullptr).GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
 }
 
 TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {

@@ -9,7 +9,7 @@
 
 class FieldsTest : public testing::Test, protected TestContext {
  protected:
-  const LogFieldDef& LogField(const char* name) { return *GetLogFieldDef(ctx, FindLogField(ctx, name)); }
+  const LogFieldDef& LogField(const char* name) { return GetLogFieldSet(ctx).GetField(FindLogField(ctx, name)); }
 };
 
 TEST_F(FieldsTest, ReadsLogFields) {
@@ -29,7 +29,7 @@ TEST_F(FieldsTest, ReadsLogFields) {
   EXPECT_EQ(FindLogField(ctx, "Plain"), -1);
 
   SetNodeString(ctx, ctx.processState.profile, "log.fields.path.type", "tree");
-  EXPECT_NE(ErrorOf([&] { GetNumLogFields(ctx); }), "no error");
+  EXPECT_NE(ErrorOf([&] { GetLogFieldSet(ctx); }), "no error");
   SetNodeString(ctx, ctx.processState.profile, "log.fields.path.type", "flat");
   EXPECT_EQ(LogField("path").GetType(), LogFieldType::Flat);
 }
@@ -56,13 +56,14 @@ TEST_F(FieldsTest, DerivesStandardFieldsFromTheirSources) {
 
 TEST_F(FieldsTest, AddsUnknownLogFieldsOnDemand) {
   SetUpTestProfile(ctx, {{"log.fields.page.type", "page"}});
-  const LogFieldDef* page = GetLogFieldDef(ctx, 0);
-  int number = GetLogFieldNum(ctx, "extra");
+  Profile& profile = GetCurrentProfile(ctx);
+  const LogFieldDef& page = GetLogFieldSet(ctx).GetField(0);
+  int number = GetLogFieldNum(ctx, profile, "extra");
   EXPECT_EQ(FindLogField(ctx, "extra"), number);
-  EXPECT_EQ(GetLogFieldNum(ctx, "extra"), number);
+  EXPECT_EQ(GetLogFieldNum(ctx, profile, "extra"), number);
   EXPECT_TRUE(ctx.processState.profile->HasSubnode(ctx, "log.fields.extra"));
-  EXPECT_STREQ(page->GetName(), "page") << "definitions outlive a change of the fields";
-  EXPECT_EQ(ErrorOf([&] { GetLogFieldNum(ctx, "a.b"); }), "Log field name 'a.b' contains a dot (.)");
+  EXPECT_STREQ(page.GetName(), "page") << "definitions outlive a change of the fields";
+  EXPECT_EQ(ErrorOf([&] { GetLogFieldNum(ctx, profile, "a.b"); }), "Log field name 'a.b' contains a dot (.)");
 }
 
 TEST_F(FieldsTest, ReadsHowDatabaseFieldsAggregate) {
@@ -87,8 +88,8 @@ TEST_F(FieldsTest, ReadsHowDatabaseFieldsAggregate) {
     ConfigNode* field = AddSubnode(ctx, ctx.processState.profile->GetSubnodeByPath(ctx, "database.fields"), test.name);
     if (*test.type) AddSubnode(ctx, field, "type", test.type);
     if (*test.method) AddSubnode(ctx, field, "aggregation_method", test.method);
-    EXPECT_EQ(GetDatabaseFieldDef(ctx, 0)->GetAggregation(), test.expected);
-    EXPECT_EQ(GetDatabaseFieldDef(ctx, 0)->HasItemNums(), test.hasItems);
+    EXPECT_EQ(GetDatabaseFieldSet(ctx).GetField(0).GetAggregation(), test.expected);
+    EXPECT_EQ(GetDatabaseFieldSet(ctx).GetField(0).HasItemNums(), test.hasItems);
   }
 }
 
@@ -98,7 +99,7 @@ TEST_F(FieldsTest, FindsTheFieldsThatSessionsNeed) {
                          {"log.fields.page.type", "page"},
                          {"log.field_options.sessions_visitor_id_field", "visitor"},
                          {"log.field_options.sessions_page_field", "none"},
-                         {"database.fields.date_time.color", "3366aa"},
+                         {"database.fields.date_time.type", "string"},
                          {"database.fields.host.log_field", "visitor"},
                          {"database.fields.visitors.log_field", "visitor"},
                          {"database.fields.visitors.type", "unique"},
@@ -114,5 +115,4 @@ TEST_F(FieldsTest, FindsTheFieldsThatSessionsNeed) {
   EXPECT_EQ(set.Numbers().sessionPage, -1);
   EXPECT_TRUE(set.IsSessionField(FindDatabaseField(ctx, "ssession_user")));
   EXPECT_FALSE(set.IsSessionField(FindDatabaseField(ctx, "visitors")));
-  EXPECT_EQ(set.GetField(0).GetColor().green, 0x66);
 }

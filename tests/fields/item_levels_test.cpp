@@ -17,7 +17,7 @@ class ItemLevelsTest : public testing::Test, protected TestContext {
                            {"database.fields.f.suppress_top", std::to_string(top)},
                            {"database.fields.f.suppress_bottom", std::to_string(bottom)},
                            {"database.fields.f.always_include_bottom_level_items", always ? "true" : "false"}});
-    return GetDatabaseFieldDef(ctx, 0)->GetLevels();
+    return GetDatabaseFieldSet(ctx).GetField(0).GetLevels();
   }
 };
 
@@ -46,9 +46,17 @@ TEST_F(ItemLevelsTest, LeadFromTheValueOfALogToTheRoot) {
       {"host", ".", 0, 9, "www.example.com", {"www.example.com", ".example.com", ".com"}},
       {"host", ".", 0, 9, ".example.com", {"{default}.example.com", ".example.com", ".com"}},
       {"host", ".", 0, 9, "10.0.2.1", {"10.0.2.1"}},
-      {"date_time", "", 0, 3, "05/Mar/2024 14:33:09",
+      {"date_time",
+       "",
+       0,
+       3,
+       "05/Mar/2024 14:33:09",
        {"05/Mar/2024 __:__:__", "__/Mar/2024 __:__:__", "__/___/2024 __:__:__"}},
-      {"date_time", "", 1, 4, "05/Mar/2024 14:33:09",
+      {"date_time",
+       "",
+       1,
+       4,
+       "05/Mar/2024 14:33:09",
        {"05/Mar/2024 14:__:__", "05/Mar/2024 __:__:__", "__/Mar/2024 __:__:__"}},
       {"date_time", "", 5, 9, "05/Mar/2024 14:33:09", {"05/Mar/2024 14:33:09"}},
       {"date_time", "", 0, 3, "(empty)", {"(empty)"}},

@@ -132,20 +132,21 @@ TEST(LogDates, AreReadInEveryLayout) {
       {"auto", "", "{corrupt}"},
   };
   for (const auto& c : cases) {
-    int format = ParseDateFormatName(ctx, c.format);
+    const DateLayout* format = ParseDateFormatName(ctx, c.format);
     EXPECT_STREQ(ParseLogDate(c.text, format, {2021}).c_str(), c.date) << c.format << " reads '" << c.text << "'";
   }
   EXPECT_THROW(ParseDateFormatName(ctx, "dd/mmm/yy"), Error);
   EXPECT_THROW(ParseDateFormatName(ctx, ""), Error);
   // No text makes a reader look past its end.
-  for (int format = 0; format <= 41; format++)
+  for (const auto& c : cases) {
     for (std::string text = "1/2 3:Oct 4-5 6 12:34:56 PM 2000 xyz"; !text.empty(); text.pop_back())
-      ParseLogDate(std::string(text), format, {2021});
+      ParseLogDate(std::string(text), ParseDateFormatName(ctx, c.format), {2021});
+  }
 }
 
 TEST(LogDates, WithoutAYearLieBeforeToday) {
   PlainContext ctx;
-  int format = ParseDateFormatName(ctx, "mmm dd");
+  const DateLayout* format = ParseDateFormatName(ctx, "mmm dd");
   struct {
     const char* today;
     const char* text;
@@ -202,13 +203,14 @@ TEST(LogTimes, AreReadInEveryLayout) {
       {"auto", "noon", "{corrupt}"},
   };
   for (const auto& c : cases) {
-    int format = ParseTimeFormatName(ctx, c.format);
+    const TimeLayout* format = ParseTimeFormatName(ctx, c.format);
     EXPECT_STREQ(ParseLogTime(c.text, format).c_str(), c.time) << c.format << " reads '" << c.text << "'";
   }
   EXPECT_THROW(ParseTimeFormatName(ctx, "m/d/yy h:mm"), Error);
-  for (int format = 0; format <= 20; format++)
+  for (const auto& c : cases) {
     for (std::string text = "Oct  5 12:34:56 PM 2000 xyz 987654"; !text.empty(); text.pop_back())
-      ParseLogTime(std::string(text), format);
+      ParseLogTime(std::string(text), ParseTimeFormatName(ctx, c.format));
+  }
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
+#include "foundation/task_files.h"
 #include "foundation/threads.h"
 #include "support/child_process.h"
 #include "support/plain_context.h"
@@ -115,35 +116,27 @@ TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
 TEST_F(Processes, IpcFilesAppearWhole) {
   StartThread(ctx, [] {}).joinable();  // threads are off: nothing runs
   processSwitches.singleThreaded = false;
-  std::string text(3'000'000, 'x');
+  const std::string text(3'000'000, 'x');
   std::thread writer = StartThread(ctx, [&] {
     PlainContext writerContext;
-    WritePrivateIpcFile(writerContext, "answer", text);
+    WriteIpcFile(writerContext, "answer", text);
   });
-  WaitForIpcFile(ctx, "answer");
-  EXPECT_EQ(ReadIpcFile(ctx, "answer").length(), 3'000'000);
+  while (!IpcFileExists(ctx, "answer")) SleepMilliseconds(0);
+  EXPECT_EQ(scratch.Read("IPC/answer").size(), text.size() + 1);
   writer.join();
   processSwitches.singleThreaded = true;
-
-  AppendToIpcFile(ctx, "log", "one");
-  AppendToIpcFile(ctx, "log", "two");
-  EXPECT_EQ(ReadIpcFile(ctx, "log"), "one\ntwo\n");
-  WriteIpcFile(ctx, "log", "three");
-  EXPECT_EQ(ReadIpcFile(ctx, "log"), "three\n");
-  EXPECT_THROW(RenameIpcFile(ctx, "missing", "log"), Error);
-  EXPECT_TRUE(IpcFileExists(ctx, "log"));
 }
 
 TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
   hooks.currentProfileName = [](RunContext&) { return sstring("site"); };
-  sstring prefix = GetTaskFilePrefix(GetProcessId());
+  const std::string prefix = "Task-" + std::to_string(GetProcessId()) + "-";
   // Left by an earlier process with the same id.
   WriteIpcFile(ctx, prefix + "ErrorMessage", "old");
   const timespec old[2] = {{1, 0}, {1, 0}};
   utimensat(AT_FDCWD, GetIpcFilePath(prefix + "ErrorMessage").c_str(), old, 0);
   RegisterTask(ctx);
   EXPECT_FALSE(IpcFileExists(ctx, prefix + "ErrorMessage"));
-  EXPECT_EQ(ReadIpcFile(ctx, prefix + "Config"), "site\n");
+  EXPECT_EQ(scratch.Read("IPC/" + prefix + "Config"), "site\n");
   EXPECT_TRUE(CheckIpcFileLock(ctx, prefix + "Lock"));
   DeleteIpcFile(ctx, prefix + "PID");
   RegisterTask(ctx);

@@ -15,9 +15,9 @@
 
 namespace {
 
-class FormatFields : public testing::Test, protected TestContext {
+class FormatFieldsTest : public testing::Test, protected TestContext {
  protected:
-  FormatFields() { SetUpTestProfile(ctx, {}); }
+  FormatFieldsTest() { SetUpTestProfile(ctx, {}); }
 
   std::string Option(const char* path) { return GetNodeString(ctx, state.profile, path); }
   // "name:type:index.subindex name:..." of all log fields, or the names of the database fields.
@@ -40,18 +40,17 @@ class FormatFields : public testing::Test, protected TestContext {
   }
 };
 
-TEST_F(FormatFields, DatabaseFieldsFollowFromTheTypesOfLogFields) {
+TEST_F(FormatFieldsTest, DatabaseFieldsFollowFromTheTypesOfLogFields) {
   SetNodeString(ctx, state.profile, "auto_setup.omit_database_fields", "a,b,c,location");
-  AddLogField(ctx, "before", "flat", {});
-  StartAddingDatabaseFields(ctx);
-  AddLogField(ctx, "date", "date", {.index = 1});
-  AddLogField(ctx, "time", "time", {.index = 2});
-  AddLogField(ctx, "c-ip", "host", {.index = 3});
-  AddLogField(ctx, "s-ip", "host", {.index = 4});
-  AddLogField(ctx, "cs(User-Agent)", "agent", {.index = 5});
-  AddLogField(ctx, "b", "flat", {.index = 6});
-  AddLogField(ctx, "ab", "flat", {.index = 6});
-  StopAddingDatabaseFields(ctx);
+  FormatFields(ctx, state.profile).AddLogField("before", "flat", {});
+  FormatFields fields(ctx, state.profile, FormatFields::DatabaseFields::Add);
+  fields.AddLogField("date", "date", {.index = 1});
+  fields.AddLogField("time", "time", {.index = 2});
+  fields.AddLogField("c-ip", "host", {.index = 3});
+  fields.AddLogField("s-ip", "host", {.index = 4});
+  fields.AddLogField("cs(User-Agent)", "agent", {.index = 5});
+  fields.AddLogField("b", "flat", {.index = 6});
+  fields.AddLogField("ab", "flat", {.index = 6});
   EXPECT_EQ(LogFields(),
             "before:flat:0 date:date:1 time:time:2 c_ip:host:3 s_ip:flat:4 cs_user_agent:agent:5 b:flat:0 ab:flat:6");
   EXPECT_EQ(DatabaseFields(),
@@ -59,7 +58,7 @@ TEST_F(FormatFields, DatabaseFieldsFollowFromTheTypesOfLogFields) {
             "operating_system spider ab");
 }
 
-TEST_F(FormatFields, HeaderLines) {
+TEST_F(FormatFieldsTest, HeaderLines) {
   struct Case {
     const char* kind;
     const char* line;
@@ -91,7 +90,8 @@ TEST_F(FormatFields, HeaderLines) {
   for (const Case& c : cases) {
     SetUpTestProfile(ctx, {{"log.format.field_separator", ""}, {"log.format.time_format", "auto"}});
     for (int run = 1; run <= 2; run++) {  // each run reads the header again
-      DeriveFormatFromFieldsLine(ctx, c.line, c.kind, false);
+      FormatFields fields(ctx, state.profile);
+      DeriveFormatFromFieldsLine(fields, c.line, c.kind, false);
       EXPECT_EQ(LogFields(), c.fields) << c.line;
       EXPECT_EQ(Option("log.format.field_separator"), c.separator) << c.line;
       EXPECT_EQ(Option("log.format.time_format"), c.timeFormat) << c.line;
@@ -99,9 +99,9 @@ TEST_F(FormatFields, HeaderLines) {
   }
 }
 
-TEST_F(FormatFields, FormatStringsBecomeExpressions) {
+TEST_F(FormatFieldsTest, FormatStringsBecomeExpressions) {
   struct Case {
-    void (*convert)(RunContext&, const char*);
+    void (*convert)(FormatFields&, const char*);
     const char* format;
     const char* fields;
     const char* line;  // each group of it starts a field, in the order of the fields
@@ -127,7 +127,8 @@ TEST_F(FormatFields, FormatStringsBecomeExpressions) {
   for (const Case& c : cases) {
     SetUpTestProfile(
         ctx, {{"log.fields.older.type", "flat"}, {"log.fields.older.index", "0"}, {"log.fields.older.subindex", "0"}});
-    c.convert(ctx, c.format);
+    FormatFields fields(ctx, state.profile);
+    c.convert(fields, c.format);
     EXPECT_EQ(LogFields(), std::string(c.fields) + " older:flat:0") << c.format;
     RegexpMatch match;
     ASSERT_TRUE(CompileRegexp(ctx, Option("log.format.parsing_regular_expression")).Search(c.line, match)) << c.format;
@@ -135,8 +136,9 @@ TEST_F(FormatFields, FormatStringsBecomeExpressions) {
     for (size_t i = 1; i < match.Count(); i++) values += (i > 1 ? "|" : "") + std::string(match[i]);
     EXPECT_EQ(values, c.values) << c.format;
   }
-  EXPECT_THROW(FormatCodesToRegexp(ctx, "%h %Z"), Error);
-  EXPECT_THROW(FormatCodesToRegexp(ctx, "%{%d/%b/%Y}t"), Error);
+  FormatFields fields(ctx, state.profile);
+  EXPECT_THROW(FormatCodesToRegexp(fields, "%h %Z"), Error);
+  EXPECT_THROW(FormatCodesToRegexp(fields, "%{%d/%b/%Y}t"), Error);
 }
 
 }  // namespace

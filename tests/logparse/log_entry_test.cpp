@@ -206,7 +206,7 @@ TEST_F(LogEntryTest, SettingAFieldRenewsWhatIsDerivedFromIt) {
   EXPECT_EQ(Value("hour_of_day"), "23");
   EXPECT_EQ(entry->GetDateTimeSeconds(ctx), 1709420400);
 
-  int added = GetLogFieldNum(ctx, "added");
+  int added = GetLogFieldNum(ctx, entry->GetProfile(), "added");
   EXPECT_EQ(Value("added"), "(empty)");
   entry->SetField(ctx, added, "x");
   EXPECT_EQ(Value("added"), "x");

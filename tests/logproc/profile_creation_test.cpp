@@ -11,6 +11,7 @@
 #include "foundation/errors.h"
 #include "logparse/entries/log_entries.h"
 #include "logparse/entries/log_entry.h"
+#include "logparse/formats/format_fields.h"
 #include "logparse/formats/format_lines.h"
 #include "script/interp/evaluate.h"
 #include "support/installed_context.h"
@@ -238,7 +239,8 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
     std::string header = "Name,Timestamp,Bytes";
     installation.Write("table.csv", header + "\nanna," + date + ",5\n");
     CreateProfile(ctx, (std::string("t") + date).c_str(), Answers(installation.Path() + "table.csv"));
-    DeriveFormatFromFieldsLine(ctx, header.c_str(), "CSV", false);  // as every run does
+    FormatFields fields(ctx, state.profile);
+    DeriveFormatFromFieldsLine(fields, header, "CSV", false);  // as every run does
     std::string line = std::string("anna,") + date + ",5";
     LogEntries entries(ctx, GetCurrentProfile(ctx));
     LogEntry entry(entries);

@@ -27,7 +27,7 @@ class DNSClientTest : public testing::Test, protected TestContext {
 
   // The names found for these addresses, of which so many are looked up at a time.
   std::map<std::string, std::string> LookUp(const std::vector<std::string>& addresses, size_t atOnce = SIZE_MAX) {
-    DNSClient client(ctx);
+    DNSClient client(ctx, GetCurrentProfile(ctx));
     std::map<std::string, std::string> names;
     size_t asked = 0;
     while (names.size() < addresses.size()) {
@@ -103,7 +103,7 @@ TEST_F(DNSClientTest, StopsAskingWhenNobodyAnswers) {
   Set("network.dns_server", silent.Address());
   Set("network.dns_timeout", "1");
   testing::internal::CaptureStderr();
-  DNSClient client(ctx);
+  DNSClient client(ctx, GetCurrentProfile(ctx));
   for (int i = 1; i <= 5; i++) EXPECT_TRUE(client.SendDNSQuery(ctx, ToAddress(i)));
   for (size_t answers = 0; answers < 5;) answers += client.ReadDNSResponses(ctx, true).size();
   EXPECT_FALSE(client.SendDNSQuery(ctx, "10.0.0.6"));

@@ -23,7 +23,8 @@ class LogSourceTest : public testing::Test, protected TestContext {
   std::vector<std::string> Read(ReadMode mode = ReadMode::Once, size_t blockSize = 100'000) {
     std::vector<std::string> files;
     try {
-      auto source = CreateLogSourcesFromNode(ctx, state.profile->GetSubnodeByPath(ctx, "log.source"), mode);
+      auto source = CreateLogSourcesFromNode(ctx, &GetCurrentProfile(ctx),
+                                             state.profile->GetSubnodeByPath(ctx, "log.source"), mode);
       LogDataReader reader(ctx, *source);
       std::string block(blockSize, '\0');
       while (reader.NextFile()) {

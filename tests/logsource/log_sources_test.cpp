@@ -148,7 +148,8 @@ TEST_F(LogSourceTest, SaysWhatCannotBeRead) {
 TEST_F(LogSourceTest, EndsACommandThatGoesOn) {
   Set("log.source.0.type", "command");
   Set("log.source.0.command", "echo first; exec sleep 1000");
-  auto source = CreateLogSourcesFromNode(ctx, state.profile->GetSubnodeByPath(ctx, "log.source"), ReadMode::Sample);
+  auto source =
+      CreateLogSourcesFromNode(ctx, nullptr, state.profile->GetSubnodeByPath(ctx, "log.source"), ReadMode::Sample);
   LogDataReader reader(ctx, *source);
   ASSERT_TRUE(reader.NextFile());
   char block[1024];

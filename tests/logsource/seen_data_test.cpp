@@ -17,19 +17,19 @@ class SeenDataTest : public LogSourceTest {
 
   // What a run finds that builds or updates the database, without the files that have nothing new.
   std::vector<std::string> Run(ReadMode mode) {
-    GetDatabaseInfo(ctx) = DatabaseInfo(FindCurrentProfile(ctx));  // another process: only what was saved counts
+    GetCurrentProfile(ctx).GetDatabaseInfo().Refresh();  // another process: only what was saved counts
     auto files = Read(mode);
     std::erase(files, "");
     return files;
   }
   std::vector<std::string> Build() {
     auto files = Run(ReadMode::All);
-    SaveSeenDataRecords(ctx);
+    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
     return files;
   }
   std::vector<std::string> Update() {
     auto files = Run(ReadMode::New);
-    SaveSeenDataRecords(ctx);
+    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
     return files;
   }
 
@@ -165,14 +165,15 @@ TEST_F(SeenDataTest, CanBeSavedInTheMiddleOfAFile) {
   const std::string log = MakeLines("line", 10'000);
   directory.Write("a.log", log);
   for (size_t blocks : {1, 7}) {
-    auto source = CreateLogSourcesFromNode(ctx, state.profile->GetSubnodeByPath(ctx, "log.source"), ReadMode::All);
+    auto source = CreateLogSourcesFromNode(ctx, &GetCurrentProfile(ctx),
+                                           state.profile->GetSubnodeByPath(ctx, "log.source"), ReadMode::All);
     LogDataReader reader(ctx, *source);
     ASSERT_TRUE(reader.NextFile());
     std::string text(10'000, '\0');
     for (size_t i = 0; i < blocks; i++) ASSERT_EQ(reader.Read(text.data(), text.size()), text.size());
     size_t unfinished = text.size() - (text.rfind('\n') + 1);
     reader.MarkProcessed(unfinished);
-    SaveSeenDataRecords(ctx);
+    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
     EXPECT_THAT(Run(ReadMode::New), ElementsAre(log.substr(blocks * text.size() - unfinished)));
   }
 }

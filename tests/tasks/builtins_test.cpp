@@ -7,6 +7,7 @@
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "foundation/ipc_files.h"
+#include "foundation/task_files.h"
 #include "foundation/threads.h"
 #include "support/shipped_data.h"
 #include "tasks/task_log.h"

@@ -6,6 +6,7 @@
 #include "foundation/file_lock.h"
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
+#include "foundation/task_files.h"
 #include "installation.h"
 #include "tasks/task_list.h"
 

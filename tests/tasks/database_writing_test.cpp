@@ -8,6 +8,7 @@
 #include "foundation/files.h"
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
+#include "foundation/task_files.h"
 #include "foundation/threads.h"
 #include "installation.h"
 #include "support/error_of.h"

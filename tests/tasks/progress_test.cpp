@@ -9,6 +9,7 @@
 #include "foundation/errors.h"
 #include "foundation/ipc_files.h"
 #include "foundation/system_facts.h"
+#include "foundation/task_files.h"
 #include "foundation/threads.h"
 #include "installation.h"
 #include "tasks/error_report.h"
@@ -179,7 +180,7 @@ TEST_F(Reporting, ACancelledTaskEndsAtItsNextSafePoint) {
     }
   });
   const std::string id = std::to_string(task);
-  WaitForIpcLockToAppear(ctx, "Task-" + id + "-Lock");
+  while (!IsTaskRunning(ctx, task)) SleepMilliseconds(1);
   CancelTask(ctx, id);
   EXPECT_EQ(WaitForProcess(task), 0);
   EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancel"));

@@ -65,8 +65,8 @@ struct LineLayout {
   bool mayNameSite = false;              // the name of the virtual host may stand in front, where no column counts it
   int virtualHost = -1;                  // its field
 
-  int dateFormat = 0;
-  int timeFormat = 0;
+  const DateLayout* dateFormat;
+  const TimeLayout* timeFormat;
   MissingYear missingYear{};
   int dateOffset = 0;  // seconds
   bool looksUpLocations = false;

@@ -170,13 +170,3 @@ void LogEntry::ApplyDefaultValues(RunContext& ctx) {
     values[field.field] = {text, value.size() + item.size()};
   }
 }
-
-sstring LogEntry::DescribeDatabaseFields(RunContext& ctx) {
-  std::string text;
-  for (size_t i = 0; i < layout->logFieldOfDatabaseField.size(); i++) {
-    text += "field" + std::to_string(i) + "=";
-    text += GetValueForDatabaseField(ctx, static_cast<int>(i));
-    text += ' ';
-  }
-  return text;
-}

@@ -66,9 +66,6 @@ class LogEntry {
   // Completes the values of hierarchical fields: "/docs/" becomes "/docs/{default}".
   void ApplyDefaultValues(RunContext& ctx);
 
-  // "field0=... field1=... " with the values of all database fields, for traces.
-  sstring DescribeDatabaseFields(RunContext& ctx);
-
   // --- For the computations of fields: these store a value and leave all other fields alone.
   void StoreField(int field, std::string_view value) { StoreView(field, texts.Copy(value)); }
   // Does not copy: the text stands in the line or lives as long as the program.

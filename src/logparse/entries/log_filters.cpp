@@ -1,6 +1,6 @@
 #include "logparse/entries/log_filters.h"
 
-#include "config/process_state.h"
+#include "config/language.h"
 #include "fields/profile.h"
 #include "foundation/debug_output.h"
 #include "logparse/entries/line_layout.h"
@@ -54,16 +54,12 @@ FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayo
 }  // namespace
 
 Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script) {
-  struct RestoreProfile {
-    ProcessState& state;
-    WeakNode profile;
-    ~RestoreProfile() { state.profile = profile.Get(); }
-  } restore{ctx.processState, WeakNode(ctx.processState.profile)};
-  ctx.processState.profile = profile.GetNode();
+  SetCurrentProfile(ctx, profile.GetNode());
   // A "return" or "last" at the end of one script must not silence the next one.
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
   Value answer = GetCompiledCode(ctx, script, FieldNames::Log);
   profile.CheckIsAlive(ctx);
+  SetCurrentProfile(ctx, profile.GetNode());
   return answer;
 }
 

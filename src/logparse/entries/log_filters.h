@@ -15,6 +15,5 @@ FilterResult ApplyParsingFilters(RunContext& ctx, LogEntry& entry);
 // log.filters: when the entry is complete.
 FilterResult ApplyLogFilters(RunContext& ctx, LogEntry& entry);
 
-// Runs a script of the profile, which is the current one meanwhile. When the script chooses another profile, that ends
-// with it.
+// Runs a script of the profile, which becomes the current one, and stays so when the script chooses another.
 Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script);

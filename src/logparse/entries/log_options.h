@@ -24,8 +24,8 @@ struct LogFormatOptions {
   bool allowNewlinesInsideQuotes;
   int32_t collectedEntryLifespan;
   bool discardExpiredEntries;
-  int dateFormat;  // codes of ParseDateFormatName and ParseTimeFormatName
-  int timeFormat;
+  const DateLayout* dateFormat;
+  const TimeLayout* timeFormat;
 };
 
 struct LogProcessingOptions {

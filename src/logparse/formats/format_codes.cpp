@@ -147,7 +147,7 @@ const Code* FindCode(const auto& codes, char letter) {
 
 class Conversion {
  public:
-  explicit Conversion(RunContext& ctx) : ctx(ctx) {}
+  explicit Conversion(FormatFields& fields) : ctx(fields.ctx), formatFields(fields) {}
 
   void AddCharacter(char c) {
     if (string_view("^|$*+?()[].{}").find(c) != string_view::npos) expression += '\\';
@@ -169,7 +169,7 @@ class Conversion {
   }
 
   void Store(string_view before = "", string_view after = "") {
-    ConfigNode* profile = ctx.processState.profile;
+    ConfigNode* profile = formatFields.profile;
     SetNodeString(ctx, profile, "log.format.parsing_regular_expression",
                   std::string(before) + expression + std::string(after));
     SetNodeString(ctx, profile, "log.format.date_format", dateFormat);
@@ -180,10 +180,10 @@ class Conversion {
   // The groups of the expression feed the log fields in their order: each needs a field of its own, and the
   // fields of the format stand before all others.
   void AddField(const Field& field) {
-    ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
+    ConfigNode* fields = formatFields.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
     std::string name = field.name;
     for (int copy = 2; IsAdded(fields, name); copy++) name = std::string(field.name) + "_" + std::to_string(copy);
-    ConfigNode* added = AddLogField(ctx, name, field.type, field.layout);
+    ConfigNode* added = formatFields.AddLogField(name, field.type, field.layout);
     fields->DetachSubnode(ctx, added);
     const auto& others = fields->Subnodes(ctx);
     fields->InsertSubnode(ctx, added, position < others.size() ? others[position] : nullptr);
@@ -209,6 +209,7 @@ class Conversion {
   }
 
   RunContext& ctx;
+  FormatFields& formatFields;
   std::string expression;
   std::string dateFormat;
   std::string timeFormat;
@@ -258,8 +259,8 @@ string_view AddBracedCode(RunContext& ctx, Conversion& conversion, string_view f
 
 }  // namespace
 
-void FormatCodesToRegexp(RunContext& ctx, const char* format) {
-  Conversion conversion(ctx);
+void FormatCodesToRegexp(FormatFields& fields, const char* format) {
+  Conversion conversion(fields);
   string_view rest = format;
   while (!rest.empty()) {
     char c = rest[0];
@@ -277,7 +278,7 @@ void FormatCodesToRegexp(RunContext& ctx, const char* format) {
     }
     if (rest.starts_with('>')) rest.remove_prefix(1);
     if (rest.starts_with('{')) {
-      rest = AddBracedCode(ctx, conversion, rest);
+      rest = AddBracedCode(fields.ctx, conversion, rest);
       continue;
     }
     char letter = rest.empty() ? '\0' : rest[0];
@@ -287,21 +288,21 @@ void FormatCodesToRegexp(RunContext& ctx, const char* format) {
       continue;
     }
     const Code* code = FindCode(serverCodes, letter);
-    if (!code) RaiseUnknownCode(ctx, letter);
+    if (!code) RaiseUnknownCode(fields.ctx, letter);
     conversion.AddCode(*code, FirstCharacter(rest));
   }
   conversion.Store("^", "$");
 }
 
-void SpaceFormatCodesToRegexp(RunContext& ctx, const char* format) {
-  Conversion conversion(ctx);
+void SpaceFormatCodesToRegexp(FormatFields& fields, const char* format) {
+  Conversion conversion(fields);
   for (const char* p = format; *p; p++) {
     if (*p != '%') {
       conversion.AddCharacter(*p);
       continue;
     }
     const Code* code = FindCode(proxyCodes, *++p);
-    if (!code) RaiseUnknownCode(ctx, *p);
+    if (!code) RaiseUnknownCode(fields.ctx, *p);
     conversion.AddCode(*code, p[1]);
   }
   conversion.Store();

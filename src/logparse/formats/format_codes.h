@@ -1,9 +1,9 @@
 #pragma once
 
-class RunContext;
+class FormatFields;
 
 // A log format string as a web server's configuration has it (%h %l %u %t "%r" %>s %b) becomes the
-// parsing expression, the log fields and the date and time formats of the current profile.
-void FormatCodesToRegexp(RunContext& ctx, const char* format);
+// parsing expression, the log fields and the date and time formats of a profile.
+void FormatCodesToRegexp(FormatFields& fields, const char* format);
 // The same for the custom format of a proxy whose codes are separated by blanks.
-void SpaceFormatCodesToRegexp(RunContext& ctx, const char* format);
+void SpaceFormatCodesToRegexp(FormatFields& fields, const char* format);

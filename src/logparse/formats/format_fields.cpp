@@ -10,7 +10,6 @@
 #include "config/process_state.h"
 #include "fields/derived_log_fields.h"
 #include "foundation/split_string.h"
-#include "logparse/formats/log_formats_state.h"
 
 namespace {
 
@@ -40,40 +39,39 @@ bool IsTypeTaken(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, std::st
   return false;
 }
 
+}  // namespace
+
 // Fields that the program derives from this one.
-void AddDerivedFields(RunContext& ctx, int LogFieldNumbers::*source) {
+void FormatFields::AddDerivedFields(int LogFieldNumbers::*source) {
   for (const DerivedLogField& derived : GetDerivedLogFields()) {
-    if (derived.source != source || !derived.isStored || IsOmittedFromDatabase(ctx, derived.name)) continue;
-    AddDatabaseField(ctx, derived.name, std::string(labelPrefix) + derived.name, derived.name,
-                     GetDatabaseFieldLayout(ctx, derived.name, "flat"));
+    if (derived.source != source || !derived.isStored || IsOmittedFromDatabase(derived.name)) continue;
+    AddDatabaseField(derived.name, std::string(labelPrefix) + derived.name, derived.name,
+                     GetDatabaseFieldLayout(derived.name, "flat"));
   }
 }
 
-void AddFieldsOfDatabase(RunContext& ctx, std::string_view name, const sstring& label, std::string_view type) {
-  ConfigNode* profile = ctx.processState.profile;
+void FormatFields::AddFieldsOfDatabase(std::string_view name, const std::string& label, std::string_view type) {
   ConfigNode* numericalFields = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
   if (numericalFields && numericalFields->FindSubnode(ctx, name)) return;
-  if (IsOmittedFromDatabase(ctx, name)) return;
+  if (IsOmittedFromDatabase(name)) return;
 
   if (IsOneOf(type, {"date", "time", "date_time"}) || IsOneOf(name, {"date", "time", "date_time"})) {
-    AddDatabaseField(ctx, "date_time", std::string(labelPrefix) + "date_time", "date_time",
-                     GetDatabaseFieldLayout(ctx, "date_time", "flat"));
-    AddDerivedFields(ctx, &LogFieldNumbers::dateTime);
+    AddDatabaseField("date_time", std::string(labelPrefix) + "date_time", "date_time",
+                     GetDatabaseFieldLayout("date_time", "flat"));
+    AddDerivedFields(&LogFieldNumbers::dateTime);
     return;
   }
   // The text of a user agent is worth little beside what is read out of it.
-  if (type != "agent") AddDatabaseField(ctx, name, label, name, GetDatabaseFieldLayout(ctx, name, type));
-  if (type == "host") AddDerivedFields(ctx, &LogFieldNumbers::host);
-  if (type == "agent") AddDerivedFields(ctx, &LogFieldNumbers::agent);
-  if (type == "url") AddDerivedFields(ctx, &LogFieldNumbers::url);
-  if (type == "page") AddDerivedFields(ctx, &LogFieldNumbers::page);
+  if (type != "agent") AddDatabaseField(name, label, name, GetDatabaseFieldLayout(name, type));
+  if (type == "host") AddDerivedFields(&LogFieldNumbers::host);
+  if (type == "agent") AddDerivedFields(&LogFieldNumbers::agent);
+  if (type == "url") AddDerivedFields(&LogFieldNumbers::url);
+  if (type == "page") AddDerivedFields(&LogFieldNumbers::page);
 }
 
-}  // namespace
-
-bool IsOmittedFromDatabase(RunContext& ctx, std::string_view name) {
+bool FormatFields::IsOmittedFromDatabase(std::string_view name) {
   for (const char* option : {"auto_setup.omit_database_fields", "log.format.omit_database_fields"}) {
-    for (const sstring& omitted : SplitString(OptionText(ctx, ctx.processState.profile, option), ",")) {
+    for (const sstring& omitted : SplitString(OptionText(ctx, profile, option), ",")) {
       if (omitted == name) return true;
     }
   }
@@ -106,12 +104,12 @@ static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::st
   return label;
 }
 
-ConfigNode* AddLogField(RunContext& ctx, std::string_view givenName, std::string_view givenType,
-                        const LogFieldLayout& layout) {
+ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_view givenType,
+                                      const LogFieldLayout& layout) {
   // A language module may rename fields.
   sstring name = MakeLogFieldName(GetFieldDisplayName(ctx, MakeLogFieldName(givenName).c_str()));
   const std::string label = LabelOfColumn(ctx, name, givenName);
-  ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
+  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
   ConfigNode* field = fields->FindSubnode(ctx, name);
   if (!field) field = AddSubnode(ctx, fields, name.c_str());
 
@@ -130,11 +128,11 @@ ConfigNode* AddLogField(RunContext& ctx, std::string_view givenName, std::string
   SetNodeBool(ctx, field, "leading_divider", layout.leadingDivider);
   SetNodeBool(ctx, field, "case_sensitive", layout.caseSensitive);
 
-  if (ctx.State<LogFormatsState>().addsDatabaseFields) AddFieldsOfDatabase(ctx, name, label, type);
+  if (addsDatabaseFields) AddFieldsOfDatabase(name, label, type);
   return field;
 }
 
-DatabaseFieldLayout GetDatabaseFieldLayout(RunContext& ctx, std::string_view name, std::string_view logFieldType) {
+DatabaseFieldLayout FormatFields::GetDatabaseFieldLayout(std::string_view name, std::string_view logFieldType) {
   DatabaseFieldLayout layout;
   if (name == "date_time") {
     layout.displayFormatType = "date_time";
@@ -152,16 +150,16 @@ DatabaseFieldLayout GetDatabaseFieldLayout(RunContext& ctx, std::string_view nam
     layout.suppressBottom = 3;
   } else if (logFieldType == "page") {
     // Behind a firewall pages are whole URLs.
-    bool isFirewall = OptionText(ctx, ctx.processState.profile, "log.format.server_type") == "firewall";
+    bool isFirewall = OptionText(ctx, profile, "log.format.server_type") == "firewall";
     layout.suppressTop = isFirewall ? 1 : 0;
     layout.suppressBottom = isFirewall ? 2 : 9;
   }
   return layout;
 }
 
-void AddDatabaseField(RunContext& ctx, std::string_view name, std::string_view label, std::string_view logField,
-                      const DatabaseFieldLayout& layout) {
-  ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
+void FormatFields::AddDatabaseField(std::string_view name, std::string_view label, std::string_view logField,
+                                    const DatabaseFieldLayout& layout) {
+  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
   ConfigNode* field = fields->FindSubnode(ctx, name);
   if (!field) field = AddSubnode(ctx, fields, std::string(name).c_str());
   SetNodeString(ctx, field, "label", label, TextKind::Template);
@@ -172,11 +170,4 @@ void AddDatabaseField(RunContext& ctx, std::string_view name, std::string_view l
   SetNodeInt(ctx, field, "suppress_top", layout.suppressTop);
   SetNodeInt(ctx, field, "suppress_bottom", layout.suppressBottom);
   SetNodeBool(ctx, field, "always_include_leaves", layout.alwaysIncludeLeaves);
-}
-
-void StartAddingDatabaseFields(RunContext& ctx) {
-  ctx.State<LogFormatsState>().addsDatabaseFields = true;
-}
-void StopAddingDatabaseFields(RunContext& ctx) {
-  ctx.State<LogFormatsState>().addsDatabaseFields = false;
 }

@@ -2,13 +2,11 @@
 
 #include <string_view>
 
+#include "fields/log_fields.h"
 #include "foundation/sstring.h"
 
 class ConfigNode;
 class RunContext;
-
-// The fields that follow from a log format, written into the current profile: log fields below
-// "log.fields" and, while a profile is being created, database fields below "database.fields".
 
 // Where a log field stands in a line and how its values form a hierarchy.
 struct LogFieldLayout {
@@ -20,10 +18,6 @@ struct LogFieldLayout {
   bool caseSensitive = false;
 };
 
-// Writes the log field, and the database fields that go with its type. A profile has one field each of
-// type "host" and "page": a further one becomes "flat". Returns the node of the field.
-ConfigNode* AddLogField(RunContext& ctx, std::string_view name, std::string_view type, const LogFieldLayout& layout);
-
 struct DatabaseFieldLayout {
   std::string_view type = "string";
   std::string_view displayFormatType;  // empty: the one of the type
@@ -31,17 +25,34 @@ struct DatabaseFieldLayout {
   int suppressBottom = 2;
   bool alwaysIncludeLeaves = false;
 };
-void AddDatabaseField(RunContext& ctx, std::string_view name, std::string_view label, std::string_view logField,
-                      const DatabaseFieldLayout& layout);
-// How the database keeps the values of a log field, by the field's name and type.
-DatabaseFieldLayout GetDatabaseFieldLayout(RunContext& ctx, std::string_view name, std::string_view logFieldType);
 
-// From here on AddLogField adds database fields, too.
-void StartAddingDatabaseFields(RunContext& ctx);
-void StopAddingDatabaseFields(RunContext& ctx);
+// Writes the fields that follow from a log format into a profile: log fields below "log.fields" and, where a profile is
+// being made, database fields below "database.fields".
+class FormatFields {
+ public:
+  enum class DatabaseFields : bool { Leave, Add };
+  FormatFields(RunContext& ctx, ConfigNode* profile, DatabaseFields databaseFields = DatabaseFields::Leave)
+      : ctx(ctx), profile(profile), addsDatabaseFields(databaseFields == DatabaseFields::Add) {}
 
-// Whether the format keeps this field out of the database.
-bool IsOmittedFromDatabase(RunContext& ctx, std::string_view name);
+  // Writes the log field, and the database fields that go with its type. A profile has one field each of type "host"
+  // and "page": a further one becomes "flat". Returns the node of the field.
+  ConfigNode* AddLogField(std::string_view name, std::string_view type, const LogFieldLayout& layout);
+  void AddDatabaseField(std::string_view name, std::string_view label, std::string_view logField,
+                        const DatabaseFieldLayout& layout);
+  // How the database keeps the values of a log field, by the field's name and type.
+  DatabaseFieldLayout GetDatabaseFieldLayout(std::string_view name, std::string_view logFieldType);
+  // Whether the format keeps this field out of the database.
+  bool IsOmittedFromDatabase(std::string_view name);
+
+  RunContext& ctx;
+  ConfigNode* const profile;
+
+ private:
+  void AddDerivedFields(int LogFieldNumbers::*source);
+  void AddFieldsOfDatabase(std::string_view name, const std::string& label, std::string_view type);
+
+  const bool addsDatabaseFields;
+};
 
 // "cs(User-Agent)" becomes "cs_user_agent".
 sstring MakeLogFieldName(std::string_view name);

@@ -109,9 +109,10 @@ size_t CountIn(string_view line, string_view separator) {
 
 class HeaderLine {
  public:
-  HeaderLine(RunContext& ctx, string_view line, const LineKind& kind, bool hasDate)
-      : ctx(ctx),
-        format(ctx.processState.profile->GetSubnodeByPath(ctx, "log.format", IfMissing::Create)),
+  HeaderLine(FormatFields& fields, string_view line, const LineKind& kind, bool hasDate)
+      : ctx(fields.ctx),
+        fields(fields),
+        format(fields.profile->GetSubnodeByPath(ctx, "log.format", IfMissing::Create)),
         line(line),
         kind(kind),
         hasDate(hasDate) {}
@@ -119,7 +120,7 @@ class HeaderLine {
   void Read() {
     SetDateTimeFormats(kind.dateFormat, kind.timeFormat);
     SetSeparators();
-    if (hasDate) AddLogField(ctx, "date", "date", dateLayout);
+    if (hasDate) fields.AddLogField("date", "date", dateLayout);
     SkipToNames();
     int column = 1;
     while (!rest.empty()) {
@@ -129,7 +130,7 @@ class HeaderLine {
         LogFieldLayout layout = dateLayout;
         layout.index = column;
         layout.subindex = 1;
-        AddLogField(ctx, "date", "date", layout);
+        fields.AddLogField("date", "date", layout);
         continue;
       }
       AddColumn(name, column);
@@ -222,7 +223,7 @@ class HeaderLine {
 
   void Add(string_view name, const char* type, LogFieldLayout layout, int column) {
     layout.index = column;
-    AddLogField(ctx, name, type, layout);
+    fields.AddLogField(name, type, layout);
     TraceMessage(ctx, 'p', "$lang_messages.MSG_SET_FIELD",
                  {name, std::to_string(column), std::to_string(layout.subindex)});
   }
@@ -256,6 +257,7 @@ class HeaderLine {
   }
 
   RunContext& ctx;
+  FormatFields& fields;
   ConfigNode* format;
   string_view line;
   const LineKind& kind;
@@ -296,7 +298,8 @@ const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
   return isFirstOfCsv ? "CSV" : nullptr;
 }
 
-void DeriveFormatFromFieldsLine(RunContext& ctx, string_view line, const char* kindName, bool hasDate) {
+void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const char* kindName, bool hasDate) {
+  RunContext& ctx = fields.ctx;
   const LineKind* kind =
       std::find_if(std::begin(lineKinds), std::end(lineKinds), [&](const LineKind& k) { return k.name == kindName; });
   if (kind == std::end(lineKinds)) RaiseInternalError(ctx);
@@ -307,5 +310,5 @@ void DeriveFormatFromFieldsLine(RunContext& ctx, string_view line, const char* k
   }
   TraceMessage(ctx, 'p', kind->message);
   DebugLine(ctx, 'p', line);
-  HeaderLine(ctx, line, *kind, hasDate).Read();
+  HeaderLine(fields, line, *kind, hasDate).Read();
 }

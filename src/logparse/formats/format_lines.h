@@ -2,12 +2,12 @@
 
 #include <string_view>
 
-class RunContext;
+class FormatFields;
 
 // Many logs say in a header line what their columns are.
 
 // The kind of a line, or null when it is no such header. The first line of a CSV log always is one.
 const char* FindFormatLineKind(std::string_view line, bool isFirstOfCsv);
-// Turns a header line into the log fields and format options of the current profile. Kinds: "W3C", "WebSTAR",
+// Turns a header line into the log fields and format options of a profile. Kinds: "W3C", "WebSTAR",
 // "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC". With `hasDate`, a line of its own has told the date of the lines.
-void DeriveFormatFromFieldsLine(RunContext& ctx, std::string_view line, const char* kind, bool hasDate);
+void DeriveFormatFromFieldsLine(FormatFields& fields, std::string_view line, const char* kind, bool hasDate);

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "config/node_access.h"
-#include "config/process_state.h"
 #include "fields/log_fields.h"
 #include "fields/profile.h"
 #include "foundation/errors.h"
@@ -13,8 +12,8 @@
 
 namespace {
 
-ConfigNode* Group(RunContext& ctx, const char* path) {
-  return ctx.processState.profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
+ConfigNode* Group(RunContext& ctx, ConfigNode* profile, const char* path) {
+  return profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
 }
 
 // The value of an option that the format gives wins.
@@ -22,8 +21,8 @@ void SetMissing(RunContext& ctx, ConfigNode* node, const char* name, std::string
   if (!node->FindSubnode(ctx, name)) SetNodeString(ctx, node, name, value, TextKind::Template);
 }
 
-ConfigNode* FindLogFieldOfType(RunContext& ctx, std::string_view type) {
-  for (ConfigNode* field : Group(ctx, "log.fields")->Subnodes(ctx)) {
+ConfigNode* FindLogFieldOfType(RunContext& ctx, ConfigNode* profile, std::string_view type) {
+  for (ConfigNode* field : Group(ctx, profile, "log.fields")->Subnodes(ctx)) {
     if (OptionText(ctx, field, "type", "flat") == type) return field;
   }
   return nullptr;
@@ -43,14 +42,15 @@ void CompleteLogField(RunContext& ctx, ConfigNode* field) {
   }
 }
 
-void CompleteDatabaseField(RunContext& ctx, ConfigNode* field) {
+void CompleteDatabaseField(RunContext& ctx, ConfigNode* profile, ConfigNode* field) {
   SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()));
   SetMissing(ctx, field, "type", "string");
   SetMissing(ctx, field, "log_field", field->GetName());
   if (OptionText(ctx, field, "type", "") != "string") return;
 
-  ConfigNode* logField = Group(ctx, "log.fields")->FindSubnode(ctx, OptionText(ctx, field, "log_field", ""));
-  DatabaseFieldLayout layout = GetDatabaseFieldLayout(ctx, field->GetName(), OptionText(ctx, logField, "type", "flat"));
+  ConfigNode* logField = Group(ctx, profile, "log.fields")->FindSubnode(ctx, OptionText(ctx, field, "log_field", ""));
+  DatabaseFieldLayout layout =
+      FormatFields(ctx, profile).GetDatabaseFieldLayout(field->GetName(), OptionText(ctx, logField, "type", "flat"));
   if (!layout.displayFormatType.empty()) SetMissing(ctx, field, "display_format_type", layout.displayFormatType);
   SetMissing(ctx, field, "suppress_top", std::to_string(layout.suppressTop));
   SetMissing(ctx, field, "suppress_bottom", std::to_string(layout.suppressBottom));
@@ -75,15 +75,16 @@ bool IsWanted(RunContext& ctx, ConfigNode* answers, ConfigNode* fields, ConfigNo
 }
 
 // The filters of the format set all log fields, also those that no database field keeps.
-void AddNumericalField(RunContext& ctx, ConfigNode* field, bool isWanted) {
+void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, bool isWanted) {
+  FormatFields fields(ctx, profile);
   const char* name = field->GetName();
   std::string_view logField = OptionText(ctx, field, "log_field", name);
-  if (!Group(ctx, "log.fields")->FindSubnode(ctx, logField)) {
-    if (OptionBool(ctx, field, "requires_log_field", true) || IsOmittedFromDatabase(ctx, name)) return;
-    AddLogField(ctx, logField, "integer", {});
+  if (!Group(ctx, profile, "log.fields")->FindSubnode(ctx, logField)) {
+    if (OptionBool(ctx, field, "requires_log_field", true) || fields.IsOmittedFromDatabase(name)) return;
+    fields.AddLogField(logField, "integer", {});
   }
   if (OptionBool(ctx, field, "sessions_event_field", false)) {
-    SetNodeString(ctx, Group(ctx, "log.field_options"), "sessions_event_field", logField);
+    SetNodeString(ctx, Group(ctx, profile, "log.field_options"), "sessions_event_field", logField);
   }
   if (!isWanted) return;
 
@@ -96,8 +97,8 @@ void AddNumericalField(RunContext& ctx, ConfigNode* field, bool isWanted) {
   DatabaseFieldLayout layout;
   layout.type = OptionText(ctx, field, "type", "int");
   layout.displayFormatType = OptionText(ctx, field, "display_format_type", "integer");
-  AddDatabaseField(ctx, name, label, logField, layout);
-  ConfigNode* added = Group(ctx, "database.fields")->FindSubnode(ctx, name);
+  fields.AddDatabaseField(name, label, logField, layout);
+  ConfigNode* added = Group(ctx, profile, "database.fields")->FindSubnode(ctx, name);
   for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field"}) {
     if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, OptionText(ctx, field, option, ""));
   }
@@ -130,11 +131,11 @@ constexpr SessionField sessionFields[] = {
 };
 
 // The log field that tells visitors or pages apart: the one that the format names, else the one of this type.
-sstring ChooseSessionSource(RunContext& ctx, const char* option, const char* type) {
-  ConfigNode* options = Group(ctx, "log.field_options");
+sstring ChooseSessionSource(RunContext& ctx, ConfigNode* profile, const char* option, const char* type) {
+  ConfigNode* options = Group(ctx, profile, "log.field_options");
   sstring name = std::string(OptionText(ctx, options, option, ""));
   if (name.empty()) {
-    ConfigNode* field = FindLogFieldOfType(ctx, type);
+    ConfigNode* field = FindLogFieldOfType(ctx, profile, type);
     name = field ? field->GetName() : "";
     SetNodeString(ctx, options, option, name);
   }
@@ -143,36 +144,40 @@ sstring ChooseSessionSource(RunContext& ctx, const char* option, const char* typ
 
 }  // namespace
 
-void CompleteFormatFields(RunContext& ctx) {
-  for (ConfigNode* field : Group(ctx, "log.fields")->Subnodes(ctx)) CompleteLogField(ctx, field);
-  for (ConfigNode* field : Group(ctx, "database.fields")->Subnodes(ctx)) CompleteDatabaseField(ctx, field);
+void CompleteFormatFields(RunContext& ctx, ConfigNode* profile) {
+  for (ConfigNode* field : Group(ctx, profile, "log.fields")->Subnodes(ctx)) CompleteLogField(ctx, field);
+  for (ConfigNode* field : Group(ctx, profile, "database.fields")->Subnodes(ctx))
+    CompleteDatabaseField(ctx, profile, field);
 }
 
-void AddFurtherFields(RunContext& ctx, ConfigNode* answers) {
+void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
+  FormatFields formatFields(ctx, profile);
   for (const std::string& part : SplitString(OptionText(ctx, answers, "further_fields", ""), ",")) {
     const std::string name(TrimLeadingWhitespace(TrimTrailingWhitespace(part)));
     if (name.empty()) continue;
-    const LogFieldSet& fields = GetCurrentProfile(ctx).GetLogFields(ctx);
+    const LogFieldSet& fields = GetProfile(ctx, profile).GetLogFields(ctx);
     if (fields.FindField(name) == -1) {
       std::string known;
       for (size_t i = 0; i < fields.GetNumFields(); i++)
         known.append(i ? ", " : "").append(fields.GetField(i).GetName());
       RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_FURTHER_FIELD", {name, known});
     }
-    std::string_view type = OptionText(ctx, Group(ctx, "log.fields")->FindSubnode(ctx, name), "type", "flat");
-    AddDatabaseField(ctx, name, LogFieldLabel(ctx, name), name, GetDatabaseFieldLayout(ctx, name, type));
+    std::string_view type = OptionText(ctx, Group(ctx, profile, "log.fields")->FindSubnode(ctx, name), "type", "flat");
+    formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,
+                                  formatFields.GetDatabaseFieldLayout(name, type));
   }
 }
 
-void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers) {
-  ConfigNode* fields = ctx.processState.profile->GetSubnodeByPath(ctx, "database.numerical_fields");
+void SetUpNumericalFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
+  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
   if (!fields) return;
   for (ConfigNode* field : fields->Subnodes(ctx)) {
-    AddNumericalField(ctx, field, IsWanted(ctx, answers, fields, field));
+    AddNumericalField(ctx, profile, field, IsWanted(ctx, answers, fields, field));
   }
 
-  ConfigNode* host = FindLogFieldOfType(ctx, "host");
-  ConfigNode* hostInDatabase = host ? Group(ctx, "database.fields")->FindSubnode(ctx, host->GetName()) : nullptr;
+  ConfigNode* host = FindLogFieldOfType(ctx, profile, "host");
+  ConfigNode* hostInDatabase =
+      host ? Group(ctx, profile, "database.fields")->FindSubnode(ctx, host->GetName()) : nullptr;
   if (hostInDatabase && OptionText(ctx, answers, "track_host", "") == "individually") {
     SetNodeInt(ctx, hostInDatabase, "suppress_top", 99);
     SetNodeInt(ctx, hostInDatabase, "suppress_bottom", 99);
@@ -180,11 +185,11 @@ void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers) {
   }
 }
 
-void SetUpSessionFields(RunContext& ctx) {
-  sstring visitor = ChooseSessionSource(ctx, "sessions_visitor_id_field", "host");
-  sstring page = ChooseSessionSource(ctx, "sessions_page_field", "page");
-  sstring event = std::string(OptionText(ctx, Group(ctx, "log.field_options"), "sessions_event_field", ""));
-  ConfigNode* fields = Group(ctx, "database.fields");
+void SetUpSessionFields(RunContext& ctx, ConfigNode* profile) {
+  sstring visitor = ChooseSessionSource(ctx, profile, "sessions_visitor_id_field", "host");
+  sstring page = ChooseSessionSource(ctx, profile, "sessions_page_field", "page");
+  sstring event = std::string(OptionText(ctx, Group(ctx, profile, "log.field_options"), "sessions_event_field", ""));
+  ConfigNode* fields = Group(ctx, profile, "database.fields");
   if (visitor.empty() || page.empty() || event.empty() || !fields->FindSubnode(ctx, "date_time")) return;
 
   for (const SessionField& field : sessionFields) {
@@ -200,9 +205,9 @@ void SetUpSessionFields(RunContext& ctx) {
   }
 }
 
-void CompleteCrossReferenceGroups(RunContext& ctx) {
-  ConfigNode* fields = Group(ctx, "database.fields");
-  ConfigNode* groups = Group(ctx, "database.cross_reference_groups");
+void CompleteCrossReferenceGroups(RunContext& ctx, ConfigNode* profile) {
+  ConfigNode* fields = Group(ctx, profile, "database.fields");
+  ConfigNode* groups = Group(ctx, profile, "database.cross_reference_groups");
   std::vector<ConfigNode*> all = groups->Subnodes(ctx);
   for (ConfigNode* group : all) {
     ConfigNode* members = group->GetSubnodeByPath(ctx, "fields", IfMissing::Create);

@@ -4,22 +4,22 @@ class ConfigNode;
 class RunContext;
 
 // Completes what the log format says about the fields of a new profile, so that the files in
-// log_formats stay short. These work on the current profile.
+// log_formats stay short.
 
 // Gives the fields of the format the options that follow from their names and types.
-void CompleteFormatFields(RunContext& ctx);
+void CompleteFormatFields(RunContext& ctx, ConfigNode* profile);
 
 // Adds those log fields to the database that the answers name in "further_fields", separated by commas.
-void AddFurtherFields(RunContext& ctx, ConfigNode* answers);
+void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers);
 
 // Adds the numerical database fields that the answers chose: "numerical_fields" there has a bool for each. Without
 // that group it is those that the format does not switch off with default = "false".
-void SetUpNumericalFields(RunContext& ctx, ConfigNode* answers);
+void SetUpNumericalFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers);
 
 // Sessions need to know visitors, pages and page views: where the profile has all three, the columns of
 // the sessions table are added.
-void SetUpSessionFields(RunContext& ctx);
+void SetUpSessionFields(RunContext& ctx, ConfigNode* profile);
 
 // Adds the numerical fields to the cross-reference groups of the format, and drops groups of fields that the log
 // does not have.
-void CompleteCrossReferenceGroups(RunContext& ctx);
+void CompleteCrossReferenceGroups(RunContext& ctx, ConfigNode* profile);

@@ -1,5 +1,4 @@
 #include <string>
-#include <utility>
 
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
@@ -11,7 +10,7 @@
 #include "foundation/file_replacement.h"
 #include "foundation/files.h"
 #include "foundation/installation.h"
-#include "foundation/ipc_files.h"
+#include "foundation/task_files.h"
 #include "logparse/formats/format_detection.h"
 #include "logparse/formats/log_sample.h"
 #include "logproc/profiles/profile_creation.h"
@@ -55,15 +54,13 @@ static Value AutodetectLogFormat(Call& call) {
   result->SetStringValue(ctx, "");
 
   RegisterTask(ctx);
-  WriteIpcFile(ctx, GetTaskFilePrefix(ctx.taskId) + "AutodetectingID", id);
+  WriteTaskFile(ctx, TaskFile::AutodetectingId, id);
   GetTaskProgress(ctx).ShowLogDetails();
   DefineProgressSteps(ctx, {"detecting_log_format"});
   StartProgressStep(ctx, "detecting_log_format", 0);
 
   SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", false);
-  ConfigNode* profile = std::exchange(ctx.processState.profile, nullptr);
   LogSample sample = TryToReadSample(ctx, sources);
-  ctx.processState.profile = profile;
   // CreateProfile finds the data again by the same id.
   CreateParentDirectories(ctx, samplePath);
   WriteStringToFile(ctx, sample.data, samplePath);

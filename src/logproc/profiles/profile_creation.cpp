@@ -4,6 +4,7 @@
 #include <string>
 
 #include "config/cfg_reader.h"
+#include "config/language.h"
 #include "config/node_access.h"
 #include "config/node_saving.h"
 #include "config/process_state.h"
@@ -64,7 +65,7 @@ class NewProfile {
 
  private:
   void SetCurrent(ConfigNode* profile, const char* name) {
-    ctx.processState.profile = profile;
+    SetCurrentProfile(ctx, profile);
     SetNodeString(ctx, ctx.processState.internal, "profile_name", name);
   }
 
@@ -112,16 +113,16 @@ void SetSourcesAndServer(RunContext& ctx, ConfigNode* profile, ConfigNode* answe
 }
 
 void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
-  CompleteFormatFields(ctx);
-  AddFurtherFields(ctx, answers);
-  SetUpNumericalFields(ctx, answers);
+  CompleteFormatFields(ctx, profile);
+  AddFurtherFields(ctx, profile, answers);
+  SetUpNumericalFields(ctx, profile, answers);
   for (const char* option : {"log.field_options.sessions_visitor_id_field", "log.field_options.sessions_page_field"}) {
     if (ConfigNode* node = profile->GetSubnodeByPath(ctx, option)) {
       SetNodeString(ctx, profile, option, GetShownText(ctx, node));
     }
   }
-  SetUpSessionFields(ctx);
-  CompleteCrossReferenceGroups(ctx);
+  SetUpSessionFields(ctx, profile);
+  CompleteCrossReferenceGroups(ctx, profile);
 }
 
 // Script of the format or of the installation that completes the profile, above all its reports.

@@ -29,18 +29,6 @@ std::string ListFormatNames(RunContext& ctx) {
   return names;
 }
 
-// Log fields bring database fields with them as long as this lives.
-class DatabaseFieldsWanted {
- public:
-  explicit DatabaseFieldsWanted(RunContext& ctx) : ctx(ctx) { StartAddingDatabaseFields(ctx); }
-  ~DatabaseFieldsWanted() { StopAddingDatabaseFields(ctx); }
-  DatabaseFieldsWanted(const DatabaseFieldsWanted&) = delete;
-  DatabaseFieldsWanted& operator=(const DatabaseFieldsWanted&) = delete;
-
- private:
-  RunContext& ctx;
-};
-
 // Files of other formats, as a folder may hold them, leave the sample.
 std::string DetectFormat(RunContext& ctx, LogSample& sample) {
   std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
@@ -95,7 +83,7 @@ void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
     entry->StartLine(ctx, line);
     return entry->GetNormalizedDateTime(ctx) != corruptDateTime;
   };
-  if (GetLogFieldSet(ctx).Numbers().dateTime == -1) return;
+  if (GetProfile(ctx, profile).GetLogFields(ctx).Numbers().dateTime == -1) return;
   const Layout* best = layouts;
   ptrdiff_t mostRead = 0;
   for (const Layout& layout : layouts) {
@@ -115,10 +103,10 @@ void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
 
 // Fields that the format leaves to the log, or to the format string of the server.
 void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
-  DatabaseFieldsWanted databaseFields(ctx);
+  FormatFields fields(ctx, profile, FormatFields::DatabaseFields::Add);
   if (ConfigNode* formatString = answers->FindSubnode(ctx, "log_format_string")) {
     bool isProxy = OptionText(ctx, answers, "log_format") == "tarnfield_custom";
-    (isProxy ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(ctx, formatString->GetStringValue(ctx));
+    (isProxy ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(fields, formatString->GetStringValue(ctx));
   }
   if (GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) return;
   bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
@@ -127,7 +115,7 @@ void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, 
     for (size_t i = 0; i < file.lines.size(); i++) {
       if (file.lines[i].starts_with("#Date: ")) hasDate = true;
       const char* kind = FindFormatLineKind(file.lines[i], isCsv && i == 0);
-      if (kind) DeriveFormatFromFieldsLine(ctx, file.lines[i], kind, hasDate);
+      if (kind) DeriveFormatFromFieldsLine(fields, file.lines[i], kind, hasDate);
     }
   }
   if (isCsv) ChooseDateFormats(ctx, profile, sample.files[0].lines);

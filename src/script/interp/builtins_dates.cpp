@@ -19,28 +19,29 @@ static Value NowInMicroseconds(Call&) {
   return static_cast<uint64_t>(now.tv_sec) * 1'000'000 + static_cast<uint64_t>(now.tv_usec);
 }
 
-// The number of the layout that the second argument names; looked up again only when the name changes.
-static int Layout(Call& call, int (*parseName)(RunContext&, std::string_view)) {
+// The layout that the second argument names; looked up again only when the name changes.
+template <class Layout>
+static const Layout* GetLayout(Call& call, const Layout* (*parseName)(RunContext&, std::string_view)) {
   struct NamedLayout {
     std::string name;
-    int number = 0;
+    const Layout* layout = nullptr;
   };
-  auto& layout = call.Prepared<NamedLayout>([] { return NamedLayout(); });
+  auto& known = call.Prepared<NamedLayout>([] { return NamedLayout(); });
   std::string_view name = call.Text(1);
-  if (layout.number == 0 || layout.name != name) layout = {std::string(name), parseName(call.ctx, name)};
-  return layout.number;
+  if (!known.layout || known.name != name) known = {std::string(name), parseName(call.ctx, name)};
+  return known.layout;
 }
 
 static Value NormalizeDate(Call& call) {
   std::string_view date = call.Text(0);
-  int layout = Layout(call, ParseDateFormatName);
+  const DateLayout* layout = GetLayout(call, ParseDateFormatName);
   MissingYear year = ReadMissingYear(GetOption(call.ctx, "log.processing.default_log_date_year", "thisyear"));
   return ParseLogDate(date, layout, year).c_str();
 }
 
 static Value NormalizeTime(Call& call) {
   std::string_view time = call.Text(0);
-  return ParseLogTime(time, Layout(call, ParseTimeFormatName)).c_str();
+  return ParseLogTime(time, GetLayout(call, ParseTimeFormatName)).c_str();
 }
 
 // Scripts count in 32 bits: 0 for the dates after 2037, as for what is no date.

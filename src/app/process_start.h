@@ -25,5 +25,9 @@ struct ProcessArguments {
   long masterProcessId = 0;
 };
 
-// Takes them off the words that the process got; the first is the program's path.
+// --- The first steps of a process, before it has data: main() takes them in this order.
+// Takes the early options off the words that the process got; the first is the program's path.
 ProcessArguments TakeEarlyOptions(std::vector<sstring> words);
+// Sets switches from the environment, the working directory (where the program lies) and the signal handlers. Paths
+// that the user gave are made independent of the working directory.
+void SetUpProcess(ProcessArguments& arguments);

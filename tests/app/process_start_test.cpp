@@ -1,4 +1,4 @@
-#include "app/early_options.h"
+#include "app/process_start.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
