@@ -7,12 +7,9 @@
 
 namespace {
 
-// All but those of entries that have no value.
-ItemSet GetItemsWithValue(const FieldItems& items) {
-  ItemSet missing(items.GetHighest());
-  for (const char* text : {"(empty)", "-"}) missing.Add(items.Find(text));
-  missing.Invert();
-  return missing;
+// Entries that have no value get no row.
+void LeaveOutEmptyItems(RowMap& map, const FieldItems& items) {
+  for (const char* text : {"(empty)", "-"}) map.rowOfItem[items.Find(text)] = 0;
 }
 
 }  // namespace
@@ -63,9 +60,9 @@ std::vector<TotalsRequest::Key> TableAnswer::MakeKeys(const ReportScope& scope) 
     uint32_t top = inside == scope.insideOf.end() ? FieldItems::root : inside->second;
     const FieldItems& items = fields.GetItems(column.field);
     bool showsStoredItems = !element.find.empty() || column.levels == ReportColumn::everyStoredItem;
-    keys.push_back(
-        {column.field, std::make_shared<RowMap>(showsStoredItems ? MapToStoredItems(items, top)
-                                                                 : MapToItemsBelow(items, top, column.levels))});
+    RowMap map = showsStoredItems ? MapToStoredItems(items, top) : MapToItemsBelow(items, top, column.levels);
+    if (element.omitEmptyItems && element.find.empty()) LeaveOutEmptyItems(map, items);
+    keys.push_back({column.field, std::make_shared<RowMap>(std::move(map))});
   }
   return keys;
 }
@@ -94,20 +91,18 @@ std::string TableAnswer::GetSortTextOfRow(size_t group) const {
   return texts;
 }
 
-bool TableAnswer::IsShown(size_t group) const {
-  for (size_t column = 0; column < columns.size() && !shownItems.empty(); column++) {
-    if (columns[column].isItem && !shownItems[keyOfColumn[column]].Contains(GetItem(group, column))) return false;
+bool TableAnswer::IsFound(size_t group) const {
+  for (size_t column = 0; column < columns.size() && !foundItems.empty(); column++) {
+    if (columns[column].isItem && !foundItems[keyOfColumn[column]].Contains(GetItem(group, column))) return false;
   }
   return true;
 }
 
 void TableAnswer::TakeTotals() {
   for (const ReportColumn& column : columns) {
-    if (column.isItem && (!element.find.empty() || element.omitEmptyItems)) {
-      const FieldItems& items = fields.GetItems(column.field);
-      shownItems.push_back(element.find.empty()
-                               ? GetItemsWithValue(items)
-                               : FindItemsWithWords(items, fields.GetLabels(column.field), element.find));
+    if (column.isItem && !element.find.empty()) {
+      foundItems.push_back(
+          FindItemsWithWords(fields.GetItems(column.field), fields.GetLabels(column.field), element.find));
     }
   }
   const Totals& totals = *rows.request.totals;
@@ -116,7 +111,7 @@ void TableAnswer::TakeTotals() {
   for (size_t group = 0; group < totals.GetNumGroups(); group++) {
     if (totals.GetRowCount(group) == 0) continue;
     searchedRows++;
-    if (!IsShown(group)) continue;
+    if (!IsFound(group)) continue;
     ReportCell rank = isRanked ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
     chosen.push_back({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
   }

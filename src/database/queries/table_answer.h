@@ -48,7 +48,7 @@ class TableAnswer final : public ElementAnswer {
 
  private:
   std::vector<TotalsRequest::Key> MakeKeys(const ReportScope& scope) const;
-  bool IsShown(size_t group) const;
+  bool IsFound(size_t group) const;
   uint32_t GetItem(size_t group, size_t column) const;
   std::string GetSortTextOfRow(size_t group) const;
 
@@ -56,7 +56,7 @@ class TableAnswer final : public ElementAnswer {
   const ReportElement& element;
   std::vector<int> keyOfColumn;  // -1 for numbers
   ColumnTotals rows, all;
-  std::vector<ItemSet> shownItems;  // by key; empty when all are shown
+  std::vector<ItemSet> foundItems;  // by key; empty when nothing is searched
   std::vector<RankedRow> chosen;    // all rows of the table, in no order
   uint64_t searchedRows = 0;
 };

@@ -105,7 +105,7 @@ class QueriedTable {
   }
   static RowMap GetRowItemsAlone(const RowMap& rows) {
     RowMap alone{.rowOfItem = std::vector<uint32_t>(rows.rowOfItem.size()), .itemOfRow = rows.itemOfRow};
-    for (uint32_t row = 0; row < rows.GetRowCount(); row++) alone.rowOfItem[rows.itemOfRow[row]] = row + 1;
+    for (uint32_t item : rows.itemOfRow) alone.rowOfItem[item] = rows.rowOfItem[item];
     return alone;
   }
 
