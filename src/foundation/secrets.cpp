@@ -13,14 +13,17 @@ bool IsSecretName(std::string_view name) {
   });
 }
 
-// The password in an address such as ftp://user:password@host/file.
-static std::string HideAddressPassword(std::string text) {
-  size_t scheme = text.find("://");
+std::string HideAddressPassword(std::string text) {
+  const size_t scheme = text.find("://");
   if (scheme == text.npos) return text;
-  size_t user = scheme + 3;
-  size_t at = std::string_view(text).substr(0, text.find('/', user)).rfind('@');
-  size_t colon = text.find(':', user);
-  if (at != text.npos && at > user && colon < at) text.replace(colon + 1, at - colon - 1, hidden);
+  const size_t colon = text.find(':', scheme + 3);
+  const size_t slash = std::min(text.find('/', scheme + 3), text.size());
+  if (colon >= slash) return text;
+  size_t at = std::string_view(text).substr(0, slash).rfind('@');
+  // A "/" in the password, unless a port stands before it.
+  const bool isPort = text.find_first_not_of("0123456789", colon + 1) == slash;
+  if (at == text.npos && !isPort) at = text.rfind('@');
+  if (at != text.npos && at > colon) text.replace(colon + 1, at - colon - 1, hidden);
   return text;
 }
 

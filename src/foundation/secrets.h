@@ -11,6 +11,8 @@
 // Whether an option or parameter of this name holds a secret.
 bool IsSecretName(std::string_view name);
 
+// An address such as ftp://user:password@host/file, without its password.
+std::string HideAddressPassword(std::string text);
 // Command-line words as others may see them: secrets are shown as "*****".
 std::vector<sstring> HideSecrets(std::span<const sstring> words);
 // The same as one text for a log or a message, with a blank before each word.

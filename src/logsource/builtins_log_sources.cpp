@@ -1,8 +1,12 @@
 // What scripts ask about log sources.
 
-#include "config/config_node.h"
+#include <algorithm>
+
+#include "config/node_access.h"
 #include "fields/profile.h"
+#include "foundation/errors.h"
 #include "logsource/log_source.h"
+#include "logsource/remote/remote_file_client.h"
 #include "script/interp/builtin.h"
 
 static Value GetFilesMatchingLogSource(Call& call) {
@@ -19,4 +23,35 @@ static Value GetFilesMatchingLogSource(Call& call) {
   return {};
 }
 
-static const BuiltinFamily family{{"get_files_matching_log_source", GetFilesMatchingLogSource, Reach::Outside}};
+// The folder in which the files of an "ftp" or "sftp" source lie, to choose among them.
+static Value GetLogSourceDirectoryContents(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* source = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  const std::string type = GetNodeString(ctx, source, "type");
+  if (type != "ftp" && type != "sftp") {
+    RaiseText(ctx, "Unsupported type '" + type + "' in get_log_source_directory_contents()");
+  }
+  const auto client = CreateRemoteFileClient(ctx, source);
+  std::string path = client->address.pathname.substr(0, client->address.pathname.rfind('/') + 1);
+  client->Locate(path);
+  std::vector<RemoteFile> files = client->ListDirectory(path);
+  std::ranges::sort(files, {}, &RemoteFile::name);
+  result->SetStringValue(ctx, "");
+  unsigned number = 0;
+  for (const RemoteFile& file : files) {
+    ConfigNode* entry = result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create);
+    entry->SetStringValue(ctx, "");
+    SetNodeString(ctx, entry, "label", file.name);
+    SetNodeString(ctx, entry, "pathname", path + file.name);
+    SetNodeBool(ctx, entry, "is_directory", file.isDirectory);
+    SetNodeString(ctx, entry, "type", file.isDirectory ? "directory" : "file");
+    SetNodeInt(ctx, entry, "file_size", static_cast<int64_t>(file.size));
+  }
+  return {};
+}
+
+static const BuiltinFamily family{
+    {"get_files_matching_log_source", GetFilesMatchingLogSource, Reach::Outside},
+    {"get_log_source_directory_contents", GetLogSourceDirectoryContents, Reach::Outside},
+};

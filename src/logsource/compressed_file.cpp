@@ -116,8 +116,7 @@ class CompressedFile : public LogFile {
   }
 
   void EndWith(const char* reason) {
-    std::string ofFile = file->TakeDamage();
-    EndEarly(ofFile.empty() ? reason : ofFile);
+    EndEarly(file->IsComplete() ? reason : file->TakeDamage());
     state = State::Ended;
   }
 

@@ -37,9 +37,8 @@ void FileLogSource::LeaveOutNewestFile(RunContext& ctx) {
 bool FileLogSource::IsToBeSkipped(RunContext& ctx) {
   if (mode != ReadMode::New) return false;
   SeenData& seen = ctx.State<LogSourceState>().seenData;
-  const std::string state = FindFileState(current);
-  if (!state.empty() && seen.IsFinished(state)) {
-    seen.AddFinished(state);
+  if (!fileState.empty() && seen.IsFinished(fileState)) {
+    seen.AddFinished(fileState);
     return true;
   }
   return skipsKnownNames && profile && IsFileAlreadyProcessed(ctx, *profile, current.path);
@@ -51,6 +50,7 @@ bool FileLogSource::OpenNextFile(RunContext& ctx) {
   while (next < files.size()) {
     finishedBytes += current.size;
     current = files[next++];
+    fileState = mode == ReadMode::All || mode == ReadMode::New ? FindFileState(current) : "";
     if (IsToBeSkipped(ctx)) {
       DebugLine(ctx, 'l', "Skipping already-processed file: ", current.path);
       continue;
@@ -69,7 +69,6 @@ bool FileLogSource::OpenNextFile(RunContext& ctx) {
 }
 
 std::unique_ptr<LogFile> FileLogSource::OpenText(RunContext& ctx, std::string& reason) {
-  fileState = FindFileState(current);
   auto opened = OpenFile(ctx, current, reason);
   if (!opened) return nullptr;
   std::string kind;

@@ -34,8 +34,9 @@ class FileLogSource : public LogSource {
   virtual std::vector<ListedFile> ListFiles(RunContext& ctx) = 0;
   // Raises when one of them cannot be read, before hours are spent on the others.
   virtual void CheckFiles(RunContext&) {}
-  // The state of the file at this moment, as GetFileState describes it; empty when nobody knows.
-  virtual std::string FindFileState(const ListedFile& listed) = 0;
+  // The state of the file at this moment, as GetFileState describes it; empty when nobody knows. Also brings up to date
+  // what was listed.
+  virtual std::string FindFileState(ListedFile& listed) = 0;
   // Null, with the reason, when it cannot be opened.
   virtual std::unique_ptr<LogFile> OpenFile(RunContext& ctx, const ListedFile& listed, std::string& reason) = 0;
   virtual bool IsOneFile() const = 0;
@@ -51,6 +52,6 @@ class FileLogSource : public LogSource {
   bool skipsKnownNames = false;
   size_t next = 0;  // the file after the current one
   std::unique_ptr<LogFile> file;
-  std::string fileState;       // as it was opened
+  std::string fileState;       // before it was opened
   uint64_t finishedBytes = 0;  // the sizes of the files before the current one
 };

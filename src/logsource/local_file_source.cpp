@@ -14,7 +14,8 @@ namespace {
 // Files of this machine.
 class LocalFileLogSource : public FileLogSource {
  public:
-  LocalFileLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode) : FileLogSource(mode), pattern(ctx, entry) {}
+  LocalFileLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
+      : FileLogSource(mode), pattern(GetLocalFilePattern(ctx, entry)) {}
 
   bool IsBeingWritten() const override {
     constexpr int64_t recently = 60;  // in seconds
@@ -45,7 +46,7 @@ class LocalFileLogSource : public FileLogSource {
     }
   }
 
-  std::string FindFileState(const ListedFile& listed) override {
+  std::string FindFileState(ListedFile& listed) override {
     struct stat status {};
     return stat(listed.path.c_str(), &status) == 0 ? DescribeFileState(status) : "";
   }
@@ -59,7 +60,7 @@ class LocalFileLogSource : public FileLogSource {
   bool IsOneFile() const override { return pattern.IsOneFile(); }
 
  private:
-  LocalFilePattern pattern;
+  const FilePattern pattern;
 };
 
 }  // namespace

@@ -11,39 +11,22 @@
 #include "config/node_access.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
-#include "foundation/regexp.h"
 #include "foundation/system_facts.h"
 
-LocalFilePattern::LocalFilePattern(RunContext& ctx, ConfigNode* entry)
-    : isRegularExpression(OptionBool(ctx, entry, "pattern_is_regular_expression", false)),
-      inSubdirectories(OptionBool(ctx, entry, "process_subdirectories", false)) {
-  ConfigNode* pathname = entry->GetSubnodeByPath(ctx, "pathname", IfMissing::Raise);
-  const bool holdsDate = Contains(pathname->GetText(ctx), "{=");
-  std::string path = holdsDate ? GetShownText(ctx, pathname) : std::string(pathname->GetText(ctx));
+FilePattern GetLocalFilePattern(RunContext& ctx, ConfigNode* entry) {
+  std::string path = GetPathname(ctx, entry);
   if (IsDirectory(ctx, path) && !path.ends_with('/')) path += '/';
-  int64_t nameStart = path.rfind('/') + 1;
-  directory = nameStart > 0 ? path.substr(0, nameStart) : "./";
-  name = path.substr(nameStart);
-  if (name.empty()) {
-    name = "*";
-    isRegularExpression = false;
-  }
-}
-
-bool LocalFilePattern::IsOneFile() const {
-  return !isRegularExpression && !inSubdirectories && !Contains(name, '*') && !Contains(name, '?');
+  FilePattern pattern(ctx, entry, path);
+  if (pattern.directory.empty()) pattern.directory = "./";
+  return pattern;
 }
 
 namespace {
 
 class FileSearch {
  public:
-  FileSearch(RunContext& ctx, const LocalFilePattern& pattern, bool mayBeUnreadable)
-      : ctx(ctx), inSubdirectories(pattern.inSubdirectories), mayBeUnreadable(mayBeUnreadable) {
-    if (pattern.isRegularExpression) expression = Regexp(pattern.name);
-    wholeName = !expression.IsValid();  // "*.log" is no regular expression, but clear enough
-    if (wholeName) expression = CompileRegexp(ctx, WildcardToRegexp(pattern.name, false));
-  }
+  FileSearch(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable)
+      : ctx(ctx), pattern(pattern), mayBeUnreadable(mayBeUnreadable) {}
 
   void Search(const std::string& directory);
   // A file that is found by several ways, as "current.log -> access.log", counts once, under its own name.
@@ -56,15 +39,9 @@ class FileSearch {
     std::pair<dev_t, ino_t> identity;
   };
 
-  bool Matches(const std::string& name) const {
-    return wholeName ? expression.MatchesWhole(name) : expression.Matches(name);
-  }
-
   RunContext& ctx;
-  const bool inSubdirectories;
+  const FilePattern& pattern;
   const bool mayBeUnreadable;  // a directory that cannot be read has no files
-  Regexp expression;
-  bool wholeName;  // wildcards describe all of a name, regular expressions a part
   std::vector<Found> found;
 };
 
@@ -80,7 +57,7 @@ void FileSearch::Search(const std::string& directory) {
     RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {directory, SystemErrorText(error)});
   }
   for (const DirectoryEntry& entry : ListDirectoryEntries(ctx, directory)) {
-    if (entry.isDirectory ? !inSubdirectories : !Matches(entry.name)) continue;
+    if (entry.isDirectory ? !pattern.inSubdirectories : !pattern.Matches(entry.name)) continue;
     struct stat own {
     }, status{};
     if (lstat(entry.path.c_str(), &own) != 0 || stat(entry.path.c_str(), &status) != 0) continue;
@@ -105,7 +82,7 @@ std::vector<ListedFile> FileSearch::TakeFiles() {
 
 }  // namespace
 
-std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const LocalFilePattern& pattern, bool mayBeUnreadable) {
+std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable) {
   if (!pattern.IsOneFile()) {
     FileSearch search(ctx, pattern, mayBeUnreadable);
     search.Search(pattern.directory);

@@ -45,6 +45,7 @@ class PlainFile : public LogFile {
 
   uint64_t GetPosition() const override { return position; }
   int GetDescriptor() const override { return descriptor; }
+  using LogFile::EndEarly;
 
  protected:
   size_t ReadData(char* buffer, size_t size) override {
@@ -90,6 +91,7 @@ std::unique_ptr<LogFile> CopyToTemporaryFile(RunContext& ctx, LogFile& file) {
   }
   if (!written) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
   lseek(descriptor, 0, SEEK_SET);
+  if (!file.IsComplete()) copy->EndEarly(file.TakeDamage());
   return copy;
 }
 

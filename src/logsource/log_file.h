@@ -25,7 +25,7 @@ class LogFile {
 
   // False when the data ended before its real end.
   bool IsComplete() const { return complete; }
-  // Why, such as "unexpected end of the file"; empty when all is well, and when it was asked before.
+  // Why, such as "unexpected end of the file"; empty when all is well, and when the user knows already.
   std::string TakeDamage() { return std::exchange(damage, {}); }
 
   // Goes on to the next file of an archive. False after the last one.

@@ -21,9 +21,6 @@ std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, R
   sstring name = GetNodeString(ctx, entry, "type");
   auto type = Types().find(name);
   if (type != Types().end()) return type->second(ctx, entry, mode);
-  for (const char* planned : {"odbc", "ftp", "sftp", "http"}) {
-    if (name == planned) RaiseText(ctx, "Log sources of the type '" + name + "' cannot be read yet.");
-  }
   RaiseText(ctx, "Unknown log source type '" + name + "'");
 }
 

@@ -4,6 +4,7 @@
 #include <netdb.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
+#include <openssl/x509v3.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -20,17 +21,23 @@ using Clock = std::chrono::steady_clock;
 
 constexpr size_t bufferSize = 16 << 10;
 constexpr size_t longestLine = 16 << 20;  // a peer that never ends a line must not fill the memory
-constexpr std::chrono::seconds connectTimeout{60};
+
+static Clock::time_point GetDeadline(const Patience& patience) {
+  return Clock::now() + std::chrono::seconds(patience.timeoutSeconds);
+}
 
 // Also says yes when the connection broke: the operation that follows finds out.
-static bool WaitForEvents(int descriptor, short events, Clock::time_point deadline) {
+static bool WaitForEvents(int descriptor, short events, Clock::time_point deadline,
+                          const std::function<void()>& whenIdle = {}) {
+  const int64_t longestWait = whenIdle ? 100 : INT_MAX;  // in milliseconds
   for (;;) {
-    auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+    int64_t left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
     pollfd waiting{descriptor, events, 0};
-    int ready = poll(&waiting, 1, static_cast<int>(std::clamp<int64_t>(left, 0, INT_MAX)));
+    int ready = poll(&waiting, 1, static_cast<int>(std::clamp<int64_t>(left, 0, longestWait)));
     if (ready > 0) return true;
     if (ready == 0 && left <= 0) return false;
     if (ready < 0 && errno != EINTR) return true;
+    if (whenIdle) whenIdle();
   }
 }
 
@@ -64,8 +71,39 @@ void PISocket::Close() {
   descriptor = -1;
 }
 
+std::string PISocket::StartTLS(const std::string& host, const PISocket* first) {
+  std::unique_ptr<SSL_CTX, void (*)(SSL_CTX*)> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+  if (context) SSL_CTX_set_default_verify_paths(context.get());
+  tls = context ? SSL_new(context.get()) : nullptr;
+  if (!tls || SSL_set_fd(tls, descriptor) != 1) {
+    Close();
+    return "no memory for TLS";
+  }
+  SSL_set_connect_state(tls);
+  SSL_set_mode(tls, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+  SSL_set_verify(tls, SSL_VERIFY_PEER, nullptr);
+  const bool isAddress = X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(tls), host.c_str()) == 1;
+  if (!isAddress) {
+    SSL_set1_host(tls, host.c_str());
+    SSL_set_tlsext_host_name(tls, host.c_str());
+  }
+  if (first && first->tls) SSL_set_session(tls, SSL_get0_session(first->tls));
+
+  int result;
+  short events = 0;
+  const Deadline deadline = GetDeadline(*this);
+  while ((result = SSL_connect(tls)) != 1 && CheckTLSResult(result, events) < 0 && WaitFor(events, deadline)) {
+  }
+  if (result == 1) return "";
+  const long verified = SSL_get_verify_result(tls);
+  tlsFailed = true;
+  Close();
+  if (timedOut) return "no answer";
+  return verified == X509_V_OK ? "it does not understand TLS" : X509_verify_cert_error_string(verified);
+}
+
 bool PISocket::WaitFor(short events, Deadline deadline) {
-  timedOut = !WaitForEvents(descriptor, events, deadline);
+  timedOut = !WaitForEvents(descriptor, events, deadline, whenIdle);
   return !timedOut;
 }
 
@@ -117,7 +155,7 @@ void PISocket::FinishWriting() {
 size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
   timedOut = false;
   if (!IsOpen() || size == 0) return 0;
-  for (Deadline deadline = GetDeadline();;) {
+  for (Deadline deadline = GetDeadline(*this);;) {
     short events;
     ssize_t n = TryToReceive(buffer, size, events);
     if (n > 0) {
@@ -180,7 +218,7 @@ bool PISocket::HasData() {
 bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
   timedOut = false;
   size_t size = bytes.size();
-  for (Deadline deadline = GetDeadline(); IsOpen() && !bytes.empty();) {
+  for (Deadline deadline = GetDeadline(*this); IsOpen() && !bytes.empty();) {
     short events;
     ssize_t n = TryToSend(bytes, events);
     if (n == 0) {
@@ -188,7 +226,7 @@ bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
       Close();
     } else if (n > 0) {
       bytes.remove_prefix(static_cast<size_t>(n));
-      deadline = GetDeadline();
+      deadline = GetDeadline(*this);
     } else if (!WaitFor(events, deadline)) {
       break;
     }
@@ -203,29 +241,31 @@ bool PISocket::WriteString(RunContext& ctx, std::string_view text) {
 }
 
 // 0 when the connection stands.
-static int Connect(int descriptor, const addrinfo& address, Clock::time_point deadline) {
+static int Connect(int descriptor, const addrinfo& address, Clock::time_point deadline,
+                   const std::function<void()>& whenIdle) {
   if (connect(descriptor, address.ai_addr, address.ai_addrlen) == 0) return 0;
   if (errno != EINPROGRESS && errno != EINTR) return errno;
-  if (!WaitForEvents(descriptor, POLLOUT, deadline)) return ETIMEDOUT;
+  if (!WaitForEvents(descriptor, POLLOUT, deadline, whenIdle)) return ETIMEDOUT;
   int error = 0;
   socklen_t size = sizeof error;
   return getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
 }
 
-int ConnectDescriptor(const sstring& host, uint16_t port, bool datagrams, sstring& reason) {
+int ConnectDescriptor(const std::string& host, uint16_t port, bool datagrams, std::string& reason,
+                      const Patience& patience) {
   addrinfo wanted{};
   wanted.ai_socktype = datagrams ? SOCK_DGRAM : SOCK_STREAM;
   wanted.ai_flags = AI_NUMERICSERV;
   addrinfo* addresses = nullptr;
   if (int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &addresses)) {
-    reason = error == EAI_SYSTEM ? SystemErrorText(errno) : sstring(gai_strerror(error));
+    reason = error == EAI_SYSTEM ? SystemErrorText(errno) : std::string(gai_strerror(error));
     return -1;
   }
-  auto deadline = Clock::now() + connectTimeout;
+  const Clock::time_point deadline = GetDeadline(patience);
   int descriptor = -1;
   for (const addrinfo* address = addresses; address && descriptor < 0; address = address->ai_next) {
     descriptor = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    int error = descriptor < 0 ? errno : Connect(descriptor, *address, deadline);
+    int error = descriptor < 0 ? errno : Connect(descriptor, *address, deadline, patience.whenIdle);
     if (error == 0) break;
     reason = SystemErrorText(error);
     if (descriptor >= 0) close(descriptor);
@@ -235,8 +275,13 @@ int ConnectDescriptor(const sstring& host, uint16_t port, bool datagrams, sstrin
   return descriptor;
 }
 
-std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const sstring& host, uint16_t port, bool raiseOnFailure) {
-  sstring reason;
+bool WaitForInput(int descriptor, const Patience& patience) {
+  return WaitForEvents(descriptor, POLLIN, GetDeadline(patience), patience.whenIdle);
+}
+
+std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& host, uint16_t port,
+                                            bool raiseOnFailure) {
+  std::string reason;
   int descriptor = ConnectDescriptor(host, port, false, reason);
   if (descriptor < 0 && raiseOnFailure) {
     RaiseMessage(ctx, "$lang_messages.ERROR_CANT_CREATE_SOCKET", {std::to_string(port), host, reason});

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -12,9 +13,15 @@
 
 class RunContext;
 
-// A TCP connection, with TLS when it was accepted that way. Nothing waits longer than `timeoutSeconds` for the peer,
-// and nothing raises: the flags tell why an operation did less than it was asked for. One thread uses it at a time.
-class PISocket {
+// How long to wait for a peer that falls silent, and what to do meanwhile.
+struct Patience {
+  unsigned timeoutSeconds = 60;
+  std::function<void()> whenIdle;  // called several times a second
+};
+
+// A TCP connection, with TLS when it was accepted that way or when StartTLS was called. Nothing raises: the flags tell
+// why an operation did less than it was asked for. One thread uses it at a time.
+class PISocket : public Patience {
  public:
   // Takes over the descriptor of an accepted connection; -1 makes a closed socket. With a TLS context the handshake
   // takes place when the connection is first used, so that a slow client holds up nobody else.
@@ -22,6 +29,10 @@ class PISocket {
   ~PISocket();  // closes
   PISocket(const PISocket&) = delete;
   PISocket& operator=(const PISocket&) = delete;
+
+  // Goes on with TLS, as a client of the given host, whose certificate must be valid. Otherwise returns the reason, and
+  // the connection is closed. A server may want to see the same session on a second connection as on the first one.
+  std::string StartTLS(const std::string& host, const PISocket* first = nullptr);
 
   // What has arrived, at most `size` bytes; waits while there is nothing. 0 after a time-out or at the end.
   size_t Read(RunContext& ctx, char* buffer, size_t size);
@@ -40,8 +51,8 @@ class PISocket {
   void Close();
   bool IsOpen() const { return descriptor >= 0; }
 
-  // --- For who serves many connections at once and never waits: one attempt. The number of bytes; 0 when the connection
-  // has ended; -1 when the attempt is to be repeated once one of these events (of poll) has come.
+  // --- For who serves many connections at once and never waits: one attempt. The number of bytes; 0 when the
+  // connection has ended; -1 when the attempt is to be repeated once one of these events (of poll) has come.
   int Descriptor() const { return descriptor; }
   ssize_t TryToReceive(char* buffer, size_t size, short& events);
   ssize_t TryToSend(std::string_view bytes, short& events);
@@ -51,15 +62,12 @@ class PISocket {
   // Tells the peer that nothing more will come. What it still sends can be read.
   void FinishWriting();
 
-  unsigned timeoutSeconds = 60;
   bool failed = false;       // the connection could not be made
   bool timedOut = false;     // the last operation gave up waiting
   bool remoteClose = false;  // the peer has closed the connection, or it broke
 
  private:
   using Deadline = std::chrono::steady_clock::time_point;
-  Deadline GetDeadline() const { return std::chrono::steady_clock::now() + std::chrono::seconds(timeoutSeconds); }
-
   size_t Receive(RunContext& ctx, char* buffer, size_t size);
   ssize_t CheckTLSResult(int result, short& events);
   bool WaitFor(short events, Deadline deadline);
@@ -72,8 +80,11 @@ class PISocket {
 };
 
 // Connects to a host name or address. Without `raiseOnFailure` the socket that comes back is marked as failed.
-std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const sstring& host, uint16_t port,
+std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& host, uint16_t port,
                                             bool raiseOnFailure = true);
 
 // The same below PISocket, also for datagrams: a non-blocking descriptor, or -1 and the reason.
-int ConnectDescriptor(const sstring& host, uint16_t port, bool datagrams, sstring& reason);
+int ConnectDescriptor(const std::string& host, uint16_t port, bool datagrams, std::string& reason,
+                      const Patience& patience = {});
+// Whether something came to a descriptor in time: data, a new connection, or its end.
+bool WaitForInput(int descriptor, const Patience& patience);

@@ -33,7 +33,7 @@ bool IsOneLine(std::string_view begun, std::string_view rest) {
 // they are pieces of one log.
 class ZipArchive : public LogFile {
  public:
-  explicit ZipArchive(std::unique_ptr<LogFile> file) : file(std::move(file)) {
+  explicit ZipArchive(std::unique_ptr<LogFile> stored) : file(std::move(stored)) {
     zlib_filefunc64_def functions;
     fill_fopen64_filefunc(&functions);
     functions.zopen64_file = [](void* self, const void*, int) -> void* {
@@ -44,7 +44,7 @@ class ZipArchive : public LogFile {
     if (archive && unzGoToFirstFile(archive) == UNZ_OK) {
       if (!IsDirectory() || GoToNextMember()) OpenMember();
     } else if (!archive || !IsEmpty()) {
-      EndEarly("no list of its files");
+      EndEarly(file->IsComplete() ? "no list of its files" : file->TakeDamage());
     }
   }
   ~ZipArchive() override {

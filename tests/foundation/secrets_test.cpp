@@ -16,6 +16,7 @@ TEST(Secrets, NoPasswordIsShown) {
       {{"p=site&password=x1&a=lr"}, " p=site&password=*****&a=lr"},
       {{"-database.options.server", "_group:server = { password = x1 }"}, " -database.options.server _group:*****"},
       {{"-log", "ftp://user:x1@host:21/a.log"}, " -log ftp://user:*****@host:21/a.log"},
+      {{"-log", "ftp://user:x1/y2@host/a.log"}, " -log ftp://user:*****@host/a.log"},
       {{"-c", "dump --all --password x1 site", "sh"}, " -c dump --all --password ***** *****"},
       {{"-log", "http://host:80/a@b"}, " -log http://host:80/a@b"},
   };

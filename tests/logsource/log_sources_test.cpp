@@ -148,8 +148,7 @@ TEST_F(LogSourceTest, SaysWhatCannotBeRead) {
 TEST_F(LogSourceTest, EndsACommandThatGoesOn) {
   Set("log.source.0.type", "command");
   Set("log.source.0.command", "echo first; exec sleep 1000");
-  auto source =
-      CreateLogSourcesFromNode(ctx, nullptr, state.profile->GetSubnodeByPath(ctx, "log.source"), ReadMode::Sample);
+  auto source = CreateSources(ReadMode::Sample);
   LogDataReader reader(ctx, *source);
   ASSERT_TRUE(reader.NextFile());
   char block[1024];

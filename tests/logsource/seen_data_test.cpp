@@ -5,7 +5,6 @@
 #include <set>
 #include <sstream>
 
-#include "fields/profile.h"
 #include "logsource/compressed_files.h"
 #include "logsource/log_source_fixture.h"
 
@@ -15,36 +14,10 @@ class SeenDataTest : public LogSourceTest {
  protected:
   SeenDataTest() { SetPath("*.log*"); }
 
-  // What a run finds that builds or updates the database, without the files that have nothing new.
-  std::vector<std::string> Run(ReadMode mode) {
-    GetCurrentProfile(ctx).GetDatabaseInfo().Refresh();  // another process: only what was saved counts
-    auto files = Read(mode);
-    std::erase(files, "");
-    return files;
-  }
-  std::vector<std::string> Build() {
-    auto files = Run(ReadMode::All);
-    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
-    return files;
-  }
-  std::vector<std::string> Update() {
-    auto files = Run(ReadMode::New);
-    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
-    return files;
-  }
-
-  void Append(const std::string& name, const std::string& text) {
-    std::ofstream(directory + name, std::ios::app) << text;
-  }
   // As if nobody had written to the file for a while.
   void Rest(const std::string& name) {
     std::filesystem::last_write_time(directory + name,
                                      std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
-  }
-  static std::string MakeLines(const std::string& name, size_t count) {
-    std::string lines;
-    for (size_t i = 0; i < count; i++) lines += name + " " + std::to_string(i) + "\n";
-    return lines;
   }
 };
 
@@ -165,8 +138,7 @@ TEST_F(SeenDataTest, CanBeSavedInTheMiddleOfAFile) {
   const std::string log = MakeLines("line", 10'000);
   directory.Write("a.log", log);
   for (size_t blocks : {1, 7}) {
-    auto source = CreateLogSourcesFromNode(ctx, &GetCurrentProfile(ctx),
-                                           state.profile->GetSubnodeByPath(ctx, "log.source"), ReadMode::All);
+    auto source = CreateSources(ReadMode::All);
     LogDataReader reader(ctx, *source);
     ASSERT_TRUE(reader.NextFile());
     std::string text(10'000, '\0');

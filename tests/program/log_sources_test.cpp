@@ -23,8 +23,4 @@ TEST_F(ProgramTest, ReadsLogsWhereverTheyComeFrom) {
   EXPECT_THAT(run.output, testing::EndsWith("\ncommand\ninput\n"));
   EXPECT_THAT(run.errors, HasSubstr("The log file '" + directory + "a.gz' is damaged: unexpected end of the file."));
   EXPECT_THAT(run.errors, HasSubstr("The command 'echo command; exit 3' failed (exit status 3)."));
-
-  run = Run({"-p", "mixed", "-a", "process_logs", "-log.source.0.type", "http"});
-  EXPECT_EQ(run.status, 255);
-  EXPECT_THAT(run.errors, HasSubstr("Log sources of the type 'http' cannot be read yet."));
 }

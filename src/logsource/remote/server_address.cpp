@@ -1,0 +1,129 @@
+#include "logsource/remote/server_address.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "config/node_access.h"
+#include "foundation/encrypted_values.h"
+#include "foundation/errors.h"
+#include "foundation/hexadecimal.h"
+#include "foundation/secrets.h"
+#include "logsource/file_pattern.h"
+
+namespace {
+
+struct Scheme {
+  std::string_view name;
+  uint16_t port;
+};
+constexpr Scheme schemes[] = {{"ftp", 21}, {"ftps", 21}, {"sftp", 22}, {"http", 80}, {"https", 443}};
+
+uint16_t GetUsualPort(std::string_view scheme) {
+  return std::ranges::find(schemes, scheme, &Scheme::name)->port;
+}
+
+bool IsWeb(const ServerAddress& address) {
+  return address.scheme.starts_with("http");
+}
+
+std::string DecodePercents(std::string_view text) {
+  std::string decoded, byte;
+  for (size_t i = 0; i < text.size(); i++) {
+    if (text[i] == '%' && i + 2 < text.size() && FromHexadecimal(text.substr(i + 1, 2), byte)) {
+      decoded += byte;
+      i += 2;
+    } else {
+      decoded += text[i];
+    }
+  }
+  return decoded;
+}
+
+struct Server {
+  std::string host;
+  uint16_t port = 0;  // 0: the usual one
+};
+
+// "host", "host:port", "[IPv6 address]:port"; an IPv6 address may stand alone.
+std::optional<Server> ParseServer(std::string_view text) {
+  Server server;
+  const bool hasBrackets = text.starts_with('[');
+  size_t hostEnd = hasBrackets ? text.find(']') : text.find(':');
+  if (!hasBrackets && hostEnd != text.npos && text.find(':', hostEnd + 1) != text.npos) hostEnd = text.npos;
+  server.host = text.substr(hasBrackets, hostEnd - hasBrackets);
+  if (server.host.empty() || server.host.find_first_of("@/% ") != std::string::npos) return {};
+  if (hostEnd == text.npos) return hasBrackets ? std::optional<Server>() : server;
+
+  text.remove_prefix(hostEnd + hasBrackets);
+  if (text.empty()) return server;
+  const char* end = text.data() + text.size();
+  auto [digitsEnd, error] = std::from_chars(text.data() + 1, end, server.port);
+  const bool isPort = text[0] == ':' && error == std::errc() && digitsEnd == end && server.port > 0;
+  return isPort ? std::optional(server) : std::nullopt;
+}
+
+// Where user, password and server end in an address without its scheme. Somebody may have written a "/" in the
+// password as it is: then the text before it is no server.
+size_t FindServerEnd(std::string_view rest) {
+  size_t slash = rest.find('/');
+  const size_t lastAt = rest.rfind('@');
+  if (slash == rest.npos || lastAt == rest.npos || lastAt < slash) return std::min(slash, rest.size());
+  std::string_view start = rest.substr(0, slash);
+  if (ParseServer(start.substr(start.rfind('@') + 1))) return slash;
+  return std::min(rest.find('/', lastAt), rest.size());
+}
+
+bool HasControlCharacters(const std::string& text) {
+  return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 127; });
+}
+
+}  // namespace
+
+std::string ServerAddress::GetServerName() const {
+  std::string name = scheme + "://";
+  name += host.find(':') == std::string::npos ? host : "[" + host + "]";
+  if (port != GetUsualPort(scheme)) name += ":" + std::to_string(port);
+  return name;
+}
+
+bool ParseLogSourceURL(std::string_view url, ServerAddress& address) {
+  const size_t schemeEnd = url.find("://");
+  if (schemeEnd != url.npos) {
+    address.scheme = url.substr(0, schemeEnd);
+    if (std::ranges::find(schemes, address.scheme, &Scheme::name) == std::end(schemes)) return false;
+    url.remove_prefix(schemeEnd + 3);
+  }
+  const size_t serverEnd = FindServerEnd(url);
+  std::string_view path = url.substr(std::min(serverEnd + 1, url.size()));
+  if (!path.empty()) address.pathname = IsWeb(address) ? "/" + std::string(path) : DecodePercents(path);
+
+  url = url.substr(0, serverEnd);
+  if (const size_t at = url.rfind('@'); at != url.npos) {
+    const size_t colon = std::min(url.find(':'), at);
+    address.username = DecodePercents(url.substr(0, colon));
+    if (colon < at) address.password = DecodePercents(url.substr(colon + 1, at - colon - 1));
+    url.remove_prefix(at + 1);
+  }
+  std::optional<Server> server = ParseServer(url);
+  if (!server) return false;
+  address.host = server->host;
+  address.port = server->port != 0 ? server->port : GetUsualPort(address.scheme);
+  return true;
+}
+
+ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry) {
+  ServerAddress address;
+  address.scheme = GetNodeString(ctx, entry, "type");
+  address.username = OptionText(ctx, entry, "username");
+  address.password = DecryptIfEncrypted(ctx, OptionText(ctx, entry, "password"));
+  if (entry->FindSubnode(ctx, "pathname")) address.pathname = GetPathname(ctx, entry);
+  const std::string url = GetNodeString(ctx, entry, "hostname");
+  bool isValid = ParseLogSourceURL(url, address);
+  for (const std::string* text : {&address.host, &address.username, &address.password, &address.pathname}) {
+    isValid = isValid && !HasControlCharacters(*text);
+  }
+  if (!isValid) RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_FTP_URL_FORMAT", {HideAddressPassword(url)});
+  if (IsWeb(address) && !address.pathname.starts_with('/')) address.pathname.insert(0, "/");
+  return address;
+}

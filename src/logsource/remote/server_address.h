@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+class ConfigNode;
+class RunContext;
+
+// Where an entry of the type "ftp", "sftp" or "http" in "log.source" says that its logs lie.
+struct ServerAddress {
+  std::string scheme;  // "ftp", "ftps", "sftp", "http" or "https"
+  std::string host;
+  uint16_t port = 0;
+  std::string username;
+  std::string password;  // in clear
+  std::string pathname;
+
+  // As in "ftp://www.example.com:2121", for messages and for the names of files.
+  std::string GetServerName() const;
+};
+
+// The option "hostname" may be an address such as "ftp://user:password@host/directory/file", whose parts go before the
+// other options of the entry. Raises when it is none.
+ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry);
+
+// Sets what the address says. False when it is not valid.
+bool ParseLogSourceURL(std::string_view url, ServerAddress& address);
