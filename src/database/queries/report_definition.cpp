@@ -14,7 +14,9 @@ ReportElement::ReportElement(RunContext& ctx, Profile& profile, ConfigNode* node
       through(OptionText(ctx, node, "through")) {
   const std::string_view numberName = OptionText(ctx, node, "number", reportNumber);
   columns = MakeReportColumns(ctx, profile, node, numberName);
-  number = FindColumn(numberName);
+  // The number of the whole report is one of log entries: lists of sessions count sessions.
+  const int sessions = FindColumn("sessions");
+  number = sessions != -1 && !node->FindSubnode(ctx, "number") ? sessions : FindColumn(numberName);
   auto isNumber = [](const ReportColumn& column) { return !column.isItem; };
   if (number == -1 || columns[number].isItem) {
     auto first = std::ranges::find_if(columns, isNumber);

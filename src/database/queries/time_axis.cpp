@@ -36,7 +36,8 @@ int64_t GetNextTime(int64_t time, TimeAxis::Period period) {
 TimeAxis::TimeAxis(const DatabaseFieldSet& fields, TimeRange time) : TimeAxis(time, ChoosePeriod(fields, time)) {}
 
 TimeAxis::TimeAxis(TimeRange time, Period period) : period(period) {
-  for (int64_t at = ParseDateTimeToEpoch(GetItemText(time.first, period)); at <= time.last;
+  const int64_t end = period == Hour ? GetNextTime(time.last, Day) : time.last + 1;
+  for (int64_t at = ParseDateTimeToEpoch(GetItemText(time.first, std::min(period, Day))); at < end;
        at = GetNextTime(at, period)) {
     times.push_back(at);
   }
