@@ -35,9 +35,10 @@ static bool HasEnded(pid_t process) {
   return waitid(P_PID, process, &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid != 0;
 }
 
-RunningServer::RunningServer(const std::string& logAnalysisInfo, const std::vector<std::string>& options)
+RunningServer::RunningServer(const std::string& logAnalysisInfo, const std::vector<std::string>& options,
+                             std::vector<std::string> words)
     : outputPath(logAnalysisInfo + "server_output") {
-  std::vector<std::string> words = {KORVANE_INSTALLATION "/korvane", "-laid", logAnalysisInfo, "-ws", "t", "-wsp", "0"};
+  words.insert(words.end(), {logAnalysisInfo, "-ws", "t", "-wsp", "0"});
   words.insert(words.end(), options.begin(), options.end());
   std::vector<char*> arguments, variables;
   for (std::string& word : words) arguments.push_back(word.data());

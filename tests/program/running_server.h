@@ -11,7 +11,8 @@
 class RunningServer {
  public:
   // `logAnalysisInfo` with a "/" at its end. Returns when the server answers, or has ended.
-  explicit RunningServer(const std::string& logAnalysisInfo, const std::vector<std::string>& options = {});
+  explicit RunningServer(const std::string& logAnalysisInfo, const std::vector<std::string>& options = {},
+                         std::vector<std::string> command = {KORVANE_INSTALLATION "/korvane", "-laid"});
   ~RunningServer();  // stops it
   RunningServer(const RunningServer&) = delete;
   RunningServer& operator=(const RunningServer&) = delete;
