@@ -39,7 +39,7 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
     RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
   }
   const std::string directory(OptionText(ctx, ctx.processState.volatileNode, "report_directory"));
-  if (directory.empty()) return file;
+  if (directory.empty()) return processSwitches.cgiMode ? std::string(cgiFileMark) + file : file;
   const std::string copy = directory + "/" + file;
   if (GetModificationTime(copy) < GetModificationTime(source)) {
     CreateParentDirectories(ctx, copy);

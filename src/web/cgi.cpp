@@ -9,9 +9,12 @@
 #include <iterator>
 #include <string>
 
+#include "foundation/installation.h"
+#include "reports/file_references.h"
 #include "web/page_request.h"
 #include "web/run_web_server.h"
 #include "web/sign_in_guard.h"
+#include "web/static_files.h"
 
 namespace {
 
@@ -41,8 +44,9 @@ std::string ReadBody(uint64_t longest) {
 
 PageRequest ReadRequest(RunContext& ctx) {
   PageRequest request;
+  const std::string query = "?" + Variable("QUERY_STRING");
   request.http.method = Variable("REQUEST_METHOD");
-  request.http.target = "/?" + Variable("QUERY_STRING");
+  request.http.target = "/" + (query.starts_with(cgiFileMark) ? query.substr(cgiFileMark.size()) : query);
   ReadHeaders(request.http);
   if (request.http.method == "POST") request.http.body = ReadBody(GetLongestForm(ctx));
   request.port = atoi(Variable("SERVER_PORT").c_str());
@@ -50,6 +54,14 @@ PageRequest ReadRequest(RunContext& ctx) {
   request.isSecure = !https.empty() && https != "off";
   request.SetClient(Variable("REMOTE_ADDR"), false);
   return request;
+}
+
+HttpAnswer Answer(RunContext& ctx, const PageRequest& request) {
+  if (request.http.Path() != "/") {
+    return StaticFiles(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx)).Answer(request.http);
+  }
+  SlowSignInGuard guard(ctx);
+  return AnswerPageRequest(request, guard);
 }
 
 }  // namespace
@@ -62,8 +74,7 @@ bool HasCgiRequest() {
 
 void AnswerCgiRequest(RunContext& ctx) {
   const PageRequest request = ReadRequest(ctx);
-  SlowSignInGuard guard(ctx);
-  const PageAnswer answer = AnswerPageRequest(request, guard);
+  const HttpAnswer answer = Answer(ctx, request);
   std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers + "\r\n";
   if (request.http.method != "HEAD") output += answer.body;
   fwrite(output.data(), 1, output.size(), stdout);

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "config/web_text.h"
-#include "fields/database_fields.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "web/server_urls.h"
@@ -35,9 +34,4 @@ sstring BuildImageTag(RunContext& ctx, const sstring& name, int width, int heigh
   if (width != 0) tag += " width=\"" + std::to_string(width) + "\"";
   if (height != 0) tag += " height=\"" + std::to_string(height) + "\"";
   return tag + " src=\"" + EscapeForPage(web.pictsDirectoryURL + name) + "\">";
-}
-
-const char* GetFileIconName(RunContext& ctx, int databaseField, std::string_view value) {
-  const bool isPage = databaseField == GetDatabaseFieldSet(ctx).Numbers().page;
-  return isPage && value.ends_with('/') ? "dir.gif" : "file.gif";
 }

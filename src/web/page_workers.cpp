@@ -21,6 +21,7 @@ namespace {
 constexpr size_t longestQueue = 1'000;
 constexpr int pagesOfOneWorker = 1'000;  // then a new one takes its place, whatever the pages have left behind in it
 constexpr auto timeToEnd = 1s;
+constexpr auto longestWriting = 1h;
 constexpr auto longestPause = 30s;
 constexpr size_t mostSessions = 10'000;
 constexpr size_t mostPasswordChecks = 2;
@@ -243,5 +244,7 @@ void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
     Job job = *worker.job;
     worker.job->client = 0;
     ShowInstead(std::move(job), "building");
+  } else if (now - worker.askedToEnd > longestWriting) {
+    kill(worker.pid, SIGKILL);
   }
 }

@@ -111,9 +111,7 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
   options.longestBody = GetLongestForm(ctx);
   const int seconds = GetOptionInt(ctx, "miscellaneous.ipc_timeout", 0);
   if (seconds > 0) options.timeForPage = std::chrono::seconds(seconds);
-  if (ConfigNode* types = FindOption(ctx, "miscellaneous.mime_types")) {
-    for (ConfigNode* type : types->Subnodes(ctx)) options.mimeTypes[type->GetName()] = type->GetStringValue(ctx);
-  }
+  options.mimeTypes = StaticFiles::ReadTypes(ctx);
   return options;
 }
 

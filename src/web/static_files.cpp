@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <array>
 
+#include "config/config_node.h"
+#include "config/node_access.h"
 #include "foundation/digests.h"
 #include "foundation/errors.h"
 
@@ -67,6 +69,14 @@ std::string ReadAll(int file, size_t size) {
 }
 
 }  // namespace
+
+StaticFiles::MimeTypes StaticFiles::ReadTypes(RunContext& ctx) {
+  MimeTypes types;
+  if (ConfigNode* group = FindOption(ctx, "miscellaneous.mime_types")) {
+    for (ConfigNode* type : group->Subnodes(ctx)) types[type->GetName()] = type->GetText(ctx);
+  }
+  return types;
+}
 
 std::string StaticFiles::GetTag(const std::string& path, int file) {
   struct stat info = {};

@@ -7,11 +7,14 @@
 
 #include "web/http_message.h"
 
+class RunContext;
+
 // The files of the directory WebServerRoot, which everybody may read: pictures, styles, scripts.
 class StaticFiles {
  public:
   // The types by the endings of file names. Files with other endings are not served.
   using MimeTypes = std::map<std::string, std::string, std::less<>>;
+  static MimeTypes ReadTypes(RunContext& ctx);
 
   StaticFiles(std::string directory, MimeTypes types) : directory(std::move(directory)), types(std::move(types)) {}
 

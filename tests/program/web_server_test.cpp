@@ -13,6 +13,7 @@
 
 using testing::HasSubstr;
 using testing::Not;
+using namespace std::string_literals;
 
 namespace {
 
@@ -311,7 +312,7 @@ TEST_F(ConnectionsTest, ThatAreNotSoundHurtNobody) {
   const std::pair<std::string, int> requests[] = {
       {"nonsense\r\n\r\n", 400},
       {"GET / HTTP/1.1\r\n\r\n", 400},
-      {std::string("GET /\0 HTTP/1.1\r\nHost: x\r\n\r\n", 33), 400},
+      {"GET /\0 HTTP/1.1\r\nHost: x\r\n\r\n"s, 400},
       {"GET /?" + std::string(8'001, 'x') + " HTTP/1.1\r\nHost: x\r\n\r\n", 414},
       {"GET / HTTP/1.1\r\nHost: x\r\nX: " + std::string(40'000, 'x'), 431},
       {post + "Content-Length: 999999999999\r\n\r\n" + std::string(100'000, 'x'), 413},
@@ -421,6 +422,14 @@ TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
   EXPECT_EQ(result.status, 0) << result.errors;
   EXPECT_THAT(result.output, testing::StartsWith("Status: 200 OK\r\n"));
   EXPECT_THAT(result.output, AllOf(HasSubstr("\r\n\r\n<!DOCTYPE html>"), HasSubstr("value=\"xyz\"")));
+
+  // It has one address, which its pages also ask for their files.
+  EXPECT_THAT(result.output, HasSubstr("href=\"?getdirect+style-8.1.1.css\""));
+  const auto getFile = [&](const std::string& name) {
+    return Run({}, {"REQUEST_METHOD=GET", "QUERY_STRING=getdirect+" + name, "HTTP_HOST=x"}).output;
+  };
+  EXPECT_THAT(getFile("style-8.1.1.css"), AllOf(HasSubstr("Status: 200 OK"), HasSubstr("text/css"), HasSubstr("body {")));
+  EXPECT_THAT(getFile("../users.cfg"), testing::StartsWith("Status: 404 "));
 }
 
 }  // namespace
