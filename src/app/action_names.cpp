@@ -24,6 +24,23 @@ constexpr OldName oldNames[] = {
 
 }  // namespace
 
+static std::string ReplaceOldName(std::string name) {
+  for (const OldName& old : oldNames) {
+    if (name == old.given) name = old.name;
+  }
+  return name;
+}
+
+void CheckActionName(RunContext& ctx, const std::vector<std::string>& words) {
+  for (size_t i = 0; i + 1 < words.size(); i += 2) {
+    const std::string option = words[i].substr(words[i].starts_with('-') ? 1 : 0);
+    if (option != "action" && GetOptionPathFromShortcut(ctx, option) != "command_line.action") continue;
+    const std::string name = ReplaceOldName(words[i + 1]);
+    if (name != "web_server" && !FindBuiltinAction(name) && !FindConfiguredAction(ctx, name))
+      RaiseMessage(ctx, "$lang_messages.ERROR_ACTION", {words[i + 1]});
+  }
+}
+
 void ExpandActionName(RunContext& ctx) {
   ConfigNode* commandLine = ctx.processState.commandLine;
   sstring name = GetNodeString(ctx, commandLine, "action");
@@ -33,9 +50,7 @@ void ExpandActionName(RunContext& ctx) {
     return;
   }
   if (name.empty()) return;
-  for (const OldName& old : oldNames) {
-    if (name == old.given) name = old.name;
-  }
+  name = ReplaceOldName(name);
   SetNodeString(ctx, commandLine, "action", name);
   if (const BuiltinAction* action = FindBuiltinAction(name)) {
     SetNodeString(ctx, commandLine, "action", action->name);

@@ -67,8 +67,12 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
 }
 
 static bool IsHelpWord(const sstring& word) {
-  static constexpr std::string_view helpWords[] = {"--help", "-help", "--usage", "-usage", "-?", "/?"};
+  static constexpr std::string_view helpWords[] = {"--help", "-help", "-h", "--usage", "-usage", "-?", "/?"};
   return std::ranges::find(helpWords, word) != std::end(helpWords);
+}
+
+static bool IsVersionWord(std::string_view word) {
+  return word == "--version" || word == "-version";
 }
 
 // When the disk is full, this file is deleted, so that the error can still be written down.
@@ -96,12 +100,19 @@ static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
     throw EndOfRun();
   }
 
+  if (hasOneArgument && IsVersionWord(arguments.words[1])) {
+    puts(ExpandText(ctx, "$lang_messages.COMPLETE_VERSION").c_str());
+    throw EndOfRun();
+  }
+
   const long master = arguments.masterProcessId;
   if (master != 0 && IsMasterProcessAlive(ctx, master)) SetMasterProcessId(master);
   LogToMessagesFile("Process started; masterpid=" + std::to_string(GetMasterProcessId()));
   LogToMessagesFile("CL options:" + std::string(DescribeArguments(arguments.words)));
-  KeepEmergencySpace(ctx);
-  PublishVersion(ctx);
+  if (MayWriteInstallation()) {
+    KeepEmergencySpace(ctx);
+    PublishVersion(ctx);
+  }
 
   if (hasOneArgument && arguments.words[1] == "-scheduler") {
     RunScheduler(ctx, GetLocalTime());
@@ -119,7 +130,7 @@ static void Run(RunContext& ctx, const ProcessArguments& arguments) {
   mainCore(ctx, arguments);
   FlushStandardOutput(ctx);
   LogToMessagesFile("mainCore() completed");
-  DoPeriodicTasks(ctx, false);
+  if (MayWriteInstallation()) DoPeriodicTasks(ctx, false);
   LogToMessagesFile("DoPeriodicTasks() completed");
   if (!getenv("KORVANE_NOCLEANUP")) Cleanup(ctx);
   LogToMessagesFile("Cleanup() completed");

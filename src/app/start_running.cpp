@@ -1,5 +1,7 @@
 #include "app/start_running.h"
 
+#include <unistd.h>
+
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
@@ -78,10 +80,10 @@ void ChooseSessionId(RunContext& ctx) {
   SetNodeString(ctx, ctx.processState.volatileNode, "session_id", id);
 }
 
-// The line that tells who is at work. Tables go to other programs and stay without it.
+// The line that tells who is at work, where a person looks. Other programs get what they asked for alone.
 void PrintBanner(RunContext& ctx) {
-  if (PrintsTable(ctx)) return;
-  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('g'))) {
+  std::ostream* out = GetDebugStream(ctx, DebugCategory('g'));
+  if (out && !PrintsTable(ctx) && isatty(STDOUT_FILENO)) {
     *out << ExpandText(ctx, "$lang_messages.BANNER_MESSAGE") << std::endl;
   }
 }
@@ -112,7 +114,10 @@ void RunAction(RunContext& ctx, const sstring& name) {
 void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
   std::vector<std::string> words = DecodeCommandLine(ctx, arguments);
-  if (arguments.startedByUser) CheckOptionNames(ctx, words);
+  if (arguments.startedByUser) {
+    CheckActionName(ctx, words);  // first: its parameters are options, too
+    CheckOptionNames(ctx, words);
+  }
   RunForMatchingProfiles(ctx, {words.begin(), words.end()});
   ReadOptions(ctx, words);
   ExpandActionName(ctx);

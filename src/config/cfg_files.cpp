@@ -1,6 +1,8 @@
 #include "config/cfg_files.h"
 
+#include "config/cfg_comments.h"
 #include "config/cfg_writer.h"
+#include "config/config_state.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_replacement.h"
@@ -40,11 +42,18 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
   ParseConfigText(ctx, node, text, path, kind);
 }
 
-void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path, bool onlyModified) {
+std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string& path) {
+  const RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
+  const std::string old = ReadFileIfExists(ctx, path).value_or("");
+  const CfgComments comments(ctx, old);
+  CfgTextOptions options{.comments = &comments};
+  if (!runOptions.IsEmpty()) options.runOptions = &runOptions;
+  return ToConfigText(ctx, node, options);
+}
+
+void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path) {
   if (path.ends_with(' ')) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
-  CfgTextOptions options;
-  options.onlyModified = onlyModified;
-  std::string text = ToConfigText(ctx, node, options);
+  const std::string text = GetTextForFile(ctx, node, path);
   FileReplacement file(ctx, path, PermissionsOption(ctx, "security.profile_permissions", 0644));
   file.Write(text);
   file.Finish();

@@ -8,4 +8,6 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
 
 // Writes the node into a file, with the permissions of a profile. The old file is replaced when the new one is
 // complete.
-void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path, bool onlyModified = false);
+void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path);
+// The text for that: with the comments of the old file, and without the options that were given for this run.
+std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string& path);

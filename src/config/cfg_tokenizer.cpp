@@ -42,7 +42,9 @@ char Unescape(char c) {
 }  // namespace
 
 bool CfgTokenizer::Next() {
+  const size_t end = position;
   SkipToToken();
+  textBefore = text.substr(end, position - end);
   if (position == text.size()) return false;
 
   // Nearly every word stands in the text as it is.

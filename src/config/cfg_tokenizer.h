@@ -28,6 +28,8 @@ class CfgTokenizer {
   // Whether it is this piece of syntax. Quoted or escaped it is ordinary text.
   bool Is(std::string_view syntax) const { return plain && token == syntax; }
   bool IsPlain() const { return plain; }
+  // The blanks and comments between this word and the one before it; at the end those behind the last word.
+  std::string_view TextBefore() const { return textBefore; }
   // Data, when there is a backslash in front of every "$" and "{=" in it.
   TextKind GetTextKind() const;
 
@@ -42,6 +44,7 @@ class CfgTokenizer {
   const sstring& sourceName;
   size_t position = 0;
   std::string_view token;
+  std::string_view textBefore;
   bool plain = false;
   size_t escapedSpecials = 0;  // "$" and "{" behind a backslash
   std::string assembled;       // holds a token that does not stand in the text as it is

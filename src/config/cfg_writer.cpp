@@ -1,7 +1,11 @@
 #include "config/cfg_writer.h"
 
+#include <algorithm>
+
+#include "config/cfg_comments.h"
 #include "config/cfg_names.h"
 #include "config/config_node.h"
+#include "config/run_options.h"
 
 namespace {
 
@@ -42,17 +46,34 @@ class CfgWriter {
 
   void Write(ConfigNode* node, std::string_view name) {
     if (options.onlyModified && !node->IsModified()) return;
-    if (node->GetSubnodeCount(ctx) > 0 || name == anonymousNodeName) {
-      WriteGroup(node, name);
-    } else if (options.withDescriptions || (name != "mintdesc" && name != "shortdesc")) {
-      WriteLeaf(node, name);
-    }
+    const size_t pathLength = path.size();
+    if (options.comments) (path += path.empty() ? "" : ".") += name;
+    const CfgComments::Comment* comment = options.comments ? options.comments->Find(path) : nullptr;
+    const size_t start = text.size();
+    if (comment) WriteLines(comment->above);
+    if (!WriteNode(node, name, comment)) text.resize(start);
+    path.resize(pathLength);
   }
 
   std::string text;
 
  private:
-  void WriteGroup(ConfigNode* node, std::string_view name) {
+  // False when the text says nothing of the node.
+  bool WriteNode(ConfigNode* node, std::string_view name, const CfgComments::Comment* comment) {
+    if (const std::string* stored = options.runOptions ? options.runOptions->FindStoredText(ctx, node) : nullptr) {
+      WriteLines(*stored);
+      const bool isLine = std::ranges::count(*stored, '\n') == 1;
+      if (isLine && comment && !comment->behind.empty()) WriteBehind("  " + comment->behind);
+      return !stored->empty();
+    }
+    if (node->GetSubnodeCount(ctx) > 0 || name == anonymousNodeName) return WriteGroup(node, name, comment);
+    if (!options.withDescriptions && (name == "mintdesc" || name == "shortdesc")) return false;
+    WriteLeaf(node, name);
+    if (comment && !comment->behind.empty()) WriteBehind("  " + comment->behind);
+    return true;
+  }
+
+  bool WriteGroup(ConfigNode* node, std::string_view name, const CfgComments::Comment* comment) {
     bool isAnonymous = name == anonymousNodeName;
     text += indentation;
     if (!isAnonymous) {
@@ -60,6 +81,8 @@ class CfgWriter {
       text += " = ";
     }
     text += "{\n";
+    if (comment && !comment->behind.empty()) WriteBehind("  " + comment->behind);
+    const size_t start = text.size();
     indentation += "  ";
     if (!node->GetText(ctx).empty()) {
       text += indentation;
@@ -67,7 +90,10 @@ class CfgWriter {
       WriteValue(node);
     }
     for (ConfigNode* subnode : node->Subnodes(ctx)) Write(subnode, subnode->GetName());
+    const bool isForRun = options.runOptions && text.size() == start && node->GetSubnodeCount(ctx) > 0;
+    if (comment) WriteLines(comment->atEnd);
     indentation.resize(indentation.size() - 2);
+    if (isForRun) return false;  // all that is in it was made for the run
     text += indentation;
     text += "}";
     // A name with a line end would end the comment.
@@ -76,6 +102,7 @@ class CfgWriter {
       text += name;
     }
     text += '\n';
+    return true;
   }
 
   void WriteLeaf(ConfigNode* node, std::string_view name) {
@@ -87,6 +114,22 @@ class CfgWriter {
     }
     text += " = ";
     WriteValue(node);
+  }
+
+  void WriteLines(std::string_view lines) {
+    while (!lines.empty()) {
+      const size_t end = std::min(lines.find('\n'), lines.size() - 1);
+      if (end > 0) text += indentation;
+      text += lines.substr(0, end + 1);
+      lines.remove_prefix(end + 1);
+    }
+  }
+
+  // At the end of the line that was written last.
+  void WriteBehind(std::string_view more) {
+    text.pop_back();
+    text += more;
+    text += '\n';
   }
 
   void WriteName(std::string_view name) {
@@ -106,6 +149,7 @@ class CfgWriter {
   RunContext& ctx;
   const CfgTextOptions& options;
   std::string indentation;
+  std::string path;  // of the node that is being written, where comments are kept
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "config/node_pool.h"
+#include "config/run_options.h"
 
 // Short names of options and the paths of the options, from the root.
 using OptionShortcuts = std::map<std::string, std::string, std::less<>>;
@@ -24,6 +25,7 @@ struct ConfigState : FolderState {
   NodePool nodes;
   OptionShortcuts optionShortcuts;         // filled in when the first option is set
   std::optional<NumberDividers> dividers;  // found out with the first number after the language was chosen
+  RunOptions runOptions;
 };
 
 inline NodePool& Nodes(RunContext& ctx) {

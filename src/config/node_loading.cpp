@@ -109,18 +109,25 @@ ConfigNode* ConfigNode::LoadSubnode(RunContext& ctx, std::string_view subnodeNam
   path += sstring(subnodeName);
   if (IsDirectory(ctx, path)) return AddFile(ctx, subnodeName, NodeFile::Directory);
   if (FileExists(ctx, path + ".cfv")) return AddFile(ctx, subnodeName, NodeFile::ValueFile);
-  if (FileExists(ctx, path + ".cfg")) return AddFile(ctx, subnodeName, NodeFile::NodeFile);
+  if (FileExists(ctx, path + ".cfg")) {
+    // Others may use the program without seeing the passwords in the preferences.
+    const bool isHidden = this == ctx.processState.root && access((path + ".cfg").c_str(), R_OK) != 0;
+    ConfigNode* original = isHidden ? RestoreFromDefault(ctx, subnodeName) : nullptr;
+    return original ? original : AddFile(ctx, subnodeName, NodeFile::NodeFile);
+  }
   return this == ctx.processState.root ? RestoreFromDefault(ctx, subnodeName) : nullptr;
 }
 
 // The files that users change ship a second time in the folder "default". Somebody who may not write into the
 // installation reads them there.
 ConfigNode* ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view subnodeName) {
-  if (subnodeName != "default_profile" && subnodeName != "preferences" && subnodeName != "spiders") return nullptr;
+  constexpr std::string_view restored[] = {"default_profile", "preferences", "schedule", "spiders"};
+  if (std::ranges::find(restored, subnodeName) == std::end(restored)) return nullptr;
   sstring fileName = sstring(subnodeName) + ".cfg";
   sstring original = GetLogAnalysisInfoDirectory() + "default/" + fileName;
   if (!FileExists(ctx, original)) return nullptr;
-  if (access(GetLogAnalysisInfoDirectory().c_str(), W_OK) == 0) {
+  const bool isMissing = !FileExists(ctx, GetLogAnalysisInfoDirectory() + fileName);
+  if (isMissing && access(GetLogAnalysisInfoDirectory().c_str(), W_OK) == 0) {
     CopyFile(ctx, original, GetLogAnalysisInfoDirectory() + fileName);
     return AddFile(ctx, subnodeName, NodeFile::NodeFile);
   }

@@ -42,8 +42,8 @@ void ConfigNode::SaveToFile(RunContext& ctx) {
     WriteStringToFile(ctx, isData ? EscapeBracesAndDollar(GetText(ctx)) : GetText(ctx), GetValueFilePath(ctx));
     return;
   }
-  std::string text = ToConfigText(ctx, this) + "\n";
   sstring path = GetFilePath(ctx);
+  std::string text = GetTextForFile(ctx, this, path) + "\n";
   CreateParentDirectories(ctx, path);
   WriteStringToFile(ctx, text, path);
 }

@@ -1,5 +1,6 @@
 #include "config/options.h"
 
+#include <algorithm>
 #include <span>
 
 #include "config/cfg_reader.h"
@@ -48,12 +49,20 @@ bool Describes(RunContext& ctx, std::string_view groupPath, std::string_view pat
 ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
   ProcessState& state = ctx.processState;
   const std::string group = path.substr(0, path.find('.'));
-  if (group == "preferences" && !Describes(ctx, "default", path) && !Describes(ctx, "option_info", path)) {
-    RaiseUnknownOption(ctx, path);
+  const bool isInPreferences = state.preferences->FindSubnode(ctx, group) != nullptr;
+  if (group == "preferences" || isInPreferences) {
+    const std::string described = (isInPreferences ? "preferences." : "") + path;
+    if (Describes(ctx, "default", described) || Describes(ctx, "option_info", described)) {
+      return state.root->GetSubnodeByPath(ctx, described, IfMissing::Create);
+    }
+    if (!isInPreferences || !Describes(ctx, "default.default_profile", group)) RaiseUnknownOption(ctx, path);
   }
   const ConfigNode* ofRun = state.root->FindSubnode(ctx, group);
   const bool isInProfile = (!ofRun || ofRun == state.databaseNode) && Describes(ctx, "default.default_profile", group);
-  if (!isInProfile) return state.root->GetSubnodeByPath(ctx, path, IfMissing::Create);
+  if (!isInProfile) {
+    if (!ofRun && !Describes(ctx, "option_info", group)) RaiseUnknownOption(ctx, path);
+    return state.root->GetSubnodeByPath(ctx, path, IfMissing::Create);
+  }
 
   if (!Describes(ctx, "default.default_profile", path) && !Describes(ctx, "option_info.profile", path)) {
     RaiseUnknownOption(ctx, path);
@@ -62,17 +71,63 @@ ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
   return state.profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
 }
 
-ConfigNode* FindTarget(RunContext& ctx, const std::string& name) {
+struct OptionTarget {
+  ConfigNode* node;
+  bool isNew;
+};
+
+OptionTarget FindTarget(RunContext& ctx, const std::string& name) {
   ProcessState& state = ctx.processState;
   std::string path = GetOptionPathFromShortcut(ctx, name);
-  if (!path.empty()) return state.root->GetSubnodeByPath(ctx, path, IfMissing::Create);
-  for (ConfigNode* group : {state.profile, state.commandLine, state.root}) {
+  if (!path.empty()) {
+    const bool isNew = !state.root->GetSubnodeByPath(ctx, path);
+    return {state.root->GetSubnodeByPath(ctx, path, IfMissing::Create), isNew};
+  }
+  for (ConfigNode* group : {state.profile, state.commandLine, state.preferences, state.root}) {
     ConfigNode* option = group ? group->GetSubnodeByPath(ctx, name) : nullptr;
-    if (option) return option;
+    if (option) return {option, false};
   }
   if (name.find('.') == name.npos || name.starts_with('.') || name.ends_with('.')) RaiseUnknownOption(ctx, name);
-  return MakeOption(ctx, name);
+  return {MakeOption(ctx, name), true};
 }
+
+bool IsNumberText(std::string_view text) {
+  if (text.starts_with('-')) text.remove_prefix(1);
+  return IsAllDigits(text);
+}
+
+// Refuses values that would have no effect, or another one than meant.
+void CheckValue(RunContext& ctx, const std::string& name, const OptionTarget& target, const std::string& value) {
+  if (target.isNew) return;
+  const std::string_view present = target.node->GetText(ctx);
+  if (present.empty() && target.node->GetSubnodeCount(ctx) > 0) {
+    const std::string_view first = target.node->GetSubnodeByNumber(ctx, 0)->GetName();
+    RaiseText(ctx,
+              "'" + name + "' is a group of options. Name one of them, such as " + name + "." + std::string(first));
+  }
+  const bool isOfRun = target.node->GetParent() == ctx.processState.commandLine;  // a query, letters, a name
+  const bool hasDigit = isOfRun || std::ranges::any_of(value, IsDigit);
+  if (IsNumberText(present) && !present.empty() && !hasDigit && !value.empty()) {
+    RaiseText(ctx, "The option '" + name + "' needs a number, not '" + value + "'");
+  }
+}
+
+// An option that is given for one run is no change of the file in which it stands.
+class UnchangedFiles {
+ public:
+  explicit UnchangedFiles(RunContext& ctx) : ctx(ctx) {
+    for (ConfigNode* node : {ctx.processState.profile, ctx.processState.preferences}) {
+      if (node && !node->IsModified()) unchanged.push_back(node);
+    }
+  }
+  ~UnchangedFiles() {
+    for (ConfigNode* node : unchanged) node->ClearModified(ctx, true);
+  }
+
+ private:
+  RunContext& ctx;
+  std::vector<ConfigNode*> unchanged;
+};
 
 void SetGroup(RunContext& ctx, ConfigNode* target, std::string text) {
   text = ReplaceAll(text, "%20", " ");
@@ -85,12 +140,13 @@ bool IsNameOfProfileOption(std::string_view name) {
 }
 
 // The order in which options are set: what the run knows of itself, such as whom to tell about an error, then the
-// profile, then the others, which may be options of the profile.
+// profile, then the action, then the others, which may be options of the profile or parameters of the action.
 int GetTurn(RunContext& ctx, std::string_view name) {
   if (name.starts_with("volatile.")) return 0;
   const std::string path = GetOptionPathFromShortcut(ctx, std::string(name));
   if (!path.empty()) name = path;
-  return IsNameOfProfileOption(name.substr(name.rfind('.') + 1)) ? 1 : 2;
+  name = name.substr(name.rfind('.') + 1);
+  return IsNameOfProfileOption(name) ? 1 : name == "action" ? 2 : 3;
 }
 
 void ChooseProfile(RunContext& ctx, ConfigNode* option) {
@@ -103,6 +159,12 @@ void ChooseProfile(RunContext& ctx, ConfigNode* option) {
   if (!state.profile->HasSubnode(ctx, "database.options.server"))
     RaiseMessage(ctx, "$lang_admin.general.profile_is_v7_profile_info", {name});
   SetNodeString(ctx, state.internal, "profile_name", name);
+  SelectCurrentLanguage(ctx);
+}
+
+void ChooseLanguageOfRun(RunContext& ctx, const std::string& name) {
+  if (!name.empty() && !ctx.processState.language->FindSubnode(ctx, name))
+    RaiseText(ctx, "There is no language '" + name + "': see the folder LogAnalysisInfo/language");
   SelectCurrentLanguage(ctx);
 }
 
@@ -143,7 +205,7 @@ std::string DescribeWords(const std::vector<std::string>& words) {
 // The words are names and values in turn.
 void SetOptions(RunContext& ctx, const std::vector<std::string>& words) {
   if (words.size() % 2 != 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
-  for (int turn : {0, 1, 2}) {
+  for (int turn : {0, 1, 2, 3}) {
     for (size_t i = 0; i < words.size(); i += 2) {
       const std::string name = words[i].substr(words[i].starts_with('-') ? 1 : 0);
       if (GetTurn(ctx, name) == turn) SetOption(ctx, name, words[i + 1]);
@@ -181,18 +243,25 @@ std::string GetOptionPathFromShortcut(RunContext& ctx, const std::string& shortc
 
 void SetOption(RunContext& ctx, const std::string& name, const std::string& value) {
   constexpr std::string_view group = "_group:";
-  ConfigNode* target = FindTarget(ctx, name);
+  const UnchangedFiles unchanged(ctx);
+  const OptionTarget found = FindTarget(ctx, name);
+  ConfigNode* target = found.node;
+  RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
+  runOptions.Begin(ctx, target, found.isNew);
   if (value.starts_with(group)) {
     SetGroup(ctx, target, value.substr(group.size()));
   } else if (value == "_clear") {
     target->DeleteAllSubnodes(ctx);
   } else {
+    CheckValue(ctx, name, found, value);
     target->SetStringValue(ctx, value);
   }
   target->MarkModified(ctx);
+  runOptions.End(ctx, target);
 
   std::string_view targetName = target->GetName();
   if (IsNameOfProfileOption(targetName)) ChooseProfile(ctx, target);
+  if (target->GetParent() == ctx.processState.commandLine && targetName == "language") ChooseLanguageOfRun(ctx, value);
   if (targetName == "action") {
     if (ConfigNode* action = FindConfiguredAction(ctx, target->GetText(ctx))) AddActionParameters(ctx, action);
   }

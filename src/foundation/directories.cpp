@@ -41,7 +41,10 @@ sstring NormalizeDirectoryPath(RunContext& ctx, const sstring& path) {
 unsigned PermissionsOption(RunContext& ctx, const char* option, unsigned whenMissing) {
   if (!hooks.readOption) return whenMissing;
   for (const char* name : {option, "security.default_permissions"}) {
-    unsigned permissions = strtoul(hooks.readOption(ctx, name).c_str(), nullptr, 8) & 07777;
+    const std::string text = hooks.readOption(ctx, name);
+    if (text.find_first_not_of("01234567") != text.npos)
+      RaiseText(ctx, "The option '" + std::string(name) + "' needs octal digits, such as 0750, not '" + text + "'");
+    const unsigned permissions = strtoul(text.c_str(), nullptr, 8) & 07777;
     if (permissions != 0) return permissions;
   }
   return whenMissing;

@@ -27,6 +27,32 @@ sstring BehindLinks(const sstring& path) {
   return target.starts_with('/') ? target : path.substr(0, path.rfind('/') + 1) + target;
 }
 
+// Gives a file the contents of another one, where the two cannot change places: a file of a container is often a place
+// of its own. The old contents come back when there is no room for the new ones. False leaves the reason in errno.
+bool CopyIntoPlace(int source, const std::string& path) {
+  const int target = open(path.c_str(), O_RDWR | O_CLOEXEC);
+  if (target < 0) return false;
+  auto read = [](int file) {
+    std::string bytes;
+    char buffer[1 << 16];
+    for (ssize_t n; (n = pread(file, buffer, sizeof buffer, static_cast<off_t>(bytes.size()))) > 0;)
+      bytes.append(buffer, static_cast<size_t>(n));
+    return bytes;
+  };
+  auto write = [target](const std::string& bytes) {
+    const ssize_t length = static_cast<ssize_t>(bytes.size());
+    return pwrite(target, bytes.data(), bytes.size(), 0) == length && ftruncate(target, length) == 0 &&
+           fsync(target) == 0;
+  };
+  const std::string old = read(target);
+  const bool isDone = write(read(source));
+  const int error = errno;
+  if (!isDone) write(old);
+  close(target);
+  errno = error;
+  return isDone;
+}
+
 // A rename is on disk when its directory is.
 void FlushDirectoryOf(const sstring& path) {
   int64_t slash = path.rfind('/');
@@ -72,7 +98,11 @@ FileReplacement::FileReplacement(RunContext& ctx, const sstring& path, unsigned 
     stream = fopen(path.c_str(), "ae");
   } else {
     OpenBeside(exists ? 0600 : mode);
-    if (stream && exists) {
+    if (!stream && exists && access(this->path.c_str(), W_OK) == 0) {  // there can be no file beside it
+      newPath.clear();
+      stream = tmpfile();
+      isCopiedIntoPlace = stream != nullptr;
+    } else if (stream && exists) {
       // Only root can give a file away; whoever may replace the file of another user becomes its owner.
       if (fchown(fileno(stream), old.st_uid, old.st_gid) != 0 && fchown(fileno(stream), -1, old.st_gid) != 0) errno = 0;
       fchmod(fileno(stream), old.st_mode & 07777);
@@ -87,7 +117,9 @@ void FileReplacement::OpenBeside(unsigned mode) {
     newPath = HiddenSiblingPath(path);
     descriptor = open(newPath.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
   } while (descriptor < 0 && errno == EEXIST);
-  if (descriptor >= 0) stream = fdopen(descriptor, "w");
+  if (descriptor < 0) return;
+  if (mode != defaultMode) fchmod(descriptor, mode);  // somebody has chosen it: the umask has no say
+  stream = fdopen(descriptor, "w");
 }
 
 FileReplacement::~FileReplacement() {
@@ -105,9 +137,15 @@ void FileReplacement::Write(std::string_view data) {
 void FileReplacement::Finish() {
   bool isFile = !newPath.empty();
   if (fflush(stream) != 0 || (isFile && flushToDisk && fsync(fileno(stream)) != 0)) RaiseWriteError(errno);
+  if (isCopiedIntoPlace && !CopyIntoPlace(fileno(stream), path)) RaiseWriteError(errno);
   int closed = fclose(std::exchange(stream, nullptr));
   if (closed == 0 && isFile)
     closed = flushToDisk ? rename(newPath.c_str(), path.c_str()) : PutInPlaceWithoutFlush(newPath, path);
+  if (closed != 0 && isFile && errno == EBUSY) {
+    const int source = open(newPath.c_str(), O_RDONLY | O_CLOEXEC);
+    if (CopyIntoPlace(source, path)) closed = unlink(newPath.c_str());
+    close(source);
+  }
   if (closed != 0) {
     int error = errno;
     if (isFile) unlink(newPath.c_str());

@@ -10,11 +10,13 @@ class RunContext;
 // Writes a new version of a file and puts it in the place of the old one when it is complete. Whatever happens on
 // the way, a full disk or a crash, readers find the old file or the new one, whole. The new version is made beside
 // the old one and takes over its mode and owner; of a symbolic link the file behind it is replaced. Devices and
-// pipes are written directly.
+// pipes are written directly, and so is, at the end, a file beside which none may be made.
 class FileReplacement {
  public:
-  // A file that does not exist yet gets this mode, less the umask.
-  FileReplacement(RunContext& ctx, const sstring& path, unsigned mode = 0666);
+  static constexpr unsigned defaultMode = 0666;
+
+  // A file that does not exist yet gets this mode; the default one less the umask.
+  FileReplacement(RunContext& ctx, const sstring& path, unsigned mode = defaultMode);
   // Without Finish the old file stays as it was.
   ~FileReplacement();
   FileReplacement(const FileReplacement&) = delete;
@@ -35,6 +37,7 @@ class FileReplacement {
   FILE* stream = nullptr;
   uint64_t written = 0;
   bool flushToDisk = true;
+  bool isCopiedIntoPlace = false;  // the stream is a file without a name
 };
 
 // Gives a finished file the name of the one that it replaces, if there is one. The disk is not waited for, which takes

@@ -7,6 +7,8 @@
 // The directory of the installation's data, with a "/" at its end; "" until it has been located.
 const sstring& GetLogAnalysisInfoDirectory();
 void SetLogAnalysisInfoDirectory(const sstring& path);
+// Whether this user may write there. Others can do what needs no file of its own, such as lists and process_logs.
+bool MayWriteInstallation();
 
 // The switches that start-up reads from the command line and the KORVANE_ environment variables.
 struct ProcessSwitches {

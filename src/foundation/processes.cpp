@@ -65,6 +65,7 @@ void CompleteArguments(RunContext& ctx, const sstring& program, std::vector<sstr
     arguments.push_back("-mpi");
     arguments.push_back(std::to_string(AcquireMasterProcessLock(ctx)));
   }
+  if (Holds(arguments, "-v")) return;
   std::string letters(GetVerboseLetters(ctx));
   std::erase(letters, 'g');  // the banner
   arguments.push_back("-v");

@@ -77,7 +77,7 @@ long GetTaskOfFile(std::string_view name) {
 }
 
 void RegisterTask(RunContext& ctx) {
-  if (ctx.taskId != 0 || GetLogAnalysisInfoDirectory().empty()) return;
+  if (ctx.taskId != 0 || GetLogAnalysisInfoDirectory().empty() || !MayWriteInstallation()) return;
   ctx.taskId = GetProcessId();
   if (LockTask(ctx, ctx.taskId)) RemoveFilesOfEarlierTask(ctx, ctx.taskId);
   WriteTaskFile(ctx, TaskFile::StartTime, std::to_string(time(nullptr)));

@@ -47,9 +47,12 @@ bool AreLinesIndependent(RunContext& ctx, Profile& profile) {
 
 size_t GetNumberOfThreads(RunContext& ctx, const Profile& profile) {
   std::string_view method = profile.GetOption(ctx, "log.processing.distributed.method", "auto");
-  if (method == "one_processor") return 1;
+  if (method == "one_processor" || method == "1") return 1;
   if (method == "some_processors")
     return std::max(profile.GetOptionInt(ctx, "log.processing.distributed.number_of_servers", 1), 1);
+  if (method != "auto" && method != "all_processors" && method != "listed_servers")
+    RaiseText(ctx, "The option 'log.processing.distributed.method' cannot be '" + std::string(method) +
+                       "': choose auto, one_processor, some_processors or all_processors");
   return GetProcessorCount();
 }
 

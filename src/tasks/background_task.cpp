@@ -14,6 +14,19 @@
 
 namespace {
 
+// An option whose name is a path stands in groups.
+void AddOptions(RunContext& ctx, ConfigNode* group, const std::string& path, std::vector<std::string>& arguments) {
+  for (ConfigNode* option : group->Subnodes(ctx)) {
+    const std::string name = path + std::string(option->GetName());
+    if (option->GetSubnodeCount(ctx) > 0) {
+      AddOptions(ctx, option, name + ".", arguments);
+    } else {
+      arguments.push_back(name);
+      arguments.emplace_back(option->GetValueAsString(ctx));
+    }
+  }
+}
+
 std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& task) {
   std::vector<sstring> arguments;
   const auto add = [&](const char* name, const sstring& value) { arguments.insert(arguments.end(), {name, value}); };
@@ -28,9 +41,7 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
     if (!user.empty()) add("-volatile.authenticated_user", std::string(user));
     if (!task.reportId.empty()) add("-volatile.update_report_id", task.reportId);
   }
-  if (task.options) {
-    for (ConfigNode* option : task.options->Subnodes(ctx)) add(option->GetName(), option->GetValueAsString(ctx));
-  }
+  if (task.options) AddOptions(ctx, task.options, "", arguments);
   for (sstring& word : SplitArguments(task.extraArguments)) arguments.push_back(std::move(word));
   return arguments;
 }

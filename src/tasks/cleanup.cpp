@@ -85,11 +85,14 @@ class OpenDirectory {
 };
 
 // What carries the id of a running task in its name is that task's: "Task17", "SessionCalc/17", "tempindex_17_2".
-bool BelongsToRunningTask(RunContext& ctx, const std::string& name) {
+// Unless it is older than the task, and has the number for another reason.
+bool BelongsToRunningTask(RunContext& ctx, const std::string& name, int64_t age) {
   constexpr const char* digits = "0123456789";
   for (size_t at = name.find_first_of(digits); at != name.npos; at = name.find_first_of(digits, at)) {
     const size_t end = std::min(name.find_first_not_of(digits, at), name.size());
-    if (IsTaskRunning(ctx, atol(name.c_str() + at))) return true;
+    const std::string id = name.substr(at, end - at);
+    const int64_t ageOfTask = GetFileAgeSeconds(ctx, GetIpcFilePath("Task-" + id + "-StartTime"));
+    if ((ageOfTask < 0 || age <= ageOfTask + 1) && IsTaskRunning(ctx, atol(id.c_str()))) return true;
     at = end;
   }
   return false;
@@ -97,7 +100,7 @@ bool BelongsToRunningTask(RunContext& ctx, const std::string& name) {
 
 void DeleteOldFiles(RunContext& ctx, const OpenDirectory& directory, int64_t maximumAge) {
   for (const auto& [name, isDirectory, age] : directory.List()) {
-    if ((!isDirectory && age <= maximumAge) || BelongsToRunningTask(ctx, name)) continue;
+    if ((!isDirectory && age <= maximumAge) || BelongsToRunningTask(ctx, name, age)) continue;
     if (!isDirectory) {
       directory.DeleteFile(name);
       continue;

@@ -50,7 +50,8 @@ std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
 // The wildcard pattern of a profile option that selects several profiles: of "*" and "pattern:web*". "" for a name.
 sstring GetProfilePattern(const sstring& profile) {
   constexpr std::string_view prefix = "pattern:";
-  return profile == "*" ? profile : profile.starts_with(prefix.data()) ? profile.substr(prefix.size()) : "";
+  if (profile.starts_with(prefix)) return profile.substr(prefix.size());
+  return profile.find_first_of("*?") == profile.npos ? "" : profile;
 }
 
 std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
@@ -157,8 +158,11 @@ void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
 void RunSchedulerTaskAction(RunContext& ctx) {
   const sstring name = std::string(OptionText(ctx, ctx.processState.commandLine, "task_node_name"));
   if (name.empty()) RaiseText(ctx, "You must specify the task node name with -tnn");
-  ConfigNode* entry = ctx.processState.schedule->GetSubnodeByPath(ctx, name, IfMissing::Raise);
-  RunScheduledTask(ctx, entry, nullptr);
+  for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
+    // A name may hold dots, it is no path; and what looks like an escaped blank has become one on the way.
+    if (ReplaceAll(entry->GetName(), "%20", " ") == name) return RunScheduledTask(ctx, entry, nullptr);
+  }
+  RaiseText(ctx, "The schedule has no entry '" + name + "'");
 }
 
 void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& arguments) {

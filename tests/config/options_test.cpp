@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "config/node_access.h"
+#include "config/node_saving.h"
 #include "foundation/errors.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
@@ -17,6 +18,7 @@ class OptionsTest : public testing::Test, protected TestContext {
     installation.Write("option_info.cfg", R"(option_info = {
         command_line = { action = { shortcut = a shortcut2 = cm } profile = { shortcut = p } }
         profile = { database = { options = { server = { database_directory = { shortcut = dd } } } } }
+        foo = { }
       })");
     installation.Write("profiles/my_site.cfg", "my_site = { label = x  database.options.server.type = internal_sql }");
     installation.Write("profiles/old.cfg", "old = { }");
@@ -53,6 +55,35 @@ TEST_F(OptionsTest, FindsWhatEachNameStandsFor) {
   EXPECT_FALSE(state.root->HasSubnode(ctx, "foo.y"));
 }
 
+// What a run was told is not saved with what it changes, and comments stay where they explain something.
+TEST_F(OptionsTest, OfOneRunAreNotSaved) {
+  const std::string text = R"(# What this is about
+my_site = {
+
+  # How it is called
+  label = "x"  # on pages
+  database = {
+    options = {
+      server = {
+        type = "internal_sql"
+      } # server
+    } # options
+    # No more
+  } # database
+} # my_site)";
+  installation.Write("profiles/my_site.cfg", text);
+  installation.Write("default/default_profile.cfg", "default_profile = { log.processing.date_offset = 0 }");
+  ConfigNodeParseCommandLine(ctx, {"-p", "my_site", "-label", "secret", "-log.processing.date_offset", "3"});
+  SaveModifiedNodes(ctx);
+  EXPECT_EQ(installation.Read("profiles/my_site.cfg"), text) << "nothing was changed";
+  SetNodeString(ctx, state.profile, "database.options.server.type", "mysql");
+  SaveModifiedNodes(ctx);
+  EXPECT_EQ(installation.Read("profiles/my_site.cfg"), ReplaceAll(text, "internal_sql", "mysql") + "\n");
+  SetNodeString(ctx, state.profile, "label", "changed by a script");
+  SaveModifiedNodes(ctx);
+  EXPECT_THAT(installation.Read("profiles/my_site.cfg"), testing::HasSubstr("changed by a script"));
+}
+
 // A profile need not have all of its options, and need not stand first. A typing error is none of them.
 TEST_F(OptionsTest, KnowsTheOptionsOfProfilesAndPreferences) {
   installation.Write(
@@ -69,6 +100,13 @@ TEST_F(OptionsTest, KnowsTheOptionsOfProfilesAndPreferences) {
   for (const char* name : {"log.format.dateformat", "log.formats.date_format", "preferences.server.prot"}) {
     EXPECT_THAT(Error({"-p", "my_site", name, "1"}), StartsWith("Unknown command line options: '" + std::string(name)));
   }
+  for (const char* name : {"server.port", "-server.port"}) {
+    ConfigNodeParseCommandLine(ctx, {name, "3"});
+    EXPECT_EQ(Get("preferences.server.port"), "3");
+  }
+  EXPECT_THAT(Error({"-servr.port", "3"}), StartsWith("Unknown command line options: 'servr.port'"));
+  EXPECT_THAT(Error({"-server.port", "many"}), StartsWith("The option 'server.port' needs a number, not 'many'"));
+  EXPECT_THAT(Error({"-log", "x"}), StartsWith("'log' is a group of options. Name one of them, such as log.format"));
   state.profile = nullptr;
   EXPECT_THAT(Error({"-log.format.date_format", "1"}), testing::HasSubstr("name the profile with -p"));
 }

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+
+class ConfigNode;
+class RunContext;
+
+// Options that were given for one run. Profiles and preferences hold them like all others while the program runs, but
+// their files keep what stood there before, unless a script has changed the option since.
+class RunOptions {
+ public:
+  // Around the setting of an option. `isNew`: nobody had made it before.
+  void Begin(RunContext& ctx, ConfigNode* option, bool isNew);
+  void End(RunContext& ctx, ConfigNode* option);
+
+  struct Option {
+    std::string before;  // the option as text, as it was before the run; empty when there was none
+    std::string given;   // the same since then
+  };
+  // What a file gets in place of the node; null when that is the node itself.
+  const std::string* FindStoredText(RunContext& ctx, ConfigNode* node) const;
+  bool IsEmpty() const { return options.empty(); }
+
+ private:
+  std::map<std::string, Option> options;  // by their paths from the root
+};
