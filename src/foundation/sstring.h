@@ -3,8 +3,12 @@
 #include <string>
 #include <string_view>
 
-// A text of the program: any bytes. New code writes std::string and takes std::string_view.
-using sstring = std::string;
+// Texts of the program, which may hold any bytes:
+// - std::string owns its text. What a function returns so belongs to the caller.
+// - std::string_view is somebody else's. A parameter is read during the call and not kept. As a result it lives as long as
+//   the header of the function says, mostly as long as the object that was asked.
+// - const char* ends at a NUL: for words that the program spells out, and for what the system wants so.
+using sstring = std::string;  // an older name
 
 // Where a text comes from decides what it may do. A template was written for the installation: in its files, in a
 // script, or by the program itself. Where it is shown, its references ("$x") and embedded statements ("{= ... =}") give

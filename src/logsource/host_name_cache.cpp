@@ -67,7 +67,8 @@ void SaveCachedHostNames(RunContext& ctx, const Profile& profile) {
   WriteTemporaryFile(ctx, text, path);
 }
 
-std::string LookUpHostNameIfEnabled(RunContext& ctx, std::string_view host) {
+// How reports show a host: an address that was looked up by its name, if the current profile asks for names.
+static std::string LookUpHostNameIfEnabled(RunContext& ctx, std::string_view host) {
   const Profile* profile = IsNumericIPAddress(host) ? FindCurrentProfile(ctx) : nullptr;
   if (!profile || !profile->GetOptionBool(ctx, "network.look_up_ip_numbers", false)) return std::string(host);
   const std::string* name = LookUpCachedHostName(ctx, *profile, host);

@@ -17,7 +17,3 @@ void StoreCachedHostName(RunContext& ctx, const Profile& profile, std::string_vi
                          bool isCertain = true);
 // Writes the cache file, if there is to be one.
 void SaveCachedHostNames(RunContext& ctx, const Profile& profile);
-
-// How reports show a host: an address that was looked up by its name, if the current profile asks for names
-// ("network.look_up_ip_numbers"). Everything else as it is.
-sstring LookUpHostNameIfEnabled(RunContext& ctx, const char* host);
