@@ -10,7 +10,8 @@ log=$(bench/make_log.sh "$lines")
 installation=$(mktemp -d /tmp/korvane-bench-XXXXXX)
 trap 'rm -rf "$installation"' EXIT
 cp -R build/korvane/. "$installation"
-rm -rf "$installation"/LogAnalysisInfo/{Databases,profiles}/*
+# What a build makes for its user may be older than the program.
+rm -rf "$installation"/LogAnalysisInfo/{Databases/*,profiles/*,default_profile.cfg}
 measure() {
   local TIMEFORMAT="$1: %R s (%U s in the program, %S s in the system)"
   time "${@:2}" >/dev/null

@@ -1,6 +1,7 @@
 #include "foundation/system_facts.h"
 
 #include <pwd.h>
+#include <sched.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -20,7 +21,9 @@ uint64_t GetUsedMemoryBytes() {
 }
 
 unsigned GetProcessorCount() {
-  return static_cast<unsigned>(sysconf(_SC_NPROCESSORS_ONLN));
+  cpu_set_t processors;
+  if (sched_getaffinity(0, sizeof processors, &processors) == 0) return static_cast<unsigned>(CPU_COUNT(&processors));
+  return static_cast<unsigned>(sysconf(_SC_NPROCESSORS_ONLN));  // more than the set has room for
 }
 
 long GetProcessId() {

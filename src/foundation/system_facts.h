@@ -7,7 +7,7 @@
 
 // Facts about the machine, the process and its user.
 uint64_t GetUsedMemoryBytes();  // of this process
-unsigned GetProcessorCount();   // online processors
+unsigned GetProcessorCount();   // those that the process may use
 long GetProcessId();
 // The login name of the process's user; "" when the user database has none.
 sstring GetCurrentUserName();

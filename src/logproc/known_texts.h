@@ -27,7 +27,7 @@ class KnownTexts {
   void Clear();
 
  private:
-  static constexpr uint32_t mostTexts = 300'000;
+  static constexpr uint32_t mostTexts = 150'000;
   static constexpr size_t mostBytes = 64 << 20;
   struct Entry {
     uint32_t hash = 0;
