@@ -1,6 +1,7 @@
 #include "foundation/file_trees.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -174,6 +175,19 @@ void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& ta
       case Kind::Missing:
         break;
     }
+  }
+}
+
+void FlushChangedFiles(RunContext& ctx, const sstring& path, time_t since) {
+  std::error_code ignored;
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(path, ignored)) {
+    struct stat info;
+    if (lstat(entry.path().c_str(), &info) != 0 || !S_ISREG(info.st_mode) || info.st_mtime < since) continue;
+    int file = open(entry.path().c_str(), O_RDONLY | O_CLOEXEC);
+    int error = file != -1 && fdatasync(file) != 0 ? errno : 0;
+    close(file);
+    if (error != 0)
+      RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {entry.path().string(), SystemErrorText(error)});
   }
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <ctime>
+
 #include "foundation/sstring.h"
 
 class RunContext;
@@ -27,6 +29,9 @@ void MoveToDeleteMe(RunContext& ctx, const sstring& path);
 // the source that is left out. Permissions as in CreateDirectoryPath.
 void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& target, unsigned directoryPermissions,
                        const sstring& excludedPath = "");
+
+// Waits until the disk has what was written since then to the files in a directory and below.
+void FlushChangedFiles(RunContext& ctx, const sstring& path, time_t since);
 
 // Moves a file into the place of another, or a directory into that of another, to a different file system if need be.
 // The source is deleted when the target is complete, so that an error never loses both.

@@ -2,13 +2,15 @@
 
 #include "config/node_access.h"
 #include "fields/profile.h"
+#include "foundation/file_trees.h"
 #include "foundation/files.h"
 #include "logproc/log_reading.h"
 #include "logproc/parser_pool.h"
 #include "logsource/seen_data.h"
 
-DatabaseLoader::DatabaseLoader(RunContext& ctx, Profile& itsProfile, ReadMode mode) : profile(itsProfile) {
-  if (mode == ReadMode::New) database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
+DatabaseLoader::DatabaseLoader(RunContext& ctx, Profile& itsProfile, ReadMode mode)
+    : profile(itsProfile), isUpdate(mode == ReadMode::New) {
+  if (isUpdate) database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
 }
 
 SQLDatabase& DatabaseLoader::GetDatabase(RunContext& ctx) {
@@ -28,7 +30,7 @@ void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks,
 constexpr const char* collectedEntriesOption = "collected_entries";
 
 void DatabaseLoader::RestoreCollectedEntries(RunContext& ctx, LogEntries& entries) {
-  if (!database) return;
+  if (!isUpdate) return;
   std::string_view file = OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), collectedEntriesOption);
   if (!file.empty()) entries.ReadCollectedEntries(ReadWholeFile(ctx, profile.GetMainDirectory(ctx) + sstring(file)));
 }
@@ -48,6 +50,8 @@ void DatabaseLoader::SaveCollectedEntries(RunContext& ctx) {
 SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   if (writer) writer->Finish(ctx);
   SQLDatabase& finished = GetDatabase(ctx);
+  // Should the power fail soon, a new database can be built again, but the log data of an update may be gone.
+  if (isUpdate) FlushChangedFiles(ctx, profile.GetMainDirectory(ctx), begin);
   SaveCollectedEntries(ctx);
   SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
   SaveSeenDataRecords(ctx, profile);

@@ -27,6 +27,8 @@ class DatabaseLoader {
   void SaveCollectedEntries(RunContext& ctx);
 
   Profile& profile;
+  const bool isUpdate;
+  const time_t begin = time(nullptr);
   std::unique_ptr<SQLDatabase> database;  // null until a new one is needed
   std::unique_ptr<RowWriter> writer;      // null until there are rows
   std::string collectedEntries;
