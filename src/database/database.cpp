@@ -105,9 +105,10 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(ctx, profile);
   files.LimitRows("main_table", extent.numRows);
-  if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark)) return;
   std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
   if (table->GetNumRows() == extent.numRows) return;
+  if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark))
+    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
   extent = MeasureExtent(ctx, *table);
   files.LimitRows("main_table", extent.numRows);
 }

@@ -87,3 +87,15 @@ TEST_F(DatabaseTest, SaysWhichKindsOfDatabaseItCannotUseYet) {
                 HasSubstr("The database of profile 'web' is of the kind '" + std::string(type) + "'"));
   }
 }
+
+// As a disk may leave it when the power fails.
+TEST_F(DatabaseTest, NoticesThatEntriesAreLost) {
+  WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
+  Output({"-p", "web", "-a", "build_database"});
+  const std::string rows = logAnalysisInfo + "Databases/web/main/Tables/main_table/data.tbl";
+  std::filesystem::resize_file(rows, std::filesystem::file_size(rows) / 2);
+  WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(3, "/b/", 20));
+  EXPECT_THAT(Run({"-p", "web", "-a", "update_database"}).errors, HasSubstr("lacks entries that it had"));
+  Output({"-p", "web", "-a", "build_database"});
+  EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n3\n");
+}
