@@ -18,7 +18,7 @@ struct TableContext : BenchContext {
     state.profile = AddSubnode(ctx, state.profiles, "bench");
     SetNodeString(ctx, state.profile, "log.fields", "");
     SetNodeString(ctx, state.profile, "database.fields", "");
-    files.emplace(GetCurrentProfile(ctx).GetMainDirectory(ctx), GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
   }
 
   // The columns are names and types.

@@ -8,7 +8,7 @@
 
 BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep)
     : plan(ctx, database),
-      files(database.GetFiles().GetDirectory(), database.GetFields(ctx), DatabaseFiles::ReadOnly),
+      files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly),
       rowsOfStep(rowsOfStep) {
   for (XrefTable& xref : plan.xrefs) xref.isBeingBuilt = true;
   thread = StartThread(ctx, [this] { Work(); });

@@ -73,14 +73,14 @@ void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
     : profile(PrepareToOpen(ctx, itsProfile)),
-      files(profile.GetMainDirectory(ctx), profile.GetDatabaseFields(ctx), access) {
+      files(ctx, profile, access) {
   Refresh(ctx);
   if (access == DatabaseFiles::ReadWrite) RemoveAbandonedTables(ctx, files);
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
-      files(profile.GetMainDirectory(ctx), profile.GetDatabaseFields(ctx), DatabaseFiles::ReadWrite) {
+      files(ctx, profile, DatabaseFiles::ReadWrite) {
   ScopedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
   NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
 }

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "config/size_units.h"
+#include "fields/database_fields.h"
+
 namespace {
 
 ItemRules GetItemRules(const DatabaseFieldSet& fields, int number) {
@@ -44,10 +47,15 @@ int GetFieldOfItems(const DatabaseFieldSet& fields, int number) {
 
 }  // namespace
 
-DatabaseFiles::DatabaseFiles(std::string_view mainDirectory, const DatabaseFieldSet& fieldSet, Access access)
-    : directory(mainDirectory), access(access), items(fieldSet.GetNumFields()) {
-  if (!directory.ends_with('/')) directory += '/';
+DatabaseFiles::DatabaseFiles(RunContext& ctx, Profile& profile, Access access)
+    : directory(profile.GetMainDirectory(ctx)), access(access) {
+  constexpr uint64_t fewestListBytes = 1 << 20;
+  std::string_view listBytes = profile.GetOption(ctx, "database.tuning.list_cache_size");
+  if (!listBytes.empty()) listLimits.bytes = std::max(fewestListBytes, ParseSizeWithUnits(ctx, listBytes));
+
+  const DatabaseFieldSet& fieldSet = profile.GetDatabaseFields(ctx);
   const DatabaseFieldNumbers& numbers = fieldSet.Numbers();
+  items.resize(fieldSet.GetNumFields());
   for (int n = 0; n < static_cast<int>(fieldSet.GetNumFields()); n++) {
     int fieldOfItems = GetFieldOfItems(fieldSet, n);
     fields.push_back({.name = fieldSet.GetField(n).GetName(),

@@ -7,7 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "fields/database_fields.h"
+#include "fields/profile.h"
+#include "storage/integer_lists.h"
 #include "storage/item_nums.h"
 
 // What items and tables depend on in a database field.
@@ -23,18 +24,19 @@ struct StoredField {
 // What one database keeps in its directory main/: the items of each field in items/<field>/, and in Tables/ the tables,
 // which tables/ opens, makes and drops in such an object. It outlives them.
 //
-// It copies what it needs to know of the fields, so that the profile may change meanwhile. Any thread may ask for
+// It copies what it needs to know of the profile, which may change meanwhile. Any thread may ask for
 // anything; the items of one field are used by one thread at a time.
 class DatabaseFiles {
  public:
   enum Access { ReadOnly, ReadWrite };  // to the items: each table is opened with an access of its own
 
-  DatabaseFiles(std::string_view mainDirectory, const DatabaseFieldSet& fields, Access access);
+  DatabaseFiles(RunContext& ctx, Profile& profile, Access access);
   DatabaseFiles(const DatabaseFiles&) = delete;
   DatabaseFiles& operator=(const DatabaseFiles&) = delete;
 
   const std::string& GetDirectory() const { return directory; }  // with a "/" at its end
   const StoredField& GetField(int field) const { return fields[field]; }
+  const ListLimits& GetListLimits() const { return listLimits; }
   // The field of exactly this name, or -1.
   int FindField(std::string_view name) const;
 
@@ -52,6 +54,7 @@ class DatabaseFiles {
  private:
   std::string directory;
   Access access;
+  ListLimits listLimits;
   std::vector<StoredField> fields;  // by their numbers in the profile
 
   mutable std::mutex mutex;                                   // of what follows

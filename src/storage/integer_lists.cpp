@@ -4,8 +4,6 @@
 #include <charconv>
 
 #include "config/display_format.h"
-#include "config/node_access.h"
-#include "config/size_units.h"
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
 
@@ -15,7 +13,6 @@
 
 namespace {
 
-constexpr uint64_t smallestMemoryLimit = 1 << 20;
 constexpr int32_t largestValue = IntegerLists::endOfList - 1;
 
 // Adds the values of a range that does not begin before the last one.
@@ -47,10 +44,8 @@ uint64_t BytesOf(const std::vector<int32_t>& elements) {
 
 }  // namespace
 
-IntegerLists::IntegerLists(RunContext& ctx, const sstring& directory, bool readOnly)
-    : readOnly(readOnly),
-      memoryLimit(std::max(smallestMemoryLimit,
-                           ParseSizeWithUnits(ctx, GetOption(ctx, "database.tuning.list_cache_size", "100MB")))) {
+IntegerLists::IntegerLists(RunContext& ctx, const std::string& directory, bool readOnly, const ListLimits& limits)
+    : readOnly(readOnly), limits(limits) {
   if (directory.empty()) return;
   files.emplace(ctx, directory, readOnly);
   nextListNum = files->nextListNum;
@@ -87,8 +82,8 @@ void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
   if (value < 0 || value > largestValue) RaiseInternalError(ctx);
   if (listnum < WaitingValues::blockSize) return Add(ctx, listnum, value, value);
   waiting.Add({listnum, value});
-  if (!waiting.AreEnough()) return;
-  if (files && memoryUsed > memoryLimit / 2) {
+  if (waiting.GetNumInMemory() < limits.waitingValues) return;
+  if (files && memoryUsed > limits.bytes / 2) {
     waiting.MoveToFile(ctx, files->GetDirectory());
   } else {
     AddWaiting(ctx);
@@ -106,7 +101,7 @@ void IntegerLists::AddWaiting(RunContext& ctx) {
 }
 
 void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last) {
-  if (files && memoryUsed > memoryLimit) MakeRoomInMemory(ctx);
+  if (files && memoryUsed > limits.bytes) MakeRoomInMemory(ctx);
   isChanged = true;
   List* loaded = FindLoaded(listnum);
   List& list = loaded ? *loaded : Load(ctx, listnum);
@@ -120,7 +115,7 @@ void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t
 void IntegerLists::MakeRoomInMemory(RunContext& ctx) {
   DebugLine(ctx, 'Q', "Maximum memory exceeded for IntegerLists ", GetName(),
             " (used=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(memoryUsed)),
-            "; max=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(memoryLimit)), ")");
+            "; max=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(limits.bytes)), ")");
   WriteLists(ctx, false);
   ForgetLists();
 }

@@ -13,6 +13,12 @@
 
 class ItemNums;
 
+// What lists may take of the memory before they go to their files.
+struct ListLimits {
+  uint64_t bytes = 100'000'000;
+  size_t waitingValues = 1 << 22;  // waiting for more makes it no faster
+};
+
 // Many sets of numbers: list 0, 1, 2 ... Each holds its values, 0 to 0x7ffffffd, in ascending order and once. Any list
 // number may be used; lists that nobody has written are empty. Appending in ascending order is fastest.
 //
@@ -24,7 +30,8 @@ class IntegerLists {
 
   // Without a directory the lists live in memory only. A directory that does not exist is made, or is an error when it
   // is to be read.
-  explicit IntegerLists(RunContext& ctx, const sstring& directory = "", bool readOnly = false);
+  explicit IntegerLists(RunContext& ctx, const std::string& directory = "", bool readOnly = false,
+                        const ListLimits& limits = {});
 
   void Append(RunContext& ctx, uint32_t listnum, int32_t value);
   // Counts up from 0.
@@ -129,6 +136,6 @@ class IntegerLists {
   std::vector<std::unique_ptr<List[]>> pages;  // of the loaded lists, pageSize lists each; null where none is loaded
   uint32_t nextListNum = 0;
   uint64_t memoryUsed = 0;
-  uint64_t memoryLimit;
+  ListLimits limits;
   bool isChanged = false;
 };

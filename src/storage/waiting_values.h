@@ -22,8 +22,7 @@ class WaitingValues {
 
   void Add(ListValue value) { recent.push_back(value); }
   bool IsEmpty() const { return recent.empty() && runEnds.empty(); }
-  // When waiting for more makes it no faster.
-  bool AreEnough() const { return recent.size() >= 1 << 22; }
+  size_t GetNumInMemory() const { return recent.size(); }
   // Moves the values from the memory to a nameless file in this directory.
   void MoveToFile(RunContext& ctx, const sstring& directory);
   // Hands out all values. Those of one list come in the order in which they were added.

@@ -64,7 +64,7 @@ IntegerLists& ColumnFiles::GetLists(RunContext& ctx) {
 IntegerLists& ColumnFiles::GetListsForWriting(RunContext& ctx) {
   if (!listsAreWritable) {
     lists.reset();  // it keeps writers away
-    lists = std::make_unique<IntegerLists>(ctx, GetListsDirectory(ctx), false);
+    lists = std::make_unique<IntegerLists>(ctx, GetListsDirectory(ctx), false, table.GetDatabase().GetListLimits());
     listsAreWritable = true;
   }
   return *lists;

@@ -57,7 +57,9 @@ class LocalFileTable final : public Table {
   void CutRows(RunContext& ctx, rownum_t count);
   // These put a new version in the place of all rows at once, with what was added.
   void Clear(RunContext& ctx) override;
-  void Sort(RunContext& ctx, const std::vector<SortKey>& keys) override;
+  void Sort(RunContext& ctx, const std::vector<SortKey>& keys) override { SortInRuns(ctx, keys, 4 << 20); }
+  // Sorts with no more than so many rows in memory at once.
+  void SortInRuns(RunContext& ctx, const std::vector<SortKey>& keys, rownum_t rowsPerRun);
   // A column that counts the rows from 1 is counted anew.
   void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter = noColumn);
 

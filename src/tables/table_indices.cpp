@@ -8,6 +8,7 @@
 #include "foundation/errors.h"
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
+#include "storage/database_files.h"
 #include "storage/integer_lists.h"
 #include "tables/local_file_table.h"
 #include "tables/row_rate.h"
@@ -162,7 +163,7 @@ bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t co
             ", starting from row ", index.rowsIndexed);
   const char* row = table.GetRows(ctx) + index.rowsIndexed * table.GetRowSize();
   if (index.rowsIndexed == 0) DeleteDirectoryTree(ctx, index.directory);
-  IntegerLists lists(ctx, index.directory);
+  IntegerLists lists(ctx, index.directory, false, table.GetDatabase().GetListLimits());
   const TableColumn& column = table.GetColumn(col);
   RowRate rate(ctx, "ADD INDEX " + index.name, index.rowsIndexed, numRows, "exit_index_after_rows");
   for (rownum_t n = index.rowsIndexed; n < numRows; n++, row += table.GetRowSize()) {

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr rownum_t rowsPerRun = 4 << 20;
-
 struct RowSorter {
   RunContext& ctx;
   size_t rowSize;
@@ -36,7 +34,7 @@ struct RowSorter {
     }
   }
 
-  void MergeRuns(const char* runs, rownum_t numRows, CachingBuffer& target) {
+  void MergeRuns(const char* runs, rownum_t numRows, rownum_t rowsPerRun, CachingBuffer& target) {
     struct Head {
       uint64_t value;  // of the first key
       const char* row;
@@ -68,7 +66,7 @@ struct RowSorter {
 
 }  // namespace
 
-void LocalFileTable::Sort(RunContext& ctx, const std::vector<SortKey>& keys) {
+void LocalFileTable::SortInRuns(RunContext& ctx, const std::vector<SortKey>& keys, rownum_t rowsPerRun) {
   std::string newDataPath = GetNewDataPath(ctx);
   RowSorter sorter{ctx, rowSize};
   for (const SortKey& key : keys) {
@@ -88,7 +86,7 @@ void LocalFileTable::Sort(RunContext& ctx, const std::vector<SortKey>& keys) {
     runs.Flush(ctx);
     if (!isOneRun) {
       CachingBuffer target(ctx, newDataPath, false);
-      sorter.MergeRuns(runs.GetBytes(ctx, 0, numRows * rowSize), numRows, target);
+      sorter.MergeRuns(runs.GetBytes(ctx, 0, numRows * rowSize), numRows, rowsPerRun, target);
       target.Flush(ctx);
     }
   }

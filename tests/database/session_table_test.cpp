@@ -23,7 +23,7 @@ struct Line {
 struct SessionTableTest : testing::Test, TestContext {
   SessionTableTest() {
     SetUpTestProfile(ctx, {});
-    files.emplace(installation.Path() + "main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
   }
 
   void MakeMainTable(const std::vector<Line>& log, size_t end) {

@@ -31,7 +31,7 @@ struct TotalsTest : testing::Test, TestContext {
       bool isFloat = name == std::string("float");
       SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", isFloat ? "float" : "int");
     }
-    files.emplace(installation + "Databases/test/main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
     table = NewLocalFileTable(ctx, *files, header.get(), "t");
     std::mt19937 random(1);
     for (rownum_t row = 0; row < rowCount; row++) {

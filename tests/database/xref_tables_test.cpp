@@ -36,7 +36,7 @@ struct XrefTablesTest : testing::Test, TestContext {
                            {"database.fields.date_time.suppress_bottom", "3"},
                            {"database.fields.visitors.type", "unique"},
                            {"database.fields.visitors.log_field", "hostname"}});
-    files.emplace(installation.Path() + "main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
     mainTable = NewTable(ctx, *files, "main_table",
                          {{"page", "database_itemnum", "page"},
                           {"bottomleveldate", "database_itemnum", "date_time"},

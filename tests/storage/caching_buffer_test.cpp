@@ -29,7 +29,7 @@ TEST_F(CachingBufferTest, KeepsWhatIsWrittenAnywhere) {
     ASSERT_EQ(buffer.GetFileSize(), expected.size());
     for (int i = 0; i < 3000; i++) {
       size_t length = 1 + random() % 100;
-      size_t position = i % 500 == 0 ? expected.size() + 3'000'000 : random() % (expected.size() + 200);
+      size_t position = i % 1000 == 0 ? expected.size() + 1'100'000 : random() % (expected.size() + 200);
       std::string bytes(length, static_cast<char>('a' + i % 26));
       if (position + length > expected.size()) expected.resize(position + length);
       expected.replace(position, length, bytes);

@@ -32,7 +32,7 @@ struct DatabaseFilesTest : testing::Test, TestContext {
 };
 
 TEST_F(DatabaseFilesTest, KnowTheFieldsAlsoWhenTheProfileIsGone) {
-  DatabaseFiles files(directory, GetDatabaseFieldSet(ctx), DatabaseFiles::ReadOnly);
+  DatabaseFiles files(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
   SetUpTestProfile(ctx, {});
   struct Case {
     const char* field;
@@ -63,14 +63,14 @@ TEST_F(DatabaseFilesTest, KnowTheFieldsAlsoWhenTheProfileIsGone) {
 }
 
 TEST_F(DatabaseFilesTest, KeepTheItemsOfEachFieldOnce) {
-  DatabaseFiles files(directory, GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+  DatabaseFiles files(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
   ItemNums& pages = files.GetItems(ctx, files.FindField("page"));
   EXPECT_EQ(pages.GetNumFromItem(ctx, "/a", true), 2u);
   EXPECT_EQ(&files.GetItems(ctx, files.FindField("ssession_page")), &pages);
   files.SaveItems(ctx);
 
   EXPECT_TRUE(std::filesystem::exists(directory + "/items/page/pool"));
-  DatabaseFiles others(directory, GetDatabaseFieldSet(ctx), DatabaseFiles::ReadOnly);
+  DatabaseFiles others(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
   EXPECT_STREQ(others.GetItems(ctx, others.FindField("page")).GetItemFromNum(ctx, 2), "/a");
   EXPECT_EQ(others.GetItems(ctx, others.FindField("host")).GetNumFromItem(ctx, "10.0.2.1", true), 0u);
 }

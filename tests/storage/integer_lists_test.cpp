@@ -11,7 +11,6 @@
 #include "support/full_disk.h"
 #include "support/killed_writer.h"
 #include "support/test_context.h"
-#include "support/test_profile.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -19,6 +18,9 @@ using testing::HasSubstr;
 namespace {
 
 struct IntegerListsTest : testing::Test, TestContext {
+  // The lists leave the memory now and then.
+  static constexpr ListLimits small = {.bytes = 1 << 20, .waitingValues = 100'000};
+
   ScratchDirectory scratch;
   sstring directory = scratch + "indices/page";
 
@@ -62,10 +64,9 @@ TEST_F(IntegerListsTest, JoinNeighboursToRanges) {
 
 // Everything that changes lists, at random, against sets.
 TEST_F(IntegerListsTest, HoldWhatWasPutIntoThem) {
-  SetUpTestProfile(ctx, {{"database.tuning.list_cache_size", "1MB"}});  // the lists leave the memory now and then
   std::map<uint32_t, std::set<int32_t>> expected;
   srandom(1);
-  auto lists = std::make_unique<IntegerLists>(ctx, directory);
+  auto lists = std::make_unique<IntegerLists>(ctx, directory, false, small);
   int32_t highest = 0;
   for (int i = 1; i <= 300'000; i++) {
     uint32_t listnum = random() % 4 ? random() % 5 : random() % 3000 * 10;
@@ -89,14 +90,13 @@ TEST_F(IntegerListsTest, HoldWhatWasPutIntoThem) {
       }
       if (i % 100'000 != 0) continue;
       lists.reset();
-      lists = std::make_unique<IntegerLists>(ctx, directory);
+      lists = std::make_unique<IntegerLists>(ctx, directory, false, small);
     }
   }
 }
 
 TEST_F(IntegerListsTest, ReadOneListWhileOthersChange) {
-  SetUpTestProfile(ctx, {{"database.tuning.list_cache_size", "1MB"}});
-  IntegerLists lists(ctx, directory);
+  IntegerLists lists(ctx, directory, false, small);
   for (int32_t value = 1; value <= 10'000; value++) lists.Append(ctx, 1, value * 2);
   int32_t expected = 2;
   IntegerLists::Cursor cursor;
@@ -110,11 +110,10 @@ TEST_F(IntegerListsTest, ReadOneListWhileOthersChange) {
 }
 
 // So many values that some of them wait in a file for their lists.
-TEST_F(IntegerListsTest, TakeMillionsOfValuesForThousandsOfLists) {
-  SetUpTestProfile(ctx, {{"database.tuning.list_cache_size", "1MB"}});
-  constexpr int32_t count = 11'000'000;
+TEST_F(IntegerListsTest, TakeManyValuesForThousandsOfLists) {
+  constexpr int32_t count = 500'000;
   auto listOf = [](int32_t value) { return static_cast<uint32_t>(value * uint64_t{7919} % 20'000); };
-  IntegerLists lists(ctx, directory);
+  IntegerLists lists(ctx, directory, false, small);
   for (int32_t value = 1; value <= count; value++) lists.Append(ctx, listOf(value), value);
   int32_t found = 0;
   for (uint32_t n = 0; n < 20'000; n++) {
@@ -296,12 +295,12 @@ TEST_F(IntegerListsTest, TellWhatIsWrong) {
 
 // Puts 1, 2, 3 ... into the lists. Reports before and after saving how many there are.
 void AppendForever(RunContext& ctx, const sstring& directory, const Report& report) {
-  IntegerLists lists(ctx, directory);
+  IntegerLists lists(ctx, directory, false, {.bytes = 100'000});
   int32_t value = 0;
   for (uint32_t n = 0; n < 7; n++) value = std::max(value, lists.GetMaxValue(ctx, n));
   for (;;) {
     // Now and then more than the memory has room for.
-    for (int32_t end = value + 1 + random() % (random() % 8 ? 300 : 300'000); value < end;) {
+    for (int32_t end = value + 1 + random() % (random() % 8 ? 300 : 50'000); value < end;) {
       value++;
       lists.Append(ctx, value / 3 % 7, value);
     }
@@ -312,7 +311,6 @@ void AppendForever(RunContext& ctx, const sstring& directory, const Report& repo
 }
 
 TEST_F(IntegerListsTest, SurviveAKilledWriter) {
-  SetUpTestProfile(ctx, {{"database.tuning.list_cache_size", "1MB"}});
   uint32_t last = 0;
   int savedOften = 0;
   for (int round = 0; round < 150; round++) {
@@ -333,7 +331,7 @@ TEST_F(IntegerListsTest, SurviveAKilledWriter) {
     for (uint32_t n = 0; n < 7; n++) ASSERT_EQ(Values(lists, n), expected[n]);
 
     savedOften += reports.size() > 4;
-    if (last > 1'000'000) {
+    if (last > 100'000) {
       std::filesystem::remove_all(directory.c_str());
       last = 0;
     }

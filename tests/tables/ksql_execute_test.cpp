@@ -4,6 +4,7 @@
 
 #include "support/full_disk.h"
 #include "tables/ksql/ksql_query.h"
+#include "tables/ksql/ksql_select.h"
 #include "tables/table_fixture.h"
 
 using testing::HasSubstr;
@@ -46,11 +47,13 @@ struct KSQLExecuteTest : TableFixture {
   std::string Run(const std::string& statement) {
     SCOPED_TRACE(statement);
     std::unique_ptr<LocalFileTable> table = KSQLQuery(ctx, statement).Execute(ctx, *database);
-    if (!table) return "no table";
+    return table ? GetText(*table) : "no table";
+  }
+  std::string GetText(LocalFileTable& table) {
     std::ostringstream text;
-    for (rownum_t row = 0; row < table->GetNumRows(); row++) {
-      for (colnum_t col = 0; col < table->GetNumColumns(); col++)
-        text << (col ? " " : "") << table->GetCellValueAsString(ctx, row, col);
+    for (rownum_t row = 0; row < table.GetNumRows(); row++) {
+      for (colnum_t col = 0; col < table.GetNumColumns(); col++)
+        text << (col ? " " : "") << table.GetCellValueAsString(ctx, row, col);
       text << '|';
     }
     return text.str();
@@ -138,6 +141,21 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("drop index www.example.com_pages on xref"), "no table");
   EXPECT_EQ(Run("drop table xref"), "no table");
   EXPECT_FALSE(Table::TableExists(ctx, *database, "xref"));
+}
+
+TEST_F(KSQLExecuteTest, FormsGroupsInParts) {
+  for (const char* statement : {
+           "select page, sum(bytes), count(page), set(visitor) from main_table group by page",
+           "select page, browser, max(seconds) from main_table group by page, browser",
+           "select seconds, min(bytes) from main_table where loadorder != 2 group by seconds",
+           "select sum(bytes) from main_table",
+           "select bytes, browser from main_table group by bytes order by bytes desc limit 2",
+       }) {
+    KSQLQuery query(ctx, statement);
+    for (uint32_t groupsAtOnce : {1, 2, 3})
+      EXPECT_EQ(GetText(*SelectIntoNewTable(ctx, *database, query, "parts", true, groupsAtOnce)), Run(statement))
+          << statement;
+  }
 }
 
 TEST_F(KSQLExecuteTest, InsertsAllRowsOrNone) {

@@ -222,20 +222,18 @@ TEST_F(LocalFileTableTest, TakesNoNoticeOfHalfARow) {
 }
 
 TEST_F(LocalFileTableTest, WorksBehindFourGigabytes) {
-  auto table = NewTable({{"a", "int"}, {"b", "int64"}});
-  // A descent in the first rows: the writer need not read the empty ones to see whether the columns ascend.
-  for (colnum_t col : {0, 1}) table->SetIntCell(ctx, 0, col, 1);
-  table->SetIntCell(ctx, 1, 0, 0);
+  auto table = NewTable({{"a", "float"}, {"b", "float"}});  // of integers the writer would read all rows once
+  table->SetFloatCell(ctx, 0, 0, 1);
   table->Close(ctx);
-  rownum_t rows = (uint64_t{5} << 30) / 12;
-  std::filesystem::resize_file(TableFile("data.tbl"), rows * 12);  // takes no space
+  rownum_t rows = (uint64_t{5} << 30) / 16;
+  std::filesystem::resize_file(TableFile("data.tbl"), rows * 16);  // takes no space
   table = Open(false);
   ASSERT_EQ(table->GetNumRows(), rows);
-  for (rownum_t row : {rows - 1, rows, rows + 1}) table->SetIntCell(ctx, row, 1, row);
+  for (rownum_t row : {rows - 1, rows, rows + 1}) table->SetFloatCell(ctx, row, 1, static_cast<double>(row));
   table->Close(ctx);
   table = Open();
-  EXPECT_EQ(table->GetIntCell(ctx, rows - 2, 1), 0);
-  for (rownum_t row : {rows - 1, rows, rows + 1}) EXPECT_EQ(table->GetIntCell(ctx, row, 1), row);
+  EXPECT_EQ(table->GetFloatCell(ctx, rows - 2, 1), 0);
+  for (rownum_t row : {rows - 1, rows, rows + 1}) EXPECT_EQ(table->GetFloatCell(ctx, row, 1), row);
 }
 
 TEST_F(LocalFileTableTest, LeavesReadersTheirRows) {

@@ -27,7 +27,7 @@ struct TableFixture : testing::Test, TestContext {
   }
 
   void OpenDatabase() {
-    database.emplace(installation + "Databases/test/main", GetDatabaseFieldSet(ctx), DatabaseFiles::ReadWrite);
+    database.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
   }
   // Gives an item a number if it has none.
   uint32_t ItemNum(const char* field, std::string_view item) {

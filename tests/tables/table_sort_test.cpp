@@ -109,13 +109,13 @@ TEST_F(TableSortTest, OrdersNullsAndSets) {
 
 TEST_F(TableSortTest, MergesWhatDoesNotFitIntoMemory) {
   auto table = NewTable({{"key", "int16"}, {"place", "int"}});
-  constexpr rownum_t rows = 9'000'000;  // three runs
+  constexpr rownum_t rows = 90'000;
   for (rownum_t row = 0; row < rows; row++) {
     char* cells = table->AddRows(ctx, 1);
     WriteIntCell(cells, table->GetColumn(0), random() % 1000);
     WriteIntCell(cells, table->GetColumn(1), row);
   }
-  table->Sort(ctx, {{0}});
+  table->SortInRuns(ctx, {{0}}, 40'000);
   ASSERT_EQ(table->GetNumRows(), rows);
   const char* cells = table->GetRows(ctx);
   int64_t lastKey = -1, lastPlace = -1, sum = 0;

@@ -10,14 +10,15 @@ constexpr int64_t endOfSmallValues = 1 << 22;
 
 }  // namespace
 
-KSQLGroups::KSQLGroups(Table& table, std::vector<colnum_t> columns)
+KSQLGroups::KSQLGroups(Table& table, std::vector<colnum_t> columns, uint32_t mostGroups)
     : table(table),
       columns(std::move(columns)),
+      mostGroups(mostGroups),
       keyLength(2 * this->columns.size()),
       groupOfKey(keyLength),
       numGroups(this->columns.empty() ? 1 : 0) {}
 
-std::span<const uint32_t> KSQLGroups::FindGroups(RunContext& ctx, std::span<const rownum_t> rows) {
+std::span<uint32_t> KSQLGroups::FindGroups(RunContext& ctx, std::span<const rownum_t> rows) {
   groups.assign(rows.size(), 0);
   if (columns.empty()) return groups;
   keys.resize(rows.size() * keyLength);
@@ -27,10 +28,13 @@ std::span<const uint32_t> KSQLGroups::FindGroups(RunContext& ctx, std::span<cons
     if (areItems && values[i] >= 0 && values[i] < endOfSmallValues) {
       if (static_cast<size_t>(values[i]) >= groupOfItem.size()) groupOfItem.resize(2 * values[i] + 1000);
       uint32_t& group = groupOfItem[values[i]];
-      if (group == 0) group = ++numGroups;
-      groups[i] = group - 1;
+      if (group == 0 && !IsFull()) group = ++numGroups;
+      groups[i] = group - 1;  // of 0 this is noGroup
+    } else if (const int32_t* key = &keys[i * keyLength]; IsFull()) {
+      const uint64_t* group = groupOfKey.FindValue(key);
+      groups[i] = group ? static_cast<uint32_t>(*group - 1) : noGroup;
     } else {
-      uint64_t& group = groupOfKey.GetValue(&keys[i * keyLength]);
+      uint64_t& group = groupOfKey.GetValue(key);
       if (group == 0) group = ++numGroups;
       groups[i] = static_cast<uint32_t>(group - 1);
     }

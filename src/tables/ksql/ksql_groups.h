@@ -10,11 +10,15 @@
 // which they appear.
 class KSQLGroups {
  public:
-  // Without columns all rows are one group, which exists from the beginning.
-  KSQLGroups(Table& table, std::vector<colnum_t> columns);
+  static constexpr uint32_t noGroup = static_cast<uint32_t>(-1);
 
-  // The group of each row. Good until the next call.
-  std::span<const uint32_t> FindGroups(RunContext& ctx, std::span<const rownum_t> rows);
+  // Without columns all rows are one group, which exists from the beginning.
+  KSQLGroups(Table& table, std::vector<colnum_t> columns, uint32_t mostGroups);
+
+  // The group of each row. When there are as many groups as there may be, rows of others have none. Good until the next
+  // call.
+  std::span<uint32_t> FindGroups(RunContext& ctx, std::span<const rownum_t> rows);
+  bool IsFull() const { return numGroups == mostGroups; }
   uint32_t GetNumGroups() const { return numGroups; }
 
  private:
@@ -22,6 +26,7 @@ class KSQLGroups {
 
   Table& table;
   const std::vector<colnum_t> columns;
+  const uint32_t mostGroups;
   const size_t keyLength;  // two integers for each column
   MultiIntegerHashMap groupOfKey;
   std::vector<uint32_t> groupOfItem;  // + 1, of the small values when there is one column

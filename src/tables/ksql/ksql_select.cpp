@@ -24,6 +24,38 @@ bool FormsGroups(const KSQLQuery& query) {
   return query.aggregated || !query.groupByColumns.empty();
 }
 
+class RowsToReadAgain {
+ public:
+  explicit RowsToReadAgain(rownum_t rowCount) : rowCount(rowCount) {}
+
+  bool IsEmpty() const { return count == 0; }
+  void Add(rownum_t row) {
+    if (flags.empty()) flags.resize(rowCount);
+    flags[row] = true;
+    count++;
+  }
+  // Hands them out in their order, some at once. Those that are added again meanwhile stay.
+  template <class Take>
+  void TakeAll(Take take) {
+    constexpr size_t rowsAtOnce = 1024;
+    std::vector<rownum_t> rows;
+    for (rownum_t row = 0; row < flags.size(); row++) {
+      if (flags[row]) rows.push_back(row);
+      bool isEnough = rows.size() == rowsAtOnce || (row + 1 == flags.size() && !rows.empty());
+      if (!isEnough) continue;
+      for (rownum_t taken : rows) flags[taken] = false;
+      count -= rows.size();
+      take(rows);
+      rows.clear();
+    }
+  }
+
+ private:
+  const rownum_t rowCount;
+  std::vector<bool> flags;
+  rownum_t count = 0;
+};
+
 class Selection {
  public:
   Selection(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values,
@@ -52,16 +84,36 @@ class Selection {
     });
   }
 
-  void FormGroups() {
+  // When there are more groups than may be in memory, the rows of the others wait, and are read again when the first
+  // ones have been written. So the groups keep the order in which they appear.
+  void FormGroups(uint32_t groupsAtOnce) {
     std::vector<colnum_t> keys;
     for (const KSQLColumn& column : query.groupByColumns) keys.push_back(FindKSQLColumn(ctx, source, column));
-    KSQLGroups groups(source, keys);
-    ForEachMatch([&](std::span<const rownum_t> rows) {
-      std::span<const uint32_t> groupOfRow = groups.FindGroups(ctx, rows);
-      for (auto& column : columns) column->Add(ctx, rows, groupOfRow);
-      return true;
-    });
-    WriteRows(groups.GetNumGroups());
+    RowsToReadAgain later(source.GetNumRows());
+    bool isFirstPart = true;
+    do {
+      KSQLGroups groups(source, keys, groupsAtOnce);
+      std::vector<rownum_t> kept;
+      auto add = [&](std::span<const rownum_t> rows) {
+        std::span<uint32_t> groupOfRow = groups.FindGroups(ctx, rows);
+        if (groups.IsFull()) {
+          kept.clear();
+          for (size_t i = 0; i < rows.size(); i++) {
+            if (groupOfRow[i] == KSQLGroups::noGroup) {
+              later.Add(rows[i]);
+            } else {
+              groupOfRow[kept.size()] = groupOfRow[i];
+              kept.push_back(rows[i]);
+            }
+          }
+          rows = kept;
+        }
+        for (auto& column : columns) column->Add(ctx, rows, groupOfRow.first(rows.size()));
+        return true;
+      };
+      std::exchange(isFirstPart, false) ? ForEachMatch(add) : later.TakeAll(add);
+      WriteRows(groups.GetNumGroups());
+    } while (!later.IsEmpty());
   }
 
   void SortRows() {
@@ -125,12 +177,12 @@ class Selection {
 };
 
 void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values,
-                 LocalFileTable& target) {
+                 LocalFileTable& target, uint32_t groupsAtOnce = mostGroupsInMemory) {
   const RowRange limit = GetLimit(query);
   const bool limitsAtEnd = FormsGroups(query) || !query.orderBy.empty();
   Selection selection(ctx, query, source, values, target);
   if (FormsGroups(query)) {
-    selection.FormGroups();
+    selection.FormGroups(groupsAtOnce);
   } else {
     selection.CopyRows(limitsAtEnd ? RowRange() : limit);
   }
@@ -149,14 +201,14 @@ void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const sstring& n
 }  // namespace
 
 std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query,
-                                                   const std::string& name, bool isTemporary) {
+                                                   const std::string& name, bool isTemporary, uint32_t groupsAtOnce) {
   RequireOtherTable(ctx, query, name);
   std::unique_ptr<Table> source = GetJoinedTable(ctx, database, query);
   std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
   ScopedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
   std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name);
   target->SetDropOnClose(isTemporary);
-  WriteResult(ctx, query, *source, values, *target);
+  WriteResult(ctx, query, *source, values, *target, groupsAtOnce);
   return target;
 }
 

@@ -169,8 +169,13 @@ class SetColumn final : public ResultColumn {
 
   void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t) override {
     RemoveRepetitions();
-    for (uint64_t value : values)
-      target.AddSetValue(ctx, firstRow + (value >> 32), col, static_cast<int32_t>(value & 0xFFFFFFFF));
+    std::vector<int32_t> valuesOfGroup;
+    for (auto next = values.begin(); next != values.end();) {
+      const uint64_t group = *next >> 32;
+      valuesOfGroup.clear();
+      for (; next != values.end() && *next >> 32 == group; ++next) valuesOfGroup.push_back(static_cast<int32_t>(*next));
+      target.SetIntCell(ctx, firstRow + group, col, target.AddSet(ctx, col, valuesOfGroup));
+    }
     values.clear();
   }
 

@@ -56,11 +56,12 @@ void RowFilter::TakeCandidates(RunContext& ctx) {
     nextCandidate += count;
     return;
   }
-  bool knowsItsLength = table.IsLocal() || table.IsJoin();
-  while (nextRange < ranges.size() && rows.size() < rowsAtOnce) {
+  const bool knowsItsLength = table.IsLocal() || table.IsJoin();
+  for (; nextRange < ranges.size() && rows.size() < rowsAtOnce; nextRange++) {
     auto& [first, end] = ranges[nextRange];
-    if (!knowsItsLength && first < end && !table.RowExists(ctx, first)) end = first;
-    first < end ? rows.push_back(first++) : void(nextRange++);
+    const rownum_t stop = std::min(end, first + rowsAtOnce - rows.size());
+    for (; first < stop && (knowsItsLength || table.RowExists(ctx, first)); first++) rows.push_back(first);
+    if (first == stop && stop < end) break;
   }
 }
 
