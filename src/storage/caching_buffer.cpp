@@ -9,14 +9,14 @@ namespace {
 
 constexpr size_t largestTail = 1 << 20;
 
-sstring CreatedIfMissing(RunContext& ctx, const sstring& path, bool readOnly) {
+std::string CreatedIfMissing(RunContext& ctx, const std::string& path, bool readOnly) {
   if (readOnly && !FileExists(ctx, path)) ScopedFile(ctx, path, "ab").Close();
   return path;
 }
 
 }  // namespace
 
-CachingBuffer::CachingBuffer(RunContext& ctx, const sstring& path, bool readOnly)
+CachingBuffer::CachingBuffer(RunContext& ctx, const std::string& path, bool readOnly)
     : pathname(path),
       readOnly(readOnly),
       file(ctx, CreatedIfMissing(ctx, path, readOnly), readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite) {}

@@ -11,7 +11,7 @@
 class CachingBuffer {
  public:
   // A file that does not exist is made, also to be read only: it is empty then.
-  CachingBuffer(RunContext& ctx, const sstring& path, bool readOnly);
+  CachingBuffer(RunContext& ctx, const std::string& path, bool readOnly);
   CachingBuffer(const CachingBuffer&) = delete;
   CachingBuffer& operator=(const CachingBuffer&) = delete;
 
@@ -50,7 +50,7 @@ class CachingBuffer {
   char* Extend(RunContext& ctx, uint64_t position, size_t length);
   [[noreturn]] void RaiseReadOnly(RunContext& ctx);
 
-  sstring pathname;
+  std::string pathname;
   bool readOnly;
   MappedFile file;
   std::vector<char> tail;  // what follows the end of the file; 0 from tailBytes on

@@ -4,6 +4,7 @@
 
 #include "config/size_units.h"
 #include "fields/database_fields.h"
+#include "foundation/sstring.h"
 
 namespace {
 

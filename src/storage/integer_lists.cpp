@@ -316,7 +316,7 @@ void IntegerLists::ForgetLists() {
   memoryUsed = 0;
 }
 
-void IntegerLists::SaveToDirectory(RunContext& ctx, const sstring& directory) {
+void IntegerLists::SaveToDirectory(RunContext& ctx, const std::string& directory) {
   AddWaiting(ctx);
   files.emplace(ctx, directory, false);
   for (uint32_t n = 0; n < files->GetNumLists(); n++) {

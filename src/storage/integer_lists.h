@@ -82,7 +82,7 @@ class IntegerLists {
   // Brings all changes to the files. What was not saved is forgotten at the end.
   void Save(RunContext& ctx);
   // Gives lists that live in memory a directory, and saves them there in the place of others.
-  void SaveToDirectory(RunContext& ctx, const sstring& directory);
+  void SaveToDirectory(RunContext& ctx, const std::string& directory);
 
   uint64_t GetDiskSize() const { return files ? files->GetDiskSize() : 0; }
   uint64_t GetMemorySize() const { return memoryUsed; }
@@ -93,7 +93,7 @@ class IntegerLists {
   Statistics GetListsStatistics(RunContext& ctx);
   void Dump(RunContext& ctx, std::ostream& out);
   // Shows such a tree of the items of a field on the console.
-  void PrintHierarchy(RunContext& ctx, const sstring& fieldName, ItemNums& items);
+  void PrintHierarchy(RunContext& ctx, const std::string& fieldName, ItemNums& items);
 
  private:
   // A list that was changed since it was read from the files. Its elements are the first ones there, then the added.
@@ -117,7 +117,7 @@ class IntegerLists {
   uint32_t GetNumLists() const;
   bool ReadRun(RunContext& ctx, Cursor& cursor);
 
-  sstring GetName() const { return files ? files->GetDirectory() : "in memory"; }
+  std::string GetName() const { return files ? files->GetDirectory() : "in memory"; }
   void CheckWritable(RunContext& ctx);
   void AddWaiting(RunContext& ctx);
   void Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);

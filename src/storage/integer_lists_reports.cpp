@@ -29,7 +29,7 @@ void IntegerLists::Dump(RunContext& ctx, std::ostream& out) {
   }
 }
 
-void IntegerLists::PrintHierarchy(RunContext& ctx, const sstring& fieldName, ItemNums& items) {
+void IntegerLists::PrintHierarchy(RunContext& ctx, const std::string& fieldName, ItemNums& items) {
   auto textOf = [&](uint32_t itemnum) {
     const char* text = items.GetItemFromNum(ctx, itemnum);
     return "\"" + std::string(text ? text : "") + "\" (" + std::to_string(itemnum) + ")";

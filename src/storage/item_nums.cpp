@@ -5,6 +5,7 @@
 
 #include "foundation/errors.h"
 #include "foundation/file_trees.h"
+#include "foundation/sstring.h"
 
 // The files of ItemTexts, and "index", that of ItemIndex. Where IP addresses are packed (packed_ip_address.h), each
 // other text has a byte 2 in front.

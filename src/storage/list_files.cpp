@@ -56,7 +56,7 @@ char* WriteInteger(char* place, Integer value) {
 
 }  // namespace
 
-ListFiles::ListFiles(RunContext& ctx, const sstring& path, bool readOnly) : directory(path), readOnly(readOnly) {
+ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : directory(path), readOnly(readOnly) {
   if (!directory.ends_with('/')) directory += "/";
   if (readOnly && !FileExists(ctx, directory + "header.dat"))
     RaiseText(ctx, "Internal error: mapping '" + path + "' read-only, but it does not exist");

@@ -22,9 +22,9 @@ class ListFiles {
   };
 
   // Waits for the lock. A writer makes what does not exist.
-  ListFiles(RunContext& ctx, const sstring& directory, bool readOnly);
+  ListFiles(RunContext& ctx, const std::string& directory, bool readOnly);
 
-  const sstring& GetDirectory() const { return directory; }
+  const std::string& GetDirectory() const { return directory; }
   uint32_t GetNumLists() const { return numLists; }
   // The empty entry for a list that the files do not have.
   Entry GetEntry(uint32_t listnum) const;
@@ -71,7 +71,7 @@ class ListFiles {
   uint64_t TakeArea(RunContext& ctx, uint32_t max);
   int32_t* Area(uint64_t offset) const;
 
-  sstring directory;  // with a "/" at its end
+  std::string directory;  // with a "/" at its end
   bool readOnly;
   std::optional<FileLock> lock;
   std::optional<MappedFile> header;

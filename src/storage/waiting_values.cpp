@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-void WaitingValues::MoveToFile(RunContext& ctx, const sstring& directory) {
+void WaitingValues::MoveToFile(RunContext& ctx, const std::string& directory) {
   SortByBlock();
   if (!file) {
-    sstring path = directory + "waiting.dat";
+    std::string path = directory + "waiting.dat";
     unlink(path.c_str());
     file.emplace(ctx, path, MappedFile::ReadWrite);
     unlink(path.c_str());

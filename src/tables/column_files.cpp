@@ -3,6 +3,7 @@
 #include "config/node_access.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
+#include "foundation/sstring.h"
 #include "storage/database_files.h"
 #include "tables/local_file_table.h"
 #include "tables/table_directory.h"

@@ -10,7 +10,7 @@
 #include "foundation/errors.h"
 #include "foundation/system_facts.h"
 
-FileWatch::FileWatch(RunContext& ctx, const sstring& path)
+FileWatch::FileWatch(RunContext& ctx, const std::string& path)
     : path(path), descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
   if (descriptor < 0) RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
 }

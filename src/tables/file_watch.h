@@ -2,14 +2,12 @@
 
 #include <string>
 
-#include "foundation/sstring.h"
-
 class RunContext;
 
 // Remembers the file or directory to which a path leads, to notice when another one has taken its place.
 class FileWatch {
  public:
-  FileWatch(RunContext& ctx, const sstring& path);
+  FileWatch(RunContext& ctx, const std::string& path);
   ~FileWatch();
   FileWatch(const FileWatch&) = delete;
   FileWatch& operator=(const FileWatch&) = delete;
@@ -19,9 +17,9 @@ class FileWatch {
   void Hold() const;
   static bool IsHeld(const std::string& directory);
   // Leads to the same file or directory after it was moved, too, as long as this object lives.
-  sstring GetLastingPath() const { return "/proc/self/fd/" + std::to_string(descriptor); }
+  std::string GetLastingPath() const { return "/proc/self/fd/" + std::to_string(descriptor); }
 
  private:
-  sstring path;
+  std::string path;
   int descriptor;  // keeps the number of the file from being used again
 };

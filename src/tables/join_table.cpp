@@ -4,20 +4,21 @@
 
 #include "config/node_access.h"
 #include "foundation/errors.h"
+#include "foundation/sstring.h"
 
 namespace {
 
 constexpr size_t rowsAtOnce = 4096;
 
-sstring GetSourceTableName(Table& table, colnum_t col) {
-  const sstring& name = table.GetColumn(col).tableName;
-  return name.empty() ? sstring(table.GetName()) : name;
+std::string GetSourceTableName(Table& table, colnum_t col) {
+  const std::string& name = table.GetColumn(col).tableName;
+  return name.empty() ? std::string(table.GetName()) : name;
 }
 
 void AddColumns(RunContext& ctx, ConfigNode* header, Table& table) {
   for (colnum_t col = 0; col < table.GetNumColumns(); col++) {
     const TableColumn& column = table.GetColumn(col);
-    sstring tableName = GetSourceTableName(table, col);
+    std::string tableName = GetSourceTableName(table, col);
     ConfigNode* node = table.GetHeader()->GetSubnodeByNumber(ctx, col)->Clone(ctx);
     node->SetName(ctx, (tableName + ":" + column.name));
     SetNodeString(ctx, node, "table_field_name", column.name);

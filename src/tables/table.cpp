@@ -7,6 +7,7 @@
 #include "config/process_state.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
+#include "foundation/sstring.h"
 #include "storage/database_files.h"
 #include "storage/integer_lists.h"
 #include "tables/table_directory.h"
@@ -32,7 +33,8 @@ bool ResolvesItemnums(RunContext& ctx) {
 }
 
 [[noreturn]] void RaiseNoField(RunContext& ctx, const char* operation, colnum_t col) {
-  RaiseText(ctx, sstring("Internal: Table::") + operation + "(); columnDbfieldnums[" + std::to_string(col) + "]: -1");
+  RaiseText(ctx,
+            std::string("Internal: Table::") + operation + "(); columnDbfieldnums[" + std::to_string(col) + "]: -1");
 }
 
 }  // namespace
@@ -51,7 +53,7 @@ void Table::ReadDescription(RunContext& ctx) {
     column.tableFieldName = OptionText(ctx, node, "table_field_name", "");
     column.tableName = OptionText(ctx, node, "table_name", "");
     column.tableAlias = OptionText(ctx, node, "table_alias", "");
-    column.name = column.tableFieldName.empty() ? sstring(node->GetName()) : column.tableFieldName;
+    column.name = column.tableFieldName.empty() ? std::string(node->GetName()) : column.tableFieldName;
     column.autoIncrement = OptionBool(ctx, node, "auto_increment", false);
     std::string_view fieldName = OptionText(ctx, node, "field_name", "_none");
     column.dbfieldnum = database.FindField(OptionText(ctx, node, "database_field_name", fieldName));
@@ -65,7 +67,7 @@ void Table::ReadColumnType(RunContext& ctx, ConfigNode* node, TableColumn& colum
   std::string_view text = type->GetText(ctx);
   auto found =
       std::find_if(std::begin(typeTexts), std::end(typeTexts), [&](auto& entry) { return entry.text == text; });
-  if (found == std::end(typeTexts)) RaiseText(ctx, "Unknown table_field_type: '" + sstring(text) + "' in " + name);
+  if (found == std::end(typeTexts)) RaiseText(ctx, "Unknown table_field_type: '" + std::string(text) + "' in " + name);
   column.type = found->type;
   column.integerBytes = found->bytes;
   if (column.type != tct_int) return;
@@ -124,8 +126,8 @@ std::string Table::GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t 
 
 void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, std::string_view text) {
   const TableColumn& column = columns[col];
-  sstring attempt = "Attempt to set value of cell (" + std::to_string(row) + ", " + std::to_string(col) +
-                    ") in table " + name + " to the string value '" + sstring(text) + "', but it is an ";
+  std::string attempt = "Attempt to set value of cell (" + std::to_string(row) + ", " + std::to_string(col) +
+                        ") in table " + name + " to the string value '" + std::string(text) + "', but it is an ";
   switch (column.type) {
     case tct_int:
       RaiseText(ctx, attempt + "integer column");
@@ -186,7 +188,7 @@ const char* Table::TableColumnTypeToString(TableColumnType type) {
 }
 
 void Table::RaiseReadOnly(RunContext& ctx, const char* what) {
-  RaiseText(ctx, sstring("Attempt to ") + what + " read-only " + GetKind());
+  RaiseText(ctx, std::string("Attempt to ") + what + " read-only " + GetKind());
 }
 void Table::SetIntCell(RunContext& ctx, rownum_t, colnum_t, int64_t) {
   RaiseReadOnly(ctx, "set integer cell in");
@@ -215,7 +217,7 @@ bool Table::TableExists(RunContext& ctx, const DatabaseFiles& database, std::str
 }
 
 void Table::DropTable(RunContext& ctx, const DatabaseFiles& database, std::string_view name, bool mustExist) {
-  sstring directory = GetTableDirectory(ctx, database, name);
+  std::string directory = GetTableDirectory(ctx, database, name);
   if (FileExists(ctx, directory)) {
     RemoveTableDirectory(ctx, directory);
   } else if (mustExist) {

@@ -5,11 +5,11 @@
 #include <memory>
 #include <ostream>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "config/config_node.h"
-#include "foundation/sstring.h"
 
 class DatabaseFiles;
 class IntegerLists;
@@ -41,12 +41,12 @@ enum TableColumnType {
 struct TableColumn {
   TableColumnType type = tct_int;
   int dbfieldnum = -1;  // the database field whose items the column holds; -1 without one
-  sstring name;
-  bool autoIncrement = false;     // a null that is stored becomes the next number
-  uint32_t integerBytes = 4;      // 1, 2, 4 or 8
-  uint32_t offset = 0;            // of the cell in a row of a file table
-  sstring tableFieldName;         // how queries call the column, empty until somebody says so:
-  sstring tableName, tableAlias;  // <table or alias>.<field>
+  std::string name;
+  bool autoIncrement = false;         // a null that is stored becomes the next number
+  uint32_t integerBytes = 4;          // 1, 2, 4 or 8
+  uint32_t offset = 0;                // of the cell in a row of a file table
+  std::string tableFieldName;         // how queries call the column, empty until somebody says so:
+  std::string tableName, tableAlias;  // <table or alias>.<field>
 
   bool IsInteger() const { return type != tct_float; }  // read with GetIntCell
 };
@@ -149,7 +149,7 @@ class Table {
   Table(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header);
 
   DatabaseFiles& database;
-  sstring name;  // in small letters
+  std::string name;  // in small letters
   rownum_t numRows = 0;
 
  private:

@@ -8,13 +8,14 @@
 #include "foundation/file_lock.h"
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
+#include "foundation/sstring.h"
 #include "storage/database_files.h"
 
 namespace {
 
 // Waits for those who use the indices now.
 struct NoIndexUsers {
-  NoIndexUsers(RunContext& ctx, const sstring& directory) : lock(GetIndexLockPath(directory)) {
+  NoIndexUsers(RunContext& ctx, const std::string& directory) : lock(GetIndexLockPath(directory)) {
     if (FileExists(ctx, directory)) lock.Acquire(ctx);
   }
   FileLock lock;
@@ -27,21 +28,21 @@ void CheckTableFileName(RunContext& ctx, std::string_view name) {
     RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {name});
 }
 
-sstring GetTableDirectory(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {
+std::string GetTableDirectory(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {
   CheckTableFileName(ctx, name);
-  return database.GetDirectory() + "Tables/" + ToLowerASCII(sstring(name));
+  return database.GetDirectory() + "Tables/" + ToLowerASCII(std::string(name));
 }
 
-sstring GetIndexLockPath(const sstring& tableDirectory) {
+std::string GetIndexLockPath(const std::string& tableDirectory) {
   return tableDirectory + "/index.lock";
 }
 
-void RemoveTableDirectory(RunContext& ctx, const sstring& directory) {
+void RemoveTableDirectory(RunContext& ctx, const std::string& directory) {
   NoIndexUsers noIndexUsers(ctx, directory);
   MoveToDeleteMe(ctx, directory);
 }
 
-void ReplaceTableDirectory(RunContext& ctx, const sstring& directory, const sstring& newDirectory) {
+void ReplaceTableDirectory(RunContext& ctx, const std::string& directory, const std::string& newDirectory) {
   NoIndexUsers noIndexUsers(ctx, directory);
   // Works when there is no older table.
   if (rename(newDirectory.c_str(), directory.c_str()) == 0) return;

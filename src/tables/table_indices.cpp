@@ -47,7 +47,7 @@ constexpr rownum_t largestIndexedTable = IntegerLists::endOfList - 1;
 
 constexpr rownum_t fewRows = 10'000;  // reading them is faster than opening an index
 
-sstring GetChangesLockPath(const sstring& tableDirectory) {
+std::string GetChangesLockPath(const std::string& tableDirectory) {
   return tableDirectory + "/changes.lock";
 }
 

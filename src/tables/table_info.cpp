@@ -4,7 +4,7 @@
 #include "config/cfg_writer.h"
 #include "foundation/files.h"
 
-TableInfo::TableInfo(RunContext& ctx, const sstring& tableDirectory, Purpose purpose)
+TableInfo::TableInfo(RunContext& ctx, const std::string& tableDirectory, Purpose purpose)
     : path(tableDirectory + "/info.cfg"), node(ctx, NewNode(ctx, nullptr, "info")) {
   if (purpose == Change) lock.emplace(ctx, tableDirectory + "/info.lock");
   if (auto text = ReadFileIfExists(ctx, path)) ReadConfigFromString(ctx, node.get(), *text, path);

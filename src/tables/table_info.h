@@ -28,7 +28,7 @@ class TableInfo {
   enum Purpose { Look, Change };
 
   // A change keeps all others waiting as long as the object lives.
-  TableInfo(RunContext& ctx, const sstring& tableDirectory, Purpose purpose);
+  TableInfo(RunContext& ctx, const std::string& tableDirectory, Purpose purpose);
   void Write(RunContext& ctx);
 
   ConfigNode* operator->() const { return node.get(); }
@@ -43,7 +43,7 @@ class TableInfo {
 
  private:
   std::optional<FileLock> lock;
-  sstring path;
+  std::string path;
   ScopedNode node;
 };
 

@@ -136,7 +136,7 @@ class Compiler {
     if (leftIsColumn) return CompareWithConstant(FindColumn(condition.left), condition.type, condition.right);
     if (rightIsColumn) return CompareWithConstant(FindColumn(condition.right), Mirror(condition.type), condition.left);
 
-    const sstring &left = condition.left.constant, &right = condition.right.constant;
+    const std::string &left = condition.left.constant, &right = condition.right.constant;
     std::optional<Number> leftNumber = ReadNumber(ctx, left), rightNumber = ReadNumber(ctx, right);
     if (!leftNumber || !rightNumber) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_NO_COLUMN", {left, right});
     return Make<ConstantCondition>(Compare(condition.type, leftNumber->exact, rightNumber->exact));
@@ -154,7 +154,7 @@ class Compiler {
     return Make<ComparisonWithConstant<int64_t>>(col, type, number.whole);
   }
 
-  std::unique_ptr<CompiledCondition> CompareWithItem(colnum_t col, Type type, const sstring& text) {
+  std::unique_ptr<CompiledCondition> CompareWithItem(colnum_t col, Type type, const std::string& text) {
     if (type != Type::Equal && type != Type::NotEqual)
       RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_ITEMS_HAVE_NO_ORDER", {table.GetColumnName(col), text});
     uint32_t itemnum = FindItem(col, text);
@@ -164,7 +164,7 @@ class Compiler {
     return Make<ComparisonWithConstant<int64_t>>(col, type, itemnum == 0 ? noItem : itemnum);
   }
 
-  uint32_t FindItem(colnum_t col, const sstring& text) {
+  uint32_t FindItem(colnum_t col, const std::string& text) {
     if (table.GetColumnType(col) == tct_custom_itemnum)
       return table.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, false);
     int field = table.GetColumn(col).dbfieldnum;

@@ -4,12 +4,10 @@
 #include <string>
 #include <vector>
 
-#include "foundation/sstring.h"
-
 // A column as a query calls it, in small letters like all names.
 struct KSQLColumn {
-  sstring tableName;  // or an alias of it; empty when the query leaves it out
-  sstring columnName;
+  std::string tableName;  // or an alias of it; empty when the query leaves it out
+  std::string columnName;
 
   // As it stands in a query.
   std::string ToText() const;
@@ -22,7 +20,7 @@ struct KSQLOperand {
   enum class Kind { Column, Number, Text };
   Kind kind = Kind::Number;
   KSQLColumn column;
-  sstring constant;  // as it was written, without the quotes
+  std::string constant;  // as it was written, without the quotes
 
   void AppendTo(std::string& text) const;
   bool operator==(const KSQLOperand&) const = default;

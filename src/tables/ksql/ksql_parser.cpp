@@ -3,6 +3,7 @@
 
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
+#include "foundation/sstring.h"
 #include "tables/ksql/ksql_query.h"
 #include "tables/ksql/ksql_tokens.h"
 
@@ -58,7 +59,7 @@ class KSQLParser {
   void ReadSelectList();
   void ReadSelectColumn();
   void ReadAggregation(KSQLSelectColumn& column);
-  void ReadTableAndAlias(sstring& name, sstring& alias);
+  void ReadTableAndAlias(std::string& name, std::string& alias);
   void ReadJoins();
   void ReadJoinCondition(KSQLJoin& join);
   void ReadGroupBy();
@@ -73,8 +74,8 @@ class KSQLParser {
   KSQLOperand ReadOperand();
 
   KSQLColumn ReadColumn();
-  sstring ReadDottedName();
-  sstring ReadName();
+  std::string ReadDottedName();
+  std::string ReadName();
   uint64_t ReadNumber();
 
   const KSQLToken& Next(size_t ahead = 0) const { return tokens[std::min(position + ahead, tokens.size() - 1)]; }
@@ -274,7 +275,7 @@ void KSQLParser::ReadAggregation(KSQLSelectColumn& column) {
   Expect(")");
 }
 
-void KSQLParser::ReadTableAndAlias(sstring& name, sstring& alias) {
+void KSQLParser::ReadTableAndAlias(std::string& name, std::string& alias) {
   name = ReadDottedName();
   if (IsNameNext()) alias = ReadName();
 }
@@ -456,18 +457,18 @@ KSQLColumn KSQLParser::ReadColumn() {
   while (Take(".")) {
     column.tableName += column.tableName.empty() ? "" : ".";
     column.tableName += column.columnName;
-    column.columnName = Next().kind == Kind::Word ? sstring(tokens[position++].text) : ReadName();
+    column.columnName = Next().kind == Kind::Word ? std::string(tokens[position++].text) : ReadName();
   }
   return column;
 }
 
-sstring KSQLParser::ReadDottedName() {
-  sstring name = ReadName();
+std::string KSQLParser::ReadDottedName() {
+  std::string name = ReadName();
   while (Take(".")) name += "." + ReadName();
   return name;
 }
 
-sstring KSQLParser::ReadName() {
+std::string KSQLParser::ReadName() {
   if (!IsNameNext() || Next().text.empty()) RaiseExpected("a name");
   return ToLowerASCII(tokens[position++].text);
 }
@@ -507,7 +508,7 @@ void KSQLParser::RaiseExpected(std::string_view what) {
 
 }  // namespace
 
-KSQLQuery::KSQLQuery(RunContext& ctx, const sstring& queryText) : queryText(queryText) {
+KSQLQuery::KSQLQuery(RunContext& ctx, const std::string& queryText) : queryText(queryText) {
   DebugLine(ctx, 'q', "Parsing KSQL query: '", queryText, "'");
   const std::string_view text = TrimLeadingWhitespace(queryText);
   // It may name a profile, whose name can be anything.

@@ -28,7 +28,7 @@ void AppendList(std::string& text, const Entries& entries, Append append) {
   }
 }
 
-void AppendTableAndAlias(std::string& text, const sstring& name, const sstring& alias) {
+void AppendTableAndAlias(std::string& text, const std::string& name, const std::string& alias) {
   AppendKSQLName(text, name);
   text += ' ';
   if (!alias.empty()) AppendKSQLName(text, alias);
@@ -104,7 +104,7 @@ void AppendSource(std::string& text, const KSQLQuery& query) {
 
 }  // namespace
 
-sstring KSQLQuery::RebuildQueryString() const {
+std::string KSQLQuery::RebuildQueryString() const {
   std::string text;
   switch (queryType) {
     case KSQLQueryType::Use:
@@ -183,13 +183,13 @@ const char* GetTypeName(const KSQLQuery& query) {
   return "";
 }
 
-void DumpLine(std::ostream& out, const char* label, const sstring& value) {
+void DumpLine(std::ostream& out, const char* label, const std::string& value) {
   if (!value.empty()) out << label << value << '\n';
 }
 
 void DumpSelectColumn(std::ostream& out, const KSQLSelectColumn& column) {
   const char* separator = "  ";
-  auto write = [&](const char* label, const sstring& value) {
+  auto write = [&](const char* label, const std::string& value) {
     if (value.empty()) return;
     out << separator << label << value;
     separator = "; ";

@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <memory>
 #include <ostream>
+#include <string>
 #include <vector>
 
-#include "foundation/sstring.h"
 #include "tables/ksql/ksql_condition.h"
 
 class DatabaseFiles;
@@ -31,14 +31,14 @@ enum class KSQLAggregationOperator { None, Set, Sum, Max, Min, Avg, Count };
 struct KSQLSelectColumn {
   KSQLColumn column;
   KSQLAggregationOperator aggregationOperator = KSQLAggregationOperator::None;  // Set for count(distinct ...)
-  sstring asColumnName;
+  std::string asColumnName;
 
   bool operator==(const KSQLSelectColumn&) const = default;
 };
 
 struct KSQLCreateColumn {
-  sstring columnName;
-  sstring columnType;  // int, int8, int16, int32, int64, float or set; a sum of many rows needs int64
+  std::string columnName;
+  std::string columnType;  // int, int8, int16, int32, int64, float or set; a sum of many rows needs int64
   bool autoIncrement = false;
 
   bool operator==(const KSQLCreateColumn&) const = default;
@@ -49,8 +49,8 @@ enum class KSQLJoinType { LeftJoin, InnerJoin };
 // A row finds at most one row of the joined table. "right join" means the inner join: so reports use it.
 struct KSQLJoin {
   KSQLJoinType joinType = KSQLJoinType::InnerJoin;
-  sstring joinTableName;
-  sstring joinTableAlias;
+  std::string joinTableName;
+  std::string joinTableAlias;
   KSQLColumn leftColumn, rightColumn;  // the two sides of "on x = y" as they were written
   KSQLCondition joinCondition;         // what follows as "and ..."; True when nothing does
 
@@ -75,19 +75,19 @@ struct KSQLOrderBy {
 // Letters of names may be small or capital; in double quotes a name may be anything.
 struct KSQLQuery {
   // Raises when the text makes no sense, in a line that names the place.
-  KSQLQuery(RunContext& ctx, const sstring& queryText);
+  KSQLQuery(RunContext& ctx, const std::string& queryText);
 
-  sstring queryText;
+  std::string queryText;
   KSQLQueryType queryType = KSQLQueryType::Select;
 
-  sstring useText;  // the whole statement
-  sstring createTableName;
+  std::string useText;  // the whole statement
+  std::string createTableName;
   std::vector<KSQLCreateColumn> createColumns;
   bool temporary = false;
-  sstring dropTableName;
-  sstring showTablesLike;
-  sstring insertIntoTableName;
-  sstring indexTableName, indexName, indexColumnName;
+  std::string dropTableName;
+  std::string showTablesLike;
+  std::string insertIntoTableName;
+  std::string indexTableName, indexName, indexColumnName;
   bool uniqueIndex = false;
 
   // The part that begins with "select", or with "delete".
@@ -95,8 +95,8 @@ struct KSQLQuery {
   bool selectAllColumns = false;  // select *, or select sum(*)
   bool aggregated = false;        // the rows of a group become one row
   std::vector<KSQLSelectColumn> selectColumns;
-  sstring selectFromTableName;
-  sstring selectFromTableAlias;
+  std::string selectFromTableName;
+  std::string selectFromTableAlias;
   std::vector<KSQLJoin> joins;
   KSQLCondition whereCondition;
   std::vector<KSQLColumn> groupByColumns;
@@ -112,7 +112,7 @@ struct KSQLQuery {
   std::vector<std::string> GetSourceTables() const;
 
   // The statement from its parts, for other processes and servers. Reading it gives equal parts.
-  sstring RebuildQueryString() const;
+  std::string RebuildQueryString() const;
   // The parts, for people. Without a stream to standard output.
   void Dump(RunContext& ctx, std::ostream* out = nullptr) const;
 

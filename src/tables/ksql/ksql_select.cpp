@@ -154,7 +154,7 @@ class Selection {
       auto found = std::ranges::find(entries, value, part);
       return found == entries.end() ? noColumn : static_cast<colnum_t>(found - entries.begin());
     };
-    auto getColumnName = [](const KSQLSelectColumn& column) -> const sstring& { return column.column.columnName; };
+    auto getColumnName = [](const KSQLSelectColumn& column) -> const std::string& { return column.column.columnName; };
 
     colnum_t col = find(query.selectColumns, wanted.columnName, &KSQLSelectColumn::asColumnName);
     if (col == noColumn && !wanted.tableName.empty()) {
@@ -192,7 +192,7 @@ void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const s
 }
 
 // Its rows would change while they are read.
-void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const sstring& name) {
+void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const std::string& name) {
   bool isSource = name == query.selectFromTableName;
   for (const KSQLJoin& join : query.joins) isSource |= name == join.joinTableName;
   if (isSource) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_READS_ITS_TARGET", {name});

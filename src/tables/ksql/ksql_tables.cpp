@@ -46,8 +46,8 @@ colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column)
   return col;
 }
 
-std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const sstring& name,
-                                     const sstring& alias) {
+std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
+                                     const std::string& alias) {
   std::unique_ptr<Table> table = OpenLocalFileTable(ctx, database, name, true);
   for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
     table->GetColumn(col).tableName = name;

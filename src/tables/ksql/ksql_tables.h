@@ -6,8 +6,8 @@
 #include "tables/table.h"
 
 // The table of this name, as a query with this alias sees it.
-std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const sstring& name,
-                                     const sstring& alias);
+std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
+                                     const std::string& alias);
 
 // What a query reads its rows from: one table, or several that are joined.
 std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/errors.h"
+#include "foundation/sstring.h"
 
 namespace {
 

@@ -180,7 +180,7 @@ class SetColumn final : public ResultColumn {
   }
 
  private:
-  [[noreturn]] void RaiseNotCollectable(RunContext& ctx, const sstring& value) {
+  [[noreturn]] void RaiseNotCollectable(RunContext& ctx, const std::string& value) {
     RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_DISTINCT_VALUES",
                  {source.GetColumnName(sourceCol), source.GetName(), value});
   }
@@ -215,8 +215,8 @@ void CheckTypes(RunContext& ctx, Table& source, const ResultValue& value, LocalF
   const TableColumn& column = target.GetColumn(col);
   // Whole numbers can also be written as floats.
   if (type == tct_int ? column.type != tct_set : column.type == type) return;
-  sstring selected =
-      value.source == noColumn ? sstring(std::to_string(value.constant)) : source.GetColumnName(value.source);
+  std::string selected =
+      value.source == noColumn ? std::string(std::to_string(value.constant)) : source.GetColumnName(value.source);
   RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_TYPES",
                {selected, Table::TableColumnTypeToString(type), column.name, target.GetName(),
                 Table::TableColumnTypeToString(column.type)});

@@ -24,7 +24,7 @@ ResultValue MakeValue(Table& source, colnum_t col, Operator aggregationOperator)
 
 ResultValue FindValue(RunContext& ctx, Table& source, const KSQLSelectColumn& column) {
   if (column.aggregationOperator == Operator::Avg) RaiseText(ctx, "AVG aggregation operator is not yet implemented");
-  const sstring& name = column.column.columnName;
+  const std::string& name = column.column.columnName;
   bool isNumber = column.column.tableName.empty() && name.find_first_not_of("0123456789") == std::string::npos;
   if (!isNumber) return MakeValue(source, FindKSQLColumn(ctx, source, column.column), column.aggregationOperator);
   ResultValue constant;
@@ -32,11 +32,11 @@ ResultValue FindValue(RunContext& ctx, Table& source, const KSQLSelectColumn& co
   return constant;
 }
 
-sstring GetResultName(const KSQLSelectColumn& column) {
+std::string GetResultName(const KSQLSelectColumn& column) {
   if (!column.asColumnName.empty()) return column.asColumnName;
   if (column.aggregationOperator == Operator::None) return column.column.columnName;
-  return sstring(KSQLQuery::AggregationOperatorToString(column.aggregationOperator)) + "(" + column.column.columnName +
-         ")";
+  return std::string(KSQLQuery::AggregationOperatorToString(column.aggregationOperator)) + "(" +
+         column.column.columnName + ")";
 }
 
 // As "create table" names it, but with room for sets and sums.
