@@ -73,6 +73,13 @@ ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : 
   ReadHeader(ctx);
 }
 
+// Gives back the room that was taken in advance, also when the disk is full.
+ListFiles::~ListFiles() {
+  if (readOnly || !lists || lists->Size() <= areasStart + committedPoolPos) return;
+  lists.reset();
+  (void)!truncate((directory + "lists.dat").c_str(), static_cast<off_t>(areasStart + committedPoolPos));
+}
+
 void ListFiles::Create(RunContext& ctx) {
   numLists = firstLists;
   std::vector<char> bytes = HeaderBytes();
@@ -259,7 +266,6 @@ void ListFiles::Commit(RunContext& ctx) {
   committedPoolPos = poolPos;
   committedNumLists = numLists;
   ApplyChanges(ctx, changes);
-  lists->Resize(ctx, areasStart + poolPos);
 }
 
 void ListFiles::ApplyChanges(RunContext& ctx, const Changes& changes) {

@@ -23,6 +23,9 @@ class ListFiles {
 
   // Waits for the lock. A writer makes what does not exist.
   ListFiles(RunContext& ctx, const std::string& directory, bool readOnly);
+  ~ListFiles();
+  ListFiles(const ListFiles&) = delete;
+  ListFiles& operator=(const ListFiles&) = delete;
 
   const std::string& GetDirectory() const { return directory; }
   uint32_t GetNumLists() const { return numLists; }

@@ -122,25 +122,36 @@ void LocalFileTable::OpenRows(RunContext& ctx) {
     data.emplace(ctx, directory + dataName, readOnly);
     mark = ReadFileIfExists(ctx, directory + savedRowsName);
   } while (dataWatch->IsReplaced());
-  numRows = rowsInFile = rowSize == 0 ? 0 : data->GetFileSize() / rowSize;
-  savedRows = mark ? std::min<rownum_t>(strtoull(mark->c_str(), nullptr, 10), numRows) : numRows;
+  numRows = rowSize == 0 ? 0 : data->GetFileSize() / rowSize;
+  if (mark) numRows = std::min<rownum_t>(numRows, strtoull(mark->c_str(), nullptr, 10));
+  rowsInFile = savedRows = numRows;
   isMarked = mark.has_value();
   bounds.emplace(*this, rowSize, directory);
   window.clear();
-  if (readOnly) {
-    numRows = savedRows;
-  } else {  // a writer that was killed may have left rows, and a part of one
-    CutRows(ctx, savedRows);
-    data->Truncate(ctx, savedRows * rowSize);
+  if (!readOnly) {
+    if (mark) ForgetLastRows(ctx, numRows);
+    data->Truncate(ctx, numRows * rowSize);  // a writer that was killed may have left others, and a part of one
   }
   indices.SetRows(numRows);
 }
 
 LocalFileTable::~LocalFileTable() {
   if (isClosed) return;
-  bool isGone = (isNew || dropOnClose) && !directoryWatch->IsReplaced();
+  const bool isOwn = !readOnly && directoryWatch && !directoryWatch->IsReplaced();
   CloseFiles();
-  if (isGone) DeleteDirectoryTree(ctx, directory, {.raiseOnFailure = false});
+  if (!isOwn) return;
+  if (isNew || dropOnClose) {
+    DeleteDirectoryTree(ctx, directory, {.raiseOnFailure = false});
+  } else {
+    GiveBackSpace();
+  }
+}
+
+// The disk may be full. Nobody reads the rows behind the saved ones.
+void LocalFileTable::GiveBackSpace() {
+  const std::string dataPath = directory + dataName;
+  if (isMarked && !AreRowsReplaced()) (void)!truncate(dataPath.c_str(), static_cast<off_t>(savedRows * rowSize));
+  for (const char* unfinished : {".new", ".runs"}) unlink((dataPath + unfinished).c_str());
 }
 
 void LocalFileTable::Close(RunContext& ctx) {

@@ -95,6 +95,7 @@ class LocalFileTable final : public Table {
   void WriteRows(RunContext& ctx);
   void MarkSavedRows(RunContext& ctx);
   void CloseFiles();
+  void GiveBackSpace();
 
   const char* GetRow(RunContext& ctx, rownum_t row);
   char* GetRowForWriting(RunContext& ctx, rownum_t row);
@@ -107,6 +108,8 @@ class LocalFileTable final : public Table {
   RowsInMemory FindInMemory(RunContext& ctx, std::span<const rownum_t> rows);
 
   void RequireWritable(RunContext& ctx);
+  // Changes what is noted about the rows from this one on.
+  void ForgetLastRows(RunContext& ctx, rownum_t first);
   // For a file of rows that ReplaceRows then puts in the place of data.tbl.
   std::string GetNewDataPath(RunContext& ctx);
   void ReplaceRows(RunContext& ctx, const std::string& newDataPath);

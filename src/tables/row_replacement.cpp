@@ -13,15 +13,19 @@ void LocalFileTable::RequireWritable(RunContext& ctx) {
   if (readOnly) RaiseText(ctx, "Attempt to change the rows of table " + name + ", which was opened for reading");
 }
 
+void LocalFileTable::ForgetLastRows(RunContext& ctx, rownum_t first) {
+  {
+    TableInfo info(ctx, directory, TableInfo::Change);
+    if (info.CutRows(ctx, first)) info.Write(ctx);
+  }
+  bounds->CutRows(ctx, first);
+  indices.CutRows(first);
+}
+
 void LocalFileTable::CutRows(RunContext& ctx, rownum_t count) {
   RequireWritable(ctx);
   if (count >= numRows) return;
-  {
-    TableInfo info(ctx, directory, TableInfo::Change);
-    if (info.CutRows(ctx, count)) info.Write(ctx);
-  }
-  bounds->CutRows(ctx, count);
-  indices.CutRows(count);
+  ForgetLastRows(ctx, count);
   if (count < savedRows) {
     savedRows = count;
     if (std::exchange(isMarked, false)) MarkSavedRows(ctx);

@@ -180,6 +180,7 @@ TEST_F(KSQLExecuteTest, InsertsAllRowsOrNone) {
     }
     if (result == "no error") break;
     failures++;
+    EXPECT_LT(std::filesystem::file_size(TableFile("data.tbl")), 200) << "what was written must not fill the disk";
     EXPECT_EQ(Run("select text, ns from t where ns = 1 limit 2"), "text 0 1|text 1 1|");
     EXPECT_EQ(count("t"), "10|");
     Run("insert into t" + select + "> 10 group by text");
