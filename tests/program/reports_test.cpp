@@ -66,9 +66,7 @@ class ReportsTest : public ProgramTest {
     Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "access.log"});
     Output({"-p", "web", "-a", "build_database"});
   }
-  void AddFonts() {
-    std::filesystem::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/Fonts", logAnalysisInfo + "Fonts");
-  }
+  void AddFonts() { std::filesystem::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/Fonts", logAnalysisInfo + "Fonts"); }
   std::string ExportTable(const std::string& report, const std::string& filter = "") {
     return Run({"-p", "web", "-a", "export_csv_table", "-rn", report, "-f", filter}).output;
   }
@@ -285,6 +283,8 @@ TEST_F(ReportsTest, SessionsCountWithAllTheirPages) {
        "/b 2 \n 1 \n/c 1 \nof 1"},
   };
   for (auto& c : cases) EXPECT_THAT(Ask(c.report, c.settings), testing::StartsWith(c.rows)) << c.report << c.settings;
+  EXPECT_THAT(ExportTable("individual_sessions"),
+              HasSubstr("\n10.0.0.1,01/Mar/2024 23:50:00,01/Mar/2024 23:58:00,/b,420\n"));
 }
 
 TEST_F(ReportsTest, RemovedDataIsGoneFromAllOfThem) {

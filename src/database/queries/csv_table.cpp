@@ -67,11 +67,11 @@ class CsvText {
 
 void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format,
                    const std::function<void(std::string_view)>& write) {
-  const std::vector<ReportColumn>& columns = answer.GetColumns();
+  const std::vector<ReportColumn> columns = answer.GetFileColumns();
   CsvText csv(format);
   for (const ReportColumn& column : columns) csv.AddText(column.label);
   csv.EndLine();
-  answer.GiveRows([&](std::span<const ReportCell> cells) {
+  answer.GiveFileRows([&](std::span<const ReportCell> cells) {
     for (size_t i = 0; i < cells.size(); i++) {
       const ReportCell& cell = cells[i];
       if (cell.kind == ReportCell::Item) {

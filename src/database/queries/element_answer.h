@@ -45,6 +45,9 @@ class ElementAnswer {
   // The rows that were asked for, in their order.
   using TakeRow = std::function<void(std::span<const ReportCell> cells)>;
   virtual void GiveRows(const TakeRow& takeRow) = 0;
+  // For a file that has only a table: other columns and rows where more belongs to a row than its cells.
+  virtual std::vector<ReportColumn> GetFileColumns() const { return columns; }
+  virtual void GiveFileRows(const TakeRow& takeRow) { GiveRows(takeRow); }
   // Of all rows, also those that were not asked for.
   virtual uint64_t GetRowCount() const = 0;
   // For the last line, by column; empty without one.

@@ -1,6 +1,7 @@
 #include "database/queries/single_sessions_answer.h"
 
-#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
 #include "database/queries/element_nodes.h"
 #include "fields/database_fields.h"
 #include "foundation/dates.h"
@@ -33,6 +34,29 @@ void SingleSessionsAnswer::GiveRows(const TakeRow& takeRow) {
     for (size_t i = 1; i < cells.size(); i++) cells[i] = numbers.GetCell(columns[i].sessionNumber);
     takeRow(cells);
   }
+}
+
+std::vector<ReportColumn> SingleSessionsAnswer::GetFileColumns() const {
+  auto getLabel = [&](const char* name) {
+    return std::string(GetNodeString(ctx, ctx.processState.root, std::string("lang_stats.field_labels.") + name));
+  };
+  return {columns[0],
+          {.label = getLabel("ssession_begin")},
+          {.label = getLabel("ssession_date_time")},
+          {.label = getLabel("ssession_page"), .field = fields.fields.Numbers().sessionPage},
+          columns.back()};
+}
+
+void SingleSessionsAnswer::GiveFileRows(const TakeRow& takeRow) {
+  const bool hasPages = fields.fields.Numbers().sessionPage != -1;
+  GiveRows([&](std::span<const ReportCell> cells) {
+    for (const Session::Page& page : shown.pages) {
+      const bool isLast = &page == &shown.pages.back();
+      takeRow({{cells[0], ReportCell::OfTime(shown.begin), ReportCell::OfTime(page.time),
+                hasPages ? ReportCell::OfItem(page.item) : ReportCell(),
+                isLast ? ReportCell() : ReportCell::OfInt(page.duration)}});
+    }
+  });
 }
 
 void SingleSessionsAnswer::WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const {

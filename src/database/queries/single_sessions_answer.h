@@ -7,13 +7,15 @@
 //   begin = "05/Mar/2024 14:03:09"
 //   pages = { 0 = { time = "05/Mar/2024 14:03:09" page = "/docs/" { label = "/docs/" } duration = 12 } ... }
 //
-// where the last page has no duration.
+// where the last page has no duration. A file has a row for each page.
 class SingleSessionsAnswer final : public SessionAnswer {
  public:
   using SessionAnswer::SessionAnswer;
 
   void TakeTotals() override;
   void GiveRows(const TakeRow& takeRow) override;
+  std::vector<ReportColumn> GetFileColumns() const override;
+  void GiveFileRows(const TakeRow& takeRow) override;
   uint64_t GetRowCount() const override { return sessions.size(); }
   void WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const override;
 
