@@ -87,7 +87,7 @@ class JoinedText {
 // Appends the text of the value: the cheap way to join many parts.
 void AppendValue(RunContext& ctx, const ParseNode& node, JoinedText& text);
 
-// The same for a single value.
+// What JoinedText::EndStatement does, for a single value.
 void EndStatement(RunContext& ctx, Value& value);
 
 // Whether expanding the text could change it.
