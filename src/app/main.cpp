@@ -36,7 +36,7 @@ static void VerifyDefaultDataExistence(RunContext& ctx) {
 }
 
 static void FindData(RunContext& ctx, const sstring& given) {
-  if (!given.empty() && !FileExists(ctx, given + "/command_line.cfg")) {
+  if (!given.empty() && !FileExists(given + "/command_line.cfg")) {
     RaiseText(ctx, "'" + given + "' is not a LogAnalysisInfo directory: there is no file command_line.cfg in it.");
   }
   SetLogAnalysisInfoDirectory(given);
@@ -78,7 +78,7 @@ static bool IsVersionWord(std::string_view word) {
 // When the disk is full, this file is deleted, so that the error can still be written down.
 static void KeepEmergencySpace(RunContext& ctx) {
   const sstring path = GetLogAnalysisInfoDirectory() + "EmergencySpace";
-  if (FileExists(ctx, path)) return;
+  if (FileExists(path)) return;
   try {
     WriteStringToFile(ctx, std::string(10'000, '#'), path);
   } catch (const Error&) {

@@ -15,7 +15,7 @@ void DeleteStaleReports(RunContext& ctx, const Profile& profile, DatabaseChange 
   DeleteDirectoryTree(ctx, base + "ProfileCache/" + name);
   DeleteDirectoryTree(ctx, base + "profiles_cache/" + name);
   // Report tables that were kept for later
-  for (const DirectoryEntry& table : ListDirectoryEntries(ctx, profile.GetMainDirectory(ctx) + "Tables")) {
+  for (const DirectoryEntry& table : ListDirectoryEntries(profile.GetMainDirectory(ctx) + "Tables")) {
     if (table.name.starts_with("rep_")) DeleteDirectoryTree(ctx, table.path);
   }
 }

@@ -12,12 +12,12 @@
 
 namespace {
 
-sstring FindConfigFile(RunContext& ctx, const sstring& name) {
+sstring FindConfigFile(const sstring& name) {
   if (Contains(name, '/')) return name;
   for (const char* folder : {"profiles/", "Bookmarks/"}) {
     sstring path = GetLogAnalysisInfoDirectory() + folder + name;
-    if (FileExists(ctx, path)) return path;
-    if (FileExists(ctx, path + ".cfg")) return path + ".cfg";
+    if (FileExists(path)) return path;
+    if (FileExists(path + ".cfg")) return path + ".cfg";
   }
   return name;
 }
@@ -31,9 +31,9 @@ std::string_view WithoutByteOrderMark(std::string_view text) {
 
 void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgKind kind) {
   if (name.empty()) return;
-  sstring path = FindConfigFile(ctx, name);
-  if (IsDirectory(ctx, path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
-  if (!FileExists(ctx, path)) {
+  sstring path = FindConfigFile(name);
+  if (IsDirectory(path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
+  if (!FileExists(path)) {
     RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
   }
   const std::string file = ReadWholeFile(ctx, path);

@@ -158,7 +158,7 @@ void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source) {
   }
 }
 
-sstring MakeSafeNodeName(RunContext&, std::string_view text) {
+sstring MakeSafeNodeName(std::string_view text) {
   std::string name(text);
   for (char& c : name) {
     bool isSafe = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-';

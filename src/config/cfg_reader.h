@@ -44,4 +44,4 @@ void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view te
 void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source);
 
 // A copy of the text with "_" for every character but letters, digits, "_" and "-".
-sstring MakeSafeNodeName(RunContext& ctx, std::string_view text);
+sstring MakeSafeNodeName(std::string_view text);

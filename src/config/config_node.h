@@ -100,7 +100,7 @@ class alignas(64) ConfigNode {
   void SetName(RunContext& ctx, std::string_view newName);
   NodeType GetType() const { return type; }
   // The type alone; the value becomes empty, 0 or null.
-  void SetType(RunContext& ctx, NodeType newType);
+  void SetType(NodeType newType);
   const char* GetStringValue(RunContext& ctx) { return GetValueAsString(ctx); }
   const char* GetValueAsString(RunContext& ctx);
   // The same with its length, which costs no search for the end.

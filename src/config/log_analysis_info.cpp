@@ -17,21 +17,20 @@ sstring ReadLocationFile(RunContext& ctx) {
   constexpr int64_t longestPath = 1000;
   for (const char* file : {"LogAnalysisInfoDirLoc", "/etc/korvane/LogAnalysisInfoDirLoc"}) {
     if (access(file, R_OK) == 0)
-      return NormalizeDirectoryPath(ctx, ReadFileToString(ctx, file).substr(0, longestPath).c_str());
+      return NormalizeDirectoryPath(ReadFileToString(ctx, file).substr(0, longestPath).c_str());
   }
   return "";
 }
 
 sstring FindDirectory(RunContext& ctx) {
   // The name in earlier versions
-  if (!FileExists(ctx, defaultDirectory) && FileExists(ctx, "KorvaneInfo"))
-    RenameFileRetry(ctx, "KorvaneInfo", defaultDirectory);
+  if (!FileExists(defaultDirectory) && FileExists("KorvaneInfo")) RenameFileRetry(ctx, "KorvaneInfo", defaultDirectory);
   // A directory that cannot be written to is a template that somebody else maintains.
   if (access(defaultDirectory, W_OK | X_OK) == 0) return defaultDirectory;
   sstring location = ReadLocationFile(ctx);
   if (!location.empty()) return location;
   for (const char* path : {"/etc/korvane/LogAnalysisInfo", "/var/korvane/LogAnalysisInfo"}) {
-    if (FileExists(ctx, path)) return path;
+    if (FileExists(path)) return path;
   }
   return "";
 }
@@ -43,7 +42,7 @@ void LocateLogAnalysisInfo(RunContext& ctx) {
   sstring directory = FindDirectory(ctx);
   if (directory.empty()) {
     directory = defaultDirectory;
-    if (!FileExists(ctx, directory))
+    if (!FileExists(directory))
       *ctx.outputStream << "#### WARNING: No LogAnalysisInfo directory found in current directory; this directory must "
                            "be present!"
                         << std::endl;

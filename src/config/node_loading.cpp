@@ -55,12 +55,12 @@ void ConfigNode::Load(RunContext& ctx) {
       SetStringValue(ctx, ReadWholeFile(ctx, path + ".cfv"), TextKind::Template);
     } else if (file == NodeFile::NodeFile) {
       ReadConfigFile(ctx, this, path + ".cfg");
-      if (FileExists(ctx, path + ".cfga")) ReadConfigFile(ctx, this, path + ".cfga");
+      if (FileExists(path + ".cfga")) ReadConfigFile(ctx, this, path + ".cfga");
     }
   } catch (...) {
     // Half a group must not be taken for the whole one, and least of all be saved in its place.
     Unload(ctx);
-    SetType(ctx, NodeType::String);
+    SetType(NodeType::String);
     throw;
   }
 }
@@ -72,7 +72,7 @@ void ConfigNode::Unload(RunContext& ctx) {
 
 // Makes a subnode for each file and folder of a directory; they are read when they are used.
 void ConfigNode::ListFiles(RunContext& ctx, const sstring& path) {
-  std::vector<sstring> entries = ListDirectory(ctx, path);
+  std::vector<sstring> entries = ListDirectory(path);
   if (entries.empty() && access(path.c_str(), R_OK | X_OK) != 0)
     RaiseText(ctx, "Error reading contents of directory " + std::string(path.c_str()) + ": " +
                        SystemErrorText(errno).c_str());
@@ -83,7 +83,7 @@ void ConfigNode::ListFiles(RunContext& ctx, const sstring& path) {
       AddFile(ctx, fileName.substr(0, fileName.size() - 4), NodeFile::ValueFile);
     } else if (fileName.ends_with(".cfg")) {
       AddFile(ctx, fileName.substr(0, fileName.size() - 4), NodeFile::NodeFile);
-    } else if (IsDirectory(ctx, path + "/" + entry)) {
+    } else if (IsDirectory(path + "/" + entry)) {
       AddFile(ctx, fileName, NodeFile::Directory);
     }
   }
@@ -107,9 +107,9 @@ ConfigNode* ConfigNode::LoadSubnode(RunContext& ctx, std::string_view subnodeNam
   sstring path = GetPathWithoutEnding(ctx);
   if (this != ctx.processState.root) path += '/';
   path += sstring(subnodeName);
-  if (IsDirectory(ctx, path)) return AddFile(ctx, subnodeName, NodeFile::Directory);
-  if (FileExists(ctx, path + ".cfv")) return AddFile(ctx, subnodeName, NodeFile::ValueFile);
-  if (FileExists(ctx, path + ".cfg")) {
+  if (IsDirectory(path)) return AddFile(ctx, subnodeName, NodeFile::Directory);
+  if (FileExists(path + ".cfv")) return AddFile(ctx, subnodeName, NodeFile::ValueFile);
+  if (FileExists(path + ".cfg")) {
     // Others may use the program without seeing the passwords in the preferences.
     const bool isHidden = this == ctx.processState.root && access((path + ".cfg").c_str(), R_OK) != 0;
     ConfigNode* original = isHidden ? RestoreFromDefault(ctx, subnodeName) : nullptr;
@@ -125,8 +125,8 @@ ConfigNode* ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view sub
   if (std::ranges::find(restored, subnodeName) == std::end(restored)) return nullptr;
   sstring fileName = sstring(subnodeName) + ".cfg";
   sstring original = GetLogAnalysisInfoDirectory() + "default/" + fileName;
-  if (!FileExists(ctx, original)) return nullptr;
-  const bool isMissing = !FileExists(ctx, GetLogAnalysisInfoDirectory() + fileName);
+  if (!FileExists(original)) return nullptr;
+  const bool isMissing = !FileExists(GetLogAnalysisInfoDirectory() + fileName);
   if (isMissing && access(GetLogAnalysisInfoDirectory().c_str(), W_OK) == 0) {
     CopyFile(ctx, original, GetLogAnalysisInfoDirectory() + fileName);
     return AddFile(ctx, subnodeName, NodeFile::NodeFile);

@@ -105,7 +105,7 @@ void ConfigNode::AppendText(std::string_view text) {
   textLength = length;
 }
 
-void ConfigNode::SetType(RunContext&, NodeType newType) {
+void ConfigNode::SetType(NodeType newType) {
   ReleaseValue();
   type = newType;
   value.number = 0;  // all bits 0: no object, or the number 0 of every kind
@@ -330,7 +330,7 @@ void ConfigNode::SetDataValue(RunContext& ctx, std::shared_ptr<DataBuffer> data)
   EnsureLoaded(ctx);
   if (type == NodeType::String) return StoreText(data ? std::string_view(data->bytes) : "");
   if (type != NodeType::Data) RaiseInternalError(ctx);
-  SetType(ctx, NodeType::Data);
+  SetType(NodeType::Data);
   if (data) value.data = new std::shared_ptr<DataBuffer>(std::move(data));
 }
 
@@ -360,7 +360,7 @@ void ConfigNode::AppendToStringValue(RunContext& ctx, std::string_view text, Tex
 
 void ConfigNode::SetNodeReference(RunContext& ctx, ConfigNode* target) {
   EnsureLoaded(ctx);
-  SetType(ctx, NodeType::NodeReference);
+  SetType(NodeType::NodeReference);
   value.target = target;
   if (!target) return;
   target->watched = true;
@@ -395,7 +395,7 @@ void ConfigNode::CopyTypeAndValueFrom(RunContext& ctx, ConfigNode* source) {
   if (source == this) return;
   source->EnsureLoaded(ctx);
   EnsureLoaded(ctx);
-  SetType(ctx, source->type);
+  SetType(source->type);
   if (source->type != NodeType::None) CopyValueFrom(ctx, source);
 }
 
@@ -411,7 +411,7 @@ template <class Value>
 static ConfigNode* NewNodeWith(RunContext& ctx, NodeType type, void (ConfigNode::*set)(RunContext&, Value),
                                Value value) {
   ConfigNode* node = Nodes(ctx).AllocateUntitled(ctx);
-  node->SetType(ctx, type);
+  node->SetType(type);
   (node->*set)(ctx, std::move(value));
   return node;
 }

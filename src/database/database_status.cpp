@@ -16,7 +16,7 @@ void SetDay(RunContext& ctx, ConfigNode* status, const char* name, int64_t time)
 }
 
 void SetModificationTime(RunContext& ctx, ConfigNode* status, const std::string& infoPath) {
-  const int64_t age = GetFileAgeSeconds(ctx, infoPath);
+  const int64_t age = GetFileAgeSeconds(infoPath);
   if (age < 0) return;
   const time_t modified = time(nullptr) - age;
   tm parts;

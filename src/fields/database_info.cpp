@@ -36,7 +36,7 @@ void DatabaseInfo::Clear(RunContext& ctx) {
 void DatabaseInfo::Read(RunContext& ctx) {
   Clear(ctx);
   sstring path = profile.GetMainDirectory(ctx) + "info.cfg";
-  if (!FileExists(ctx, path)) return;
+  if (!FileExists(path)) return;
   try {
     ReadConfigFile(ctx, node->get(), path);
   } catch (...) {
@@ -87,7 +87,7 @@ void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
 
 void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
   sstring path = profile.GetMainDirectory(ctx) + "config";
-  if (!FileExists(ctx, path)) return;
+  if (!FileExists(path)) return;
   ConfigNode* current = profile.GetNode();
   bool hadChanges = current->IsModified();
   // The tables of the groups are told apart by the groups' order.

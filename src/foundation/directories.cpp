@@ -27,14 +27,14 @@ sstring WithoutFinalSlash(const sstring& path) {
   return path.length() > 1 && path.ends_with('/') ? path.substr(0, path.length() - 1) : path;
 }
 
-bool IsDirectory(RunContext&, const sstring& path) {
+bool IsDirectory(const sstring& path) {
   struct stat info;
   return stat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode);
 }
 
-sstring NormalizeDirectoryPath(RunContext& ctx, const sstring& path) {
+sstring NormalizeDirectoryPath(const sstring& path) {
   std::string normalized(TrimTrailingWhitespace(path));
-  if (!normalized.ends_with('/') && IsDirectory(ctx, normalized)) normalized += '/';
+  if (!normalized.ends_with('/') && IsDirectory(normalized)) normalized += '/';
   return normalized;
 }
 
@@ -77,7 +77,7 @@ void CreateParentDirectories(RunContext& ctx, const sstring& path, unsigned perm
   CreateDirectoryRecursive(ctx, path.substr(0, slash), permissions);
 }
 
-std::vector<sstring> ListDirectory(RunContext&, const sstring& directory, bool fullPath) {
+std::vector<sstring> ListDirectory(const sstring& directory, bool fullPath) {
   std::vector<sstring> names;
   std::unique_ptr<DIR, int (*)(DIR*)> handle(opendir(directory.c_str()), closedir);
   if (!handle) return names;
@@ -90,10 +90,10 @@ std::vector<sstring> ListDirectory(RunContext&, const sstring& directory, bool f
   return names;
 }
 
-std::vector<DirectoryEntry> ListDirectoryEntries(RunContext& ctx, const sstring& directory) {
+std::vector<DirectoryEntry> ListDirectoryEntries(const sstring& directory) {
   std::vector<DirectoryEntry> entries;
-  sstring prefix = NormalizeDirectoryPath(ctx, directory);
-  for (sstring& name : ListDirectory(ctx, prefix)) {
+  sstring prefix = NormalizeDirectoryPath(directory);
+  for (sstring& name : ListDirectory(prefix)) {
     sstring path = prefix + name;
     struct stat info;
     if (stat(path.c_str(), &info) == 0) entries.push_back({std::move(name), std::move(path), S_ISDIR(info.st_mode)});

@@ -6,9 +6,9 @@
 
 class RunContext;
 
-bool IsDirectory(RunContext& ctx, const sstring& path);
+bool IsDirectory(const sstring& path);
 // The path without white space at its end, and with a "/" there when it is an existing directory.
-sstring NormalizeDirectoryPath(RunContext& ctx, const sstring& path);
+sstring NormalizeDirectoryPath(const sstring& path);
 // The path as the system's calls want it; "/" stays.
 sstring WithoutFinalSlash(const sstring& path);
 
@@ -33,6 +33,6 @@ struct DirectoryEntry {
   bool isDirectory;  // a link to a directory counts
 };
 // The entries in the order of their names, without "." and ".."; none when the directory cannot be read.
-std::vector<DirectoryEntry> ListDirectoryEntries(RunContext& ctx, const sstring& directory);
+std::vector<DirectoryEntry> ListDirectoryEntries(const sstring& directory);
 // Their names alone, or with the directory in front.
-std::vector<sstring> ListDirectory(RunContext& ctx, const sstring& directory, bool fullPath = false);
+std::vector<sstring> ListDirectory(const sstring& directory, bool fullPath = false);

@@ -51,7 +51,7 @@ void MakeKeyFile(RunContext& ctx, const sstring& path) {
 
 std::string ReadKey(RunContext& ctx) {
   sstring path = GetLogAnalysisInfoDirectory() + "EncryptionKey";
-  if (!FileExists(ctx, path)) MakeKeyFile(ctx, path);
+  if (!FileExists(path)) MakeKeyFile(ctx, path);
   std::string key = ReadWholeFile(ctx, path);
   if (key.size() != keyLength) RaiseMessage(ctx, "$lang_messages.ERROR_ENCRYPTION_KEY", {path});
   return key;

@@ -123,7 +123,7 @@ void DeleteDirectoryTree(RunContext& ctx, const sstring& path, const DeleteTreeO
     RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {tree, SystemErrorText(errno)});
 
   std::vector<sstring> entries;
-  if (options.refuseSubdirectories || !options.deleteSelf) entries = ListDirectory(ctx, tree, true);
+  if (options.refuseSubdirectories || !options.deleteSelf) entries = ListDirectory(tree, true);
   if (options.refuseSubdirectories) {
     for (const sstring& entry : entries) {
       if (KindOf(entry) != Kind::Directory) continue;
@@ -154,7 +154,7 @@ void MoveToDeleteMe(RunContext& ctx, const sstring& path) {
 void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& target, unsigned directoryPermissions,
                        const sstring& excludedPath) {
   // Listed first: the target may lie below the source.
-  std::vector<sstring> names = ListDirectory(ctx, source);
+  std::vector<sstring> names = ListDirectory(source);
   CreateDirectoryRecursive(ctx, target, directoryPermissions);
   unsigned filePermissions = PermissionsOption(ctx, "security.database_file_permissions", 0644);
   sstring from = source.ends_with('/') ? source : source + "/";

@@ -74,7 +74,7 @@ std::string ReadLine(RunContext& ctx, FILE* file) {
   return text;
 }
 
-bool FileExists(RunContext&, const sstring& path) {
+bool FileExists(const sstring& path) {
   struct stat info;
   return stat(path.c_str(), &info) == 0;
 }
@@ -85,7 +85,7 @@ uint64_t GetFileSize(RunContext& ctx, const sstring& path) {
   return info.st_size;
 }
 
-int64_t GetFileAgeSeconds(RunContext&, const sstring& path) {
+int64_t GetFileAgeSeconds(const sstring& path) {
   if (path.empty()) return 0;
   struct stat info;
   if (stat(path.c_str(), &info) != 0) return -1;
@@ -157,7 +157,7 @@ void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& p
 }
 
 void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist) {
-  if (!mustExist && !FileExists(ctx, source)) return;
+  if (!mustExist && !FileExists(source)) return;
   ScopedFile from(ctx, source, "rb");
   FileReplacement to(ctx, target);
   to.SkipFlushToDisk();

@@ -43,10 +43,10 @@ void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n);
 // The next line with its line end; empty at the end of the file.
 std::string ReadLine(RunContext& ctx, FILE* file);
 
-bool FileExists(RunContext& ctx, const sstring& path);  // a file or a directory
+bool FileExists(const sstring& path);  // a file or a directory
 uint64_t GetFileSize(RunContext& ctx, const sstring& path);
 // Seconds since the last modification; 0 for an empty path, -1 when there is no such file.
-int64_t GetFileAgeSeconds(RunContext& ctx, const sstring& path);
+int64_t GetFileAgeSeconds(const sstring& path);
 
 // The bytes of a file.
 std::string ReadWholeFile(RunContext& ctx, const sstring& path);

@@ -39,8 +39,8 @@ void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
   DebugLine(ctx, 'c', "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
 }
 
-bool IpcFileExists(RunContext& ctx, const sstring& name) {
-  return FileExists(ctx, GetIpcFilePath(name));
+bool IpcFileExists(const sstring& name) {
+  return FileExists(GetIpcFilePath(name));
 }
 
 void DeleteIpcFile(RunContext& ctx, const sstring& name) {

@@ -14,7 +14,7 @@ sstring GetIpcFilePath(const sstring& name);
 
 // The text and a line end, in place of what the file held. Does nothing before the installation is known.
 void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text);
-bool IpcFileExists(RunContext& ctx, const sstring& name);
+bool IpcFileExists(const sstring& name);
 void DeleteIpcFile(RunContext& ctx, const sstring& name);
 
 // Whether a process holds the lock on this file.

@@ -44,7 +44,7 @@ void RemoveFilesOfEarlierTask(RunContext& ctx, long taskId) {
     const auto file = static_cast<TaskFile>(i);
     if (file == TaskFile::Lock) continue;
     const std::string name = GetTaskFileName(taskId, file);
-    if (GetFileAgeSeconds(ctx, GetIpcFilePath(name)) > time(nullptr) - processStart + 1) DeleteIpcFile(ctx, name);
+    if (GetFileAgeSeconds(GetIpcFilePath(name)) > time(nullptr) - processStart + 1) DeleteIpcFile(ctx, name);
   }
 }
 

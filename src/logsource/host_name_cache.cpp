@@ -21,7 +21,7 @@ static sstring GetCacheFile(RunContext& ctx, const Profile& profile) {
 // The file has a line "address name" for each. People may have edited it: other lines are left out.
 static void ReadCacheFile(RunContext& ctx, const Profile& profile, HostNames& names) {
   sstring path = GetCacheFile(ctx, profile);
-  if (path.empty() || !FileExists(ctx, path)) return;
+  if (path.empty() || !FileExists(path)) return;
   std::string text = ReadWholeFile(ctx, path);
   std::string_view rest = text;
   while (!rest.empty()) {

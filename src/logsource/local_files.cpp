@@ -15,7 +15,7 @@
 
 FilePattern GetLocalFilePattern(RunContext& ctx, ConfigNode* entry) {
   std::string path = GetPathname(ctx, entry);
-  if (IsDirectory(ctx, path) && !path.ends_with('/')) path += '/';
+  if (IsDirectory(path) && !path.ends_with('/')) path += '/';
   FilePattern pattern(ctx, entry, path);
   if (pattern.directory.empty()) pattern.directory = "./";
   return pattern;
@@ -56,7 +56,7 @@ void FileSearch::Search(const std::string& directory) {
     if (mayBeUnreadable) return;
     RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {directory, SystemErrorText(error)});
   }
-  for (const DirectoryEntry& entry : ListDirectoryEntries(ctx, directory)) {
+  for (const DirectoryEntry& entry : ListDirectoryEntries(directory)) {
     if (entry.isDirectory ? !pattern.inSubdirectories : !pattern.Matches(entry.name)) continue;
     struct stat own {
     }, status{};

@@ -21,7 +21,7 @@ class SubprocessLogSource : public LogSource {
  public:
   SubprocessLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
       : LogSource(mode),
-        directory(NormalizeDirectoryPath(ctx, GetNodeString(ctx, entry, "directory"))),
+        directory(NormalizeDirectoryPath(GetNodeString(ctx, entry, "directory"))),
         piecePath(directory + "logdata.log") {}
 
   bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
@@ -52,15 +52,15 @@ class SubprocessLogSource : public LogSource {
   bool WaitForPiece(RunContext& ctx) {
     for (;;) {
       // Asked first: the last piece may arrive between two questions.
-      bool complete = FileExists(ctx, directory + "no_more_log_data");
-      if (FileExists(ctx, piecePath)) {
+      bool complete = FileExists(directory + "no_more_log_data");
+      if (FileExists(piecePath)) {
         piece = OpenPlainFile(piecePath);
         if (!piece) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {piecePath, SystemErrorText(errno)});
         DebugLine(ctx, 'l', "Found another buffer of data at ", piecePath);
         return true;
       }
       if (complete) return false;
-      if (FileExists(ctx, directory + "cancel")) throw EndOfRun();
+      if (FileExists(directory + "cancel")) throw EndOfRun();
       ExitIfMasterProcessGone();
       if (whenIdle) whenIdle();
       SleepMilliseconds(10);

@@ -35,7 +35,7 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
     file.insert(documentationPictures.size(), std::string(GetOption(ctx, "miscellaneous.language", "english")) + "/");
   }
   const std::string source = GetLogAnalysisInfoDirectory() + "WebServerRoot/" + file;
-  if (LeavesFolder(file) || !FileExists(ctx, source)) {
+  if (LeavesFolder(file) || !FileExists(source)) {
     RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
   }
   const std::string directory(OptionText(ctx, ctx.processState.volatileNode, "report_directory"));

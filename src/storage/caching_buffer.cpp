@@ -10,7 +10,7 @@ namespace {
 constexpr size_t largestTail = 1 << 20;
 
 std::string CreatedIfMissing(RunContext& ctx, const std::string& path, bool readOnly) {
-  if (readOnly && !FileExists(ctx, path)) ScopedFile(ctx, path, "ab").Close();
+  if (readOnly && !FileExists(path)) ScopedFile(ctx, path, "ab").Close();
   return path;
 }
 

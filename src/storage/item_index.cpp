@@ -21,7 +21,7 @@ constexpr size_t firstSlots = 1024;
 
 ItemIndex::ItemIndex(RunContext& ctx, const std::string& path, bool ignoresCase, bool readOnly)
     : path(path), ignoresCase(ignoresCase), readOnly(readOnly), seeds(text_hash::seedsOfProcess) {
-  if (path.empty() || !FileExists(ctx, path) || !UseFile(ctx)) Clear();
+  if (path.empty() || !FileExists(path) || !UseFile(ctx)) Clear();
 }
 
 // The file stays as it is until Save.

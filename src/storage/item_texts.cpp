@@ -30,7 +30,7 @@ constexpr uint32_t noOffset = 0xFFFFFFFF;
 }  // namespace
 
 ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnly) : directory(directory) {
-  bool isInMemory = directory.empty() || (readOnly && !FileExists(ctx, directory + "header"));
+  bool isInMemory = directory.empty() || (readOnly && !FileExists(directory + "header"));
   MappedFile::Access access = readOnly && !isInMemory ? MappedFile::ReadOnly : MappedFile::ReadWrite;
   auto path = [&](const char* name) { return isInMemory ? std::string() : directory + name; };
   if (!readOnly && !isInMemory) CreateParentDirectories(ctx, path("header"));
@@ -39,8 +39,7 @@ ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnl
   offsets.emplace(ctx, path("offsets_by_num"), access, firstOffsets * sizeof(uint32_t));
   // Whoever reads a new table finds it when it is complete.
   constexpr std::string_view emptyHeader("\x0C\0\0\0\0\0\0\0\0\0\0\0", headerSize);
-  if (!readOnly && !isInMemory && !FileExists(ctx, path("header")))
-    WriteTemporaryFile(ctx, emptyHeader, path("header"));
+  if (!readOnly && !isInMemory && !FileExists(path("header"))) WriteTemporaryFile(ctx, emptyHeader, path("header"));
   header.emplace(ctx, path("header"), access, headerSize);
   if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t))
     RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});

@@ -58,17 +58,17 @@ char* WriteInteger(char* place, Integer value) {
 
 ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : directory(path), readOnly(readOnly) {
   if (!directory.ends_with('/')) directory += "/";
-  if (readOnly && !FileExists(ctx, directory + "header.dat"))
+  if (readOnly && !FileExists(directory + "header.dat"))
     RaiseText(ctx, "Internal error: mapping '" + path + "' read-only, but it does not exist");
   if (!readOnly) CreateParentDirectories(ctx, directory);
 
   lock.emplace(ctx, directory + "lock.lck", readOnly ? FileLock::Shared : FileLock::Exclusive);
-  while (FileExists(ctx, directory + "changes.dat")) {
+  while (FileExists(directory + "changes.dat")) {
     if (readOnly) lock.emplace(ctx, directory + "lock.lck", FileLock::Exclusive);
     RecoverChanges(ctx);
     if (readOnly) lock.emplace(ctx, directory + "lock.lck", FileLock::Shared);
   }
-  if (!readOnly && !FileExists(ctx, directory + "header.dat")) Create(ctx);
+  if (!readOnly && !FileExists(directory + "header.dat")) Create(ctx);
   Open(ctx);
   ReadHeader(ctx);
 }
@@ -280,7 +280,7 @@ void ListFiles::ApplyChanges(RunContext& ctx, const Changes& changes) {
 
 // Finishes the commit of a process that was killed in the middle of it.
 void ListFiles::RecoverChanges(RunContext& ctx) {
-  if (!FileExists(ctx, directory + "changes.dat")) return;  // somebody else was faster
+  if (!FileExists(directory + "changes.dat")) return;  // somebody else was faster
   std::string bytes = ReadWholeFile(ctx, directory + "changes.dat");
   Changes changes(bytes.size() / sizeof(Change));
   memcpy(changes.data(), bytes.data(), changes.size() * sizeof(Change));

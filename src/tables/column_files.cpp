@@ -58,7 +58,7 @@ IntegerLists& ColumnFiles::GetLists(RunContext& ctx) {
     RaiseText(ctx, "Internal: Attempt to get IntegerLists for non-set column '" + std::to_string(col) + "' of table " +
                        table.GetName());
   std::string path = GetListsDirectory(ctx);
-  lists = std::make_unique<IntegerLists>(ctx, FileExists(ctx, path + "/header.dat") ? path : "", true);
+  lists = std::make_unique<IntegerLists>(ctx, FileExists(path + "/header.dat") ? path : "", true);
   return *lists;
 }
 

@@ -335,7 +335,7 @@ std::string LocalFileTable::GetFilesDirectory(RunContext& ctx) const {
   // They are opened late: by then another table may have the name of the one that a reader has open, whose own files
   // have been moved away and stay for a while.
   std::string own = GetLastingDirectory();
-  if (!FileExists(ctx, own + "/header.cfg")) RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
+  if (!FileExists(own + "/header.cfg")) RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
   return own;
 }
 

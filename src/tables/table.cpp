@@ -213,12 +213,12 @@ std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, colnum_t) {
 }
 
 bool Table::TableExists(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {
-  return FileExists(ctx, GetTableDirectory(ctx, database, name) + "/data.tbl");
+  return FileExists(GetTableDirectory(ctx, database, name) + "/data.tbl");
 }
 
 void Table::DropTable(RunContext& ctx, const DatabaseFiles& database, std::string_view name, bool mustExist) {
   std::string directory = GetTableDirectory(ctx, database, name);
-  if (FileExists(ctx, directory)) {
+  if (FileExists(directory)) {
     RemoveTableDirectory(ctx, directory);
   } else if (mustExist) {
     RaiseText(ctx, "Trying to drop table " + std::string(name) + ", but it doesn't exist");

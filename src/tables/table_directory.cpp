@@ -16,7 +16,7 @@ namespace {
 // Waits for those who use the indices now.
 struct NoIndexUsers {
   NoIndexUsers(RunContext& ctx, const std::string& directory) : lock(GetIndexLockPath(directory)) {
-    if (FileExists(ctx, directory)) lock.Acquire(ctx);
+    if (FileExists(directory)) lock.Acquire(ctx);
   }
   FileLock lock;
 };

@@ -122,7 +122,7 @@ void TableIndices::Drop(RunContext& ctx, const std::string& name) {
   TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
   ConfigNode* indices = info.GetOrAdd(ctx, "indices");
   ConfigNode* entry = indices->FindSubnode(ctx, name);
-  if (!entry && !FileExists(ctx, index.directory))
+  if (!entry && !FileExists(index.directory))
     RaiseText(ctx, "Attempt to drop index " + name + " on table " + table.GetName() + ", but it does not exist [" +
                        index.directory + "]");
   if (entry) indices->DeleteSubnode(ctx, entry);
@@ -219,7 +219,7 @@ std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(RunContext& ctx, cons
   LockedIndex index(ctx, *this, name);
   std::string path = index.directory + "/data.tbl";
   if (!index.isForTheseRows) return MakeUnique(ctx, col);
-  if (index.rowsIndexed >= table.GetNumRows() && FileExists(ctx, path)) {
+  if (index.rowsIndexed >= table.GetNumRows() && FileExists(path)) {
     auto file = std::make_unique<MappedFile>(ctx, path, MappedFile::ReadOnly);
     return std::make_unique<UniqueIndex>(std::move(file), table.GetNumRows());
   }

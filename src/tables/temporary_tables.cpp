@@ -20,11 +20,11 @@ std::string NewTemporaryTableName() {
 void RemoveAbandonedTables(RunContext& ctx, const DatabaseFiles& database) {
   constexpr int64_t timeToMakeATable = 600;  // seconds; far more than it takes
   const std::string directory = database.GetDirectory() + "Tables/";
-  if (!FileExists(ctx, directory)) return;
-  for (const std::string& name : ListDirectory(ctx, directory)) {
+  if (!FileExists(directory)) return;
+  for (const std::string& name : ListDirectory(directory)) {
     const std::string path = directory + name;
     bool isTemporary = name.starts_with(temporaryPrefix) || IsHiddenSiblingName(name);
-    if (isTemporary && GetFileAgeSeconds(ctx, path) > timeToMakeATable && !FileWatch::IsHeld(path))
+    if (isTemporary && GetFileAgeSeconds(path) > timeToMakeATable && !FileWatch::IsHeld(path))
       DeleteDirectoryTree(ctx, path, {.raiseOnFailure = false});
   }
 }

@@ -52,7 +52,7 @@ int RunAndWait(RunContext& ctx, const sstring& program, const std::vector<sstrin
   const int status = RunForegroundProcess(ctx, program, arguments);
   sstring& errorText = ctx.State<TaskState>().childErrorText;
   errorText = "";
-  if (IpcFileExists(ctx, errorFile)) {
+  if (IpcFileExists(errorFile)) {
     errorText = ReadFileToString(ctx, GetIpcFilePath(errorFile), true);
   } else if (WIFEXITED(status) && WEXITSTATUS(status) == 127) {
     errorText = "Can't run " + program;

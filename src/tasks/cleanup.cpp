@@ -91,7 +91,7 @@ bool BelongsToRunningTask(RunContext& ctx, const std::string& name, int64_t age)
   for (size_t at = name.find_first_of(digits); at != name.npos; at = name.find_first_of(digits, at)) {
     const size_t end = std::min(name.find_first_not_of(digits, at), name.size());
     const std::string id = name.substr(at, end - at);
-    const int64_t ageOfTask = GetFileAgeSeconds(ctx, GetIpcFilePath("Task-" + id + "-StartTime"));
+    const int64_t ageOfTask = GetFileAgeSeconds(GetIpcFilePath("Task-" + id + "-StartTime"));
     if ((ageOfTask < 0 || age <= ageOfTask + 1) && IsTaskRunning(ctx, atol(id.c_str()))) return true;
     at = end;
   }
@@ -113,7 +113,7 @@ void DeleteOldFiles(RunContext& ctx, const OpenDirectory& directory, int64_t max
 
 // True for one process of the installation each minute.
 bool ClaimThisMinute(RunContext& ctx, const char* markerFile) {
-  const int64_t age = GetFileAgeSeconds(ctx, GetIpcFilePath(markerFile));
+  const int64_t age = GetFileAgeSeconds(GetIpcFilePath(markerFile));
   if (age >= 0 && age < minute) {
     DebugLine(ctx, 'c', "Not cleaning up because the last cleanup was only ", age, " seconds ago");
     return false;

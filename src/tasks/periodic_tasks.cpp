@@ -39,7 +39,7 @@ void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
     lastCleanup = now;
   }
   if (!handleRequests) return;
-  if (IpcFileExists(ctx, "Terminate")) {
+  if (IpcFileExists("Terminate")) {
     if (hooks.expandText) DebugLine(ctx, 'b', hooks.expandText(ctx, "$lang_messages.MSG_TERMINATING_SERVER"));
     DeleteIpcFile(ctx, "Terminate");
     WriteIpcFile(ctx, "Killed", "Killed");

@@ -40,12 +40,12 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
   for (const auto& [file, name] : parts) {
     if (const auto text = ReadTaskFile(ctx, GetTaskFilePath(id, file))) SetNodeString(ctx, task, name, *text);
   }
-  if (FileExists(ctx, GetTaskFilePath(id, TaskFile::Complete))) {
+  if (FileExists(GetTaskFilePath(id, TaskFile::Complete))) {
     SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete", TextKind::Template);
   }
   const bool isRunning = IsTaskRunning(ctx, id);
   SetNodeBool(ctx, task, "active", isRunning);
-  SetNodeBool(ctx, task, "cancelling", isRunning && FileExists(ctx, GetTaskFilePath(id, TaskFile::Cancel)));
+  SetNodeBool(ctx, task, "cancelling", isRunning && FileExists(GetTaskFilePath(id, TaskFile::Cancel)));
 }
 
 // Task ids come from pages and become parts of file names.
@@ -61,7 +61,7 @@ long ReadTaskId(RunContext& ctx, std::string_view taskId) {
 void BuildTaskList(RunContext& ctx, ConfigNode* list) {
   CleanIPCDirectory(ctx);
   list->DeleteAllSubnodes(ctx);
-  for (const sstring& name : ListDirectory(ctx, GetIpcFilePath(""))) {
+  for (const sstring& name : ListDirectory(GetIpcFilePath(""))) {
     const long id = GetTaskOfFile(name);
     if (id == 0 || name != GetTaskFileName(id, TaskFile::Lock)) continue;
     DescribeTask(ctx, id, AddSubnode(ctx, list, std::to_string(id).c_str()));
@@ -70,7 +70,7 @@ void BuildTaskList(RunContext& ctx, ConfigNode* list) {
 
 size_t CountRunningTasks(RunContext& ctx) {
   size_t count = 0;
-  for (const std::string& name : ListDirectory(ctx, GetIpcFilePath(""))) {
+  for (const std::string& name : ListDirectory(GetIpcFilePath(""))) {
     const long id = GetTaskOfFile(name);
     if (id != 0 && name == GetTaskFileName(id, TaskFile::Lock) && IsTaskRunning(ctx, id)) count++;
   }

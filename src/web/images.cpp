@@ -28,7 +28,7 @@ static void MakeLighterCopy(RunContext& ctx, const sstring& source, const sstrin
 sstring BuildImageTag(RunContext& ctx, const sstring& name, int width, int height) {
   const WebState& web = ctx.State<WebState>();
   if (web.pictsDirectoryURL.empty()) ComputeServerURLs(ctx);
-  if (name.starts_with("dim_") && !Contains(name, "..") && !FileExists(ctx, web.pictsDirectoryPathname + name))
+  if (name.starts_with("dim_") && !Contains(name, "..") && !FileExists(web.pictsDirectoryPathname + name))
     MakeLighterCopy(ctx, web.pictsDirectoryPathname + name.substr(4), web.pictsDirectoryPathname + name);
   sstring tag = "<img border=\"0\"";
   if (width != 0) tag += " width=\"" + std::to_string(width) + "\"";

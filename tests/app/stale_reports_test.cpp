@@ -15,7 +15,7 @@ TEST(StaleReports, GoWithTheDataTheyWereMadeFrom) {
   for (const char* file : cachedFiles) test.installation.Write(file, "");
   for (const char* file : otherFiles) test.installation.Write(file, "");
   test.installation.Write("WebServerRoot/graphs/test/x", "");
-  const auto exists = [&](const char* file) { return FileExists(test.ctx, (test.installation.Path() + file).c_str()); };
+  const auto exists = [&](const char* file) { return FileExists((test.installation.Path() + file).c_str()); };
 
   DeleteStaleReports(test.ctx, profile, DatabaseChange::Adds);
   EXPECT_FALSE(exists("WebServerRoot/graphs/test"));

@@ -156,8 +156,8 @@ TEST_F(Files, CreatesDirectoriesWithExactlyThePermissionsAskedFor) {
   scratch.Write("file", "");
   EXPECT_FALSE(CreateDirectoryPath(ctx, scratch + "file", false, 0755));
   EXPECT_THROW(CreateParentDirectories(ctx, scratch + "file/x/y"), Error);
-  EXPECT_EQ(NormalizeDirectoryPath(ctx, scratch + "a \r\n"), scratch + "a/");
-  EXPECT_EQ(NormalizeDirectoryPath(ctx, scratch + "missing\t"), scratch + "missing");
+  EXPECT_EQ(NormalizeDirectoryPath(scratch + "a \r\n"), scratch + "a/");
+  EXPECT_EQ(NormalizeDirectoryPath(scratch + "missing\t"), scratch + "missing");
 }
 
 }  // namespace

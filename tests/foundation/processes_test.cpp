@@ -121,7 +121,7 @@ TEST_F(Processes, IpcFilesAppearWhole) {
     PlainContext writerContext;
     WriteIpcFile(writerContext, "answer", text);
   });
-  while (!IpcFileExists(ctx, "answer")) SleepMilliseconds(0);
+  while (!IpcFileExists("answer")) SleepMilliseconds(0);
   EXPECT_EQ(scratch.Read("IPC/answer").size(), text.size() + 1);
   writer.join();
   processSwitches.singleThreaded = true;
@@ -135,12 +135,12 @@ TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
   const timespec old[2] = {{1, 0}, {1, 0}};
   utimensat(AT_FDCWD, GetIpcFilePath(prefix + "ErrorMessage").c_str(), old, 0);
   RegisterTask(ctx);
-  EXPECT_FALSE(IpcFileExists(ctx, prefix + "ErrorMessage"));
+  EXPECT_FALSE(IpcFileExists(prefix + "ErrorMessage"));
   EXPECT_EQ(scratch.Read("IPC/" + prefix + "Config"), "site\n");
   EXPECT_TRUE(CheckIpcFileLock(ctx, prefix + "Lock"));
   DeleteIpcFile(ctx, prefix + "PID");
   RegisterTask(ctx);
-  EXPECT_FALSE(IpcFileExists(ctx, prefix + "PID"));
+  EXPECT_FALSE(IpcFileExists(prefix + "PID"));
 }
 
 TEST_F(Processes, VerboseLettersSwitchDebugLines) {

@@ -104,10 +104,10 @@ ConfigNode* WriteNumberNode(RunContext& ctx, ConfigNode* parent, std::string_vie
   }
   ConfigNode* node = AddSubnode(ctx, parent, name);
   if (cell.kind == ReportCell::Int) {
-    node->SetType(ctx, NodeType::Int);
+    node->SetType(NodeType::Int);
     node->SetIntValue(ctx, cell.integer);
   } else if (cell.kind == ReportCell::Float) {
-    node->SetType(ctx, NodeType::Float);
+    node->SetType(NodeType::Float);
     node->SetFloatValue(ctx, cell.real);
   }
   return node;

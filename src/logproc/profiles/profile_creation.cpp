@@ -80,7 +80,7 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
   const std::string id(OptionText(ctx, answers, "autodetecting_id"));
   if (!id.empty()) {
     std::string path = GetAutodetectedDataPath(ctx, id);
-    if (FileExists(ctx, path)) {
+    if (FileExists(path)) {
       ScopedNode sources(ctx, NewNode(ctx, nullptr, "source"));
       SetNodeString(ctx, sources.get(), "0.type", "local");
       SetNodeString(ctx, sources.get(), "0.pathname", path);
@@ -152,7 +152,7 @@ void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
   CreateDirectoryPath(ctx, locks);
   FileLock lock(ctx, locks + "/new_profile.lock");
-  if (!isMadeAgain && FileExists(ctx, profile->GetFilePath(ctx))) {
+  if (!isMadeAgain && FileExists(profile->GetFilePath(ctx))) {
     RaiseMessage(ctx, "$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
   }
   SaveModifiedNodes(ctx);

@@ -135,7 +135,7 @@ void SftpClient::SetOptions() {
   ssh_options_set(session, SSH_OPTIONS_FD, &libraryConnection);
   if (!address.username.empty()) ssh_options_set(session, SSH_OPTIONS_USER, address.username.c_str());
   const std::string knownHosts = GetKnownHostsFile();
-  if (FileExists(ctx, knownHosts)) ssh_options_set(session, SSH_OPTIONS_GLOBAL_KNOWNHOSTS, knownHosts.c_str());
+  if (FileExists(knownHosts)) ssh_options_set(session, SSH_OPTIONS_GLOBAL_KNOWNHOSTS, knownHosts.c_str());
 }
 
 void SftpClient::CheckHostKey() {

@@ -26,7 +26,7 @@ static void DescribeEntry(RunContext& ctx, const DirectoryEntry& entry, ConfigNo
   SetSubnode(ctx, node, "type", entry.isDirectory ? "directory" : "file");
   if (entry.isDirectory) {
     bool hasSubdirectories = false;
-    auto inside = ListDirectoryEntries(ctx, entry.path);
+    auto inside = ListDirectoryEntries(entry.path);
     for (const DirectoryEntry& below : inside) hasSubdirectories = hasSubdirectories || below.isDirectory;
     SetSubnode(ctx, node, "has_subdirectories", hasSubdirectories);
     SetSubnode(ctx, node, "is_empty", inside.empty());
@@ -45,7 +45,7 @@ static Value GetDirectoryContents(Call& call) {
   ConfigNode* result = call.NodeToFill(1);
   result->SetStringValue(ctx, "");
   unsigned number = 0;
-  for (const DirectoryEntry& entry : ListDirectoryEntries(ctx, std::string(directory.empty() ? "/" : directory))) {
+  for (const DirectoryEntry& entry : ListDirectoryEntries(std::string(directory.empty() ? "/" : directory))) {
     DescribeEntry(ctx, entry, result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create));
   }
   return {};
@@ -71,7 +71,7 @@ static Value GetFileInfo(Call& call) {
 }
 
 static Value PathExists(Call& call) {
-  return FileExists(call.ctx, std::string(call.Text(0)));
+  return FileExists(std::string(call.Text(0)));
 }
 
 // --- Whole files and directories

@@ -133,7 +133,7 @@ static Value SetByReference(Call& call) {
     RaiseText(ctx, "There is no node type " + std::to_string(type) + " in set_by_reference()");
   }
   ConfigNode* variable = call.Variable(0, true);
-  variable->SetType(ctx, static_cast<NodeType>(type));
+  variable->SetType(static_cast<NodeType>(type));
   value.AssignTo(ctx, variable);
   variable->MarkModified(ctx);
   return {};
@@ -146,7 +146,7 @@ static Value SetNodeType(Call& call) {
   for (auto& [name, namedType] : typeNames) {
     if (name == wanted) type = namedType;
   }
-  node->SetType(call.ctx, type);
+  node->SetType(type);
   return {};
 }
 

@@ -202,6 +202,6 @@ void Value::AssignTo(RunContext& ctx, ConfigNode* target) const {
 }
 
 void Value::StoreIn(RunContext& ctx, ConfigNode* target) const {
-  if (target->GetType() != type) target->SetType(ctx, type);
+  if (target->GetType() != type) target->SetType(type);
   AssignTo(ctx, target);
 }

@@ -22,7 +22,7 @@ ConfigNode* DefineLocalVariable(RunContext& ctx, std::string_view name, NodeType
     state.locals.push_back(variable);
     frame.scope = ++state.lastScope;
   }
-  variable->SetType(ctx, type);
+  variable->SetType(type);
   return variable;
 }
 

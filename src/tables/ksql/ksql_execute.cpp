@@ -37,7 +37,7 @@ std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& datab
   // The pattern need not reach the end of the name.
   Regexp pattern(WildcardToRegexp((query.showTablesLike + "*"), true));
   rownum_t row = 0;
-  for (const std::string& name : ListDirectory(ctx, database.GetDirectory() + "Tables")) {
+  for (const std::string& name : ListDirectory(database.GetDirectory() + "Tables")) {
     if (pattern.Matches(name) && !(name == result->GetName()) && !IsHiddenSiblingName(name))
       result->SetCellValueAsString(ctx, row++, 0, name);
   }
