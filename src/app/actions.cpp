@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "foundation/sstring.h"
+
 // Filled while the program is loaded, before main runs, in an order that nobody relies on.
 static std::vector<BuiltinAction>& BuiltinActions() {
   static std::vector<BuiltinAction> actions;
@@ -10,16 +12,6 @@ static std::vector<BuiltinAction>& BuiltinActions() {
 
 ActionFamily::ActionFamily(std::initializer_list<BuiltinAction> actions) {
   BuiltinActions().insert(BuiltinActions().end(), actions);
-}
-
-static bool HasWord(std::string_view words, std::string_view word) {
-  while (!words.empty()) {
-    size_t end = words.find(' ');
-    if (words.substr(0, end) == word) return true;
-    if (end == std::string_view::npos) return false;
-    words.remove_prefix(end + 1);
-  }
-  return false;
 }
 
 const BuiltinAction* FindBuiltinAction(std::string_view name) {

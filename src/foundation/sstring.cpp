@@ -35,6 +35,19 @@ bool IsAllDigits(std::string_view text) {
   return text.find_first_not_of("0123456789") == text.npos;
 }
 
+bool HasControlCharacter(std::string_view text) {
+  return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 127; });
+}
+
+bool HasWord(std::string_view words, std::string_view word) {
+  while (!words.empty()) {
+    const size_t end = std::min(words.find(' '), words.size());
+    if (words.substr(0, end) == word) return true;
+    words.remove_prefix(std::min(end + 1, words.size()));
+  }
+  return false;
+}
+
 std::string_view TrimLeadingWhitespace(std::string_view text) {
   return text.substr(std::min(text.find_first_not_of(whitespace), text.size()));
 }

@@ -32,6 +32,9 @@ constexpr bool IsDigit(char c) {
   return c >= '0' && c <= '9';
 }
 bool IsAllDigits(std::string_view text);
+bool HasControlCharacter(std::string_view text);
+// Whether the words, with a blank between each two, have this one.
+bool HasWord(std::string_view words, std::string_view word);
 
 // Without the blanks, tabs and line ends at one end. The result is a part of the text.
 std::string_view TrimLeadingWhitespace(std::string_view text);

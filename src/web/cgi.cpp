@@ -10,6 +10,7 @@
 #include <string>
 
 #include "foundation/installation.h"
+#include "foundation/sstring.h"
 #include "reports/file_references.h"
 #include "web/page_request.h"
 #include "web/run_web_server.h"
@@ -30,9 +31,8 @@ void ReadHeaders(HttpRequest& request) {
     const std::string_view text = *variable;
     const size_t end = text.find('=');
     if (!text.starts_with(prefix) || end == text.npos) continue;
-    std::string name(text.substr(prefix.size(), end - prefix.size()));
-    std::ranges::transform(name, name.begin(), [](unsigned char c) { return c == '_' ? '-' : std::tolower(c); });
-    request.headers.emplace_back(std::move(name), text.substr(end + 1));
+    std::string name = ReplaceAll(text.substr(prefix.size(), end - prefix.size()), "_", "-");
+    request.headers.emplace_back(ToLowerASCII(name), text.substr(end + 1));
   }
 }
 

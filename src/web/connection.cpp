@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "foundation/errors.h"
+#include "foundation/sstring.h"
 
 using namespace std::chrono_literals;
 
@@ -23,11 +24,6 @@ constexpr uint64_t slowestRate = 10'000;  // bytes a second, once the patience i
 constexpr auto drainTime = 2s;
 constexpr uint64_t mostDrained = 1 << 20;
 constexpr uint64_t turn = 1 << 20;  // bytes that a fast reader gets before others have their turn
-
-bool HasWord(std::string_view list, std::string_view word) {
-  const auto equal = [](char a, char b) { return std::tolower(static_cast<unsigned char>(a)) == b; };
-  return !std::ranges::search(list, word, equal).empty();
-}
 
 }  // namespace
 
@@ -121,8 +117,8 @@ bool Connection::TakeHead() {
   input.erase(0, end + 4);
   hasHead = true;
   wantsBody = request.method != "HEAD";
-  keepsConnection = request.isHttp11 && !HasWord(request.Header("connection"), "close");
-  if (input.size() < bodyLength && HasWord(request.Header("expect"), "100-continue")) {
+  keepsConnection = request.isHttp11 && !Contains(ToLowerASCII(request.Header("connection")), "close");
+  if (input.size() < bodyLength && Contains(ToLowerASCII(request.Header("expect")), "100-continue")) {
     short ignored;
     socket.TryToSend("HTTP/1.1 100 Continue\r\n\r\n", ignored);
   }

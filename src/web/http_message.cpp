@@ -4,6 +4,8 @@
 #include <charconv>
 #include <ctime>
 
+#include "foundation/sstring.h"
+
 namespace {
 
 constexpr size_t longestTarget = 8'000;
@@ -21,10 +23,6 @@ bool IsToken(std::string_view text) {
     return isalnum(c) || std::string_view("!#$%&'*+-.^_`|~").find(static_cast<char>(c)) != std::string_view::npos;
   };
   return !text.empty() && std::ranges::all_of(text, belongs);
-}
-
-bool HasControlCharacter(std::string_view text) {
-  return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 127; });
 }
 
 std::string_view Trim(std::string_view text) {
@@ -74,9 +72,7 @@ int ParseRequestHead(std::string_view head, HttpRequest& request) {
     const std::string_view name = TakeUntil(line, ":");
     const std::string_view value = Trim(line);
     if (!IsToken(name) || value.find_first_of(std::string_view("\0\r\n", 3)) != value.npos) return 400;
-    std::string lowerName(name);
-    std::ranges::transform(lowerName, lowerName.begin(), [](unsigned char c) { return std::tolower(c); });
-    request.headers.emplace_back(std::move(lowerName), value);
+    request.headers.emplace_back(ToLowerASCII(name), value);
   }
   const bool hasHost = std::ranges::any_of(request.headers, [](const auto& header) { return header.first == "host"; });
   return request.isHttp11 && !hasHost ? 400 : 0;

@@ -8,21 +8,13 @@
 
 #include "config/config_node.h"
 #include "foundation/errors.h"
+#include "foundation/sstring.h"
 #include "script/interp/builtin.h"
 #include "script/interp/images.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
 
 namespace {
-
-bool HasWord(std::string_view words, std::string_view word) {
-  while (!words.empty()) {
-    const size_t end = std::min(words.find(' '), words.size());
-    if (words.substr(0, end) == word) return true;
-    words.remove_prefix(std::min(end + 1, words.size()));
-  }
-  return false;
-}
 
 // address('p d f', 'r=page'): the address of another view, which keeps the profile, dates and filters of this one.
 Value Address(Call& call) {

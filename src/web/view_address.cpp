@@ -49,10 +49,6 @@ AddressFields ParseWords(std::string_view query) {
   return fields;
 }
 
-bool HasControlCharacter(std::string_view text) {
-  return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 127; });
-}
-
 void Remove(AddressFields& fields, std::string_view name) {
   std::erase_if(fields, [&](const auto& field) { return field.first == name; });
 }

@@ -8,6 +8,7 @@
 #include "foundation/dates.h"
 #include "foundation/errors.h"
 #include "foundation/split_string.h"
+#include "foundation/sstring.h"
 #include "script/parser/text_cursor.h"
 
 namespace {
@@ -25,17 +26,9 @@ bool IsShortForm(std::string_view text) {
   RaiseText(ctx, "Incorrect formatting in page descriptor: " + std::string(piece));
 }
 
-void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
-  for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) text.replace(at, from.size(), to);
-}
-
 std::string Quote(std::string_view value) {
-  std::string text(value);
-  ReplaceAll(text, "_-COMMA-_", ",");
-  ReplaceAll(text, "_-SEMI-_", ";");
-  ReplaceAll(text, "\\", "\\\\");
-  ReplaceAll(text, "\"", "\\\"");
-  return '"' + text + '"';
+  std::string text = ReplaceAll(ReplaceAll(value, "_-COMMA-_", ","), "_-SEMI-_", ";");
+  return '"' + ReplaceAll(ReplaceAll(text, "\\", "\\\\"), "\"", "\\\"") + '"';
 }
 
 // Days since 1970 of the day that it is here at a time.

@@ -4,16 +4,9 @@
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "fields/profile.h"
+#include "foundation/sstring.h"
 #include "logparse/entries/line_layout.h"
 #include "logparse/entries/log_entry.h"
-
-static std::string LowerCaseKey(std::string_view key) {
-  std::string lower(key);
-  for (char& c : lower) {
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + 'a' - 'A');
-  }
-  return lower;
-}
 
 LogEntries::LogEntries(RunContext& ctx, Profile& profile)
     : ctx(ctx), profile(profile), outer(std::exchange(ctx.State<LogScriptState>().entries, this)) {}
@@ -34,7 +27,7 @@ void LogEntries::ReleaseLogEntry(LogEntry* entry) {
 }
 
 void LogEntries::SetCollectedEntryField(std::string_view key, int field, std::string_view value) {
-  LogEntry*& entry = collected[LowerCaseKey(key)];
+  LogEntry*& entry = collected[ToLowerASCII(key)];
   if (!entry) {
     entry = GetFreeLogEntry();
     entry->StartLine(ctx, "");
@@ -48,7 +41,7 @@ void LogEntries::SetCollectedEntryField(std::string_view key, int field, std::st
 }
 
 LogEntry* LogEntries::LookUpCollectedEntry(std::string_view key, bool remove) {
-  auto found = collected.find(LowerCaseKey(key));
+  auto found = collected.find(ToLowerASCII(key));
   if (found == collected.end()) return nullptr;
   LogEntry* entry = found->second;
   entry->lastTouched = lineCount;
@@ -57,8 +50,8 @@ LogEntry* LogEntries::LookUpCollectedEntry(std::string_view key, bool remove) {
 }
 
 void LogEntries::RekeyCollectedEntry(std::string_view from, std::string_view to) {
-  std::string newKey = LowerCaseKey(to);
-  auto found = collected.find(LowerCaseKey(from));
+  std::string newKey = ToLowerASCII(to);
+  auto found = collected.find(ToLowerASCII(from));
   if (found == collected.end() || found->first == newKey) return;
   LogEntry* moved = found->second;
   collected.erase(found);
