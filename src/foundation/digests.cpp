@@ -5,6 +5,7 @@
 #include <openssl/rand.h>
 
 #include <memory>
+#include <new>
 
 #include "foundation/errors.h"
 #include "foundation/hexadecimal.h"
@@ -19,8 +20,10 @@ constexpr size_t hashLength = 32;
 std::string Scrypt(std::string_view password, std::string_view salt) {
   constexpr uint64_t cost = 16'384, blockSize = 8, parallel = 1, memoryLimit = 64 << 20;
   std::string hash(hashLength, '\0');
-  EVP_PBE_scrypt(password.data(), password.size(), reinterpret_cast<const unsigned char*>(salt.data()), salt.size(),
-                 cost, blockSize, parallel, memoryLimit, reinterpret_cast<unsigned char*>(hash.data()), hash.size());
+  const int isDone = EVP_PBE_scrypt(
+      password.data(), password.size(), reinterpret_cast<const unsigned char*>(salt.data()), salt.size(), cost,
+      blockSize, parallel, memoryLimit, reinterpret_cast<unsigned char*>(hash.data()), hash.size());
+  if (isDone != 1) throw std::bad_alloc();  // a hash of zeros would fit other passwords, too
   return hash;
 }
 

@@ -38,9 +38,10 @@ void FileLock::Open(RunContext& ctx) {
   if (descriptor >= 0) return;
   descriptor = open(pathname.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
   // The lock file may belong to another user; on a local file system reading rights are enough to lock it.
-  if (descriptor < 0 && errno == EACCES) descriptor = open(pathname.c_str(), O_RDONLY | O_CLOEXEC);
+  const int error = errno;
+  if (descriptor < 0 && error == EACCES) descriptor = open(pathname.c_str(), O_RDONLY | O_CLOEXEC);
   if (descriptor < 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OPEN_LOCK_FILE_ERROR", {pathname, SystemErrorText(errno)});
+    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OPEN_LOCK_FILE_ERROR", {pathname, SystemErrorText(error)});
 }
 
 bool FileLock::WasRemoved() {

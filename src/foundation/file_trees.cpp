@@ -85,6 +85,7 @@ void MoveAcross(RunContext& ctx, const sstring& source, const sstring& target) {
         break;
       default:
         CopyFile(ctx, source, copy);
+        std::filesystem::permissions(copy, std::filesystem::status(source).permissions());
     }
     if (int error = Rename(copy, target)) RaiseRenameError(ctx, source, target, error);
   } catch (const Error&) {
@@ -101,7 +102,8 @@ void DeleteFileRetry(RunContext& ctx, const sstring& path, bool retry) {
   while (remove(path.c_str()) != 0) {
     int error = errno;
     if (!retry || error == ENOENT) return;
-    if (schedule.WaitAfter(ctx, error, "delete of " + path)) continue;
+    // A directory that is full is no file that somebody still uses.
+    if (error != ENOTEMPTY && schedule.WaitAfter(ctx, error, "delete of " + path)) continue;
     RaiseText(ctx, "Can't delete file " + path + " (" + SystemErrorText(error) + ") " + schedule.Summary(retry));
   }
 }
