@@ -28,6 +28,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
   if (mode == ReadMode::All || counts.lines > 0) UpdateDerivedTables(ctx, loader.Finish(ctx));
   ReportLineCounts(ctx, counts);
   ReportBuildSummary(ctx, mode == ReadMode::All);
+  CheckMissingLogSources(ctx);
 }
 
 void WriteDatabase(RunContext& ctx, bool onlyNewData) {

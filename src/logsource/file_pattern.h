@@ -8,7 +8,8 @@
 class ConfigNode;
 class RunContext;
 
-// The option "pathname" of an entry of "log.source". It may hold code between "{=" and "=}", such as for names with a date.
+// The option "pathname" of an entry of "log.source". It may hold code between "{=" and "=}", such as for names with a
+// date.
 std::string GetPathname(RunContext& ctx, ConfigNode* entry);
 
 // Which files an entry of "log.source" names by its pathname: one file, all files of a directory, or those whose

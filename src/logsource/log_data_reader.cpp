@@ -37,8 +37,14 @@ bool LogDataReader::NextFile() {
   seen->StartFile(pathname);
   SetNodeString(ctx, ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
-  if (source.mode == ReadMode::New) SkipSeenData();
-  return true;
+  if (source.mode != ReadMode::New || source.GetMemory() == LogSource::Memory::LastRow) return true;
+  SkipSeenData();
+  const bool isUnknown = position == 0 && !seen->beginning.empty();
+  if (!isUnknown || source.GetMemory() == LogSource::Memory::Beginning) return true;
+  ctx.State<LogSourceState>().missingSources +=
+      " " + GetMessageText(ctx, "$lang_messages.ERROR_ODBC_UNKNOWN_ROWS", {pathname});
+  seen->beginning.clear();
+  return NextFile();
 }
 
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {
@@ -53,7 +59,8 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   size_t n = ahead.copy(buffer, size, aheadStart);
   aheadStart += n;
   if (n == 0) n = text.Read(ctx, buffer, size);
-  if (seen && position < SeenData::beginningSize && position == seen->beginning.size()) {
+  const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
+  if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
     seen->beginning.append(buffer, std::min<size_t>(n, SeenData::beginningSize - position));
   }
   position += n;
@@ -65,7 +72,11 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
 }
 
 void LogDataReader::MarkProcessed(size_t unused) {
-  if (seen) seen->processed = position - unused;
+  if (!seen) return;
+  seen->processed = position - unused;
+  if (unused > 0 || !text.IsUpToDate() || source.GetMemory() != LogSource::Memory::LastRow) return;
+  const LogSource::LastRow row = source.GetLastRow();
+  seen->lastRows[row.table] = row.value;
 }
 
 bool LogDataReader::ReadAhead() {

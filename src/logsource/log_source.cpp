@@ -5,6 +5,7 @@
 #include "config/node_access.h"
 #include "fields/profile.h"
 #include "foundation/errors.h"
+#include "logsource/log_source_state.h"
 #include "logsource/log_source_type.h"
 #include "logsource/multi_part_source.h"
 
@@ -47,6 +48,11 @@ std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* pr
   auto all = std::make_unique<MultiPartLogSourceFile>(std::move(parts), mode);
   all->profile = profile;
   return all;
+}
+
+void CheckMissingLogSources(RunContext& ctx) {
+  const std::string missing = std::exchange(ctx.State<LogSourceState>().missingSources, {});
+  if (!missing.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_LOG_SOURCES_MISSING", {missing.substr(1)});
 }
 
 std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile) {

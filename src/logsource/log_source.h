@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "foundation/errors.h"
 #include "foundation/sstring.h"
 
 class ConfigNode;
@@ -17,6 +18,11 @@ enum class ReadMode : uint8_t {
   New,     // only data that the database does not have yet
   Once,    // all data, for nobody who remembers what was read
   Sample,  // to see what the log is like: the newest files first; leaves no trace
+};
+
+// The connection to another machine broke, or it fell silent: a second attempt may succeed.
+struct ConnectionLost : Error {
+  using Error::Error;
 };
 
 // Where raw log data comes from: a sequence of files. What has no files, such as the output of a command, is one file.
@@ -44,6 +50,19 @@ class LogSource {
   virtual sstring GetTypeName() const = 0;
   // Of the file as it is stored; 0 when nobody knows.
   virtual uint64_t GetFileSize() const { return 0; }
+  // How an update knows what of the data was read before.
+  enum class Memory : uint8_t {
+    Beginning,       // data with a new beginning is new
+    KnownBeginning,  // it may as well be old data whose beginning was removed
+    LastRow,         // the source itself goes on behind the last row that was stored
+  };
+  virtual Memory GetMemory() const { return Memory::Beginning; }
+  struct LastRow {
+    std::string table;  // tells one source from the others
+    std::string value;
+  };
+  // That was handed out to its end.
+  virtual LastRow GetLastRow() const { return {}; }
   // Changes whenever the file does, and stays when it is renamed; empty for what is no file.
   virtual sstring GetFileState() const { return ""; }
   // Whether more may be written to the file at any moment.
@@ -75,5 +94,7 @@ class LogSource {
 std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* profile, ConfigNode* node, ReadMode mode);
 // The steps that it takes to read the sources of a profile, for DefineProgressSteps.
 std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile);
+// At the end of a run: raises when it has left out sources that it could not reach.
+void CheckMissingLogSources(RunContext& ctx);
 // The source that one entry of such a group describes.
 std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode);

@@ -20,5 +20,6 @@ struct LogSourceState : FolderState {
   explicit LogSourceState(RunContext&) {}
 
   SeenData seenData;
+  std::string missingSources;          // why the run could not read some of its sources
   std::optional<HostNames> hostNames;  // read from the cache file when first needed
 };

@@ -20,6 +20,8 @@ class LogTextReader {
   void StartFile();
   // At most `size` bytes, which must have room for a character; 0 at the end of the file.
   size_t Read(RunContext& ctx, char* buffer, size_t size);
+  // Whether Read has given all text of what came from the source.
+  bool IsUpToDate() const { return input.empty(); }
   // Leaves out the next bytes of the text; false where only reading leads on.
   bool Skip(uint64_t bytes);
 

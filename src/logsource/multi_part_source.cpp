@@ -1,5 +1,6 @@
 #include "logsource/multi_part_source.h"
 
+#include "logsource/log_source_state.h"
 #include "tasks/task_progress.h"
 
 MultiPartLogSourceFile::MultiPartLogSourceFile(std::vector<std::unique_ptr<LogSource>> parts, ReadMode mode)
@@ -19,14 +20,34 @@ void MultiPartLogSourceFile::ScanForMatches(RunContext& ctx) {
 }
 
 void MultiPartLogSourceFile::Open(RunContext& ctx) {
+  std::string& missing = ctx.State<LogSourceState>().missingSources;
+  missing.clear();
+  size_t failures = 0;
   for (auto& part : parts) {
-    part->Open(ctx);
     part->whenIdle = [this] {
       if (whenIdle) whenIdle();
     };
+    try {
+      part->Open(ctx);
+    } catch (const Error& error) {
+      if (mode != ReadMode::New || ++failures == parts.size()) throw;
+      missing += " " + error.message;
+    }
   }
   current = 0;
-  started = false;
+  started = hasData = false;
+}
+
+bool MultiPartLogSourceFile::OpenNextFileOfPart(RunContext& ctx) {
+  try {
+    if (!parts[current]->OpenNextFile(ctx)) return false;
+    hasData = true;
+    return true;
+  } catch (const ConnectionLost& lost) {
+    if (!hasData || (mode != ReadMode::New && mode != ReadMode::All)) throw;
+    ctx.State<LogSourceState>().missingSources += " " + lost.message;
+    return false;
+  }
 }
 
 bool MultiPartLogSourceFile::OpenNextFile(RunContext& ctx) {
@@ -35,7 +56,7 @@ bool MultiPartLogSourceFile::OpenNextFile(RunContext& ctx) {
     sstring step = GetStepName(current, parts.size());
     if (!started && mode != ReadMode::Sample) StartProgressStep(ctx, step.c_str(), part.GetTotalSize());
     started = true;
-    if (part.OpenNextFile(ctx)) return true;
+    if (OpenNextFileOfPart(ctx)) return true;
     if (mode != ReadMode::Sample) FinishProgressStep(ctx, step.c_str());
     started = false;
   }

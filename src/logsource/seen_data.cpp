@@ -55,6 +55,8 @@ void SeenData::Load(RunContext& ctx, Profile& profile) {
   }
   for (ConfigNode* node : GetInfoGroup(ctx, profile, "finished_files")->Subnodes(ctx))
     finishedBefore.insert(node->GetName());
+  for (ConfigNode* node : GetInfoGroup(ctx, profile, "last_rows")->Subnodes(ctx))
+    lastRows[node->GetName()] = node->GetStringValue(ctx);
 }
 
 void SeenData::StartFile(const sstring& newPathname) {
@@ -123,6 +125,10 @@ void SeenData::Save(RunContext& ctx, Profile& profile) {
   group = GetInfoGroup(ctx, profile, "finished_files");
   group->DeleteAllSubnodes(ctx);
   for (const sstring& fileState : finished) SetNodeBool(ctx, group, fileState, true);
+
+  group = GetInfoGroup(ctx, profile, "last_rows");
+  group->DeleteAllSubnodes(ctx);
+  for (const auto& [table, value] : lastRows) SetNodeString(ctx, group, table, value);
 
   ConfigNode* names = GetInfoGroup(ctx, profile, "processed_filenames");
   if (mode == ReadMode::All) names->DeleteAllSubnodes(ctx);

@@ -41,6 +41,8 @@ class SeenData {
 
   std::set<sstring> pathnames;  // of all files that the run has opened
 
+  std::map<std::string, std::string> lastRows;  // of the tables that are sources, as LogSource::GetLastRow names them
+
   // Files that were read to their end, by their LogSource::GetFileState: while they do not change, they need not even
   // be opened. Those that are not added again are forgotten.
   bool IsFinished(const sstring& fileState) const { return finishedBefore.contains(fileState); }

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/errors.h"
+#include "logsource/log_source.h"
 #include "logsource/remote/server_address.h"
 #include "logsource/sockets.h"
 
@@ -17,11 +17,6 @@ struct RemoteFile {
   bool isLink = false;  // FindFile tells what is behind it
   uint64_t size = 0;
   int64_t modified = 0;  // seconds since 1970; 0 when nobody knows
-};
-
-// The connection broke, or the server fell silent: a second attempt may succeed.
-struct ConnectionLost : Error {
-  using Error::Error;
 };
 
 // Reads files on another machine. Connects when it is first asked something, and again when the server has hung up

@@ -5,6 +5,7 @@
 #include "logsource/log_source_fixture.h"
 #include "logsource/remote/servers.h"
 #include "script/interp/evaluate.h"
+#include "support/error_of.h"
 #include "support/shipped_data.h"
 
 using testing::AllOf;
@@ -123,6 +124,30 @@ TEST_F(RemoteSourcesTest, UpdatesGoOnWhereTheLastRunStopped) {
     EXPECT_THAT(Update(), ElementsAre("new\n")) << scheme;
     std::filesystem::remove(directory + "a.log.1");
   }
+}
+
+TEST_F(RemoteSourcesTest, AServerThatIsDownKeepsNobodyElseWaiting) {
+  directory.Write("remote.log", "remote\n");
+  directory.Write("local.log", "local\n");
+  std::optional<FtpServer> ftp;
+  ftp.emplace(servers, directory.Path());
+  SetServer("ftp");
+  SetPathname("remote.log");
+  Set("log.source.1.type", "local");
+  Set("log.source.1.pathname", directory + "local.log");
+  EXPECT_THAT(Build(), ElementsAre("remote\n", "local\n"));
+
+  ftp.reset();
+  Append("remote.log", "more\n");
+  Append("local.log", "more of local\n");
+  EXPECT_THAT(Update(), ElementsAre("more of local\n"));
+  EXPECT_THAT(ErrorOf([&] { CheckMissingLogSources(ctx); }), HasSubstr("port 2121 of '" + GetOwnAddress()));
+  EXPECT_THAT(Read(ReadMode::Once), ElementsAre(HasSubstr("Connection refused")));
+  ftp.emplace(servers, directory.Path());
+  EXPECT_THAT(Update(), ElementsAre("more\n"));
+  EXPECT_EQ(ErrorOf([&] { CheckMissingLogSources(ctx); }), "no error");
+  ftp.reset();
+  EXPECT_THAT(Build(), ElementsAre(HasSubstr("Connection refused"))) << "a new database needs all of them";
 }
 
 TEST_F(RemoteSourcesTest, SaysWhyAServerGivesNothing) {

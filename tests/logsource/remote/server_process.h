@@ -49,7 +49,7 @@ class ServerProcess {
   ~ServerProcess() {
     if (process == 0) return;
     SignalConnections(SIGKILL);
-    kill(process, SIGTERM);
+    kill(process, SIGKILL);
     WaitForProcess(process);
   }
   ServerProcess(const ServerProcess&) = delete;
