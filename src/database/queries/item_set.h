@@ -11,7 +11,6 @@ class ItemSet {
 
   void Add(uint32_t item) { bits[item / 64] |= Bit(item); }
   bool Contains(uint32_t item) const { return item <= highestItem && (bits[item / 64] & Bit(item)) != 0; }
-  uint32_t GetHighestItem() const { return highestItem; }
   bool IsEmpty() const;
 
   void Unite(const ItemSet& other);
