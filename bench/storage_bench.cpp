@@ -83,19 +83,6 @@ void ItemNumsStoredTexts(benchmark::State& state) {
 }
 BENCHMARK(ItemNumsStoredTexts)->Arg(1'000'000)->Arg(5'000);
 
-void ItemNumsManyStoredTexts(benchmark::State& state) {
-  BenchContext context;
-  RunContext& ctx = context.ctx;
-  ItemNums items(ctx, NewDirectory(), {.caseSensitive = false}, false);
-  AddItems(ctx, items);
-  std::vector<std::string> texts = Shuffled(Texts(), Texts().size());
-  std::vector<std::string_view> views(texts.begin(), texts.end());
-  std::vector<uint32_t> nums(views.size());
-  for (auto _ : state) items.GetNumsFromItems(ctx, views, false, nums.data());
-  state.SetItemsProcessed(state.iterations() * views.size());
-}
-BENCHMARK(ItemNumsManyStoredTexts)->Unit(benchmark::kMillisecond);
-
 // What a page does with a large table: it looks up ten texts and shows a thousand others.
 void ItemNumsOpenAndLookUp(benchmark::State& state) {
   BenchContext context;

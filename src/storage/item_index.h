@@ -40,7 +40,6 @@ class ItemIndex {
   // Puts an item in the place of another one that Find found, or null.
   void Set(const Slot& item, const Slot* old);
   void Clear();
-  void Prefetch(uint32_t hash) const { __builtin_prefetch(&slots[hash & (slots.size() - 1)]); }
 
   // The items up to this number are in it.
   uint32_t GetNumItems() const;

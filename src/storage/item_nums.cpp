@@ -1,6 +1,5 @@
 #include "storage/item_nums.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "foundation/errors.h"
@@ -103,26 +102,6 @@ uint32_t ItemNums::GetNumFromItem(RunContext& ctx, std::string_view item, bool a
   index->Set({hash, itemnum, texts->Store(ctx, itemnum, form)}, nullptr);
   index->SetNumItems(itemnum);
   return itemnum;
-}
-
-void ItemNums::GetNumsFromItems(RunContext& ctx, std::span<const std::string_view> items, bool add, uint32_t* nums) {
-  constexpr size_t itemsAtOnce = 16;
-  if (!index) OpenIndex(ctx);
-  uint32_t hashes[itemsAtOnce];
-  for (size_t first = 0; first < items.size(); first += itemsAtOnce) {
-    const std::span<const std::string_view> some = items.subspan(first, std::min(itemsAtOnce, items.size() - first));
-    for (size_t i = 0; i < some.size(); i++) {
-      hashes[i] = Hash(StoredForm(some[i]));
-      index->Prefetch(hashes[i]);
-    }
-    for (size_t i = 0; i < some.size(); i++) {
-      index->Find(hashes[i], [&](const ItemIndex::Slot& slot) {
-        texts->PrefetchText(slot.offset);
-        return true;
-      });
-    }
-    for (std::string_view item : some) *nums++ = GetNumFromItem(ctx, item, add);
-  }
 }
 
 // --- By number

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <optional>
 #include <ostream>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -16,8 +15,6 @@ struct ItemRules {
   bool caseSensitive = true;
   bool packsIpAddresses = false;
   size_t longestItem = 0;  // longer ones are cut; 0 stands for any length
-
-  bool operator==(const ItemRules&) const = default;
 };
 
 // The distinct texts of one field. Each is stored once and has a number, by which all tables refer to it: 1 is the
@@ -34,8 +31,6 @@ class ItemNums {
   // The number of an item. One that is not there gets a new number if `add` says so and the table can be written;
   // otherwise it has 0.
   uint32_t GetNumFromItem(RunContext& ctx, std::string_view item, bool add);
-  // The same for many items. It takes less time for each, because places in memory are fetched ahead.
-  void GetNumsFromItems(RunContext& ctx, std::span<const std::string_view> items, bool add, uint32_t* nums);
   // The text of an item, or null when nothing has this number. Good as long as the table is open, but an IP address
   // only until the next call.
   const char* GetItemFromNum(RunContext& ctx, uint32_t itemnum);

@@ -25,7 +25,6 @@ class ItemTexts {
   const char* GetText(RunContext& ctx, uint32_t offset) {
     return offset < completeTexts ? pool->Data() + offset : GetNewText(ctx, offset);
   }
-  void PrefetchText(uint32_t offset) const { __builtin_prefetch(pool->Data() + offset); }
   // Whether so many bytes can be read at such a text, and one behind them.
   bool HasRoomFor(const char* text, size_t bytes) const {
     return static_cast<ptrdiff_t>(bytes) < pool->Data() + pool->Size() - text;

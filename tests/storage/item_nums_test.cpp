@@ -94,19 +94,6 @@ TEST_F(ItemNumsTest, TellsItemsApartByTheRulesOfTheField) {
   }
 }
 
-TEST_F(ItemNumsTest, LooksUpManyAtOnce) {
-  ItemNums items(ctx, directory, {.caseSensitive = false, .packsIpAddresses = true}, writable);
-  const std::string withNul("a\0b", 3);
-  std::vector<std::string_view> texts = {"10.0.2.1", "a", "", "A", "10.0.2.1", withNul, "b", "c"};
-  for (int i = 0; i < 5; i++) texts.insert(texts.end(), texts.begin(), texts.begin() + 8);
-  std::vector<uint32_t> nums(texts.size());
-  items.GetNumsFromItems(ctx, std::span(texts).first(7), true, nums.data());
-  EXPECT_THAT(std::span(nums).first(7), testing::ElementsAre(2, 3, 1, 3, 2, 3, 4));
-  items.GetNumsFromItems(ctx, texts, false, nums.data());
-  for (size_t i = 0; i < texts.size(); i++) EXPECT_EQ(nums[i], items.GetNumFromItem(ctx, texts[i], false));
-  EXPECT_EQ(nums.back(), 0u);
-}
-
 TEST_F(ItemNumsTest, PacksIpAddresses) {
   ItemNums items(ctx, directory, {.packsIpAddresses = true}, writable);
   std::vector<std::string> texts = {"10.0.2.1",  "0.0.0.0",   "255.42.1.0", "010.0.2.1", "1.2.3",
