@@ -1,6 +1,7 @@
 #include "database/database.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "config/node_access.h"
 #include "database/database_deletion.h"
@@ -142,7 +143,8 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
 std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
   KSQLQuery query(ctx, statement);
   const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
-  if (!std::ranges::all_of(query.GetSourceTables(), isMainTable)) UpdateDerivedTables(ctx, *this);
+  std::optional<DerivedTablesInUse> inUse;
+  if (!std::ranges::all_of(query.GetSourceTables(), isMainTable)) inUse.emplace(ctx, *this);
   return query.Execute(ctx, files);
 }
 

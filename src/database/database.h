@@ -7,6 +7,7 @@
 
 #include "fields/database_fields.h"
 #include "fields/profile.h"
+#include "foundation/file_lock.h"
 #include "storage/database_files.h"
 #include "tables/local_file_table.h"
 
@@ -57,9 +58,12 @@ class SQLDatabase {
   struct New {};
   SQLDatabase(RunContext& ctx, Profile& profile, New);
 
+  friend class DerivedTablesInUse;
+
   Profile& profile;
   DatabaseFiles files;
   Extent extent;
+  std::weak_ptr<FileLock> derivedTablesLock;  // of those who have the tables in use
 };
 
 // The database of the current profile, for actions and built-ins that read it: opened when it is first asked for.

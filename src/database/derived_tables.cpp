@@ -131,14 +131,17 @@ void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::functio
 }
 
 DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database)
-    : lock(GetLockPath(ctx, database), FileLock::Shared) {
+    : lock(database.derivedTablesLock.lock()) {
+  if (lock) return;
+  auto newLock = std::make_shared<FileLock>(GetLockPath(ctx, database), FileLock::Shared);
   while (true) {
-    lock.Acquire(ctx);
+    newLock->Acquire(ctx);
     database.Refresh(ctx);
-    if (IsUpToDate(ctx, database)) return;
-    lock.Release(ctx);
+    if (IsUpToDate(ctx, database)) break;
+    newLock->Release(ctx);
     UpdateDerivedTables(ctx, database);
   }
+  database.derivedTablesLock = lock = std::move(newLock);
 }
 
 std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -29,13 +30,13 @@ void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group);
 void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change);
 
 // For whoever reads several tables that must fit together, such as a page: brings all up to date. They, and the number
-// of rows of the database object, stay as they are while this object lives; an update waits before it changes them.
+// of rows of the database object, stay as they are while such an object lives; an update waits before it changes them.
 class DerivedTablesInUse {
  public:
   DerivedTablesInUse(RunContext& ctx, SQLDatabase& database);
 
  private:
-  FileLock lock;
+  std::shared_ptr<FileLock> lock;  // one for all that have the tables of the database object in use
 };
 
 // The names of the tables.
