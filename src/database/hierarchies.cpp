@@ -1,7 +1,7 @@
 #include "database/hierarchies.h"
 
 #include "database/item_tree.h"
-#include "database/new_table.h"
+#include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "foundation/file_trees.h"
 #include "storage/database_files.h"

@@ -4,8 +4,8 @@
 #include <limits>
 #include <ranges>
 
-#include "database/new_table.h"
 #include "database/page_view_parts.h"
+#include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "foundation/file_trees.h"
 #include "storage/database_files.h"
@@ -51,11 +51,11 @@ uint32_t ToSeconds(int64_t time) {
   return static_cast<uint32_t>(std::clamp<int64_t>(time, 0, std::numeric_limits<uint32_t>::max()));
 }
 
-// Reads page views from the main table.
+// Finds page views in rows of the main table.
 class PageViewReader {
  public:
   PageViewReader(RunContext& ctx, const SessionSource& source, LocalFileTable& mainTable)
-      : rows(mainTable.GetRows(ctx)), rowSize(mainTable.GetRowSize()) {
+      : ctx(ctx), mainTable(mainTable) {
     auto find = [&](const std::string& name) -> const TableColumn* {
       return name.empty() ? nullptr : &mainTable.GetColumn(mainTable.GetColumnNumber(ctx, name));
     };
@@ -63,26 +63,35 @@ class PageViewReader {
     dateTime = find(source.dateTime);
     visitor = find(source.visitor);
     page = find(source.page);
-    sessionId = find(source.sessionId);
+    owner = find(source.sessionId.empty() ? source.visitor : source.sessionId);
+    if (!source.sessionId.empty()) sessionId = mainTable.GetColumnNumber(ctx, source.sessionId);
   }
 
-  bool IsPageView(rownum_t row) const { return ReadIntCell(rows + row * rowSize, *event) == 1; }
-  PageView Read(rownum_t row) const {
-    PageView view{.visitor = ReadItem(row, visitor), .page = ReadItem(row, page), .loadOrder = row + 1};
-    view.owner = GetOwner(row);
-    view.time = view.endTime = ToSeconds(ReadIntCell(rows + row * rowSize, *dateTime));
-    return view;
+  bool IsPageView(const char* row) const { return ReadIntCell(row, *event) == 1; }
+  PageView Read(const char* row, rownum_t number) const {
+    const uint32_t time = ToSeconds(ReadIntCell(row, *dateTime));
+    return {.owner = ReadItem(row, owner),
+            .visitor = ReadItem(row, visitor),
+            .page = ReadItem(row, page),
+            .time = time,
+            .endTime = time,
+            .loadOrder = number + 1};
   }
-  uint32_t GetOwner(rownum_t row) const { return ReadItem(row, sessionId ? sessionId : visitor); }
+  // For a page view that was read before.
+  uint32_t FindOwner(const PageView& view) const {
+    if (sessionId == noColumn) return view.visitor;
+    return static_cast<uint32_t>(mainTable.GetIntCell(ctx, view.loadOrder - 1, sessionId));
+  }
 
  private:
-  uint32_t ReadItem(rownum_t row, const TableColumn* column) const {
-    return column ? static_cast<uint32_t>(ReadIntCell(rows + row * rowSize, *column)) : 0;
+  static uint32_t ReadItem(const char* row, const TableColumn* column) {
+    return column ? static_cast<uint32_t>(ReadIntCell(row, *column)) : 0;
   }
 
-  const char* rows;
-  size_t rowSize;
-  const TableColumn *event, *dateTime, *visitor, *page, *sessionId;
+  RunContext& ctx;
+  LocalFileTable& mainTable;
+  colnum_t sessionId = noColumn;  // where the log gives session ids
+  const TableColumn *event, *dateTime, *visitor, *page, *owner;
 };
 
 class SessionWriter {
@@ -128,13 +137,13 @@ class SessionWriter {
   std::vector<Visit> visits;
 };
 
-PageView ReadBack(const char* row, LocalFileTable& sessions, const PageViewReader& reader, bool logGivesIds) {
+PageView ReadBack(const char* row, LocalFileTable& sessions, const PageViewReader& reader) {
   auto get = [&](colnum_t column) { return ReadIntCell(row, sessions.GetColumn(column)); };
   PageView view{.visitor = static_cast<uint32_t>(get(User)),
                 .page = static_cast<uint32_t>(get(Page)),
                 .time = ToSeconds(get(DateTime)),
                 .loadOrder = static_cast<uint64_t>(get(LoadOrder))};
-  view.owner = logGivesIds ? reader.GetOwner(view.loadOrder - 1) : view.visitor;
+  view.owner = reader.FindOwner(view);
   const bool isWholeSession = get(Users) == 0;
   view.endTime = isWholeSession ? ToSeconds(get(End)) : view.time;
   return view;
@@ -219,18 +228,20 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
   const PageViewReader reader(ctx, source, *mainTable);
   PageViewParts views(ctx, markPath + ".views", source.mostInMemory);
   uint32_t earliest = std::numeric_limits<uint32_t>::max();
-  for (rownum_t row = mark.covered; row < numRows; row++) {
-    if (!reader.IsPageView(row)) continue;
-    const PageView view = reader.Read(row);
-    earliest = std::min(earliest, view.time);
-    views.Add(view);
-  }
+  ReadBlocks(ctx, *mainTable, mark.covered, [&](const char* row, rownum_t first, size_t count) {
+    for (rownum_t i = first; i < first + count; i++, row += mainTable->GetRowSize()) {
+      if (!reader.IsPageView(row)) continue;
+      const PageView view = reader.Read(row, i);
+      earliest = std::min(earliest, view.time);
+      views.Add(view);
+    }
+  });
   if (!views.IsEmpty()) {
     DeleteFileRetry(ctx, markPath);  // who is killed from here on leaves a table that must be made anew
     const rownum_t firstChanged = FindFirstChanged(ctx, *sessions, earliest, source.rules);
-    const char* rows = sessions->GetRows(ctx);
-    for (rownum_t row = firstChanged; row < sessions->GetNumRows(); row++)
-      views.Add(ReadBack(rows + row * sessions->GetRowSize(), *sessions, reader, !source.sessionId.empty()));
+    ReadBlocks(ctx, *sessions, firstChanged, [&](const char* row, rownum_t, size_t count) {
+      for (size_t i = 0; i < count; i++, row += sessions->GetRowSize()) views.Add(ReadBack(row, *sessions, reader));
+    });
     sessions->CutRows(ctx, firstChanged);
     WriteSessions(ctx, files, views, source, *sessions);
   }

@@ -1,7 +1,7 @@
 #include "database/xref_tables.h"
 
 #include "database/item_tree.h"
-#include "database/new_table.h"
+#include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "database/xref_totals.h"
 #include "fields/database_fields.h"
@@ -15,7 +15,6 @@
 namespace {
 
 constexpr const char* markKey = "last_main_table_line_number_processed_plus_one";
-constexpr rownum_t rowsAtOnce = 65'536;
 constexpr size_t mostMergedRows = 1 << 20;  // that are in memory at a time
 
 // What a column is in XrefTotals.
@@ -133,13 +132,13 @@ class RowMerger {
   // The rows with the same keys are in the same part.
   const XrefTotals& MergePart(size_t part, size_t numParts) {
     totals.Clear();
-    const size_t rowSize = table.GetRowSize();
-    const char* rows = table.GetRows(ctx);
-    for (rownum_t row = 0; row < table.GetNumRows(); row++) {
-      if (numParts > 1 && HashKeys(rows + row * rowSize) % numParts != part) continue;
-      totals.AddRows(rows + row * rowSize, rowSize, 1);
-      AddSets(row, totals.GetTotalsOfLastRows()[0]);
-    }
+    ReadBlocks(ctx, table, 0, [&](const char* row, rownum_t first, size_t count) {
+      for (rownum_t i = first; i < first + count; i++, row += table.GetRowSize()) {
+        if (numParts > 1 && HashKeys(row) % numParts != part) continue;
+        totals.AddRows(row, table.GetRowSize(), 1);
+        AddSets(i, totals.GetTotalsOfLastRows()[0]);
+      }
+    });
     totals.Finish({});
     return totals;
   }
@@ -205,17 +204,15 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   const std::vector<Member> members = GetMembers(ctx, xref);
   const Trees trees = OpenTrees(ctx, files, xref);
   XrefTotals totals(FindColumns(ctx, xref, mainTable));
-  const char* rows = mainTable.GetRows(ctx);
-  const rownum_t end = mainTable.GetNumRows();
-  for (rownum_t row = mark.covered; row < end; row += rowsAtOnce) {
-    totals.AddRows(rows + row * mainTable.GetRowSize(), mainTable.GetRowSize(), std::min(rowsAtOnce, end - row));
-    if (row + rowsAtOnce < end && !totals.IsFull()) continue;
+  ReadBlocks(ctx, mainTable, mark.covered, [&](const char* rows, rownum_t first, size_t count) {
+    totals.AddRows(rows, mainTable.GetRowSize(), count);
+    if (first + count < mainTable.GetNumRows() && !totals.IsFull()) return;
     totals.Finish(trees.ofKeys);
     WriteTotals(ctx, totals, members, *table);
     totals.Clear();
-  }
+  });
 
-  mark.covered = end;
+  mark.covered = mainTable.GetNumRows();
   mark.tableRows = table->GetNumRows();
   if (isNew || xref.isBeingBuilt) mark.mergedRows = mark.tableRows;
   table->Close(ctx);

@@ -14,7 +14,10 @@ DatabaseLoader::DatabaseLoader(RunContext& ctx, Profile& itsProfile, ReadMode mo
 }
 
 SQLDatabase& DatabaseLoader::GetDatabase(RunContext& ctx) {
-  if (!database) database = SQLDatabase::Create(ctx, profile);
+  if (!database) {
+    database = SQLDatabase::Create(ctx, profile);
+    follower = std::make_unique<BuildFollower>(ctx, *database);
+  }
   return *database;
 }
 
@@ -23,6 +26,7 @@ void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks,
     if (!writer && block.numEntries == 0) continue;
     if (!writer) writer = std::make_unique<RowWriter>(ctx, GetDatabase(ctx));
     writer->Add(ctx, block, packer);
+    if (follower) follower->ReachRow(writer->GetNumRows());
   }
 }
 
@@ -49,6 +53,7 @@ void DatabaseLoader::SaveCollectedEntries(RunContext& ctx) {
 
 SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   if (writer) writer->Finish(ctx);
+  if (follower) follower->Finish();
   SQLDatabase& finished = GetDatabase(ctx);
   // Should the power fail soon, a new database can be built again, but the log data of an update may be gone.
   if (isUpdate) FlushChangedFiles(ctx, profile.GetMainDirectory(ctx), begin);

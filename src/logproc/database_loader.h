@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "database/build_follower.h"
 #include "logproc/entry_packer.h"
 #include "logproc/row_writer.h"
 #include "logsource/log_source.h"
@@ -29,8 +30,9 @@ class DatabaseLoader {
   Profile& profile;
   const bool isUpdate;
   const time_t begin = time(nullptr);
-  std::unique_ptr<SQLDatabase> database;  // null until a new one is needed
-  std::unique_ptr<RowWriter> writer;      // null until there are rows
+  std::unique_ptr<SQLDatabase> database;    // null until a new one is needed
+  std::unique_ptr<RowWriter> writer;        // null until there are rows
+  std::unique_ptr<BuildFollower> follower;  // null for an update
   std::string collectedEntries;
 };
 

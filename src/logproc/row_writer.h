@@ -14,6 +14,7 @@ class RowWriter {
 
   // The blocks of a packer must come in their order.
   void Add(RunContext& ctx, const EntryBlock& block, size_t packer);
+  uint64_t GetNumRows() const { return extent.numRows; }
   // From now on the new rows count. The caller writes the database's info.
   void Finish(RunContext& ctx);
 

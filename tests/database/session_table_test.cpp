@@ -5,7 +5,7 @@
 #include <map>
 #include <random>
 
-#include "database/new_table.h"
+#include "database/table_access.h"
 #include "storage/database_files.h"
 #include "support/killed_run.h"
 #include "support/test_context.h"

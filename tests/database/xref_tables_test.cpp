@@ -7,7 +7,7 @@
 #include <set>
 
 #include "database/hierarchies.h"
-#include "database/new_table.h"
+#include "database/table_access.h"
 #include "storage/database_files.h"
 #include "storage/integer_lists.h"
 #include "support/killed_run.h"

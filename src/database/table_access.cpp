@@ -1,6 +1,11 @@
-#include "database/new_table.h"
+#include "database/table_access.h"
+
+#include <algorithm>
+#include <cerrno>
 
 #include "config/node_access.h"
+#include "foundation/errors.h"
+#include "foundation/system_facts.h"
 
 std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, std::string_view name,
                                          const std::vector<NewColumn>& columns) {
@@ -22,4 +27,15 @@ std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& f
   if (table->GetNumRows() < numRows) return nullptr;
   table->CutRows(ctx, numRows);
   return table;
+}
+
+void ReadBlocks(RunContext& ctx, const LocalFileTable& table, rownum_t first, const RowBlockBody& body) {
+  constexpr rownum_t rowsAtOnce = 16'384;
+  std::vector<char> buffer;
+  for (rownum_t end = table.GetNumRows(); first < end; first += rowsAtOnce) {
+    const size_t count = std::min(rowsAtOnce, end - first);
+    const char* rows = table.ReadRows(first, count, buffer);
+    if (!rows) RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});
+    body(rows, first, count);
+  }
 }
