@@ -22,8 +22,7 @@ struct Member {
   enum Kind { Key, Number, Set };
 
   Kind kind;
-  size_t place;      // among those of its kind
-  const char* type;  // of the column in the group's table
+  size_t place;  // among those of its kind
 };
 
 Member::Kind GetKind(Aggregation aggregation) {
@@ -51,12 +50,12 @@ const char* GetColumnType(RunContext& ctx, const XrefTable::Column& column) {
   }
 }
 
-std::vector<Member> GetMembers(RunContext& ctx, const XrefTable& xref) {
+std::vector<Member> GetMembers(const XrefTable& xref) {
   std::vector<Member> members;
   size_t numOfKind[3] = {};
   for (const XrefTable::Column& column : xref.columns) {
     Member::Kind kind = GetKind(column.aggregation);
-    members.push_back({.kind = kind, .place = numOfKind[kind]++, .type = GetColumnType(ctx, column)});
+    members.push_back({kind, numOfKind[kind]++});
   }
   return members;
 }
@@ -82,24 +81,47 @@ std::unique_ptr<LocalFileTable> NewXrefTable(RunContext& ctx, DatabaseFiles& fil
   return NewTable(ctx, files, name, columns);
 }
 
-void WriteTotals(RunContext& ctx, const XrefTotals& totals, const std::vector<Member>& members, LocalFileTable& table) {
-  for (size_t total = 0; total < totals.GetNumTotals(); total++) {
-    char* row = table.AddRows(ctx, 1);
-    for (colnum_t col = 0; col < members.size(); col++) {
-      const Member& member = members[col];
-      const TableColumn& column = table.GetColumn(col);
-      if (member.kind == Member::Key) {
-        WriteIntCell(row, column, totals.GetKey(total, member.place));
-      } else if (member.kind == Member::Set) {
-        WriteIntCell(row, column, table.AddSet(ctx, col, totals.GetSet(total, member.place)));
-      } else if (column.type == tct_float) {
-        WriteCell(row, column, totals.GetFloat(total, member.place));
-      } else {
-        WriteIntCell(row, column, totals.GetInt(total, member.place));
+// Writes totals into the rows of a group's table.
+class TotalsWriter {
+ public:
+  TotalsWriter(RunContext& ctx, const XrefTable& xref, LocalFileTable& table)
+      : ctx(ctx), members(GetMembers(xref)), table(table), setsOfOne(members.size()) {}
+
+  void Write(const XrefTotals& totals) {
+    for (size_t total = 0; total < totals.GetNumTotals(); total++) {
+      char* row = table.AddRows(ctx, 1);
+      for (colnum_t col = 0; col < members.size(); col++) {
+        const Member& member = members[col];
+        const TableColumn& column = table.GetColumn(col);
+        if (member.kind == Member::Key) {
+          WriteIntCell(row, column, totals.GetKey(total, member.place));
+        } else if (member.kind == Member::Set) {
+          WriteIntCell(row, column, AddSet(col, totals.GetSet(total, member.place)));
+        } else if (column.type == tct_float) {
+          WriteCell(row, column, totals.GetFloat(total, member.place));
+        } else {
+          WriteIntCell(row, column, totals.GetInt(total, member.place));
+        }
       }
     }
   }
-}
+
+ private:
+  // Most sets have one value, such as the visitor of a host, and the same one in many rows: these share it.
+  uint32_t AddSet(colnum_t col, std::span<const int32_t> values) {
+    if (values.size() != 1) return table.AddSet(ctx, col, values);
+    std::vector<uint32_t>& known = setsOfOne[col];
+    if (known.size() <= static_cast<size_t>(values[0])) known.resize(2 * values[0] + 1);
+    uint32_t& set = known[values[0]];
+    if (set == 0) set = table.AddSet(ctx, col, values);
+    return set;
+  }
+
+  RunContext& ctx;
+  const std::vector<Member> members;
+  LocalFileTable& table;
+  std::vector<std::vector<uint32_t>> setsOfOne;  // by column and value; 0 for none
+};
 
 // The levels of the keys.
 struct Trees {
@@ -124,7 +146,7 @@ class RowMerger {
  public:
   RowMerger(RunContext& ctx, const XrefTable& xref, LocalFileTable& table)
       : ctx(ctx),
-        members(GetMembers(ctx, xref)),
+        members(GetMembers(xref)),
         table(table),
         columns(FindColumns(ctx, xref, table)),
         totals(WithoutItems(columns)) {}
@@ -175,12 +197,12 @@ class RowMerger {
 // again, which costs about as much as the updates did.
 uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
   const std::string newName = xref.name + "_merged";
-  const std::vector<Member> members = GetMembers(ctx, xref);
   auto merged = NewXrefTable(ctx, files, xref, newName);
+  TotalsWriter writer(ctx, xref, *merged);
   auto old = OpenLocalFileTable(ctx, files, xref.name, true);
   RowMerger merger(ctx, xref, *old);
   const size_t numParts = old->GetNumRows() / mostMergedRows + 1;
-  for (size_t part = 0; part < numParts; part++) WriteTotals(ctx, merger.MergePart(part, numParts), members, *merged);
+  for (size_t part = 0; part < numParts; part++) writer.Write(merger.MergePart(part, numParts));
   const uint64_t numRows = merged->GetNumRows();
   merged->Close(ctx);
   old->Close(ctx);
@@ -201,14 +223,14 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
     table = NewXrefTable(ctx, files, xref, xref.name);
   }
 
-  const std::vector<Member> members = GetMembers(ctx, xref);
+  TotalsWriter writer(ctx, xref, *table);
   const Trees trees = OpenTrees(ctx, files, xref);
   XrefTotals totals(FindColumns(ctx, xref, mainTable));
   ReadBlocks(ctx, mainTable, mark.covered, [&](const char* rows, rownum_t first, size_t count) {
     totals.AddRows(rows, mainTable.GetRowSize(), count);
     if (first + count < mainTable.GetNumRows() && !totals.IsFull()) return;
     totals.Finish(trees.ofKeys);
-    WriteTotals(ctx, totals, members, *table);
+    writer.Write(totals);
     totals.Clear();
   });
 
