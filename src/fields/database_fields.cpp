@@ -170,7 +170,8 @@ void DatabaseFieldSet::FindNumbers(const LogFieldSet& logFields) {
       if (role.uniqueToo || field.GetType() != DatabaseFieldType::Unique) numbers.*role.number = i;
     }
   }
-  sessionsPossible = numbers.dateTime != -1 && numbers.sessionVisitorId != -1 && numbers.ssessionEvents != -1;
+  sessionsPossible = numbers.dateTime != -1 && numbers.sessionVisitorId != -1 && numbers.sessionEvent != -1 &&
+                     numbers.ssessionEvents != -1;
 }
 
 bool DatabaseFieldSet::IsSessionField(int n) const {

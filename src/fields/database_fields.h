@@ -106,7 +106,7 @@ class DatabaseFieldSet {
   // The field of exactly this name, or -1.
   int FindField(std::string_view name) const;
   const DatabaseFieldNumbers& Numbers() const { return numbers; }
-  // True when the profile has what sessions need: date and time, a visitor id and "ssession_events".
+  // True when the profile has what sessions need: date and time, a visitor id, page views and "ssession_events".
   bool AreSessionsPossible() const { return sessionsPossible; }
   // True for the fields of the session table, which the log does not feed.
   bool IsSessionField(int n) const;

@@ -1,3 +1,5 @@
+#include <map>
+
 #include "program/program_test.h"
 
 // The tables that are made from the main table, in the database of a profile that the program made for a web log.
@@ -54,4 +56,39 @@ TEST_F(DerivedTablesTest, FollowTheLogAndTheSettings) {
   withShortTimeout.insert(withShortTimeout.end(), {"-statistics.miscellaneous.session_timeout", "600"});
   EXPECT_EQ(Output(withShortTimeout), "n\n3\n");
   EXPECT_EQ(Output(count), "n\n2\n");
+}
+
+// Whoever makes a profile may leave out any field.
+TEST_F(DerivedTablesTest, DoWithoutAnyField) {
+  WriteFile("logs/access.log", Line("10.0.0.1", "05/Mar/2024:23:50:00", "/a"));
+  const std::map<std::string, std::string> fields = {{"date_time", R"(suppress_bottom = "3")"},
+                                                     {"page", ""},
+                                                     {"hostname", ""},
+                                                     {"hits", R"(type = "int")"},
+                                                     {"page_views", R"(type = "int")"},
+                                                     {"visitors", R"(type = "unique" log_field = "hostname")"}};
+  for (const auto& [missing, itsOptions] : fields) {
+    SCOPED_TRACE(missing);
+    std::string inDatabase, inGroup;
+    for (const auto& [name, options] : fields) {
+      if (name == missing) continue;
+      inDatabase += name + " = { " + options + " }\n";
+      inGroup += name + " = \"\" ";
+    }
+    AddProfile(missing,
+               "log = { inherit = \"log_formats.apache_combined.log\"\n"
+               "  fields = { hits.type = \"integer\" page_views.type = \"integer\" }\n"
+               "  field_options = { sessions_event_field = \"page_views\" sessions_visitor_id_field = \"hostname\""
+               "    sessions_page_field = \"page\" }\n"
+               "  source.0 = { type = \"local\" pathname = \"" +
+                   logAnalysisInfo +
+                   "logs/access.log\" } }\n"
+                   "database = { fields = { " +
+                   inDatabase + R"(
+                          ssession_events = { type = "int" log_field = "page_views" } }
+                          cross_reference_groups.all.fields = { )" +
+                   inGroup + "} }");
+    Output({"-p", missing, "-a", "build_database"});
+    EXPECT_EQ(Output({"-p", missing, "-a", "esq", "-sq", "select count(loadorder) as n from main_table"}), "n\n1\n");
+  }
 }

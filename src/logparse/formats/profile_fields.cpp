@@ -1,5 +1,6 @@
 #include "logparse/formats/profile_fields.h"
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -130,6 +131,12 @@ constexpr SessionField sessionFields[] = {
     {"ssession_exits", "int", Source::Event, "sum", "integer", ""},
 };
 
+// Whether the database has a field that this log field feeds.
+bool FeedsDatabase(RunContext& ctx, ConfigNode* profile, std::string_view logField) {
+  return std::ranges::any_of(Group(ctx, profile, "database.fields")->Subnodes(ctx),
+                             [&](ConfigNode* field) { return OptionText(ctx, field, "log_field", "") == logField; });
+}
+
 // The log field that tells visitors or pages apart: the one that the format names, else the one of this type.
 sstring ChooseSessionSource(RunContext& ctx, ConfigNode* profile, const char* option, const char* type) {
   ConfigNode* options = Group(ctx, profile, "log.field_options");
@@ -190,7 +197,8 @@ void SetUpSessionFields(RunContext& ctx, ConfigNode* profile) {
   sstring page = ChooseSessionSource(ctx, profile, "sessions_page_field", "page");
   sstring event = std::string(OptionText(ctx, Group(ctx, profile, "log.field_options"), "sessions_event_field", ""));
   ConfigNode* fields = Group(ctx, profile, "database.fields");
-  if (visitor.empty() || page.empty() || event.empty() || !fields->FindSubnode(ctx, "date_time")) return;
+  const bool hasEvents = FeedsDatabase(ctx, profile, event);
+  if (visitor.empty() || page.empty() || !hasEvents || !fields->FindSubnode(ctx, "date_time")) return;
 
   for (const SessionField& field : sessionFields) {
     if (fields->FindSubnode(ctx, field.name)) continue;
