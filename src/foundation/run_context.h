@@ -19,22 +19,14 @@ class ProcessState;
 enum class ContextSlot {
   Config,
   Fields,
-  Parser,
   Interpreter,
   Tasks,
   LogSource,
-  Storage,
-  Tables,
-  Sql,
   Recognition,
   LogParse,
   Database,
-  KdbDatabase,
-  Reports,
   Web,
   Builtins,
-  Images,
-  App,
   Count
 };
 class FolderState {
