@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "config/config_node.h"
+#include "config/process_state.h"
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/ipc_files.h"
@@ -11,21 +13,30 @@
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
+// The actions in the help come with the program: what their scripts raise is for whoever uses them.
+static bool IsInActionOfTheHelp(RunContext& ctx, std::string_view place) {
+  constexpr std::string_view actions = "actions.";
+  if (!place.starts_with(actions)) return false;
+  place.remove_prefix(actions.size());
+  ConfigNode* described = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.actions");
+  return described && described->FindSubnode(ctx, place.substr(0, place.find('.')));
+}
+
 // " (actions.greet.expression:3)" for an error in a script: its place, for whoever wrote it. How the script got there
 // is shown with the option -v f.
-static std::string FindScriptPlace(const Error& error) {
+static std::string FindScriptPlace(RunContext& ctx, const Error& error) {
   const std::string_view position = error.scriptPosition;
   const size_t end = position.find('\n', 1);
   const size_t start = position.rfind(" at ", end);
   if (start == position.npos) return "";
   const std::string place(position.substr(start + 4, end - start - 4));
-  return Contains(error.message, place) ? "" : " (" + place + ")";
+  return Contains(error.message, place) || IsInActionOfTheHelp(ctx, place) ? "" : " (" + place + ")";
 }
 
-static void PrintError(const Error& error) {
+static void PrintError(RunContext& ctx, const Error& error) {
   std::string_view message = error.message;
   while (message.ends_with('\n')) message.remove_suffix(1);
-  fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), FindScriptPlace(error).c_str());
+  fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), FindScriptPlace(ctx, error).c_str());
 }
 
 void ReportFailedRun(RunContext& ctx, const Error& error) {
@@ -36,6 +47,6 @@ void ReportFailedRun(RunContext& ctx, const Error& error) {
   }
   ReportError(ctx, error);
   ctx.State<TaskState>().progress.reset();
-  PrintError(error);
+  PrintError(ctx, error);
   if (!error.scriptPosition.empty()) DebugLine(ctx, 'f', error.scriptPosition);
 }

@@ -15,10 +15,10 @@ bool HasAction(RunContext& ctx, std::string_view name) {
 }
 
 std::string GetShortName(RunContext& ctx, std::string_view name) {
-  if (const BuiltinAction* action = FindBuiltinAction(name)) {
-    return std::string(action->otherNames.substr(0, action->otherNames.find(' ')));
-  }
-  return GetNodeString(ctx, FindConfiguredAction(ctx, name), "shortcut");
+  const BuiltinAction* action = FindBuiltinAction(name);
+  const std::string names(action ? action->otherNames
+                                 : GetNodeString(ctx, FindConfiguredAction(ctx, name), "shortcut"));
+  return names.substr(0, names.find(' '));
 }
 
 const std::vector<ConfigNode*>& GetTexts(RunContext& ctx, const char* group) {

@@ -12,6 +12,7 @@
 #include "config/web_text.h"
 #include "foundation/errors.h"
 #include "foundation/secrets.h"
+#include "foundation/split_string.h"
 
 namespace {
 
@@ -223,7 +224,10 @@ ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name) {
   }
   for (ConfigNode* action : actions->Subnodes(ctx)) {
     ConfigNode* shortcut = action->FindSubnode(ctx, "shortcut");
-    if (shortcut && name == shortcut->GetStringValue(ctx)) return action;
+    if (!shortcut) continue;
+    for (const sstring& word : SplitString(shortcut->GetText(ctx), " ")) {
+      if (name == word) return action;
+    }
   }
   return nullptr;
 }

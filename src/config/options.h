@@ -22,7 +22,8 @@ void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const ss
 // them. "profile" chooses the profile of the run, and "action" makes the parameters of that action known as options.
 void SetOption(RunContext& ctx, const std::string& name, const std::string& value);
 
-// The action of this name or shortcut among those that are data (the group "actions"), or null.
+// The action of this name or one of its shortcuts, which blanks separate, among those that are data (the group
+// "actions"), or null.
 ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name);
 
 // The path, from the root, of the option with this short name; "" when there is none.

@@ -25,7 +25,7 @@ bool HasTime(std::string_view text) {
 
 // Whether the end of one file and the beginning of the next are a line that was cut: such a line has one time.
 bool IsOneLine(std::string_view begun, std::string_view rest) {
-  if (begun.empty() || rest.starts_with('#')) return false;
+  if (begun.empty() || rest.empty() || rest.starts_with('#')) return false;
   return !(HasTime(begun) && HasTime(rest)) && HasTime(std::string(begun).append(rest));
 }
 
@@ -134,7 +134,7 @@ class ZipArchive : public LogFile {
     lastLine += text.substr(lineEnd + 1).substr(0, longestLine - lastLine.size());
   }
 
-  // Empty when there is none. The place in the archive stays.
+  // With its end; empty when there is none. The place in the archive stays.
   std::string ReadFirstLineOfNextMember() {
     unz64_file_pos place;
     if (!archive || lastLine.empty() || unzGetFilePos64(archive, &place) != UNZ_OK) return "";
@@ -142,7 +142,7 @@ class ZipArchive : public LogFile {
     if (GoToNextMember() && unzOpenCurrentFile(archive) == UNZ_OK) {
       line.resize(longestLine);
       line.resize(static_cast<size_t>(std::max(0, unzReadCurrentFile(archive, line.data(), longestLine))));
-      line.resize(std::min(line.find('\n'), line.size()));
+      if (size_t lineEnd = line.find('\n'); lineEnd != line.npos) line.resize(lineEnd + 1);
       unzCloseCurrentFile(archive);
     }
     unzGoToFilePos64(archive, &place);

@@ -99,14 +99,14 @@ TEST_F(LogSourceTest, DamageCostsOnlyTheLinesBehindIt) {
 // A line that was cut between two files of an archive is one line; whole lines never run together.
 TEST_F(LogSourceTest, PiecesOfOneLogBelongTogether) {
   const std::string first = "10.1.1.1 [05/Mar/2024:10:11:12] a\n10.1.1.2 [05/Mar/2024:10:11:13] b";
-  const std::string second = "10.1.1.3 [05/Mar/2024:10:11:14] c\n";
+  const std::string second = "10.1.1.3 [05/Mar/2024:10:11:14] c";  // nor does the last line have an end
   for (size_t cut = 1; cut < first.size(); cut++) {
     std::filesystem::remove(directory + "a.zip");
     WriteZip(directory + "a.zip", {{"1", first.substr(0, cut)}, {"2", first.substr(cut)}, {"3", second}});
     SetPath("a.zip");
     std::string text;
     for (const std::string& piece : Read()) text += piece + (piece.ends_with('\n') ? "" : "\n");
-    EXPECT_EQ(text, first + "\n" + second) << cut;
+    EXPECT_EQ(text, first + "\n" + second + "\n") << cut;
   }
 }
 

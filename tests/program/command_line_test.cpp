@@ -17,13 +17,14 @@ TEST_F(CommandLineTest, HelpIsAPageForPeople) {
 TEST_F(CommandLineTest, RunsConfiguredActions) {
   AddProfile("site");
   WriteFile("actions/greet.cfg", R"(greet = {
-    shortcut = "gr1"
+    shortcut = "gr1 hello"
     requires_profile = "true"
     parameters = { who = { shortcut = "w" required = "true" } how = { shortcut = "h" default = "Hello" } }
     expression = "action_parameters.how . ' ' . action_parameters.who . '!'"
   })");
   EXPECT_EQ(Output({"-v", "0", "-p", "site", "-a", "greet", "-w", "you"}), "Hello you!");
   EXPECT_EQ(Output({"-v", "0", "-p", "Site.cfg", "-a", "gr1", "-w", "a b", "-how", "Hi"}), "Hi a b!");
+  EXPECT_EQ(Output({"-p", "site", "-a", "hello", "-w", "you"}), "Hello you!");
   EXPECT_THAT(Run({"-a", "greet", "-w", "you"}).errors, HasSubstr("requires a profile to be specified with -p"));
   EXPECT_THAT(Run({"-p", "site", "-a", "greet"}).errors, HasSubstr("The -w (who) parameter is required"));
 }
@@ -103,6 +104,8 @@ TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
     AddAction("wrong", script);
     EXPECT_THAT(Run({"-a", "wrong"}).errors, HasSubstr("actions.wrong.expression")) << script;
   }
+  // Whoever uses an action of the program has written none.
+  EXPECT_THAT(Run({"-a", "new_profile", "-name", "x", "-log", "/etc/passwd"}).errors, Not(HasSubstr("expression")));
   WriteFile("actions/empty.cfg", "\n");
   EXPECT_THAT(Run({"-a", "empty"}).errors, HasSubstr("actions/empty.cfg is empty"));
   WriteFile("actions/open.cfg", "open = {\n\n  expression = \"1\n}\n");

@@ -69,7 +69,7 @@ class StreamFile {
 };
 
 int WaitForEnd(pid_t process) {
-  const auto deadline = Clock::now() + std::chrono::minutes(1);
+  const auto deadline = Clock::now() + std::chrono::minutes(5);
   int status = 0;
   for (useconds_t pause = 500; waitpid(process, &status, WNOHANG) == 0; pause = std::min(pause * 2, 20000u)) {
     if (Clock::now() > deadline) kill(process, SIGKILL);

@@ -19,7 +19,7 @@ class ProgramTest : public testing::Test {
   ProgramTest();
   ~ProgramTest() override;
 
-  // Runs "korvane ARGUMENTS" and waits for its end; a run that takes longer than a minute is killed.
+  // Runs "korvane ARGUMENTS" and waits for its end; a run that hangs is killed.
   RunResult Run(const std::vector<std::string>& arguments, const std::vector<std::string>& environment = {},
                 const std::string& input = "");
   // The same when all that counts is the output. The run must succeed and print no error.

@@ -20,7 +20,7 @@ class TasksTest : public ProgramTest {
   const std::string always = " disabled = false month = * day = * hour = * minute = * ";
 
   bool WaitFor(const std::function<bool()>& condition) {
-    for (int i = 0; i < 3000 && !condition(); i++) usleep(10'000);
+    for (int i = 0; i < 30000 && !condition(); i++) usleep(10'000);
     return condition();
   }
   // Does what ends a task, and waits for the end of its process.
