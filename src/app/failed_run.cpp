@@ -18,8 +18,12 @@ static bool IsInActionOfTheHelp(RunContext& ctx, std::string_view place) {
   constexpr std::string_view actions = "actions.";
   if (!place.starts_with(actions)) return false;
   place.remove_prefix(actions.size());
-  ConfigNode* described = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.actions");
-  return described && described->FindSubnode(ctx, place.substr(0, place.find('.')));
+  try {
+    ConfigNode* described = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.actions");
+    return described && described->FindSubnode(ctx, place.substr(0, place.find('.')));
+  } catch (const Error&) {  // the file of the help is damaged
+    return false;
+  }
 }
 
 // " (actions.greet.expression:3)" for an error in a script: its place, for whoever wrote it. How the script got there
@@ -36,7 +40,8 @@ static std::string FindScriptPlace(RunContext& ctx, const Error& error) {
 static void PrintError(RunContext& ctx, const Error& error) {
   std::string_view message = error.message;
   while (message.ends_with('\n')) message.remove_suffix(1);
-  fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), FindScriptPlace(ctx, error).c_str());
+  const std::string place = FindScriptPlace(ctx, error);
+  fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), place.c_str());
 }
 
 void ReportFailedRun(RunContext& ctx, const Error& error) {

@@ -80,8 +80,10 @@ class CfgReader {
   void ReadAssignment(ConfigNode* node) {
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     if (words.Is(";")) return SetValue(node, noValue, TextKind::Template);
-    if (!words.Is("="))
-      RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_EQUAL", {node->GetFullName(ctx), words.ShownToken()});
+    if (!words.Is("=")) {
+      const std::string name = node->GetFullName(ctx);  // after a forgotten quote it is many lines
+      RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_EQUAL", {name.substr(0, name.find('\n')), words.ShownToken()});
+    }
     if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     if (words.Is("{")) return OpenGroup(node);
     SetValue(node, words.Token(), words.GetTextKind());

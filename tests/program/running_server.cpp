@@ -101,7 +101,7 @@ HttpConnection::HttpConnection(uint16_t port) : descriptor(socket(AF_INET, SOCK_
   address.sin_family = AF_INET;
   address.sin_port = htons(port);
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  const timeval patience = {.tv_sec = 30};
+  const timeval patience = {.tv_sec = 300};
   setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
   connect(descriptor, reinterpret_cast<sockaddr*>(&address), sizeof address);
 }

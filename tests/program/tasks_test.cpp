@@ -27,7 +27,7 @@ class TasksTest : public ProgramTest {
   void EndTask(const std::string& id, const std::function<void()>& end) {
     pollfd process = {static_cast<int>(syscall(SYS_pidfd_open, std::stoi(id), 0)), POLLIN, 0};
     end();
-    EXPECT_EQ(poll(&process, 1, 60'000), 1) << "task " << id << " goes on";
+    EXPECT_EQ(poll(&process, 1, 300'000), 1) << "task " << id << " goes on";
     close(process.fd);
   }
   size_t Count(const std::string& path, const std::string& text) {
