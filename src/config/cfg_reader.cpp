@@ -5,7 +5,9 @@
 
 #include "config/cfg_names.h"
 #include "config/cfg_tokenizer.h"
+#include "config/cfg_writer.h"
 #include "config/config_node.h"
+#include "config/config_state.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
@@ -117,7 +119,15 @@ class CfgReader {
 
   void Inherit(ConfigNode* group, ConfigNode* node) {
     ConfigNode* source = ctx.processState.root->GetSubnodeByPath(ctx, node->GetText(ctx), IfMissing::Raise);
-    MergeNode(ctx, group, source);
+    const RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
+    if (runOptions.AreIn(ctx, source)) {  // they are not for others, whose files would keep them
+      ScopedNode stored(ctx, NewNode(ctx, nullptr, source->GetName()));
+      ParseConfigText(ctx, stored.get(), ToConfigText(ctx, source, {.runOptions = &runOptions}),
+                      source->GetFullName(ctx));
+      MergeNode(ctx, group, stored.get());
+    } else {
+      MergeNode(ctx, group, source);
+    }
     if (ConfigNode* label = group->FindSubnode(ctx, "_label")) group->DeleteSubnode(ctx, label);
   }
 

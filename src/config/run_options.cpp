@@ -17,3 +17,9 @@ const std::string* RunOptions::FindStoredText(RunContext& ctx, ConfigNode* node)
   if (found == options.end() || found->second.given != ToConfigText(ctx, node)) return nullptr;
   return &found->second.before;
 }
+
+bool RunOptions::AreIn(RunContext& ctx, ConfigNode* group) const {
+  const std::string path = std::string(group->GetFullName(ctx)) + ".";
+  const auto first = options.lower_bound(path);
+  return first != options.end() && first->first.starts_with(path);
+}

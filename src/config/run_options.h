@@ -22,6 +22,7 @@ class RunOptions {
   // What a file gets in place of the node; null when that is the node itself.
   const std::string* FindStoredText(RunContext& ctx, ConfigNode* node) const;
   bool IsEmpty() const { return options.empty(); }
+  bool AreIn(RunContext& ctx, ConfigNode* group) const;
 
  private:
   std::map<std::string, Option> options;  // by their paths from the root

@@ -79,6 +79,12 @@ my_site = {
   SetNodeString(ctx, state.profile, "database.options.server.type", "mysql");
   SaveModifiedNodes(ctx);
   EXPECT_EQ(installation.Read("profiles/my_site.cfg"), ReplaceAll(text, "internal_sql", "mysql") + "\n");
+  // Nor does another file get them that inherits from the profile.
+  installation.Write("profiles/other.cfg", "other = { inherit = profiles.my_site  x = 1 }");
+  SetNodeString(ctx, state.root, "profiles.other.x", "2");
+  SaveModifiedNodes(ctx);
+  EXPECT_THAT(installation.Read("profiles/other.cfg"), testing::HasSubstr("label = \"x\""));
+  EXPECT_THAT(installation.Read("profiles/other.cfg"), testing::Not(testing::HasSubstr("date_offset")));
   SetNodeString(ctx, state.profile, "label", "changed by a script");
   SaveModifiedNodes(ctx);
   EXPECT_THAT(installation.Read("profiles/my_site.cfg"), testing::HasSubstr("changed by a script"));
