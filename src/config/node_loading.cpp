@@ -1,5 +1,6 @@
 // Groups of nodes that lie in files below LogAnalysisInfo, read when they are first used.
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -128,7 +129,10 @@ ConfigNode* ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view sub
   if (!FileExists(original)) return nullptr;
   const bool isMissing = !FileExists(GetLogAnalysisInfoDirectory() + fileName);
   if (isMissing && access(GetLogAnalysisInfoDirectory().c_str(), W_OK) == 0) {
-    CopyFile(ctx, original, GetLogAnalysisInfoDirectory() + fileName);
+    const sstring copy = GetLogAnalysisInfoDirectory() + fileName;
+    CopyFile(ctx, original, copy);
+    if (subnodeName == "default_profile")
+      chmod(copy.c_str(), PermissionsOption(ctx, "security.default_profile_permissions", 0640));
     return AddFile(ctx, subnodeName, NodeFile::NodeFile);
   }
   ConfigNode* node = AddSubnode(ctx, this, subnodeName);
