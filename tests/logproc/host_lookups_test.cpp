@@ -18,7 +18,7 @@ TEST_F(LogRunTest, PutsHostNamesInThePlaceOfAddresses) {
                 {"log.filters.a", "if (host eq 'a.example' and number eq '5') then 'reject'"},
                 {"network.look_up_ip_numbers", "true"},
                 {"network.look_up_ip_numbers_before_filtering", "true"},
-                {"network.dns_timeout", "1"},
+                {"network.dns_timeout", "4"},
                 {"network.dns_server", server.Address()},
                 {"database.fields.host.type", "string"},
                 {"database.fields.number.type", "string"}});

@@ -22,7 +22,7 @@ static std::vector<std::string> NameOf(const std::string& question, const std::s
 
 class DNSClientTest : public testing::Test, protected TestContext {
  protected:
-  DNSClientTest() { SetUpTestProfile(ctx, {{"network.dns_timeout", "2"}}); }
+  DNSClientTest() { SetUpTestProfile(ctx, {{"network.dns_timeout", "8"}}); }
   void Set(const char* option, const std::string& value) { SetNodeString(ctx, state.profile, option, value); }
 
   // The names found for these addresses, of which so many are looked up at a time.

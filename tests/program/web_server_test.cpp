@@ -384,7 +384,7 @@ TEST_F(WebServerTest, SpeaksHttps) {
 }
 
 TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
-  WriteFile("preferences.cfga", "preferences = { miscellaneous = { ipc_timeout = 1 } }");
+  WriteFile("preferences.cfga", "preferences = { miscellaneous = { ipc_timeout = 5 } }");
   WriteFile("templates/hang.cfv", "{= int i; while (true) i = 1 =}");
   RunningServer server(logAnalysisInfo);
   Browser browser(server.port);

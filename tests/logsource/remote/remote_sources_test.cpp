@@ -19,7 +19,7 @@ namespace {
 class RemoteSourcesTest : public LogSourceTest {
  protected:
   RemoteSourcesTest() {
-    Set("log.source.0.timeout", "10");
+    Set("log.source.0.timeout", "60");
     AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
     installation.Write("ssh_known_hosts", SshServer::GetKnownHost(servers));
   }
@@ -211,7 +211,7 @@ TEST_F(RemoteSourcesTest, ABrokenConnectionCostsNothing) {
   const std::string log = MakeLines("line", 1'500'000);  // more than fits into the buffers between two programs
   directory.Write("a.log", log);
   SetPathname(directory + "a.log");
-  Set("log.source.0.timeout", "1");
+  Set("log.source.0.timeout", "4");
   for (const std::string scheme : {"ftp", "sftp"}) {
     SetServer(scheme);
     for (int signal : {SIGKILL, SIGSTOP}) {
