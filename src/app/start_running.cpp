@@ -96,7 +96,7 @@ sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
   }
   const bool isServer = arguments.words.size() == 1 || GetNodeBool(ctx, options, "web_server");
   const sstring action = isServer ? "web_server" : GetNodeString(ctx, options, "action");
-  if (action.empty()) RaiseText(ctx, "No action specified (use -a)");
+  if (action.empty()) RaiseText(ctx, "No action specified (use -a, or -ws true for the web server)");
   return action;
 }
 
