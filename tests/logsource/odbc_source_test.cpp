@@ -62,7 +62,7 @@ TEST_F(ODBCSourceTest, EveryTypeOfColumnBecomesAWord) {
       " (8, NULL, '', NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL)");
   EXPECT_THAT(Read(), ElementsAre("#Software: Korvane ODBC Query Exporter\n"
                                   "#Fields: id date time url agent c d h b n f t2\n7 2024-03-05 10:20:30 " +
-                                  url + " a%20%22b%22%09Café c 2024-03-05 10:20:30 1 -5 1.50 2024-03-06%2001:02:03 \n" +
+                                  url + " \"a %22b%22%09Café\" c 2024-03-05 10:20:30 1 -5 1.50 \"2024-03-06 01:02:03\" \n" +
                                   "8 - - - - - - - - - - - \n"));
 }
 

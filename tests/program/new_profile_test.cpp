@@ -56,6 +56,9 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"squid", "ben,192.168.4.36,mail.example.com:443,-,TCP_TUNNEL,200,CONNECT,HIER_DIRECT,198.51.100.25,1,0,0,"},
       {"syslog", "su,combo,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
       {"syslog_rfc5424", ",backup,srv3,notice,Done [2 warnings] after 14 s,1\n"},
+      {"table",
+       "11/Mar/2024 08:15:00,2,8,203.0.113.24,/index.html,HTML,(not a worm),200,5316,Firefox/123.0,Linux,(empty),"
+       "first visit,1\n"},
       {"vsftpd", "\"/home/anna/2024, spring/plan.pdf\",anna,203.0.113.50,UPLOAD,OK,PDF,1,1,203.0.113.50,88120\n"},
       // The second half of this log has other columns.
       {"w3c_extended", "06/Feb/2024 08:30:00,3,8,GET,/orders/list.aspx,ASPX,(not a worm),(empty),198.51.100.14,"},

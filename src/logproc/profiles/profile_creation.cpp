@@ -21,6 +21,7 @@
 #include "logparse/formats/profile_fields.h"
 #include "logproc/profiles/profile_format.h"
 #include "logproc/profiles/profile_trial.h"
+#include "logsource/remote/server_address.h"
 #include "script/interp/evaluate.h"
 
 namespace {
@@ -77,6 +78,8 @@ class NewProfile {
 
 // What the detection of the format has read stands in a file; otherwise the log is read now.
 LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
+  ConfigNode* logs = answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise);
+  for (ConfigNode* entry : logs->Subnodes(ctx)) SplitLogAddress(ctx, entry);
   const std::string id(OptionText(ctx, answers, "autodetecting_id"));
   if (!id.empty()) {
     std::string path = GetAutodetectedDataPath(ctx, id);
@@ -90,7 +93,7 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
     }
   }
   const int lineCount = std::max(100, GetFormatDetectionLineLimit(ctx));
-  return ReadLogSample(ctx, answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise), lineCount);
+  return ReadLogSample(ctx, logs, lineCount);
 }
 
 // The answers stay in the profile so that it can be made anew. What may hold passwords is not kept twice: the

@@ -61,10 +61,9 @@ std::string OdbcConnection::GetReason(SQLSMALLINT kind, SQLHANDLE handle) const 
   return reinterpret_cast<const char*>(text);
 }
 
-void OdbcConnection::Run(const std::string& query, const std::string& value, size_t mostRows) {
+void OdbcConnection::Run(const std::string& query, const std::string& value) {
   if (statement) SQLFreeHandle(SQL_HANDLE_STMT, statement);
   SQLAllocHandle(SQL_HANDLE_STMT, connection, &statement);
-  SQLSetStmtAttr(statement, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(mostRows), 0);
   SQLRETURN result = SQLPrepare(statement, Text(query), SQL_NTS);
   SQLSMALLINT places = 0, columnCount = 0;
   if (SQL_SUCCEEDED(result)) result = SQLNumParams(statement, &places);

@@ -29,9 +29,8 @@ class OdbcConnection {
   OdbcConnection(const OdbcConnection&) = delete;
   OdbcConnection& operator=(const OdbcConnection&) = delete;
 
-  // The query may hold a "?", which stands for `value`. Gives at most so many rows, or all with 0. Raises when the
-  // database does not understand it.
-  void Run(const std::string& query, const std::string& value, size_t mostRows);
+  // The query may hold a "?", which stands for `value`. Raises when the database does not understand it.
+  void Run(const std::string& query, const std::string& value);
   bool HasPlaceForValue() const { return hasPlaceForValue; }
   const std::vector<Column>& GetColumns() const { return columns; }
 

@@ -7,25 +7,27 @@
 #include "foundation/digests.h"
 #include "foundation/encrypted_values.h"
 #include "foundation/errors.h"
+#include "foundation/sstring.h"
 #include "logsource/log_source_state.h"
 #include "logsource/log_source_type.h"
 #include "logsource/odbc/odbc_connection.h"
 
 namespace {
 
-constexpr size_t sampleRows = 10'000;
-
-// A word of a log line: no value is "-", and what would end the word or change its meaning becomes "%20" and the like.
+// A word of a log line: no value is "-", a text with blanks stands in quotes, and what would end the word before its
+// time becomes "%22" and the like.
 std::string MakeWord(std::string_view value) {
   while (!value.empty() && static_cast<unsigned char>(value.back()) <= ' ') value.remove_suffix(1);
   if (value.empty()) return "-";
   std::string word;
   for (unsigned char c : value) {
     char code[4] = {static_cast<char>(c)};
-    if (c <= ' ' || c == '"' || c == 127) std::snprintf(code, sizeof code, "%%%02X", c);
+    if (c < ' ' || c == '"' || c == 127) std::snprintf(code, sizeof code, "%%%02X", c);
     word += code;
   }
-  return word;
+  if (value.find(' ') == value.npos) return word;
+  if (word.ends_with('\\')) word.replace(word.size() - 1, 1, "%5C");  // before a quote it may have a meaning
+  return '"' + word + '"';
 }
 
 bool IsNumber(const std::string& text) {
@@ -106,7 +108,7 @@ bool ODBCLogSource::OpenNextFile(RunContext& ctx) {
 void ODBCLogSource::RunQuery(RunContext& ctx) {
   DebugLine(ctx, 'l', "Asking ", name, " for rows behind ", firstValue);
   connection = std::make_unique<OdbcConnection>(ctx, server);
-  connection->Run(query, firstValue, mode == ReadMode::Sample ? sampleRows : 0);
+  connection->Run(query, firstValue);
   hasRows = false;
 }
 
@@ -131,7 +133,7 @@ std::string ODBCLogSource::MakeHeader() const {
   bool hasDate = false;
   for (const OdbcConnection::Column& column : connection->GetColumns()) {
     const bool isDate = column.isDateTime && !std::exchange(hasDate, hasDate || column.isDateTime);
-    header += isDate ? " date time" : " " + MakeWord(column.name);
+    header += isDate ? " date time" : " " + ReplaceAll(column.name, " ", "_");
   }
   return header + "\n";
 }

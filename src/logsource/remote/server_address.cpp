@@ -7,8 +7,8 @@
 #include "config/node_access.h"
 #include "foundation/encrypted_values.h"
 #include "foundation/errors.h"
-#include "foundation/hexadecimal.h"
 #include "foundation/secrets.h"
+#include "foundation/sstring.h"
 #include "logsource/file_pattern.h"
 
 namespace {
@@ -17,27 +17,18 @@ struct Scheme {
   std::string_view name;
   uint16_t port;
 };
-constexpr Scheme schemes[] = {{"ftp", 21}, {"ftps", 21}, {"sftp", 22}, {"http", 80}, {"https", 443}};
+constexpr Scheme schemes[] = {{"ftp", 21}, {"ftps", 21}, {"sftp", 22}, {"http", 80}, {"https", 443}, {"odbc", 0}};
 
 uint16_t GetUsualPort(std::string_view scheme) {
   return std::ranges::find(schemes, scheme, &Scheme::name)->port;
 }
 
-bool IsWeb(const ServerAddress& address) {
-  return address.scheme.starts_with("http");
+bool IsKnownScheme(std::string_view scheme) {
+  return std::ranges::find(schemes, scheme, &Scheme::name) != std::end(schemes);
 }
 
-std::string DecodePercents(std::string_view text) {
-  std::string decoded, byte;
-  for (size_t i = 0; i < text.size(); i++) {
-    if (text[i] == '%' && i + 2 < text.size() && FromHexadecimal(text.substr(i + 1, 2), byte)) {
-      decoded += byte;
-      i += 2;
-    } else {
-      decoded += text[i];
-    }
-  }
-  return decoded;
+bool IsWeb(const ServerAddress& address) {
+  return address.scheme.starts_with("http");
 }
 
 struct Server {
@@ -78,6 +69,10 @@ bool HasControlCharacters(const std::string& text) {
   return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 127; });
 }
 
+[[noreturn]] void RaiseInvalid(RunContext& ctx, const std::string& url) {
+  RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_FTP_URL_FORMAT", {HideAddressPassword(url)});
+}
+
 }  // namespace
 
 std::string ServerAddress::GetServerName() const {
@@ -87,22 +82,45 @@ std::string ServerAddress::GetServerName() const {
   return name;
 }
 
+void SplitLogAddress(RunContext& ctx, ConfigNode* entry) {
+  const std::string url(OptionText(ctx, entry, "pathname"));
+  const size_t schemeEnd = url.find("://");
+  if (schemeEnd == url.npos || !IsKnownScheme(url.substr(0, schemeEnd))) return;
+  ServerAddress address;
+  if (!ParseLogSourceURL(url, address)) RaiseInvalid(ctx, url);
+  const std::string password = address.password.empty() ? "" : EncryptText(ctx, address.password);
+  if (address.scheme == "odbc") {
+    SetNodeString(ctx, entry, "type", "odbc");
+    SetNodeString(ctx, entry, "server.dsn", address.host);
+    SetNodeString(ctx, entry, "server.username", address.username);
+    SetNodeString(ctx, entry, "server.password", password);
+    SetNodeString(ctx, entry, "server.database_name", address.pathname);
+    SetNodeString(ctx, entry, "pathname", "");
+    return;
+  }
+  SetNodeString(ctx, entry, "type", address.scheme == "ftps" ? "ftp" : IsWeb(address) ? "http" : address.scheme);
+  SetNodeString(ctx, entry, "hostname", address.GetServerName());
+  SetNodeString(ctx, entry, "username", address.username);
+  SetNodeString(ctx, entry, "password", password);
+  SetNodeString(ctx, entry, "pathname", address.pathname);
+}
+
 bool ParseLogSourceURL(std::string_view url, ServerAddress& address) {
   const size_t schemeEnd = url.find("://");
   if (schemeEnd != url.npos) {
     address.scheme = url.substr(0, schemeEnd);
-    if (std::ranges::find(schemes, address.scheme, &Scheme::name) == std::end(schemes)) return false;
+    if (!IsKnownScheme(address.scheme)) return false;
     url.remove_prefix(schemeEnd + 3);
   }
   const size_t serverEnd = FindServerEnd(url);
   std::string_view path = url.substr(std::min(serverEnd + 1, url.size()));
-  if (!path.empty()) address.pathname = IsWeb(address) ? "/" + std::string(path) : DecodePercents(path);
+  if (!path.empty()) address.pathname = IsWeb(address) ? "/" + std::string(path) : UrlDecode(path);
 
   url = url.substr(0, serverEnd);
   if (const size_t at = url.rfind('@'); at != url.npos) {
     const size_t colon = std::min(url.find(':'), at);
-    address.username = DecodePercents(url.substr(0, colon));
-    if (colon < at) address.password = DecodePercents(url.substr(colon + 1, at - colon - 1));
+    address.username = UrlDecode(url.substr(0, colon));
+    if (colon < at) address.password = UrlDecode(url.substr(colon + 1, at - colon - 1));
     url.remove_prefix(at + 1);
   }
   std::optional<Server> server = ParseServer(url);
@@ -119,11 +137,11 @@ ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry) {
   address.password = DecryptIfEncrypted(ctx, OptionText(ctx, entry, "password"));
   if (entry->FindSubnode(ctx, "pathname")) address.pathname = GetPathname(ctx, entry);
   const std::string url = GetNodeString(ctx, entry, "hostname");
-  bool isValid = ParseLogSourceURL(url, address);
+  bool isValid = ParseLogSourceURL(url, address) && address.scheme != "odbc";
   for (const std::string* text : {&address.host, &address.username, &address.password, &address.pathname}) {
     isValid = isValid && !HasControlCharacters(*text);
   }
-  if (!isValid) RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_FTP_URL_FORMAT", {HideAddressPassword(url)});
+  if (!isValid) RaiseInvalid(ctx, url);
   if (IsWeb(address) && !address.pathname.starts_with('/')) address.pathname.insert(0, "/");
   return address;
 }

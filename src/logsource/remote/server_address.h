@@ -24,5 +24,9 @@ struct ServerAddress {
 // other options of the entry. Raises when it is none.
 ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry);
 
+// An entry that names a log by an address instead of a path, such as the above, or "odbc://user:password@source/database"
+// for a table, gets the options of its type instead. Passwords are encrypted.
+void SplitLogAddress(RunContext& ctx, ConfigNode* entry);
+
 // Sets what the address says. False when it is not valid.
 bool ParseLogSourceURL(std::string_view url, ServerAddress& address);
