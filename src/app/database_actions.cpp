@@ -24,10 +24,12 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
 
   DatabaseLoader loader(ctx, profile, mode);
   LineCounts counts = ReadIntoDatabase(ctx, profile, loader, mode);
-  // An update without news changes nothing.
-  if (mode == ReadMode::All || counts.lines > 0) UpdateDerivedTables(ctx, loader.Finish(ctx));
-  ReportLineCounts(ctx, counts);
+  if (mode == ReadMode::All || counts.lines > 0) loader.Finish(ctx);  // otherwise nothing is new
+  UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
+  StartProgressStep(ctx, steps.back().c_str(), 1);  // without news it was never reached
   ReportBuildSummary(ctx, mode == ReadMode::All);
+  EndTaskProgress(ctx);  // whose last line belongs above this one
+  ReportLineCounts(ctx, counts);
   CheckMissingLogSources(ctx);
 }
 

@@ -22,9 +22,9 @@ class DatabaseLoader {
   void KeepCollectedEntries(const LogEntries& entries) { collectedEntries = entries.WriteCollectedEntries(); }
   // After the last entry: from now on the new rows count, and the log data that they came from is known.
   SQLDatabase& Finish(RunContext& ctx);
+  SQLDatabase& GetDatabase(RunContext& ctx);
 
  private:
-  SQLDatabase& GetDatabase(RunContext& ctx);
   void SaveCollectedEntries(RunContext& ctx);
 
   Profile& profile;

@@ -4,7 +4,9 @@
 #include <cstdio>
 #include <string>
 
+#include "foundation/debug_output.h"
 #include "foundation/errors.h"
+#include "tasks/task_state.h"
 
 LineCounts& LineCounts::operator+=(const LineCounts& other) {
   for (auto count : {&LineCounts::lines, &LineCounts::accepted, &LineCounts::collected, &LineCounts::headers,
@@ -16,7 +18,12 @@ LineCounts& LineCounts::operator+=(const LineCounts& other) {
 
 void ReportLineCounts(RunContext& ctx, const LineCounts& counts) {
   const uint64_t unreadable = counts.rejectedByFormat + counts.rejectedByDate;
-  if (unreadable + counts.rejectedByFilter == 0) return;
+  std::string text = GetMessageText(ctx, "$lang_messages.MSG_LINES_READ",
+                                    {std::to_string(counts.lines), std::to_string(counts.accepted)});
+  if (unreadable + counts.rejectedByFilter == 0) {
+    if (IsDebugOn(ctx, 'P') && !PrintsTable(ctx)) std::fprintf(stderr, "%s\n", text.c_str());
+    return;
+  }
   const uint64_t unused = counts.headers + unreadable + counts.rejectedByFilter;
   // Filters may reject entries that no single line stands for.
   const uint64_t used = counts.lines - std::min(unused, counts.lines);
@@ -30,8 +37,6 @@ void ReportLineCounts(RunContext& ctx, const LineCounts& counts) {
       {"$lang_messages.MSG_LINES_OF_OTHER_FORMATS", counts.rejectedByFormat},
       {"$lang_messages.MSG_LINES_WITHOUT_DATE", counts.rejectedByDate},
   };
-  std::string text = GetMessageText(ctx, "$lang_messages.MSG_LINES_READ",
-                                    {std::to_string(counts.lines), std::to_string(counts.accepted)});
   const char* divider = " ";
   for (const auto& part : parts) {
     if (part.lines == 0) continue;
