@@ -69,13 +69,6 @@ void DatabaseInfo::Write(RunContext& ctx) {
   WriteFile(ctx, "info.cfg", text);
 }
 
-void DatabaseInfo::DeleteCachedDateRange(RunContext& ctx) {
-  ConfigNode* range = GetNode(ctx)->FindSubnode(ctx, "cached_date_range");
-  if (!range) return;
-  node->get()->DeleteSubnode(ctx, range);
-  Write(ctx);
-}
-
 void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
   ScopedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
   for (const char* group : {"log.fields", "database.fields", crossReferenceGroups}) {

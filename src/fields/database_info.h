@@ -26,8 +26,6 @@ class DatabaseInfo {
   void Clear(RunContext& ctx);
   // Another process may have written the file: it is read again when the node is next needed.
   void Refresh() { node.reset(); }
-  // After a change of the data the earliest and latest date must be found again.
-  void DeleteCachedDateRange(RunContext& ctx);
 
   // The file main/config keeps the fields and cross-reference groups that the data was stored with.
   void WriteConfigSnapshot(RunContext& ctx);

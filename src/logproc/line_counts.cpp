@@ -21,7 +21,8 @@ void ReportLineCounts(RunContext& ctx, const LineCounts& counts) {
   std::string text = GetMessageText(ctx, "$lang_messages.MSG_LINES_READ",
                                     {std::to_string(counts.lines), std::to_string(counts.accepted)});
   if (unreadable + counts.rejectedByFilter == 0) {
-    if (IsDebugOn(ctx, 'P') && !PrintsTable(ctx)) std::fprintf(stderr, "%s\n", text.c_str());
+    std::ostream* out = GetDebugStream(ctx, DebugCategory('P'));
+    if (out && !PrintsTable(ctx)) *out << text << std::endl;
     return;
   }
   const uint64_t unused = counts.headers + unreadable + counts.rejectedByFilter;

@@ -18,6 +18,6 @@ struct LineCounts {
   LineCounts& operator+=(const LineCounts& other);
 };
 
-// Tells the user on the standard error stream how many lines gave entries, and what the others were. A run that does
-// not show its progress says nothing when there are no others than headers.
+// Tells the user how many lines gave entries, and on the standard error stream what the others were if they are more than
+// headers.
 void ReportLineCounts(RunContext& ctx, const LineCounts& counts);

@@ -7,8 +7,6 @@
 #include "fields/profile.h"
 #include "support/test_context.h"
 
-using testing::HasSubstr;
-
 class DatabaseInfoTest : public testing::Test, protected TestContext {
  protected:
   Profile& profile = GetProfile(ctx, AddSubnode(ctx, state.profiles, "site"));
@@ -16,15 +14,10 @@ class DatabaseInfoTest : public testing::Test, protected TestContext {
 };
 
 TEST_F(DatabaseInfoTest, KeepsWhatIsNotedWithTheDatabase) {
-  SetNodeString(ctx, info.GetNode(ctx), "cached_date_range.earliest", "1");
   SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
   info.Write(ctx);
-  EXPECT_THAT(installation.Read("Databases/site/main/info.cfg"), HasSubstr("earliest"));
-  info.DeleteCachedDateRange(ctx);
-
   DatabaseInfo ofAnotherProcess(profile);
   EXPECT_TRUE(GetNodeBool(ctx, ofAnotherProcess.GetNode(ctx), "initial_build_done"));
-  EXPECT_FALSE(ofAnotherProcess.GetNode(ctx)->HasSubnode(ctx, "cached_date_range"));
   info.Clear(ctx);
   EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
 }

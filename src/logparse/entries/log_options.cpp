@@ -51,7 +51,6 @@ void LogOptions::Load(RunContext& ctx, Profile& profile) {
   processing.dateOffset = process.Int("date_offset");
   processing.lookUpLocationWithGeoip = process.Bool("look_up_location_with_geoip");
   processing.readBlockSize = process.Size("read_block_size");
-  processing.threadDataBlockSize = process.Size("thread_data_block_size");
 
   Group net(ctx, profile, "network");
   network.lookUpIpNumbers = net.Bool("look_up_ip_numbers");
@@ -61,9 +60,4 @@ void LogOptions::Load(RunContext& ctx, Profile& profile) {
   output.fieldDelimiter = print.Text("field_delimiter");
   if (output.fieldDelimiter == "\\t") output.fieldDelimiter = "\t";
   output.outputDateTimeFormat = print.Text("output_date_time_format");
-
-  Group database(ctx, profile, "database.tuning");
-  tuning.hashTableSurplusFactor = database.Int("hash_table_surplus_factor");
-  tuning.buildXrefTablesDuringLogProcessing = database.Bool("build_xref_tables_during_log_processing");
-  tuning.buildIndicesDuringLogProcessing = database.Bool("build_indices_during_log_processing");
 }

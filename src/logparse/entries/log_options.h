@@ -33,7 +33,6 @@ struct LogProcessingOptions {
   int32_t dateOffset;  // hours
   bool lookUpLocationWithGeoip;
   int64_t readBlockSize;
-  int64_t threadDataBlockSize;
 };
 
 struct NetworkOptions {
@@ -46,12 +45,6 @@ struct LogProcessingOutputOptions {
   std::string outputDateTimeFormat;
 };
 
-struct DatabaseTuningOptions {
-  int32_t hashTableSurplusFactor;
-  bool buildXrefTablesDuringLogProcessing;
-  bool buildIndicesDuringLogProcessing;
-};
-
 // profile.Prepared<LogOptions>(ctx) has them up to date, and raises when one of them is wrong.
 struct LogOptions {
   void Load(RunContext& ctx, Profile& profile);
@@ -60,5 +53,4 @@ struct LogOptions {
   LogProcessingOptions processing{};
   NetworkOptions network{};
   LogProcessingOutputOptions output{};
-  DatabaseTuningOptions tuning{};
 };
