@@ -15,10 +15,11 @@
 
 #include "config/language.h"
 #include "config/node_access.h"
+#include "config/size_units.h"
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
-#include "foundation/installation.h"
 #include "foundation/files.h"
+#include "foundation/installation.h"
 #include "foundation/ipc_files.h"
 #include "foundation/standard_output.h"
 #include "foundation/system_facts.h"
@@ -148,8 +149,7 @@ void PrintServerMessage(RunContext& ctx, const char* message) {
 }
 
 uint64_t GetLongestForm(RunContext& ctx) {
-  ConfigNode* option = FindOption(ctx, "server.longest_form");
-  return option ? option->GetUint64Value(ctx) : 4 << 20;
+  return ParseSizeWithUnits(ctx, GetOption(ctx, "server.longest_form", "4MB"));
 }
 
 void RunWebServer(RunContext& ctx) {

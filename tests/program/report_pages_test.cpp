@@ -100,6 +100,7 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
       {"&d=2025", "No data for 01/Jan/2025 &ndash; 31/Dec/2025"},
       {"&f=page~re~(a", "Show the report without filters"},
+      {"&f=gone~in~a", "Show the report without filters"},
       {"&r=page", ">/&lt;b&gt;&#123;=volatile.k=}&#36;lang_stats</a>"},
   };
   for (const Case& c : cases)
