@@ -58,7 +58,8 @@ PageRequest ReadRequest(RunContext& ctx) {
 
 HttpAnswer Answer(RunContext& ctx, const PageRequest& request) {
   if (request.http.Path() != "/") {
-    return StaticFiles(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx)).Answer(request.http);
+    return StaticFiles(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx))
+        .Answer(request.http);
   }
   SlowSignInGuard guard(ctx);
   return AnswerPageRequest(request, guard);
@@ -79,5 +80,6 @@ void AnswerCgiRequest(RunContext& ctx) {
   if (request.http.method != "HEAD") output += answer.body;
   fwrite(output.data(), 1, output.size(), stdout);
   char buffer[64 << 10];
-  for (ssize_t n; (n = read(answer.file.Get(), buffer, sizeof buffer)) > 0;) fwrite(buffer, 1, static_cast<size_t>(n), stdout);
+  for (ssize_t n; (n = read(answer.file.Get(), buffer, sizeof buffer)) > 0;)
+    fwrite(buffer, 1, static_cast<size_t>(n), stdout);
 }

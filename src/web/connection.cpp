@@ -19,7 +19,7 @@ constexpr size_t longestHead = 32 << 10;
 constexpr size_t smallBody = 16 << 10;  // such a request is never refused for want of memory
 constexpr size_t pieceSize = 64 << 10;
 
-constexpr auto patience = 60s;         // with a client that does nothing
+constexpr auto patience = 60s;            // with a client that does nothing
 constexpr uint64_t slowestRate = 10'000;  // bytes a second, once the patience is over
 constexpr auto drainTime = 2s;
 constexpr uint64_t mostDrained = 1 << 20;
@@ -209,7 +209,8 @@ bool Connection::Drain() {
 void Connection::CheckTime(Clock::time_point now) {
   const auto spent = now - since;
   if (state == State::Draining && spent > drainTime) Enter(State::Over);
-  if ((state == State::Reading || state == State::Writing) && spent > patience + std::chrono::seconds(moved / slowestRate)) {
+  if ((state == State::Reading || state == State::Writing) &&
+      spent > patience + std::chrono::seconds(moved / slowestRate)) {
     Enter(State::Over);
   }
 }

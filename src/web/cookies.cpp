@@ -13,7 +13,8 @@ std::string_view GetCookie(const HttpRequest& request, std::string_view name) {
       std::string_view cookie = rest.substr(0, rest.find(';'));
       rest.remove_prefix(std::min(cookie.size() + 1, rest.size()));
       cookie.remove_prefix(std::min(cookie.find_first_not_of(' '), cookie.size()));
-      if (cookie.starts_with(name) && cookie.substr(name.size()).starts_with('=')) return cookie.substr(name.size() + 1);
+      if (cookie.starts_with(name) && cookie.substr(name.size()).starts_with('='))
+        return cookie.substr(name.size() + 1);
     }
   }
   return {};

@@ -27,12 +27,18 @@ std::string EvaluatePage(RunContext& ctx, std::string_view name) {
   return GetShownText(ctx, page);
 }
 
+// Whatever text from outside a page may show: it runs no script, and no other site shows the page as its own.
+constexpr std::string_view pagePolicy =
+    "Content-Security-Policy: default-src 'self'; img-src 'self' data:; style-src 'self' 'unsafe-inline'; "
+    "base-uri 'none'; frame-ancestors 'self'\r\n";
+
 std::string DescribeContent(std::string_view type, int keepSeconds) {
   if (type.empty()) type = "text/html";
   const bool hasCharset = type.starts_with("text/") && type.find(';') == type.npos;
   const std::string caching = keepSeconds > 0 ? "private, max-age=" + std::to_string(keepSeconds) : "no-store";
   return "Content-Type: " + CleanHeaderValue(type) + (hasCharset ? "; charset=UTF-8\r\n" : "\r\n") +
-         "X-Content-Type-Options: nosniff\r\nCache-Control: " + caching + "\r\n";
+         "X-Content-Type-Options: nosniff\r\nCache-Control: " + caching + "\r\n" +
+         std::string(type == "text/html" ? pagePolicy : "");
 }
 
 // Completes the answer with what the page has set for it.

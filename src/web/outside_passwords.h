@@ -6,8 +6,8 @@ class ConfigNode;
 class RunContext;
 
 // The preference "security.authentication_command_line" may name a program that knows names and passwords, in place of
-// the installation. It gets both as its last two arguments, and prints a line for each profile whose reports the user may
-// see, or "*ADMIN*" for an administrator. "*FAILED*", or an exit status other than 0, refuses him.
+// the installation. It gets both as its last two arguments, and prints a line for each profile whose reports the user
+// may see, or "*ADMIN*" for an administrator. "*FAILED*", or an exit status other than 0, refuses him.
 
 bool HasOutsidePasswords(RunContext& ctx);
 

@@ -19,9 +19,10 @@ void PageRequest::SetClient(std::string_view connectionAddress, bool isNearby) {
 }
 
 std::vector<std::string> PageRequest::Pack() const {
-  std::vector<std::string> texts = {clientAddress,        isForwarded ? "t" : "", isSecure ? "t" : "",
-                                    std::to_string(port), pageInstead,            http.method,
-                                    http.target,          http.body};
+  std::vector<std::string> texts = {clientAddress,       isForwarded ? "t" : "",
+                                    isSecure ? "t" : "", std::to_string(port),
+                                    pageInstead,         http.method,
+                                    http.target,         http.body};
   for (const auto& [name, value] : http.headers) texts.insert(texts.end(), {name, value});
   return texts;
 }

@@ -30,11 +30,7 @@ constexpr size_t mostPasswordChecks = 2;
 
 PageWorkers::PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, std::chrono::seconds timeForPage,
                          Deliver deliver)
-    : ctx(ctx),
-      loop(loop),
-      count(std::max<size_t>(count, 1)),
-      timeForPage(timeForPage),
-      deliver(std::move(deliver)) {
+    : ctx(ctx), loop(loop), count(std::max<size_t>(count, 1)), timeForPage(timeForPage), deliver(std::move(deliver)) {
   StartMissingWorkers(Clock::now());
 }
 

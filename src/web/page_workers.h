@@ -51,8 +51,8 @@ class PageWorkers {
     Clock::time_point jobStart;
     Clock::time_point askedToEnd;  // of a job that took too long; zero otherwise
     int pagesMade = 0;
-    std::string signIn;            // whose password it wants to check, "" when none
-    bool isChecking = false;       // and does so now
+    std::string signIn;       // whose password it wants to check, "" when none
+    bool isChecking = false;  // and does so now
   };
 
   void StartWorker();
@@ -80,6 +80,6 @@ class PageWorkers {
   std::vector<pid_t> ended;  // processes that the system still remembers
   std::map<std::string, std::string> usersOfSessions;
   FailedSignIns failedSignIns;
-  Clock::time_point nextStart;   // not before, since the last process ended before it could do anything
+  Clock::time_point nextStart;  // not before, since the last process ended before it could do anything
   std::chrono::seconds pause{0};
 };

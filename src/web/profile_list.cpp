@@ -20,9 +20,10 @@
 namespace {
 
 struct Summary {
-  std::vector<std::string> files;                            // from which it was made
-  std::string identity;                                      // of these files, see GetIdentity
-  std::vector<std::pair<std::string, std::string>> options;  // their paths below the node of the profile, and their values
+  std::vector<std::string> files;  // from which it was made
+  std::string identity;            // of these files, see GetIdentity
+  std::vector<std::pair<std::string, std::string>>
+      options;  // their paths below the node of the profile, and their values
 };
 
 // Changes with every change of the files.
@@ -70,17 +71,16 @@ const Summary& GetSummary(RunContext& ctx, ConfigNode* profile) {
   static std::map<std::string, Summary> known;
   Summary& summary = known[profile->GetName()];
   // Whether a task still runs, no file says.
-  const bool isWriting = std::ranges::any_of(summary.options, [](const auto& option) {
-    return option.first == "writing_task_id";
-  });
+  const bool isWriting =
+      std::ranges::any_of(summary.options, [](const auto& option) { return option.first == "writing_task_id"; });
   if (summary.files.empty() || isWriting || GetIdentity(summary.files) != summary.identity) {
     summary = MakeSummary(ctx, profile);
   }
   return summary;
 }
 
-// get_profile_list('volatile.list') fills the node with a subnode for each profile that the user may see: its "label", its
-// "log", and what get_database_info() tells; only "label" and "error" when its file cannot be read.
+// get_profile_list('volatile.list') fills the node with a subnode for each profile that the user may see: its "label",
+// its "log", and what get_database_info() tells; only "label" and "error" when its file cannot be read.
 Value GetProfileList(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* list = call.NodeToFill(0);

@@ -98,10 +98,11 @@ TlsContext MakeTlsContext(RunContext& ctx) {
   }
   if (SSL_CTX_use_PrivateKey_file(tls.get(), key.c_str(), SSL_FILETYPE_PEM) != 1) {
     const bool isOther = ERR_GET_REASON(ERR_peek_last_error()) == X509_R_KEY_VALUES_MISMATCH;
-    RaiseText(ctx, isOther ? "SSL private key check failed: '" + key + "' is not the key of the certificate '" +
-                                 certificate + "'."
-                           : "Error loading SSL key file '" + key +
-                                 "': HTTPS needs the key of the certificate there, in PEM form and without a password.");
+    RaiseText(ctx, isOther
+                       ? "SSL private key check failed: '" + key + "' is not the key of the certificate '" +
+                             certificate + "'."
+                       : "Error loading SSL key file '" + key +
+                             "': HTTPS needs the key of the certificate there, in PEM form and without a password.");
   }
   return tls;
 }

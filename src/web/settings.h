@@ -22,6 +22,6 @@ struct SettingsForm {
 // Takes the lock for the profile.
 void LockSettings(RunContext& ctx, std::string_view profile);
 
-// Sets those options of the current profile that the form may change: `groups` are their paths, or those of groups above
-// them, with blanks in between. "volatile.settings_kept" says whether the file had changes of others, which stay.
+// Sets those options of the current profile that the form may change: `groups` are their paths, or those of groups
+// above them, with blanks in between. "volatile.settings_kept" says whether the file had changes of others, which stay.
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups);

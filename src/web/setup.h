@@ -5,8 +5,8 @@
 
 class RunContext;
 
-// A new installation has no users. Whoever knows the code that the server prints may make the first administrator, in the
-// browser; nobody else may do anything until then. The code stays the same until it is used, and lies in the file
+// A new installation has no users. Whoever knows the code that the server prints may make the first administrator, in
+// the browser; nobody else may do anything until then. The code stays the same until it is used, and lies in the file
 // SetupCode, for a server without a terminal.
 
 bool IsSetUp(RunContext& ctx);

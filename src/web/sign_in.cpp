@@ -20,7 +20,8 @@ namespace {
 
 constexpr const char* trustedName = "trusted_host_administrator";
 
-// "192.168." trusts a network, "192.168.1.5" one machine. Behind a proxy all visitors have its address: none is trusted.
+// "192.168." trusts a network, "192.168.1.5" one machine. Behind a proxy all visitors have its address: none is
+// trusted.
 bool IsTrustedHost(RunContext& ctx) {
   const PageRequest& request = *ctx.State<WebState>().request;
   if (request.isForwarded) return false;
@@ -30,7 +31,8 @@ bool IsTrustedHost(RunContext& ctx) {
     const std::string piece = trusted.substr(start, end - start);
     start = end + 1;
     if (piece.empty()) continue;
-    if (request.clientAddress == piece || (piece.ends_with('.') && request.clientAddress.starts_with(piece))) return true;
+    if (request.clientAddress == piece || (piece.ends_with('.') && request.clientAddress.starts_with(piece)))
+      return true;
   }
   return false;
 }
@@ -76,7 +78,8 @@ bool Authenticate(RunContext& ctx, bool isUse) {
     state.userNode = username.empty() ? FindSessionUser(ctx, isUse) : SignInWithForm(ctx, username);
   }
   const bool hadSession = username.empty() && !GetSessionCookie(request).empty();
-  SetNodeString(ctx, state.volatileNode, "authentication_state", hadSession ? "session_timed_out" : "not_authenticated");
+  SetNodeString(ctx, state.volatileNode, "authentication_state",
+                hadSession ? "session_timed_out" : "not_authenticated");
   if (!state.userNode) return false;
 
   const std::string name(OptionText(ctx, state.userNode, "username"));

@@ -18,8 +18,8 @@ class SignInGuard {
   virtual void End(bool isRight) = 0;
 };
 
-// How often the same address has given wrong passwords for the same name. A name alone is never locked, or anybody could
-// lock out its owner.
+// How often the same address has given wrong passwords for the same name. A name alone is never locked, or anybody
+// could lock out its owner.
 class FailedSignIns {
  public:
   using Clock = std::chrono::steady_clock;

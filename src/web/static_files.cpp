@@ -38,8 +38,8 @@ std::string DescribeType(std::string_view type) {
 
 std::string DescribeCaching(std::string_view type) {
   const int seconds = MayBeCached(type) ? cacheSeconds : 0;
-  return "Expires: " + FormatHttpDate(time(nullptr) + seconds) + "\r\nCache-Control: max-age=" + std::to_string(seconds) +
-         "\r\n";
+  return "Expires: " + FormatHttpDate(time(nullptr) + seconds) +
+         "\r\nCache-Control: max-age=" + std::to_string(seconds) + "\r\n";
 }
 
 // Whether what the client has is what the file holds now. When it says both, a tag and a date, both must fit.

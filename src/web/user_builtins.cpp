@@ -60,8 +60,8 @@ Value ChangePassword(Call& call) {
   return {};
 }
 
-// save_user(old name, username, role, profiles, password): the profiles are a path whose subnodes are their names. The old
-// name is "" for a new user.
+// save_user(old name, username, role, profiles, password): the profiles are a path whose subnodes are their names. The
+// old name is "" for a new user.
 Value SaveUserSettings(Call& call) {
   RunContext& ctx = call.ctx;
   const std::string oldName(call.Text(0));

@@ -14,7 +14,8 @@ class RunContext;
 // By the name with which he signs in; null when there is none.
 ConfigNode* FindUser(RunContext& ctx, std::string_view username);
 
-// Runs the change on the users as their file has them now, and saves them. Two processes never undo each other's changes.
+// Runs the change on the users as their file has them now, and saves them. Two processes never undo each other's
+// changes.
 void ChangeUsers(RunContext& ctx, const std::function<void(ConfigNode* users)>& change);
 
 struct UserSettings {

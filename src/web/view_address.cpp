@@ -9,13 +9,13 @@ namespace {
 
 // All that an address may hold, in its order.
 constexpr std::string_view names[] = {
-    "dp",                                     // the page; without it, the profiles
-    "p",    "r",                              // profile and report
-    "d",    "f",       "in",   "find",        // which entries: dates, filters, the item gone into, part of a name
-    "n",    "s",       "at",   "rows",  "c",  // how a report shows them
-    "open", "through", "m",    "begin", "as",  "graph", "saved", "task",
-    "user", "job",     "path", "doc",                              // what other pages are about
-    "v",    "from",    "to",   "field", "how", "value", "column",  // of forms only, see MergeFormFields
+    "dp",                                    // the page; without it, the profiles
+    "p",    "r",                             // profile and report
+    "d",    "f",       "in",  "find",        // which entries: dates, filters, the item gone into, part of a name
+    "n",    "s",       "at",  "rows",  "c",  // how a report shows them
+    "open", "through", "m",   "begin", "as",  "graph", "saved",
+    "task", "user",    "job", "path",  "doc",                     // what other pages are about
+    "v",    "from",    "to",  "field", "how", "value", "column",  // of forms only, see MergeFormFields
 };
 
 size_t GetPlace(std::string_view name) {

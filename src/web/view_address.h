@@ -17,8 +17,8 @@ std::optional<AddressFields> ParseAddress(std::string_view query);
 // The relative address with these fields. Their order is always the same, so that one view has one address.
 std::string BuildAddress(const AddressFields& fields);
 
-// The fields after changes that are written like a query: "s=-hits&at=" sets the order and removes the first row. "+f=..."
-// adds a further value of that name, "-f=..." removes just that value.
+// The fields after changes that are written like a query: "s=-hits&at=" sets the order and removes the first row.
+// "+f=..." adds a further value of that name, "-f=..." removes just that value.
 AddressFields ChangeAddress(const AddressFields& fields, std::string_view changes);
 
 // Forms that only show something send the present address in the field "v", together with what is to be added to it.

@@ -85,8 +85,8 @@ void WebServer::Stop() {
 
 // --- Clients
 
-// When no more can be taken, the one goes that has been idle for the longest time: thousands that only wait must not keep
-// others out.
+// When no more can be taken, the one goes that has been idle for the longest time: thousands that only wait must not
+// keep others out.
 bool WebServer::MakeRoom() {
   if (clients.size() < mostClients) return true;
   auto longest = clients.end();

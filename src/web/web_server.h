@@ -25,8 +25,8 @@ struct ServerOptions {
   StaticFiles::MimeTypes mimeTypes;
 };
 
-// The server process: one thread, which has all connections. It answers what needs no page by itself and leaves the rest
-// to the page workers.
+// The server process: one thread, which has all connections. It answers what needs no page by itself and leaves the
+// rest to the page workers.
 class WebServer {
  public:
   // `listener` is a listening socket that does not block; with a TLS context the server speaks HTTPS.

@@ -21,8 +21,8 @@ class WebServerTest : public ProgramTest {
  protected:
   // Does what a new user does, and signs in.
   void SetUpInstallation(Browser& browser) {
-    const HttpResponse response = browser.Post(
-        "/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
+    const HttpResponse response =
+        browser.Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
     ASSERT_EQ(response.status, 303) << response.body;
     ASSERT_EQ(browser.Get("/").status, 200);
   }
@@ -44,6 +44,7 @@ TEST_F(WebServerTest, OnlyWhoKnowsTheCodeBecomesAdministrator) {
   SetUpInstallation(owner);
   EXPECT_THAT(owner.Get("/?dp=users").body, HasSubstr("<b>admin</b>"));
   EXPECT_THAT(stranger.Post("/?dp=setup", "code=" + code + rest, false).body, HasSubstr("cgionly_authusername"));
+  EXPECT_THAT(owner.Get("/").Header("Content-Security-Policy"), HasSubstr("default-src 'self'; "));
   AddProfile("shop");
   EXPECT_THAT(Output({"-p", "shop", "-a", "vs"}), HasSubstr(std::to_string(server.port) + "/?dp=report&p=shop\n"));
   EXPECT_THAT(ReadFile("users.cfg"), Not(HasSubstr("secret")));
@@ -107,8 +108,8 @@ TEST_F(RolesTest, ShowWhatTheyMaySee) {
 // Whoever adds a page decides here, too, who may see it.
 TEST_F(RolesTest, NoPageIsForgotten) {
   const std::set<std::string> forAll = {"authentication", "documentation"};
-  const std::set<std::string> forViewers = {"alert", "building", "graph",    "index",
-                                            "password", "report", "sign_out", "too_long"};
+  const std::set<std::string> forViewers = {"alert",    "building", "graph",    "index",
+                                            "password", "report",   "sign_out", "too_long"};
   Browser office(server.port), stranger(server.port);
   office.SignIn("office", "pw");
   for (const auto& entry : std::filesystem::directory_iterator(logAnalysisInfo + "templates")) {
@@ -199,10 +200,11 @@ TEST_F(RolesTest, SeeTheProfilesAsTheyAre) {
 // Two people have the same form open. Each changes only what he has changed.
 TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
   WriteFile("pages.cfga", "pages = { options = { settings = \"label log.processing\" } }");
-  WriteFile("templates/options.cfv",
-            "{= if (num_subnodes('volatile.request')) then (save_changes(); if (volatile.settings_kept) then 'kept');"
-            "include 'lib.page'; form_key() . '[' . html(setting('label')) . '|' . setting('log.processing.date_offset')"
-            " . ']' . seen_settings() =}");
+  WriteFile(
+      "templates/options.cfv",
+      "{= if (num_subnodes('volatile.request')) then (save_changes(); if (volatile.settings_kept) then 'kept');"
+      "include 'lib.page'; form_key() . '[' . html(setting('label')) . '|' . setting('log.processing.date_offset')"
+      " . ']' . seen_settings() =}");
   const auto seen = [](const HttpResponse& form) {
     const size_t start = form.body.find("name=\"seen\" value=\"") + 19;
     std::string value = form.body.substr(start, form.body.find('"', start) - start);
@@ -213,12 +215,15 @@ TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
   const std::string label = "label=%7B%3D1%2B1%3D%7D+%24x";
   EXPECT_THAT(administrator.Post("/?dp=options&p=shop", label + "&log_DOT_processing_DOT_date_offset=0" + old).body,
               Not(HasSubstr("kept")));
-  EXPECT_THAT(administrator.Post("/?dp=options&p=shop", "label=Default+profile&log_DOT_processing_DOT_date_offset=5" + old).body,
-              AllOf(HasSubstr("kept"), HasSubstr("[&#123;=1+1=} &#36;x|5]")));
+  EXPECT_THAT(
+      administrator.Post("/?dp=options&p=shop", "label=Default+profile&log_DOT_processing_DOT_date_offset=5" + old)
+          .body,
+      AllOf(HasSubstr("kept"), HasSubstr("[&#123;=1+1=} &#36;x|5]")));
   EXPECT_THAT(administrator.Get("/?dp=options&p=shop").body, HasSubstr("[&#123;=1+1=} &#36;x|5]"));
 
   // Nothing else can be set.
-  administrator.Post("/?dp=options&p=shop", "database_DOT_options_DOT_server_DOT_type=evil&_DOT__DOT_mail_DOT_label=evil");
+  administrator.Post("/?dp=options&p=shop",
+                     "database_DOT_options_DOT_server_DOT_type=evil&_DOT__DOT_mail_DOT_label=evil");
   for (const char* profile : {"profiles/shop.cfg", "profiles/mail.cfg"}) {
     EXPECT_THAT(ReadFile(profile), Not(HasSubstr("evil")));
   }
@@ -239,9 +244,13 @@ class BuildFromPageTest : public WebServerTest {
  protected:
   BuildFromPageTest() {
     mkfifo((logAnalysisInfo + "pipe").c_str(), 0600);
-    AddProfile("web", "log = { inherit = \"log_formats.apache_combined.log\" fields.hits.type = \"integer\" fields.page_views.type = \"integer\" source.0 = { "
-                      "type = \"command\" command = \"cat " + logAnalysisInfo + "pipe\" } } "
-                      "database.fields = { page = { } hits = { type = \"int\" log_field = \"hits\" } }");
+    AddProfile("web",
+               "log = { inherit = \"log_formats.apache_combined.log\" fields.hits.type = \"integer\" "
+               "fields.page_views.type = \"integer\" source.0 = { "
+               "type = \"command\" command = \"cat " +
+                   logAnalysisInfo +
+                   "pipe\" } } "
+                   "database.fields = { page = { } hits = { type = \"int\" log_field = \"hits\" } }");
     WriteFile("templates/build.cfv",
               "{= include 'lib.page'; if (num_subnodes('volatile.request')) then (build_database(asked('p'), ''); "
               "volatile.redirect = '?task=' . volatile.started_task_id); form_key() =}");
@@ -342,7 +351,8 @@ TEST_F(ConnectionsTest, ThatOnlyWaitKeepNobodyOut) {
 }
 
 TEST_F(ConnectionsTest, GetTheirPageWhateverHappensToOthers) {
-  WriteFile("templates/hang.cfv", "{= write_file('" + logAnalysisInfo + "hangs', current_task_id()); int i; while (true) i = 1 =}");
+  WriteFile("templates/hang.cfv",
+            "{= write_file('" + logAnalysisInfo + "hangs', current_task_id()); int i; while (true) i = 1 =}");
   WriteFile("pages.cfga", "pages = { hang = { visitors = \"all\" } }");
   HttpConnection hanging(server.port);
   hanging.Send("GET /?dp=hang HTTP/1.1\r\nHost: x\r\n\r\n");
@@ -353,7 +363,8 @@ TEST_F(ConnectionsTest, GetTheirPageWhateverHappensToOthers) {
   kill(std::stoi(ReadFile("hangs")), SIGKILL);
   EXPECT_EQ(hanging.Receive().status, 500);
   std::vector<pid_t> after;
-  for (int i = 0; i < 30000 && after.size() < before.size(); i++, usleep(10'000)) after = server.Processes("page_worker");
+  for (int i = 0; i < 30000 && after.size() < before.size(); i++, usleep(10'000))
+    after = server.Processes("page_worker");
   EXPECT_EQ(after.size(), before.size());
 
   // A server that dies is started again, on another port of the system's choice here.
@@ -374,8 +385,8 @@ TEST_F(WebServerTest, SpeaksHttps) {
   EXPECT_THAT(server.Output(), HasSubstr("https://"));
   // Longer than what one read takes of a TLS record.
   const std::string code(12'000, 'x');
-  WriteFile("request", "POST /?dp=setup HTTP/1.0\r\nContent-Length: " + std::to_string(code.size() + 5) +
-                           "\r\n\r\ncode=" + code);
+  WriteFile("request",
+            "POST /?dp=setup HTTP/1.0\r\nContent-Length: " + std::to_string(code.size() + 5) + "\r\n\r\ncode=" + code);
   const std::string ask = "openssl s_client -quiet -connect 127.0.0.1:" + std::to_string(server.port) + " < " +
                           logAnalysisInfo + "request > " + logAnalysisInfo + "answer 2>/dev/null";
   EXPECT_EQ(system(ask.c_str()), 0);
@@ -428,7 +439,8 @@ TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
   const auto getFile = [&](const std::string& name) {
     return Run({}, {"REQUEST_METHOD=GET", "QUERY_STRING=getdirect+" + name, "HTTP_HOST=x"}).output;
   };
-  EXPECT_THAT(getFile("style-8.1.1.css"), AllOf(HasSubstr("Status: 200 OK"), HasSubstr("text/css"), HasSubstr("body {")));
+  EXPECT_THAT(getFile("style-8.1.1.css"),
+              AllOf(HasSubstr("Status: 200 OK"), HasSubstr("text/css"), HasSubstr("body {")));
   EXPECT_THAT(getFile("../users.cfg"), testing::StartsWith("Status: 404 "));
 }
 

@@ -36,6 +36,7 @@ TEST_F(WholeRoadTest, LeadsFromTheFirstStartToReports) {
   const std::string code = ReadFile("SetupCode");
   EXPECT_THAT(server.Output(), HasSubstr(code));
 
+  // clang-format off
   const std::string output = Walk({
       // Becomes the administrator, and signs in with the new password.
       "http://127.0.0.1:" + std::to_string(server.port) + "/",
@@ -74,10 +75,12 @@ TEST_F(WholeRoadTest, LeadsFromTheFirstStartToReports) {
       "choose", "Sign out",
       "expect", "Password",
   });
+  // clang-format on
   // Each step leaves fewer hits, and the last ones are in the file.
   std::smatch found;
-  ASSERT_TRUE(std::regex_match(output, found, std::regex("([0-9,]+)\n([0-9,]+)\n([0-9,]+)\n"
-                                                         "Page,Hits,Page views,Visitors,Bytes\n/shop/[^]*")))
+  ASSERT_TRUE(std::regex_match(output, found,
+                               std::regex("([0-9,]+)\n([0-9,]+)\n([0-9,]+)\n"
+                                          "Page,Hits,Page views,Visitors,Bytes\n/shop/[^]*")))
       << output;
   const auto number = [&](int part) { return std::stoi(std::regex_replace(found.str(part), std::regex(","), "")); };
   EXPECT_GT(number(1), number(2));
