@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include <deque>
+#include <filesystem>
+#include <regex>
 #include <set>
 
 #include "program/program_test.h"
@@ -121,6 +123,39 @@ TEST_F(ReportPagesTest, TablesForSpreadsheetsHoldNoFormulas) {
   EXPECT_THAT(table.head, HasSubstr("Pages.csv"));
   EXPECT_THAT(table.body, HasSubstr("/docs/,18,"));
   EXPECT_THAT(Page("/?dp=report&p=web&r=hostname&as=csv"), Not(HasSubstr("<html")));
+}
+
+// The names of the fields in links and forms of a page.
+std::set<std::string> FieldNames(const std::string& page) {
+  static const std::regex field("(?:name=\"|[?;])([a-zA-Z0-9_]+)[=\"]");
+  std::set<std::string> names;
+  for (std::sregex_iterator at(page.begin(), page.end(), field), end; at != end; ++at) names.insert((*at)[1]);
+  return names;
+}
+
+// What a scanner tries: a text that means something to browsers, scripts and the system, in every field of every page.
+TEST_F(ReportPagesTest, TextsFromOutsideBecomeNoPartOfAPage) {
+  const std::string attack = "x'%22%3E%3Cx-mark%3E%7B=1111*7=%7D../../../../../../../../etc/passwd";
+  const auto check = [](const HttpResponse& response, const std::string& request) {
+    EXPECT_NE(response.status, 0) << request;
+    for (const char* sign : {"<x-mark", "7777", "root:x:"}) {
+      EXPECT_THAT(response.head + response.body, Not(HasSubstr(sign))) << request;
+    }
+  };
+  std::vector<std::string> pages;
+  for (const auto& file : std::filesystem::directory_iterator(logAnalysisInfo + "templates")) {
+    const std::string name = file.path().stem().string();
+    if (name != "sign_out") pages.push_back("/?p=web&dp=" + name);
+  }
+  for (const std::string& page : pages) {
+    std::string form;
+    for (const std::string& field : FieldNames(Page(page))) {
+      check(browser->Get(page + "&" + field + "=" + attack), page + " " + field);
+      if (field != "k" && field != "delete") form += field + "=" + attack + "&";
+    }
+    check(browser->Post(page, form), page);
+  }
+  for (const std::string& page : pages) check(browser->Get(page), page + " afterwards");
 }
 
 TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
