@@ -10,7 +10,7 @@ BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t ro
     : plan(ctx, database),
       files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly),
       rowsOfStep(rowsOfStep) {
-  for (XrefTable& xref : plan.xrefs) xref.isBeingBuilt = true;
+  plan.SetIsBuild();
   thread = StartThread(ctx, [this] { Work(); });
 }
 

@@ -53,6 +53,7 @@ class CommonMark {
   bool IsUpToDate() const {
     return stored && stored->covered >= current.covered && stored->settings == current.settings;
   }
+  bool IsMissing() const { return !stored; }
   uint64_t CountNewRows() const { return current.covered - std::min(stored ? stored->covered : 0, current.covered); }
   void Write(RunContext& ctx) { WriteUpkeepMark(ctx, path, key, current); }
 
@@ -82,9 +83,10 @@ void RunAll(RunContext& ctx, const std::vector<Job>& jobs, bool inThreads) {
 // With the lock held.
 void UpdateAll(RunContext& ctx, SQLDatabase& database) {
   database.Refresh(ctx);
-  const UpkeepPlan plan(ctx, database);
+  UpkeepPlan plan(ctx, database);
   CommonMark mark(ctx, database, plan);
   if (mark.IsUpToDate()) return;
+  if (mark.IsMissing()) plan.SetIsBuild();
 
   DatabaseFiles& files = database.GetFiles();
   constexpr uint64_t fewRows = 20'000;  // they take less time than starting threads

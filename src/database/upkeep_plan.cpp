@@ -89,6 +89,10 @@ UpkeepPlan::UpkeepPlan(RunContext& ctx, SQLDatabase& database) {
   if (fields.AreSessionsPossible()) sessions = GetSessionSource(ctx, database);
 }
 
+void UpkeepPlan::SetIsBuild() {
+  for (XrefTable& xref : xrefs) xref.isBeingBuilt = true;
+}
+
 std::string UpkeepPlan::Describe() const {
   std::string text;
   for (const XrefTable& xref : xrefs) text += xref.Describe() + ";";

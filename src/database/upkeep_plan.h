@@ -21,6 +21,8 @@ struct UpkeepPlan {
   std::vector<XrefTable> xrefs;  // of the groups that are not disabled
   std::optional<SessionSource> sessions;
 
+  // For the first rows of a database: nothing is merged while more are on their way.
+  void SetIsBuild();
   // What the tables depend on, as a text.
   std::string Describe() const;
 };
