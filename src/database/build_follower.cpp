@@ -7,9 +7,7 @@
 #include "foundation/threads.h"
 
 BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep)
-    : plan(ctx, database),
-      files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly),
-      rowsOfStep(rowsOfStep) {
+    : plan(ctx, database), files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly), rowsOfStep(rowsOfStep) {
   plan.SetIsBuild();
   thread = StartThread(ctx, [this] { Work(); });
 }

@@ -29,10 +29,11 @@ std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& f
   return table;
 }
 
-void ReadBlocks(RunContext& ctx, const LocalFileTable& table, rownum_t first, const RowBlockBody& body) {
+void ReadBlocks(RunContext& ctx, const LocalFileTable& table, RowRange range, const RowBlockBody& body) {
   constexpr rownum_t rowsAtOnce = 16'384;
   std::vector<char> buffer;
-  for (rownum_t end = table.GetNumRows(); first < end; first += rowsAtOnce) {
+  const rownum_t end = std::min(range.end, table.GetNumRows());
+  for (rownum_t first = range.first; first < end; first += rowsAtOnce) {
     const size_t count = std::min(rowsAtOnce, end - first);
     const char* rows = table.ReadRows(first, count, buffer);
     if (!rows) RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});

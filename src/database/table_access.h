@@ -21,6 +21,6 @@ std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, 
 std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& files, std::string_view name,
                                                rownum_t numRows);
 
-// Reads the rows from the first one on, in their order, and gives them to the body in blocks.
+// Reads rows in their order and gives them to the body in blocks.
 using RowBlockBody = std::function<void(const char* rows, rownum_t first, size_t count)>;
-void ReadBlocks(RunContext& ctx, const LocalFileTable& table, rownum_t first, const RowBlockBody& body);
+void ReadBlocks(RunContext& ctx, const LocalFileTable& table, RowRange rows, const RowBlockBody& body);

@@ -1,6 +1,11 @@
 #include "database/xref_tables.h"
 
+#include <algorithm>
+#include <mutex>
+#include <thread>
+
 #include "database/item_tree.h"
+#include "database/parallel_jobs.h"
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "database/xref_totals.h"
@@ -154,7 +159,7 @@ class RowMerger {
   // The rows with the same keys are in the same part.
   const XrefTotals& MergePart(size_t part, size_t numParts) {
     totals.Clear();
-    ReadBlocks(ctx, table, 0, [&](const char* row, rownum_t first, size_t count) {
+    ReadBlocks(ctx, table, {}, [&](const char* row, rownum_t first, size_t count) {
       for (rownum_t i = first; i < first + count; i++, row += table.GetRowSize()) {
         if (numParts > 1 && HashKeys(row) % numParts != part) continue;
         totals.AddRows(row, table.GetRowSize(), 1);
@@ -212,6 +217,19 @@ uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref)
   return numRows;
 }
 
+// Many rows are added up in several parts at once. A key can have a row from each of them.
+std::vector<RowRange> DivideRows(RowRange all) {
+  constexpr rownum_t manyRows = 250'000, mostParts = 3;
+  const bool isWorthIt = std::thread::hardware_concurrency() >= 4;
+  const rownum_t count = isWorthIt ? std::clamp<rownum_t>((all.end - all.first) / manyRows, 1, mostParts) : 1;
+  std::vector<RowRange> parts;
+  for (rownum_t i = 0; i < count; i++) {
+    const rownum_t first = parts.empty() ? all.first : parts.back().end;
+    parts.push_back({first, first + (all.end - first) / (count - i)});
+  }
+  return parts;
+}
+
 // Adds the totals of the rows that the table does not cover yet.
 void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable,
                 UpkeepMark& mark) {
@@ -225,14 +243,28 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
 
   TotalsWriter writer(ctx, xref, *table);
   const Trees trees = OpenTrees(ctx, files, xref);
-  XrefTotals totals(FindColumns(ctx, xref, mainTable));
-  ReadBlocks(ctx, mainTable, mark.covered, [&](const char* rows, rownum_t first, size_t count) {
-    totals.AddRows(rows, mainTable.GetRowSize(), count);
-    if (first + count < mainTable.GetNumRows() && !totals.IsFull()) return;
-    totals.Finish(trees.ofKeys);
-    writer.Write(totals);
-    totals.Clear();
-  });
+  const XrefColumns columns = FindColumns(ctx, xref, mainTable);
+  std::mutex writing;
+  const std::vector<RowRange> parts = DivideRows({mark.covered, mainTable.GetNumRows()});
+  std::vector<Job> jobs;
+  for (const RowRange& part : parts) {
+    jobs.push_back([&](RunContext& ctx) {
+      XrefTotals totals(columns);
+      ReadBlocks(ctx, mainTable, part, [&](const char* rows, rownum_t first, size_t count) {
+        totals.AddRows(rows, mainTable.GetRowSize(), count);
+        if (first + count < part.end && !totals.IsFull(parts.size())) return;
+        totals.Finish(trees.ofKeys);
+        std::lock_guard lock(writing);
+        writer.Write(totals);
+        totals.Clear();
+      });
+    });
+  }
+  if (jobs.size() == 1) {
+    jobs[0](ctx);
+  } else {
+    RunJobs(ctx, jobs);
+  }
 
   mark.covered = mainTable.GetNumRows();
   mark.tableRows = table->GetNumRows();

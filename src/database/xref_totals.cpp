@@ -149,10 +149,10 @@ void XrefTotals::Combine(uint32_t into, uint32_t from) {
   }
 }
 
-bool XrefTotals::IsFull() const {
+bool XrefTotals::IsFull(size_t together) const {
   constexpr size_t mostTotals = 500'000, mostSetValues = 4 << 20;  // before their levels
-  return numTotals >= mostTotals ||
-         std::ranges::any_of(sets, [](const Sets& set) { return set.CountValues() >= mostSetValues; });
+  auto isLarge = [&](const Sets& set) { return set.CountValues() * together >= mostSetValues; };
+  return numTotals * together >= mostTotals || std::ranges::any_of(sets, isLarge);
 }
 
 void XrefTotals::Finish(const std::vector<const ItemTree*>& treesOfKeys) {

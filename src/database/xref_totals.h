@@ -33,8 +33,9 @@ class XrefTotals {
   std::span<const uint32_t> GetTotalsOfLastRows() const { return totalsOfRows; }
   void AddToSet(size_t set, uint32_t total, uint32_t value) { sets[set].Add(total, value); }
 
-  // Whether there is so much that it should be finished and written, which bounds the memory.
-  bool IsFull() const;
+  // Whether there is so much that it should be finished and written, which bounds the memory. So many are filled at
+  // once.
+  bool IsFull(size_t together) const;
   // Adds the totals of everything below each item, so that there is a total for each combination of items at any
   // levels. Keys without levels have null. No rows can be added afterwards.
   void Finish(const std::vector<const ItemTree*>& treesOfKeys);
