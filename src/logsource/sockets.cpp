@@ -71,7 +71,9 @@ void PISocket::Close() {
   descriptor = -1;
 }
 
-std::string PISocket::StartTLS(const std::string& host, const PISocket* first) {
+std::string PISocket::StartTLS(const std::string& host, const PISocket* first, Certificates accepted) {
+  received.clear();
+  receivedStart = 0;
   std::unique_ptr<SSL_CTX, void (*)(SSL_CTX*)> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
   if (context) SSL_CTX_set_default_verify_paths(context.get());
   tls = context ? SSL_new(context.get()) : nullptr;
@@ -81,7 +83,7 @@ std::string PISocket::StartTLS(const std::string& host, const PISocket* first) {
   }
   SSL_set_connect_state(tls);
   SSL_set_mode(tls, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
-  SSL_set_verify(tls, SSL_VERIFY_PEER, nullptr);
+  SSL_set_verify(tls, accepted == Certificates::Valid ? SSL_VERIFY_PEER : SSL_VERIFY_NONE, nullptr);
   const bool isAddress = X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(tls), host.c_str()) == 1;
   if (!isAddress) {
     SSL_set1_host(tls, host.c_str());
@@ -290,4 +292,24 @@ std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& 
   auto socket = std::make_unique<PISocket>(descriptor);
   socket->failed = descriptor < 0;
   return socket;
+}
+
+using GetName = int (*)(int descriptor, sockaddr* address, socklen_t* size);
+
+static SocketAddress GetAddress(int descriptor, GetName getName) {
+  sockaddr_storage address{};
+  socklen_t size = sizeof address;
+  getName(descriptor, reinterpret_cast<sockaddr*>(&address), &size);
+  char host[NI_MAXHOST] = "", port[NI_MAXSERV] = "";
+  getnameinfo(reinterpret_cast<sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
+              NI_NUMERICHOST | NI_NUMERICSERV);
+  return {host, static_cast<uint16_t>(std::atoi(port)), address.ss_family == AF_INET6};
+}
+
+SocketAddress GetLocalEnd(int descriptor) {
+  return GetAddress(descriptor, getsockname);
+}
+
+SocketAddress GetRemoteEnd(int descriptor) {
+  return GetAddress(descriptor, getpeername);
 }

@@ -19,6 +19,9 @@ struct Patience {
   std::function<void()> whenIdle;  // called several times a second
 };
 
+// Which servers to trust with what is sent over TLS.
+enum class Certificates : bool { Valid, Any };
+
 // A TCP connection, with TLS when it was accepted that way or when StartTLS was called. Nothing raises: the flags tell
 // why an operation did less than it was asked for. One thread uses it at a time.
 class PISocket : public Patience {
@@ -32,7 +35,9 @@ class PISocket : public Patience {
 
   // Goes on with TLS, as a client of the given host, whose certificate must be valid. Otherwise returns the reason, and
   // the connection is closed. A server may want to see the same session on a second connection as on the first one.
-  std::string StartTLS(const std::string& host, const PISocket* first = nullptr);
+  // What came in the clear and was not read yet is thrown away: anybody may have added it.
+  std::string StartTLS(const std::string& host, const PISocket* first = nullptr,
+                       Certificates accepted = Certificates::Valid);
 
   // What has arrived, at most `size` bytes; waits while there is nothing. 0 after a time-out or at the end.
   size_t Read(RunContext& ctx, char* buffer, size_t size);
@@ -86,5 +91,14 @@ std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& 
 // The same below PISocket, also for datagrams: a non-blocking descriptor, or -1 and the reason.
 int ConnectDescriptor(const std::string& host, uint16_t port, bool datagrams, std::string& reason,
                       const Patience& patience = {});
+// The end of a connection as numbers, such as "192.0.2.5" and 21.
+struct SocketAddress {
+  std::string host;
+  uint16_t port = 0;
+  bool isIPv6 = false;
+};
+SocketAddress GetLocalEnd(int descriptor);
+SocketAddress GetRemoteEnd(int descriptor);
+
 // Whether something came to a descriptor in time: data, a new connection, or its end.
 bool WaitForInput(int descriptor, const Patience& patience);

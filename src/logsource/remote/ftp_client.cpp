@@ -1,5 +1,4 @@
 #include <arpa/inet.h>
-#include <netdb.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -13,25 +12,6 @@
 #include "logsource/server_responses.h"
 
 namespace {
-
-// The end of a connection as numbers, such as "192.0.2.5" and 21.
-struct SocketAddress {
-  std::string host;
-  uint16_t port = 0;
-  bool isIPv6 = false;
-};
-
-using GetName = int (*)(int descriptor, sockaddr* address, socklen_t* size);  // getsockname or getpeername
-
-SocketAddress GetAddress(int descriptor, GetName getName) {
-  sockaddr_storage address{};
-  socklen_t size = sizeof address;
-  getName(descriptor, reinterpret_cast<sockaddr*>(&address), &size);
-  char host[NI_MAXHOST] = "", port[NI_MAXSERV] = "";
-  getnameinfo(reinterpret_cast<sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
-              NI_NUMERICHOST | NI_NUMERICSERV);
-  return {host, static_cast<uint16_t>(std::atoi(port)), address.ss_family == AF_INET6};
-}
 
 // FTP, and with the scheme "ftps" the same inside TLS. Every listing and every file has a connection of its own for the
 // data: the server waits for it ("passive"), or makes it itself ("active").
@@ -222,7 +202,7 @@ std::string FtpControlClient::StartTransfer(const std::string& command, uint64_t
 
 // Only the port comes from the answer: its address may be that of a network behind the server, or anybody's.
 void FtpControlClient::ConnectForData() {
-  const SocketAddress server = GetAddress(control->Descriptor(), getpeername);
+  const SocketAddress server = GetRemoteEnd(control->Descriptor());
   const std::string answer = Send(server.isIPv6 ? "EPSV" : "PASV", {"22"});
   // "(192,0,2,5,19,137)" stands for port 19 * 256 + 137, "(|||5001|)" for 5001.
   std::vector<unsigned> numbers;
@@ -253,7 +233,7 @@ void FtpControlClient::ListenForData() {
   if (bind(listener.Get(), reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(listener.Get(), 1) != 0) {
     RaiseText(ctx, "Couldn't find an available port for FTP data socket");
   }
-  SocketAddress place = GetAddress(listener.Get(), getsockname);
+  SocketAddress place = GetLocalEnd(listener.Get());
   if (place.isIPv6) {
     Send("EPRT |2|" + place.host + "|" + std::to_string(place.port) + "|", {"200"});
   } else {
@@ -265,11 +245,11 @@ void FtpControlClient::ListenForData() {
 
 // Anybody may connect to a port: only the server is let in.
 void FtpControlClient::AcceptData() {
-  const std::string server = GetAddress(control->Descriptor(), getpeername).host;
+  const std::string server = GetRemoteEnd(control->Descriptor()).host;
   do {
     if (!WaitForInput(listener.Get(), patience)) RaiseLost("it made no connection for the data");
     data = MakeSocket(accept4(listener.Get(), nullptr, nullptr, SOCK_CLOEXEC));
-  } while (!data->IsOpen() || GetAddress(data->Descriptor(), getpeername).host != server);
+  } while (!data->IsOpen() || GetRemoteEnd(data->Descriptor()).host != server);
   listener.Close();
 }
 

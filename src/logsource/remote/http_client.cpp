@@ -1,5 +1,3 @@
-#include <openssl/evp.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
@@ -7,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include "foundation/base64.h"
 #include "foundation/debug_output.h"
 #include "foundation/secrets.h"
 #include "logsource/remote/remote_file_client.h"
@@ -50,14 +49,6 @@ std::string EncodePath(std::string_view path) {
     if (c <= ' ' || c >= 127 || c == '"' || c == '<' || c == '>') std::snprintf(code, sizeof code, "%%%02X", c);
     encoded += code;
   }
-  return encoded;
-}
-
-std::string EncodeBase64(const std::string& text) {
-  std::string encoded((text.size() + 2) / 3 * 4 + 1, '\0');
-  const int size = EVP_EncodeBlock(reinterpret_cast<unsigned char*>(encoded.data()),
-                                   reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
-  encoded.resize(static_cast<size_t>(size));
   return encoded;
 }
 

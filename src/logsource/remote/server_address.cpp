@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <optional>
 
 #include "config/node_access.h"
 #include "foundation/encrypted_values.h"
@@ -31,29 +30,6 @@ bool IsWeb(const ServerAddress& address) {
   return address.scheme.starts_with("http");
 }
 
-struct Server {
-  std::string host;
-  uint16_t port = 0;  // 0: the usual one
-};
-
-// "host", "host:port", "[IPv6 address]:port"; an IPv6 address may stand alone.
-std::optional<Server> ParseServer(std::string_view text) {
-  Server server;
-  const bool hasBrackets = text.starts_with('[');
-  size_t hostEnd = hasBrackets ? text.find(']') : text.find(':');
-  if (!hasBrackets && hostEnd != text.npos && text.find(':', hostEnd + 1) != text.npos) hostEnd = text.npos;
-  server.host = text.substr(hasBrackets, hostEnd - hasBrackets);
-  if (server.host.empty() || server.host.find_first_of("@/% ") != std::string::npos) return {};
-  if (hostEnd == text.npos) return hasBrackets ? std::optional<Server>() : server;
-
-  text.remove_prefix(hostEnd + hasBrackets);
-  if (text.empty()) return server;
-  const char* end = text.data() + text.size();
-  auto [digitsEnd, error] = std::from_chars(text.data() + 1, end, server.port);
-  const bool isPort = text[0] == ':' && error == std::errc() && digitsEnd == end && server.port > 0;
-  return isPort ? std::optional(server) : std::nullopt;
-}
-
 // Where user, password and server end in an address without its scheme. Somebody may have written a "/" in the
 // password as it is: then the text before it is no server.
 size_t FindServerEnd(std::string_view rest) {
@@ -61,7 +37,7 @@ size_t FindServerEnd(std::string_view rest) {
   const size_t lastAt = rest.rfind('@');
   if (slash == rest.npos || lastAt == rest.npos || lastAt < slash) return std::min(slash, rest.size());
   std::string_view start = rest.substr(0, slash);
-  if (ParseServer(start.substr(start.rfind('@') + 1))) return slash;
+  if (ParseHostAndPort(start.substr(start.rfind('@') + 1))) return slash;
   return std::min(rest.find('/', lastAt), rest.size());
 }
 
@@ -74,6 +50,23 @@ bool HasControlCharacters(const std::string& text) {
 }
 
 }  // namespace
+
+std::optional<HostAndPort> ParseHostAndPort(std::string_view text) {
+  HostAndPort server;
+  const bool hasBrackets = text.starts_with('[');
+  size_t hostEnd = hasBrackets ? text.find(']') : text.find(':');
+  if (!hasBrackets && hostEnd != text.npos && text.find(':', hostEnd + 1) != text.npos) hostEnd = text.npos;
+  server.host = text.substr(hasBrackets, hostEnd - hasBrackets);
+  if (server.host.empty() || server.host.find_first_of("@/% ") != std::string::npos) return {};
+  if (hostEnd == text.npos) return hasBrackets ? std::optional<HostAndPort>() : server;
+
+  text.remove_prefix(hostEnd + hasBrackets);
+  if (text.empty()) return server;
+  const char* end = text.data() + text.size();
+  auto [digitsEnd, error] = std::from_chars(text.data() + 1, end, server.port);
+  const bool isPort = text[0] == ':' && error == std::errc() && digitsEnd == end && server.port > 0;
+  return isPort ? std::optional(server) : std::nullopt;
+}
 
 std::string ServerAddress::GetServerName() const {
   std::string name = scheme + "://";
@@ -123,7 +116,7 @@ bool ParseLogSourceURL(std::string_view url, ServerAddress& address) {
     if (colon < at) address.password = UrlDecode(url.substr(colon + 1, at - colon - 1));
     url.remove_prefix(at + 1);
   }
-  std::optional<Server> server = ParseServer(url);
+  std::optional<HostAndPort> server = ParseHostAndPort(url);
   if (!server) return false;
   address.host = server->host;
   address.port = server->port != 0 ? server->port : GetUsualPort(address.scheme);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,13 @@ struct ServerAddress {
   // As in "ftp://www.example.com:2121", for messages and for the names of files.
   std::string GetServerName() const;
 };
+
+struct HostAndPort {
+  std::string host;
+  uint16_t port = 0;  // 0: the usual one
+};
+// "host", "host:port", "[IPv6 address]:port"; an IPv6 address may stand alone.
+std::optional<HostAndPort> ParseHostAndPort(std::string_view text);
 
 // The option "hostname" may be an address such as "ftp://user:password@host/directory/file", whose parts go before the
 // other options of the entry. Raises when it is none.

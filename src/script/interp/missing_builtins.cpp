@@ -11,7 +11,6 @@ static constexpr struct {
     {95, 95, "reports"},
     {99, 99, "remote folders"},
     {121, 121, "database servers"},
-    {129, 129, "e-mail"},
     {212, 212, "database servers"},
     {218, 221, "network connections"},
 };

@@ -10,15 +10,15 @@ inline void RunCommand(const std::string& command) {
   ASSERT_EQ(std::system(("{ " + command + "; } >/dev/null 2>&1").c_str()), 0) << command;
 }
 
-// A certificate for the address of the tests, which this process trusts.
+// A certificate for an address of this machine, which this process trusts.
 class TestCertificate {
  public:
-  explicit TestCertificate(const ScratchDirectory& directory)
+  explicit TestCertificate(const ScratchDirectory& directory, const std::string& address = GetOwnAddress())
       : key(directory + "tls.key"), certificate(directory + "tls.crt") {
     RunCommand(
         "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 -subj /CN=test "
         "-addext subjectAltName=IP:" +
-        GetOwnAddress() + " -keyout " + key + " -out " + certificate);
+        address + " -keyout " + key + " -out " + certificate);
     setenv("SSL_CERT_FILE", certificate.c_str(), 1);
   }
   ~TestCertificate() { unsetenv("SSL_CERT_FILE"); }

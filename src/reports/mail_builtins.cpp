@@ -1,0 +1,22 @@
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/errors.h"
+#include "reports/smtp_client.h"
+#include "script/interp/builtin.h"
+
+// What keeps the mail from its way is left in volatile.send_email_error_message, and the script goes on.
+static Value SendEmail(Call& call) {
+  RunContext& ctx = call.ctx;
+  const std::string sender(call.Text(0)), recipient(call.Text(1)), message(call.Text(2)), server(call.Text(3));
+  if (sender.empty()) RaiseText(ctx, "Invalid sender in send_email(): ''");
+  if (recipient.empty()) RaiseText(ctx, "Invalid recipient in send_email(): ''");
+  if (server.empty()) RaiseText(ctx, "Invalid server in send_email(): ''");
+  try {
+    SendSMTPMessage(ctx, GetMailServer(ctx, server), sender, recipient, message);
+  } catch (const Error& error) {
+    SetNodeString(ctx, ctx.processState.volatileNode, "send_email_error_message", error.message);
+  }
+  return "";
+}
+
+static const BuiltinFamily family{{"send_email", SendEmail, Reach::Outside}};

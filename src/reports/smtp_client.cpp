@@ -1,0 +1,215 @@
+#include "reports/smtp_client.h"
+
+#include <netdb.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/base64.h"
+#include "foundation/errors.h"
+#include "foundation/split_string.h"
+#include "logsource/host_names.h"
+#include "logsource/remote/server_address.h"
+#include "logsource/server_responses.h"
+#include "logsource/sockets.h"
+#include "reports/mail_message.h"
+
+namespace {
+
+constexpr unsigned secondsForDelivery = 600;  // the server may examine the whole mail before it answers
+
+// The full name of this machine, or "" when it has none.
+std::string FindFullHostName() {
+  const std::string name = GetLocalHostName();
+  if (Contains(name, '.')) return name;
+  addrinfo wanted{}, *found = nullptr;
+  wanted.ai_flags = AI_CANONNAME;
+  if (getaddrinfo(name.c_str(), nullptr, &wanted, &found) != 0) return "";
+  const std::string fullName = found->ai_canonname ? found->ai_canonname : "";
+  freeaddrinfo(found);
+  return Contains(fullName, '.') ? fullName : "";
+}
+
+// How a client names itself: servers refuse names without a domain.
+std::string DescribeClient(const PISocket& socket) {
+  const std::string name = FindFullHostName();
+  if (!name.empty()) return name;
+  const SocketAddress own = GetLocalEnd(socket.Descriptor());
+  return (own.isIPv6 ? "[IPv6:" : "[") + own.host + "]";
+}
+
+bool IsSameMachine(const PISocket& socket) {
+  const std::string server = GetRemoteEnd(socket.Descriptor()).host;
+  return server == "::1" || server.starts_with("127.") || server == GetLocalEnd(socket.Descriptor()).host;
+}
+
+// Raises unless the address can stand in a command.
+std::string CheckAddress(RunContext& ctx, std::string_view address) {
+  const std::string bare(GetBareAddress(address));
+  if (bare.empty() || HasControlCharacter(bare) || bare.find_first_of(" <>") != bare.npos) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_ADDRESS", {address});
+  }
+  return bare;
+}
+
+class SmtpConnection {
+ public:
+  SmtpConnection(RunContext& ctx, const MailServer& server) : ctx(ctx), server(server) {
+    socket = ConnectUnixSocket(ctx, server.host, server.port, false);
+    if (socket->failed) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetServerName()});
+    }
+    clientName = DescribeClient(*socket);
+    if (server.hasTLSFromStart) StartTLS();
+    Expect("220", ReadAnswer());
+    Greet();
+    if (!hasTLS && server.security != "none" && FindOffer("STARTTLS")) {
+      Expect("220", Ask("STARTTLS"));
+      StartTLS();
+      Greet();
+    }
+    if (!server.username.empty()) SignIn();
+  }
+
+  // Returns the answer; nothing is checked.
+  std::string Ask(const std::string& command) {
+    socket->WriteString(ctx, command + "\r\n");
+    return ReadAnswer();
+  }
+  void Expect(std::string_view code, const std::string& answer) {
+    if (!answer.starts_with(code)) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_REFUSED", {GetServerName(), answer});
+  }
+
+  void SendText(std::string_view mail) {
+    Expect("354", Ask("DATA"));
+    // A line with a dot alone ends the mail.
+    std::string text = ReplaceAll(mail, "\r\n.", "\r\n..");
+    if (text.starts_with('.')) text.insert(0, ".");
+    socket->timeoutSeconds = secondsForDelivery;
+    socket->WriteBytes(ctx, text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
+    Expect("250", ReadAnswer());
+  }
+  // The mails are delivered: whether the server says goodbye does not matter.
+  void Quit() {
+    short events;
+    socket->TryToSend("QUIT\r\n", events);
+  }
+
+  std::string GetServerName() const { return server.host + ":" + std::to_string(server.port); }
+
+  std::string clientName;
+
+ private:
+  std::string ReadAnswer() {
+    std::string answer = ReadFTPResponse(ctx, *socket);
+    if (!answer.empty()) return answer;
+    const std::string reason = socket->timedOut ? "no answer for " + std::to_string(socket->timeoutSeconds) + " seconds"
+                                                : "it was closed by the server";
+    RaiseMessage(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetServerName(), reason});
+  }
+
+  void Greet() {
+    std::string answer = Ask("EHLO " + clientName);
+    offers.clear();
+    if (answer.starts_with('5')) answer = Ask("HELO " + clientName);  // an old server, which offers nothing
+    Expect("250", answer);
+    offers = SplitString(ReplaceAll(answer, " 250 ", " 250-"), " 250-");
+    offers.erase(offers.begin());  // the server's name
+  }
+
+  // What follows the word in the answer to the greeting, such as "LOGIN PLAIN" behind "AUTH".
+  const std::string* FindOffer(std::string_view word) const {
+    const auto found = std::ranges::find_if(
+        offers, [&](const std::string& offer) { return EqualsIgnoreCase(offer.substr(0, offer.find(' ')), word); });
+    return found == offers.end() ? nullptr : &*found;
+  }
+
+  // Whoever can pretend to be the server could as well leave out that it knows TLS. So without a login the certificate
+  // tells nothing, and many servers have one that nobody signed.
+  void StartTLS() {
+    const bool mustBeValid = server.security != "unchecked" && (server.hasTLSFromStart || !server.username.empty());
+    const std::string reason =
+        socket->StartTLS(server.host, nullptr, mustBeValid ? Certificates::Valid : Certificates::Any);
+    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_TLS", {GetServerName(), reason});
+    hasTLS = true;
+  }
+
+  // Neither debug output nor an error shows what is sent here, even if the server repeats it.
+  std::string AskSecretly(const std::string& text) {
+    socket->WriteBytes(ctx, text + "\r\n");
+    const std::string answer = ReadAnswer();
+    return text.empty() ? answer : ReplaceAll(answer, text, "*****");
+  }
+
+  void SignIn() {
+    if (!hasTLS && server.security != "none" && !IsSameMachine(*socket)) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN_IN_CLEAR", {GetServerName()});
+    }
+    const std::string* offer = FindOffer("AUTH");
+    const std::string ways = offer ? ToUpperASCII(*offer) : "LOGIN";
+    std::string answer;
+    if (HasWord(ways, "LOGIN")) {
+      answer = Ask("AUTH LOGIN");
+      if (answer.starts_with("334")) answer = AskSecretly(EncodeBase64(server.username));
+      if (answer.starts_with("334")) answer = AskSecretly(EncodeBase64(server.password));
+    } else if (HasWord(ways, "PLAIN")) {
+      const std::string nul(1, '\0');
+      answer = AskSecretly("AUTH PLAIN " + EncodeBase64(nul + server.username + nul + server.password));
+    } else {
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_NO_LOGIN", {GetServerName(), *offer});
+    }
+    if (!answer.starts_with("235")) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN", {GetServerName(), server.username, answer});
+    }
+  }
+
+  RunContext& ctx;
+  const MailServer& server;
+  std::unique_ptr<PISocket> socket;
+  bool hasTLS = false;
+  std::vector<std::string> offers;
+};
+
+}  // namespace
+
+MailServer GetMailServer(RunContext& ctx, std::string_view address) {
+  const auto place = ParseHostAndPort(address);
+  if (!place) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SERVER_NAME", {address});
+  MailServer server;
+  server.host = place->host;
+  if (place->port != 0) server.port = place->port;
+  server.hasTLSFromStart = server.port == 465;
+  ConfigNode* preferences = ctx.processState.preferences;
+  server.username = OptionText(ctx, preferences, "email.smtp_username");
+  server.password = OptionText(ctx, preferences, "email.smtp_password");
+  server.security = OptionText(ctx, preferences, "email.smtp_security");
+  return server;
+}
+
+void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
+                     std::string_view message) {
+  const std::string bareSender = CheckAddress(ctx, sender);
+  std::vector<std::string> addresses;
+  for (const std::string& address : SplitAddresses(recipients)) addresses.push_back(CheckAddress(ctx, address));
+  if (addresses.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
+
+  SmtpConnection connection(ctx, server);
+  connection.Expect("250", connection.Ask("MAIL FROM:<" + bareSender + ">"));
+  std::string accepted, refused;
+  for (const std::string& address : addresses) {
+    const std::string answer = connection.Ask("RCPT TO:<" + address + ">");
+    const bool isAccepted = answer.starts_with("25");
+    std::string& list = isAccepted ? accepted : refused;
+    list += (list.empty() ? "" : ", ") + address + (isAccepted ? "" : " (" + answer + ")");
+  }
+  if (!accepted.empty()) connection.SendText(CompleteMail(ctx, message, sender, connection.clientName));
+  connection.Quit();
+  if (refused.empty()) return;
+  if (accepted.empty())
+    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_RECIPIENTS", {connection.GetServerName(), refused});
+  RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {connection.GetServerName(), refused, accepted});
+}
