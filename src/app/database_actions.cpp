@@ -24,6 +24,10 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
 
   DatabaseLoader loader(ctx, profile, mode);
   LineCounts counts = ReadIntoDatabase(ctx, profile, loader, mode);
+  if (mode == ReadMode::All && counts.accepted == 0 && counts.CountUnreadable() > 0) {
+    ReportLineCounts(ctx, counts);
+    RaiseMessage(ctx, "$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
+  }
   if (mode == ReadMode::All || counts.lines > 0) loader.Finish(ctx);  // otherwise nothing is new
   UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
   StartProgressStep(ctx, steps.back().c_str(), 1);  // without news it was never reached

@@ -17,7 +17,7 @@ LineCounts& LineCounts::operator+=(const LineCounts& other) {
 }
 
 void ReportLineCounts(RunContext& ctx, const LineCounts& counts) {
-  const uint64_t unreadable = counts.rejectedByFormat + counts.rejectedByDate;
+  const uint64_t unreadable = counts.CountUnreadable();
   std::string text = GetMessageText(ctx, "$lang_messages.MSG_LINES_READ",
                                     {std::to_string(counts.lines), std::to_string(counts.accepted)});
   if (unreadable + counts.rejectedByFilter == 0) {

@@ -15,6 +15,7 @@ struct LineCounts {
   uint64_t rejectedByDate = 0;  // without a usable date and time
   uint64_t rejectedByFilter = 0;
 
+  uint64_t CountUnreadable() const { return rejectedByFormat + rejectedByDate; }
   LineCounts& operator+=(const LineCounts& other);
 };
 

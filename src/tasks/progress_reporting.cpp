@@ -89,7 +89,8 @@ void TaskProgress::WriteProgressFile(std::unique_lock<std::mutex>& lock) {
   lock.unlock();
   LogToMessagesFile("Generating progress display");
   if (!progressFilePath.empty()) ReplaceProgressFile(progressFilePath, FormatProgressFile(snapshot));
-  if (printsLine && snapshot.steps.IsDefined()) PrintProgressLine(snapshot, subprocessNumber, printsTime, isLast);
+  if (printsLine && snapshot.steps.IsDefined() && snapshot.steps.ReportedIndex() >= 0)
+    PrintProgressLine(snapshot, subprocessNumber, printsTime, isLast);
   LogToMessagesFile("Generated progress display");
   lock.lock();
   writesDone = shownWrites;

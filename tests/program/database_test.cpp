@@ -99,3 +99,11 @@ TEST_F(DatabaseTest, NoticesThatEntriesAreLost) {
   Output({"-p", "web", "-a", "build_database"});
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n3\n");
 }
+
+TEST_F(DatabaseTest, KeepsTheOldEntriesWhenTheNewLogIsOfAnotherKind) {
+  WriteFile("logs/access.log", Line(1, "/", 10));
+  Output({"-p", "web", "-a", "build_database"});
+  WriteFile("logs/access.log", "something\nelse\n");
+  EXPECT_THAT(Run({"-p", "web", "-a", "build_database"}).errors, HasSubstr("the database stays as it was"));
+  EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n1\n");
+}

@@ -201,7 +201,7 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
       {"insert into small select seconds, loadorder from main_table", "ERROR_KSQL_COLUMN_TYPES"},
       {"insert into sets select loadorder, 1 from main_table", "ERROR_KSQL_COLUMN_TYPES"},
       {"insert into small select loadorder from main_table", "ERROR_KSQL_COLUMN_COUNT"},
-      {"create table small (a int) select n, f from main_table", "n in table main_table"},
+      {"create table small (a int) select n, f from main_table", "no n in the table main_table"},
       {"insert into small select loadorder, seconds from main_table order by seconds limit 2",
        "ERROR_KSQL_LIMIT_OF_INSERT"},
       {"create table Main_Table select * from main_table", "ERROR_KSQL_READS_ITS_TARGET"},

@@ -102,7 +102,7 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
   }
   EXPECT_EQ(database->GetItems(ctx, 0).GetNumItems(), 4u);  // looking for an item does not add it
 
-  EXPECT_THAT(ErrorOf([&] { Match(*table, "x.m = 1"); }), HasSubstr("Can't find tableAlias=x, fieldName=m in table t"));
+  EXPECT_THAT(ErrorOf([&] { Match(*table, "x.m = 1"); }), HasSubstr("There is no x.m in the table t, which has: "));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "n = 'abc'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "n = '2010-13-01 12:00:00'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "'page' = '/a'"); }), HasSubstr("ERROR_KSQL_NO_COLUMN"));

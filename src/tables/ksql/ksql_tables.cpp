@@ -40,10 +40,11 @@ std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique
 
 colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column) {
   colnum_t col = TryFindColumn(table, column);
-  if (col == noColumn)
-    RaiseText(ctx, "Can't find tableAlias=" + column.tableName + ", fieldName=" + column.columnName + " in table " +
-                       table.GetName());
-  return col;
+  if (col != noColumn) return col;
+  std::string columns;
+  for (colnum_t i = 0; i < table.GetNumColumns(); i++)
+    columns += std::string(i == 0 ? "" : ", ") + table.GetColumnName(i);
+  RaiseText(ctx, "There is no " + column.ToText() + " in the table " + table.GetName() + ", which has: " + columns);
 }
 
 std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
