@@ -1,6 +1,7 @@
-// The actions that print reports or write them into files. What a report consists of, and how it looks, is written in
-// templates/command_line_report.cfv.
+// The actions that print reports, mail them or write them into files. What a report consists of, and how it looks, is
+// written in templates/command_line_report.cfv.
 
+#include <chrono>
 #include <string>
 
 #include "app/actions.h"
@@ -8,6 +9,7 @@
 #include "config/process_state.h"
 #include "fields/profile.h"
 #include "foundation/errors.h"
+#include "reports/report_mail.h"
 #include "script/interp/evaluate.h"
 
 namespace {
@@ -63,8 +65,20 @@ void GenerateAllReportFilesAction(RunContext& ctx) {
   CompileNodeByPath(ctx, "templates.command_line_report");
 }
 
+void SendReportByEmailAction(RunContext& ctx) {
+  GetReportNameOption(ctx, GetCurrentProfile(ctx));
+  const std::string recipients(GetOutputOption(ctx, "recipients"));
+  if (recipients.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_RECIPIENTS");
+  FindMailServer(ctx);  // says at once when there is none
+  CompileNodeByPath(ctx, "templates.command_line_report");
+  using std::chrono::minutes;
+  constexpr std::chrono::seconds pauses[] = {minutes(1), minutes(5), minutes(15)};
+  SendReportMail(ctx, recipients, pauses);
+}
+
 const ActionFamily actions({
     {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction},
+    {"send_report_by_email", "srbe svbe", SendReportByEmailAction},
     {"generate_report_files", "grf", GenerateReportFilesAction},
     {"generate_all_report_files", "garf ghf generatehtmlfiles generate_html_files", GenerateAllReportFilesAction},
 });

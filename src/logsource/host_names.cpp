@@ -39,6 +39,17 @@ sstring GetLocalHostName() {
   return gethostname(name, sizeof name - 1) == 0 ? name : "(unresolvable)";
 }
 
+std::string GetFullHostName() {
+  const std::string name = GetLocalHostName();
+  if (Contains(name, '.')) return name;
+  addrinfo wanted{}, *found = nullptr;
+  wanted.ai_flags = AI_CANONNAME;
+  if (getaddrinfo(name.c_str(), nullptr, &wanted, &found) != 0) return "";
+  const std::string fullName = found->ai_canonname ? found->ai_canonname : "";
+  freeaddrinfo(found);
+  return Contains(fullName, '.') ? fullName : "";
+}
+
 sstring ResolveHostToIPAddress(const sstring& host) {
   if (IsNumericIPAddress(host)) return host;
   addrinfo wanted{};

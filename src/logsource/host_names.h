@@ -9,7 +9,8 @@ class RunContext;
 
 // The first IPv4 address of this machine that others can reach; "127.0.0.1" without one.
 sstring GetLocalIPAddress();
-sstring GetLocalHostName();  // "(unresolvable)" when the system has none
+sstring GetLocalHostName();     // "(unresolvable)" when the system has none
+std::string GetFullHostName();  // with its domain; "" when nobody knows one
 
 // The IPv4 address of a host; a name that nobody knows comes back unchanged.
 sstring ResolveHostToIPAddress(const sstring& host);

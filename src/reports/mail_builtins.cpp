@@ -1,7 +1,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
-#include "reports/smtp_client.h"
+#include "reports/report_mail.h"
 #include "script/interp/builtin.h"
 
 // What keeps the mail from its way is left in volatile.send_email_error_message, and the script goes on.
@@ -19,4 +19,18 @@ static Value SendEmail(Call& call) {
   return "";
 }
 
-static const BuiltinFamily family{{"send_email", SendEmail, Reach::Outside}};
+// For pages: sends the mail in volatile.mail and returns what keeps it from its way, or "".
+static Value SendReportMailOfPage(Call& call) {
+  const std::string recipients(call.Text(0));
+  try {
+    SendReportMail(call.ctx, recipients);
+  } catch (const Error& error) {
+    return error.message;
+  }
+  return "";
+}
+
+static const BuiltinFamily family{
+    {"send_email", SendEmail, Reach::Outside},
+    {"send_report_mail", SendReportMailOfPage, Reach::Outside},
+};

@@ -119,7 +119,56 @@ std::string GetDate() {
   return {text, std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S %z", &local)};
 }
 
+std::string MakeHeader(std::string_view name, std::string value) {
+  std::ranges::replace_if(
+      value, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+  return std::string(name) + ": " + value + "\n";
+}
+
+// In lines, as mails want it.
+std::string EncodePicture(std::string_view bytes) {
+  std::string encoded;
+  constexpr size_t bytesOfLine = 54;
+  for (size_t at = 0; at < bytes.size(); at += bytesOfLine) {
+    encoded += EncodeBase64(bytes.substr(at, bytesOfLine)) + "\n";
+  }
+  return encoded;
+}
+
+// Encoded texts cannot hold these: "=" is encoded.
+constexpr std::string_view relatedParts = "==LogAnalysis-Boundary-Related";
+constexpr std::string_view alternativeParts = "==LogAnalysis-Boundary-Alternative";
+
+std::string StartParts(std::string_view type, std::string_view boundary) {
+  return "Content-Type: multipart/" + std::string(type) + "; boundary=\"" + std::string(boundary) + "\"\n\n";
+}
+std::string MakePart(std::string_view boundary, const std::string& content) {
+  return "--" + std::string(boundary) + "\n" + content + "\n";
+}
+std::string EndParts(std::string_view boundary) {
+  return "--" + std::string(boundary) + "--\n";
+}
+std::string MakeTextPart(std::string_view type, std::string_view text) {
+  return MakePart(alternativeParts, "Content-Type: text/" + std::string(type) +
+                                        "; charset=UTF-8\nContent-Transfer-Encoding: quoted-printable\n\n" +
+                                        ReplaceAll(EncodeQuotedPrintable(text), "\r\n", "\n"));
+}
+
 }  // namespace
+
+std::string ComposeMail(const MailContent& content) {
+  std::string mail =
+      MakeHeader("Subject", content.subject) + MakeHeader("From", content.sender) +
+      MakeHeader("To", content.recipients) + StartParts("related", relatedParts) +
+      MakePart(relatedParts, StartParts("alternative", alternativeParts) + MakeTextPart("plain", content.text) +
+                                 MakeTextPart("html", content.html) + EndParts(alternativeParts));
+  for (const MailPicture& picture : content.pictures) {
+    mail += MakePart(relatedParts, "Content-Type: image/png\nContent-Id: <" + ComputeMD5HexOfString(picture.name) +
+                                       ">\nContent-Transfer-Encoding: base64\nContent-Disposition: inline\n\n" +
+                                       EncodePicture(picture.bytes));
+  }
+  return mail + EndParts(relatedParts);
+}
 
 std::vector<std::string> SplitAddresses(std::string_view list) {
   std::vector<std::string> addresses;

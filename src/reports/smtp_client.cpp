@@ -1,10 +1,8 @@
 #include "reports/smtp_client.h"
 
-#include <netdb.h>
-#include <sys/socket.h>
-
 #include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "config/node_access.h"
@@ -12,31 +10,21 @@
 #include "foundation/base64.h"
 #include "foundation/errors.h"
 #include "foundation/split_string.h"
+#include "foundation/system_facts.h"
 #include "logsource/host_names.h"
 #include "logsource/remote/server_address.h"
 #include "logsource/server_responses.h"
 #include "logsource/sockets.h"
 #include "reports/mail_message.h"
+#include "tasks/safe_points.h"
 
 namespace {
 
 constexpr unsigned secondsForDelivery = 600;  // the server may examine the whole mail before it answers
 
-// The full name of this machine, or "" when it has none.
-std::string FindFullHostName() {
-  const std::string name = GetLocalHostName();
-  if (Contains(name, '.')) return name;
-  addrinfo wanted{}, *found = nullptr;
-  wanted.ai_flags = AI_CANONNAME;
-  if (getaddrinfo(name.c_str(), nullptr, &wanted, &found) != 0) return "";
-  const std::string fullName = found->ai_canonname ? found->ai_canonname : "";
-  freeaddrinfo(found);
-  return Contains(fullName, '.') ? fullName : "";
-}
-
 // How a client names itself: servers refuse names without a domain.
 std::string DescribeClient(const PISocket& socket) {
-  const std::string name = FindFullHostName();
+  const std::string name = GetFullHostName();
   if (!name.empty()) return name;
   const SocketAddress own = GetLocalEnd(socket.Descriptor());
   return (own.isIPv6 ? "[IPv6:" : "[") + own.host + "]";
@@ -56,12 +44,17 @@ std::string CheckAddress(RunContext& ctx, std::string_view address) {
   return bare;
 }
 
+// What is thrown when another attempt may succeed.
+struct TryLater : Error {
+  using Error::Error;
+};
+
 class SmtpConnection {
  public:
   SmtpConnection(RunContext& ctx, const MailServer& server) : ctx(ctx), server(server) {
     socket = ConnectUnixSocket(ctx, server.host, server.port, false);
     if (socket->failed) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetServerName()});
+      throw TryLater(GetMessageText(ctx, "$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetServerName()}));
     }
     clientName = DescribeClient(*socket);
     if (server.hasTLSFromStart) StartTLS();
@@ -81,7 +74,10 @@ class SmtpConnection {
     return ReadAnswer();
   }
   void Expect(std::string_view code, const std::string& answer) {
-    if (!answer.starts_with(code)) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_REFUSED", {GetServerName(), answer});
+    if (answer.starts_with(code)) return;
+    const std::string message = GetMessageText(ctx, "$lang_messages.ERROR_MAIL_REFUSED", {GetServerName(), answer});
+    if (answer.starts_with('4')) throw TryLater(message);
+    RaiseText(ctx, message);
   }
 
   void SendText(std::string_view mail) {
@@ -91,7 +87,9 @@ class SmtpConnection {
     if (text.starts_with('.')) text.insert(0, ".");
     socket->timeoutSeconds = secondsForDelivery;
     socket->WriteBytes(ctx, text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
-    Expect("250", ReadAnswer());
+    const std::string answer = ReadFTPResponse(ctx, *socket);
+    if (answer.empty()) RaiseText(ctx, DescribeLoss());  // perhaps it was delivered: a second one would be too many
+    Expect("250", answer);
   }
   // The mails are delivered: whether the server says goodbye does not matter.
   void Quit() {
@@ -105,11 +103,14 @@ class SmtpConnection {
 
  private:
   std::string ReadAnswer() {
-    std::string answer = ReadFTPResponse(ctx, *socket);
-    if (!answer.empty()) return answer;
+    const std::string answer = ReadFTPResponse(ctx, *socket);
+    if (answer.empty()) throw TryLater(DescribeLoss());
+    return answer;
+  }
+  std::string DescribeLoss() {
     const std::string reason = socket->timedOut ? "no answer for " + std::to_string(socket->timeoutSeconds) + " seconds"
                                                 : "it was closed by the server";
-    RaiseMessage(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetServerName(), reason});
+    return GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetServerName(), reason});
   }
 
   void Greet() {
@@ -174,6 +175,78 @@ class SmtpConnection {
   std::vector<std::string> offers;
 };
 
+void AddToList(std::string& list, const std::string& entry) {
+  list += (list.empty() ? "" : ", ") + entry;
+}
+
+// A mail on its way to several people.
+class Delivery {
+ public:
+  Delivery(RunContext& ctx, const MailServer& server, std::string sender, std::vector<std::string> recipients,
+           std::string_view message)
+      : ctx(ctx), server(server), sender(std::move(sender)), waiting(std::move(recipients)), message(message) {}
+
+  // False when somebody must still wait for it.
+  bool Attempt() {
+    postponed.clear();
+    problem.clear();
+    try {
+      OfferToAllWhoWait();
+    } catch (const TryLater& error) {
+      problem = error.message;
+    }
+    return waiting.empty();
+  }
+
+  // Raises when somebody did not get the mail.
+  void Finish() {
+    if (!problem.empty() && delivered.empty() && refused.empty()) RaiseText(ctx, problem);
+    if (!problem.empty()) {
+      for (const std::string& address : waiting) AddToList(refused, address + " (" + problem + ")");
+    }
+    if (!postponed.empty()) AddToList(refused, postponed);
+    if (refused.empty()) return;
+    const std::string name = server.host + ":" + std::to_string(server.port);
+    if (delivered.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_RECIPIENTS", {name, refused});
+    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {name, refused, delivered});
+  }
+
+ private:
+  void OfferToAllWhoWait() {
+    SmtpConnection connection(ctx, server);
+    connection.Expect("250", connection.Ask("MAIL FROM:<" + std::string(GetBareAddress(sender)) + ">"));
+    std::vector<std::string> accepted, later;
+    std::string refusals, postponements;
+    for (const std::string& address : waiting) {
+      const std::string answer = connection.Ask("RCPT TO:<" + address + ">");
+      if (answer.starts_with("25")) {
+        accepted.push_back(address);
+      } else if (answer.starts_with('4')) {
+        later.push_back(address);
+        AddToList(postponements, address + " (" + answer + ")");
+      } else {
+        AddToList(refusals, address + " (" + answer + ")");
+      }
+    }
+    if (!refusals.empty()) AddToList(refused, refusals);
+    waiting = accepted;
+    waiting.insert(waiting.end(), later.begin(), later.end());
+    if (!accepted.empty()) connection.SendText(CompleteMail(ctx, message, sender, connection.clientName));
+    for (const std::string& address : accepted) AddToList(delivered, address);
+    waiting = later;
+    postponed = postponements;
+    connection.Quit();
+  }
+
+  RunContext& ctx;
+  const MailServer& server;
+  const std::string sender;
+  std::vector<std::string> waiting;
+  const std::string_view message;
+  std::string delivered, refused, postponed;  // for people, the last two with the server's words
+  std::string problem;                        // that kept the last attempt from all who wait
+};
+
 }  // namespace
 
 MailServer GetMailServer(RunContext& ctx, std::string_view address) {
@@ -187,29 +260,27 @@ MailServer GetMailServer(RunContext& ctx, std::string_view address) {
   server.username = OptionText(ctx, preferences, "email.smtp_username");
   server.password = OptionText(ctx, preferences, "email.smtp_password");
   server.security = OptionText(ctx, preferences, "email.smtp_security");
+  // The installation may bring a login for those who have none.
+  ConfigNode* root = ctx.processState.root;
+  if (server.username.empty()) server.username = OptionText(ctx, root, "internal.email.smtp_username");
+  if (server.password.empty()) server.password = OptionText(ctx, root, "internal.email.smtp_password");
   return server;
 }
 
 void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
-                     std::string_view message) {
-  const std::string bareSender = CheckAddress(ctx, sender);
+                     std::string_view message, std::span<const std::chrono::seconds> pauses) {
+  CheckAddress(ctx, sender);
   std::vector<std::string> addresses;
   for (const std::string& address : SplitAddresses(recipients)) addresses.push_back(CheckAddress(ctx, address));
   if (addresses.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
 
-  SmtpConnection connection(ctx, server);
-  connection.Expect("250", connection.Ask("MAIL FROM:<" + bareSender + ">"));
-  std::string accepted, refused;
-  for (const std::string& address : addresses) {
-    const std::string answer = connection.Ask("RCPT TO:<" + address + ">");
-    const bool isAccepted = answer.starts_with("25");
-    std::string& list = isAccepted ? accepted : refused;
-    list += (list.empty() ? "" : ", ") + address + (isAccepted ? "" : " (" + answer + ")");
+  Delivery delivery(ctx, server, std::string(sender), std::move(addresses), message);
+  for (bool isDone = delivery.Attempt(); !isDone && !pauses.empty(); pauses = pauses.subspan(1)) {
+    for (std::chrono::seconds left = pauses[0]; left.count() > 0; left--) {
+      StopIfCancelled(ctx);
+      SleepMilliseconds(1000);
+    }
+    isDone = delivery.Attempt();
   }
-  if (!accepted.empty()) connection.SendText(CompleteMail(ctx, message, sender, connection.clientName));
-  connection.Quit();
-  if (refused.empty()) return;
-  if (accepted.empty())
-    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_RECIPIENTS", {connection.GetServerName(), refused});
-  RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {connection.GetServerName(), refused, accepted});
+  delivery.Finish();
 }

@@ -20,7 +20,10 @@ namespace {
 Value Address(Call& call) {
   const std::string_view kept = call.Text(0);
   AddressFields fields = call.ctx.State<WebState>().address;
-  if (kept != "*") std::erase_if(fields, [&](const auto& field) { return !HasWord(kept, field.first); });
+  // "saved" tells what was just done, which no other view repeats.
+  std::erase_if(fields, [&](const auto& field) {
+    return field.first == "saved" || (kept != "*" && !HasWord(kept, field.first));
+  });
   return BuildAddress(ChangeAddress(fields, call.Text(1)));
 }
 

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <csignal>
-#include <fstream>
 
 #include "config/node_access.h"
 #include "foundation/base64.h"
@@ -34,18 +34,8 @@ class SmtpClientTest : public testing::Test, protected InstalledContext {
     return error;
   }
 
-  // What Python's mail library, as mail programs do, reads in a mail.
   std::string ReadMail(const std::string& mail, const std::string& expression) {
-    installation.Write("mail", mail);
-    installation.Write("read.py",
-                       "import email, email.policy, sys\n"
-                       "mail = email.message_from_binary_file(open(sys.argv[1], 'rb'), policy=email.policy.default)\n"
-                       "sys.stdout.buffer.write(str(" +
-                           expression + ").encode())\n");
-    RunCommand("python3 " + (installation + "read.py") + " " + (installation + "mail") + " > " +
-               (installation + "out"));
-    std::ifstream file(installation + "out");
-    return {std::istreambuf_iterator<char>(file), {}};
+    return ::ReadMail(installation.Path(), mail, expression);
   }
 };
 
@@ -107,6 +97,25 @@ TEST_F(SmtpClientTest, SaysWhyAMailIsRefused) {
   const std::string error = Send(third, {.username = "me", .password = "wrong one"});
   EXPECT_THAT(error, HasSubstr("does not let the user 'me' in: 535 5.7.8 not *****"));
   EXPECT_THAT(Send(fourth, {.username = "me", .password = "p"}), HasSubstr("It offers: AUTH NTLM"));
+}
+
+TEST_F(SmtpClientTest, TriesAgainForThoseWhoMustWait) {
+  const std::chrono::seconds pauses[] = {std::chrono::seconds(0), std::chrono::seconds(0)};
+  for (const int postponements : {2, 9}) {
+    LoopbackMailServer server({.refused = "x@", .postponements = postponements});
+    const MailServer how{.host = "127.0.0.1", .port = server.GetPort()};
+    const std::string error = ErrorOf([&] {
+      SendSMTPMessage(ctx, how, "a@example.com", "b@example.com, x@example.com, c@example.com", "Text", pauses);
+    });
+    server.Stop();
+    if (postponements == 2) {
+      EXPECT_THAT(error, StartsWith("The mail went to b@example.com, c@example.com."));
+      EXPECT_EQ(server.mails.size(), 1U);
+    } else {
+      EXPECT_THAT(error, HasSubstr("b@example.com (450 4.2.0 greylisted), c@example.com (450 4.2.0 greylisted)"));
+    }
+    EXPECT_EQ(std::ranges::count(server.commands, "RCPT TO:<x@example.com>"), 1) << "no is no";
+  }
 }
 
 TEST_F(SmtpClientTest, LetsNobodyAddCommands) {

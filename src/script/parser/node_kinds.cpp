@@ -152,6 +152,7 @@ static constinit NodeKind nodeKinds[] = {
     {"read_from_socket", 220, Fixed, {"socket", "data", "length"}},
     {"write_to_socket", 221, Fixed, {"socket", "data", "length"}},
     {"send_email", 129, Fixed, {"sender", "recipient", "message", "server"}},
+    {"send_report_mail", NodeKind::unnumbered, Fixed, {"recipients"}},
     {"authenticate", 140, Fixed, {"username", "password", "verify_only"}},
     {"logout", 75, Fixed, {}},
     {"set_up", NodeKind::unnumbered, Fixed, {"code", "username", "password"}},

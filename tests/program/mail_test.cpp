@@ -1,0 +1,85 @@
+// Reports that arrive by mail, as mail programs read them.
+
+#include <filesystem>
+
+#include "program/program_test.h"
+#include "program/running_server.h"
+#include "support/mail_server.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+class MailTest : public ProgramTest {
+ protected:
+  MailTest() {
+    std::filesystem::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/Fonts", logAnalysisInfo + "Fonts");
+    std::string log;
+    for (int i = 0; i < 6; i++) {
+      log += "10.0.0." + std::to_string(i) + " - - [0" + std::to_string(i + 1) + "/Mar/2024:10:00:00 +0000] \"GET " +
+             (i < 4 ? "/st\xC3\xBChle/a" : "/<b>{=1+1=}$x") + " HTTP/1.1\" 200 99 \"-\" \"Mozilla/5.0\"\n";
+    }
+    WriteFile("web.log", log);
+    Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "web.log"});
+    Output({"-p", "web", "-a", "build_database", "-v", "0"});
+  }
+
+  RunResult Send(const std::string& report, const std::string& recipients, const std::string& server) {
+    return Run({"-p", "web", "-a", "send_report_by_email", "-rn", report, "-to", recipients,
+                "-preferences.email.smtp_server", server});
+  }
+};
+
+TEST_F(MailTest, AReportArrivesWithItsGraph) {
+  LoopbackMailServer server({});
+  const RunResult result = Send("page", "B\xC3\xBCro <b@example.com>", "127.0.0.1:" + std::to_string(server.GetPort()));
+  server.Stop();
+  EXPECT_EQ(result.status, 0) << result.errors;
+  ASSERT_EQ(server.mails.size(), 1U);
+  auto read = [&](const std::string& expression) { return ReadMail(directory, server.mails[0], expression); };
+  EXPECT_EQ(read("mail['subject']"), "web: Pages, 01/Mar/2024 \xE2\x80\x93 06/Mar/2024");
+  EXPECT_EQ(read("[part.get_content_type() for part in mail.walk()]"),
+            "['multipart/related', 'multipart/alternative', 'text/plain', 'text/html', 'image/png']");
+  EXPECT_THAT(read("mail.get_body(('plain',)).get_content()"),
+              AllOf(HasSubstr("  /st\xC3\xBChle/\n"), HasSubstr("  /<b>{=1+1=}$x\n")));
+  const std::string html = read("mail.get_body(('html',)).get_content()");
+  EXPECT_THAT(html, HasSubstr(">/&lt;b&gt;&#123;=1+1=}&#36;x</td>"));
+  EXPECT_THAT(html, HasSubstr("src=\"cid:" + read("list(mail.walk())[4]['content-id'].strip('<>')")));
+  EXPECT_EQ(read("list(mail.walk())[4].get_content()[:16]"), R"(b'\x89PNG\r\n\x1a\n\x00\x00\x00\rIHDR')");
+  for (const std::string& file : Files()) EXPECT_FALSE(file.starts_with("TemporaryFiles/")) << file;
+}
+
+TEST_F(MailTest, SaysWhatIsMissing) {
+  EXPECT_THAT(Send("page", "", "127.0.0.1").errors, HasSubstr("Name them with -to"));
+  EXPECT_THAT(Send("page", "b@example.com", "").errors, HasSubstr("No mail server is known."));
+  EXPECT_THAT(Send("nothing", "b@example.com", "127.0.0.1").errors, HasSubstr("There is no report 'nothing'"));
+}
+
+TEST_F(MailTest, APageMailsWhatItShows) {
+  LoopbackMailServer mailServer({.refused = "x@"});
+  auto readPage = [&](Browser& browser) { return browser.Get("/?dp=report&p=web&r=page").body; };
+  {
+    RunningServer server(logAnalysisInfo);
+    Browser browser(server.port);
+    browser.Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
+    EXPECT_THAT(readPage(browser), Not(HasSubstr(">Mail</button>"))) << "nobody would take it";
+  }
+  WriteFile("preferences.cfga",
+            "preferences = { email = { smtp_server = \"127.0.0.1:" + std::to_string(mailServer.GetPort()) + "\" } }");
+
+  RunningServer server(logAnalysisInfo);
+  Browser browser(server.port);
+  browser.SignIn("admin", "secret");
+  EXPECT_THAT(readPage(browser), HasSubstr(">Mail</button>"));
+  const std::string view = "/?dp=report&p=web&r=page&f=page~in~/st%C3%BChle/";
+  const HttpResponse sent = browser.Post(view, "to=b%40example.com");
+  EXPECT_EQ(sent.status, 303) << sent.body;
+  const std::string shown = browser.Get("/" + sent.Header("Location")).body;
+  EXPECT_THAT(shown, HasSubstr("The report was mailed."));
+  EXPECT_THAT(shown, Not(HasSubstr("saved=")));
+  EXPECT_THAT(browser.Post(view, "to=x%40example.com").body, HasSubstr("nobody has this name"));
+  mailServer.Stop();
+  ASSERT_EQ(mailServer.mails.size(), 1U);
+  EXPECT_THAT(ReadMail(directory, mailServer.mails[0], "mail.get_body(('plain',)).get_content()"),
+              HasSubstr("          4  Hits\n"));
+}
