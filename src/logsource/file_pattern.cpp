@@ -20,6 +20,6 @@ FilePattern::FilePattern(RunContext& ctx, ConfigNode* entry, std::string_view pa
   if (matchesWholeName) expression = CompileRegexp(ctx, WildcardToRegexp(name, false));
 }
 
-bool FilePattern::IsOneFile() const {
-  return !isRegularExpression && !inSubdirectories && !Contains(name, '*') && !Contains(name, '?');
+bool FilePattern::IsOneName() const {
+  return !isRegularExpression && !Contains(name, '*') && !Contains(name, '?');
 }

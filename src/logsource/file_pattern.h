@@ -16,7 +16,8 @@ std::string GetPathname(RunContext& ctx, ConfigNode* entry);
 // names match a pattern, with "process_subdirectories" also further down.
 struct FilePattern {
   FilePattern(RunContext& ctx, ConfigNode* entry, std::string_view path);
-  bool IsOneFile() const;
+  bool IsOneName() const;
+  bool IsOneFile() const { return IsOneName() && !inSubdirectories; }
   bool Matches(const std::string& fileName) const {
     return matchesWholeName ? expression.MatchesWhole(fileName) : expression.Matches(fileName);
   }

@@ -21,10 +21,11 @@ OdbcConnection::OdbcConnection(RunContext& ctx, const Server& server) : ctx(ctx)
   SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
   SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
-  if (!server.database.empty()) {
-    SQLSetConnectAttr(connection, SQL_ATTR_CURRENT_CATALOG, Text(server.database), SQL_NTS);
+  SQLRETURN result = Connect(server);
+  if (SQL_SUCCEEDED(result) && !server.database.empty()) {
+    result = SQLSetConnectAttr(connection, SQL_ATTR_CURRENT_CATALOG, Text(server.database), SQL_NTS);
   }
-  if (SQL_SUCCEEDED(Connect(server))) return;
+  if (SQL_SUCCEEDED(result)) return;
   const std::string reason = GetReason(SQL_HANDLE_DBC, connection);
   Close();
   throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_ODBC_CONNECTION", {server.dataSource, reason}));

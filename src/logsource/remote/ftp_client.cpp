@@ -38,6 +38,7 @@ class FtpControlClient : public RemoteFileClient {
  private:
   using Answers = std::initializer_list<std::string_view>;
 
+  std::unique_ptr<PISocket> MakeSocket(int descriptor) const;
   // Sends a command and returns the answer, which must begin with one of the texts.
   std::string Send(const std::string& command, Answers expected);
   std::string ReadAnswer(Answers expected);
@@ -52,8 +53,6 @@ class FtpControlClient : public RemoteFileClient {
   void AcceptData();
 
   const bool usePassive;
-  std::unique_ptr<PISocket> MakeSocket(int descriptor) const;
-
   std::unique_ptr<PISocket> control;
   std::unique_ptr<PISocket> data;
   Descriptor listener;  // of active connections
@@ -110,8 +109,10 @@ void FtpControlClient::SignIn() {
         address.scheme == "ftp" ? "$lang_messages.ERROR_FTP_USER_REFUSED" : "$lang_messages.ERROR_SIGN_IN";
     RaiseMessage(ctx, message, {address.GetServerName(), user, answer});
   }
-  if (answer.starts_with("230")) return;                                                         // without a password
-  if (!control->WriteBytes(ctx, "PASS " + password + "\r\n")) RaiseLost(DescribeEnd(*control));  // not shown anywhere
+  if (answer.starts_with("230")) return;  // without a password
+
+  // Debug output shows what WriteString writes.
+  if (!control->WriteBytes(ctx, "PASS " + password + "\r\n")) RaiseLost(DescribeEnd(*control));
   answer = ReadAnswer({"2", "5"});
   if (answer.starts_with('2')) return;
   Disconnect();
@@ -150,6 +151,7 @@ std::vector<RemoteFile> FtpControlClient::ReadDirectory(const std::string& path)
   std::string refusal = Send("CWD " + path, {"2", "5"});
   uint64_t offset = 0;
   if (refusal.starts_with('2')) refusal = StartTransfer(hasMachineListings ? "MLSD" : "LIST", offset);
+  if (refusal.find("No files") != std::string::npos) return {};  // so some servers say that a folder is empty
   if (!refusal.empty()) RaiseUnreadable(path, refusal);
   std::string listing;
   std::string block(64 << 10, '\0');

@@ -20,7 +20,8 @@ class RemoteFileSearch {
   RemoteFileSearch(RemoteFileClient& client, const FilePattern& pattern) : client(client), pattern(pattern) {}
 
   void SearchPattern();
-  void SearchOneFile(std::string path);
+  // All files of a folder, or this file alone where there cannot be others of its name further down.
+  bool SearchName(std::string path, bool isOneFile);
   // A link to a file that is taken anyway is left out: the same size and time tell.
   std::vector<ListedFile> TakeFiles();
 
@@ -37,13 +38,15 @@ class RemoteFileSearch {
   std::vector<ListedFile> files, links;
 };
 
-void RemoteFileSearch::SearchOneFile(std::string path) {
+bool RemoteFileSearch::SearchName(std::string path, bool isOneFile) {
   const std::optional<RemoteFile> file = client.Locate(path);
   if (file && file->isDirectory) {
     Search(path.ends_with('/') ? path : path + "/", true);
-  } else if (file) {
-    Add(path, *file);
+    return true;
   }
+  if (!file || !isOneFile) return false;
+  Add(path, *file);
+  return true;
 }
 
 void RemoteFileSearch::SearchPattern() {
@@ -131,11 +134,9 @@ class RemoteFileLogSource : public FileLogSource {
 
 std::vector<ListedFile> RemoteFileLogSource::ListFiles(RunContext&) {
   RemoteFileSearch search(*client, pattern);
-  if (IsOneFile()) {
-    search.SearchOneFile(client->address.pathname);
-  } else {
-    search.SearchPattern();
-  }
+  const bool isName = IsOneFile() || pattern.IsOneName();
+  const bool isFound = isName && search.SearchName(client->address.pathname, IsOneFile());
+  if (!isFound && !IsOneFile()) search.SearchPattern();
   client->Disconnect();  // it may take hours until the first file is read
   auto found = search.TakeFiles();
   for (ListedFile& file : found) file.path.insert(0, server);

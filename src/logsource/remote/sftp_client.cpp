@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <deque>
 #include <functional>
@@ -57,7 +58,8 @@ class SftpClient : public RemoteFileClient {
   void DropRequests();
   void FinishFile();
 
-  int connection = -1;  // that of the session
+  int connection = -1;                // that of the session
+  std::atomic<unsigned> answers = 0;  // of the server, in the thread of Run
   ssh_session session = nullptr;
   sftp_session sftp = nullptr;
 
@@ -81,16 +83,18 @@ void SftpClient::Run(const std::function<void()>& work) {
   });
   std::future<void> result = task.get_future();
   std::thread worker = StartThread(ctx, [&task] { task(); });
-  const auto deadline = steady_clock::now() + seconds(patience.timeoutSeconds);
-  auto lastSign = steady_clock::now();  // of a connection that stands
+  auto lastAnswer = steady_clock::now(), lastOpen = lastAnswer;
+  unsigned answersBefore = answers;
   bool isSilent = false, isClosed = false;
   try {
     while (!isSilent && !isClosed && result.wait_for(milliseconds(100)) != std::future_status::ready) {
       char next;
       const auto now = steady_clock::now();
-      if (recv(connection, &next, 1, MSG_PEEK | MSG_DONTWAIT) != 0) lastSign = now;
-      isClosed = now - lastSign > seconds(1);  // the library has had time to see it
-      isSilent = now >= deadline;
+      const unsigned answersNow = answers;
+      if (std::exchange(answersBefore, answersNow) != answersNow) lastAnswer = now;
+      if (recv(connection, &next, 1, MSG_PEEK | MSG_DONTWAIT) != 0) lastOpen = now;
+      isSilent = now - lastAnswer >= seconds(patience.timeoutSeconds);
+      isClosed = now - lastOpen > seconds(1);  // the library has had time to see it
       if (patience.whenIdle) patience.whenIdle();
     }
   } catch (...) {
@@ -238,6 +242,7 @@ std::vector<RemoteFile> SftpClient::ReadDirectory(const std::string& path) {
     sftp_dir directory = sftp_opendir(sftp, path.c_str());
     if (!directory) return;
     while (sftp_attributes attributes = sftp_readdir(sftp, directory)) {
+      answers++;
       if (attributes->type != SSH_FILEXFER_TYPE_SPECIAL) files.push_back(Describe(attributes));
       sftp_attributes_free(attributes);
     }
@@ -293,6 +298,7 @@ bool SftpClient::ReadBlock() {
   received.resize(before + blockSize);
   const int n = sftp_async_read(file, received.data() + before, blockSize, requests.front());
   requests.pop_front();
+  answers++;
   received.resize(before + static_cast<size_t>(std::max(0, n)));
   position += received.size() - before;
   if (n > 0 && static_cast<uint32_t>(n) < blockSize) {  // the others have left a gap

@@ -61,8 +61,10 @@ TEST_F(RemoteSourcesTest, EveryServerGivesTheSameFiles) {
     std::vector<std::string> files;
   };
   const Case cases[] = {
-      {"logs/*.log", false, {log, "b\n"}}, {"logs/*.log", true, {log, "b\n", "c\n"}}, {"logs/a.log", false, {log}},
-      {"logs/current.log", false, {log}},  {"logs/b b.log", false, {"b\n"}},          {"logs/sub", false, {"c\n"}},
+      {"logs/*.log", false, {log, "b\n"}}, {"logs/*.log", true, {log, "b\n", "c\n"}},
+      {"logs/a.log", false, {log}},        {"logs/current.log", false, {log}},
+      {"logs/b b.log", false, {"b\n"}},    {"logs/sub", false, {"c\n"}},
+      {"logs/sub", true, {"c\n"}},         {"logs/c.log", true, {"c\n"}},
       {"logs/d.gz", false, {log}},         {"logs/e.zip", false, {log, "e1\n"}},
   };
   for (const std::string name : {"ftp", "ftp active", "ftps", "ftps active", "sftp", "http", "https"}) {
