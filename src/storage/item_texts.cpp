@@ -77,11 +77,15 @@ uint32_t ItemTexts::FindOffset(RunContext& ctx, uint32_t itemnum) {
   return offset < pool->Size() ? offset : 0;
 }
 
-// Another process may have added texts. The file always ends with a NUL, so that no text goes beyond it, also when the
-// machine stopped before the size in the pool reached the disk.
+// Another process may have added texts.
 const char* ItemTexts::GetNewText(RunContext& ctx, uint32_t offset) {
+  // In this order: the file was already long enough for what its used size says.
+  const uint32_t used = GetUsedPool();
   pool->FollowGrowth(ctx);
-  completeTexts = static_cast<uint32_t>(std::min<uint64_t>(GetUsedPool(), pool->Size()));
+  completeTexts = static_cast<uint32_t>(std::min<uint64_t>(used, pool->Size()));
+  if (used <= pool->Size() && offset < used) return pool->Data() + offset;
+
+  // The machine stopped before that size reached the disk. A NUL at the end of the file keeps texts from going beyond.
   const char* end = pool->Data() + pool->Size() - 1;
   if (*end != '\0') RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
   return offset < pool->Size() ? pool->Data() + offset : end;

@@ -9,6 +9,13 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+#ifdef __SANITIZE_ADDRESS__
+// The driver of MariaDB keeps some names until the process ends.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libmaodbc";
+}
+#endif
+
 namespace {
 
 class ODBCSourceTest : public LogSourceTest {
