@@ -96,7 +96,8 @@ void UpdateAll(RunContext& ctx, SQLDatabase& database) {
   StartProgressStep(ctx, otherStep, 1);
   std::vector<Job> others = GetXrefJobs(plan, files);
   if (plan.sessions) others.push_back([&](RunContext& ctx) { UpdateSessionTable(ctx, files, *plan.sessions); });
-  RunAll(ctx, others, inThreads);
+  constexpr uint64_t manyRows = 10'000'000;  // each table takes up to a gigabyte of memory: one after the other
+  RunAll(ctx, others, inThreads && mark.CountNewRows() < manyRows);
   FinishProgressStep(ctx, otherStep);
   mark.Write(ctx);
 }
