@@ -90,6 +90,7 @@ class FakeServersTest : public LogSourceTest {
 }  // namespace
 
 TEST_F(FakeServersTest, AFileIsReadToItsRealEnd) {
+  Set("log.source.0.timeout", "4");
   const std::string log = MakeLines("line", 1000);
   const std::string size = std::to_string(log.size());
   const std::string known = "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 0-0/" + size + "\r\n\r\nl";

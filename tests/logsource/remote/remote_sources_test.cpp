@@ -230,3 +230,31 @@ TEST_F(RemoteSourcesTest, ABrokenConnectionCostsNothing) {
     }
   }
 }
+
+TEST_F(RemoteSourcesTest, TheNextRunReadsWhatIsMissing) {
+  std::optional<FtpServer> ftp;
+  ftp.emplace(servers, directory.Path());
+  const std::string log = MakeLines("line", 1'500'000);
+  directory.Write("a.log", log);
+  SetServer("ftp");
+  SetPathname("a.log");
+  Set("log.source.0.timeout", "4");
+
+  auto source = CreateSources(ReadMode::All);
+  LogDataReader reader(ctx, *source);
+  ASSERT_TRUE(reader.NextFile());
+  std::string text(log.size(), '\0');
+  size_t done = reader.Read(text.data(), 100'000);
+  ftp.reset();
+  testing::internal::CaptureStderr();
+  while (size_t n = reader.Read(text.data() + done, text.size() - done)) done += n;
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("left to the next update"));
+  ASSERT_TRUE(reader.LeavesLastLine());
+  const size_t lines = text.rfind('\n', done - 1) + 1;
+  reader.MarkProcessed(done - lines);
+  EXPECT_FALSE(reader.NextFile());
+  SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
+
+  ftp.emplace(servers, directory.Path());
+  EXPECT_TRUE(Update() == std::vector{log.substr(lines)});
+}
