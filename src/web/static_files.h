@@ -28,7 +28,6 @@ class StaticFiles {
     std::string tag;
   };
 
-  std::string FindPath(std::string_view target) const;
   std::string GetTag(const std::string& path, int file);
 
   const std::string directory;  // with a "/" at its end

@@ -3,17 +3,11 @@
 #include <algorithm>
 #include <bit>
 
+#include "database/queries/mix.h"
+
 namespace {
 
 constexpr uint64_t mostWords = 8 << 20;  // 64 MB
-
-uint64_t Mix(uint64_t pair) {
-  pair ^= pair >> 32;
-  pair *= 0xd6e8feb86659fd93;
-  pair ^= pair >> 32;
-  pair *= 0xd6e8feb86659fd93;
-  return pair ^ pair >> 32;
-}
 
 }  // namespace
 

@@ -1,16 +1,10 @@
 #include "database/queries/group_numbers.h"
 
+#include "database/queries/mix.h"
+
 namespace {
 
 constexpr size_t recentKeys = 1 << 14;
-
-uint64_t Mix(uint64_t key) {
-  key ^= key >> 32;
-  key *= 0xd6e8feb86659fd93;
-  key ^= key >> 32;
-  key *= 0xd6e8feb86659fd93;
-  return key ^ key >> 32;
-}
 
 }  // namespace
 
