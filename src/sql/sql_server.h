@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "fields/sql_names.h"
+
+// A database server of another program, where profiles can keep their log entries (database.options.server).
+struct SQLServer {
+  SQLServerType type = SQLServerType::MySQL;
+  std::string host;        // MySQL
+  uint16_t port = 0;       // 0: the usual one
+  std::string socket;      // MySQL, in place of host and port
+  std::string dataSource;  // ODBC: as odbc.ini names it
+  std::string username;
+  std::string password;
+  std::string database;
+  std::string tablePrefix, tableSuffix;  // several profiles can share a database
+};
+
+// That of the profile. Raises when an option that it needs is missing, or makes no sense.
+SQLServer GetSQLServer(RunContext& ctx, const Profile& profile);
+
+// A name of a table, column or database as it stands in a statement: in quotes where the server needs them.
+std::string QuoteName(RunContext& ctx, SQLServerType type, std::string_view name);

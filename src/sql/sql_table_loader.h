@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sql/sql_connection.h"
+
+struct SQLColumn {
+  enum Type { Int, Float, Time, Text };
+
+  std::string name;  // without quotes
+  Type type = Int;
+  int length = 0;  // of an integer: bytes; of a text: the most characters that it can have
+};
+
+// "create table ..." in the words of the server. The first column can be made its key.
+std::string MakeCreateTableStatement(RunContext& ctx, const SQLServer& server, std::string_view table,
+                                     const std::vector<SQLColumn>& columns, bool hasKey);
+
+// Brings rows into a table that exists, many at a time. They may count for others at any moment until Finish returns.
+//
+//   loader->AddInt(1); loader->AddText("/docs/"); ... for each column in its order, row after row; then
+//   loader->Finish()
+//
+// Without Finish some of the rows may stay in the table.
+class SQLTableLoader {
+ public:
+  static std::unique_ptr<SQLTableLoader> New(RunContext& ctx, SQLConnection& connection, std::string_view table,
+                                             std::vector<SQLColumn> columns);
+  virtual ~SQLTableLoader() = default;
+
+  virtual void AddInt(int64_t value) = 0;
+  virtual void AddFloat(double value) = 0;
+  virtual void AddTime(int64_t secondsSince1970) = 0;
+  virtual void AddText(std::string_view text) = 0;
+  virtual void AddNull() = 0;
+
+  // Raises unless the server has taken every row as it was given.
+  virtual void Finish() = 0;
+};
