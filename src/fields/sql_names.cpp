@@ -15,12 +15,15 @@ SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
   RaiseText(ctx, "Unknown database type: " + std::string(type));
 }
 
+bool IsSqlKeyword(RunContext& ctx, std::string_view name) {
+  ConfigNode* keywords = ctx.processState.root->GetSubnodeByPath(ctx, "sql_keywords", IfMissing::Raise);
+  return keywords->FindSubnode(ctx, ToUpperASCII(name));
+}
+
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType) {
   sstring column = name.starts_with('_') ? "S" + sstring(name.substr(1)) : sstring(name);
-  const std::string keyword = ToUpperASCII(column);
-  if (keyword == "DATE_TIME") return "bottomleveldate";
-  ConfigNode* keywords = ctx.processState.root->GetSubnodeByPath(ctx, "sql_keywords", IfMissing::Raise);
-  if (!keywords->FindSubnode(ctx, keyword)) return column;
+  if (EqualsIgnoreCase(column, "date_time")) return "bottomleveldate";
+  if (!IsSqlKeyword(ctx, column)) return column;
   char quote = serverType == SQLServerType::MySQL ? '`' : '"';
   return quote + column + quote;
 }

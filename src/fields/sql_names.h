@@ -13,5 +13,8 @@ enum class SQLServerType { MySQL = 0, MSSQL = 1, Oracle = 2, Internal = 3 };
 // Raises when the profile's database is none of these.
 SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile);
 
+// Whether a name needs quotes because it has a meaning in SQL.
+bool IsSqlKeyword(RunContext& ctx, std::string_view name);
+
 // The column of a database field: its name, made safe for the server.
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType);

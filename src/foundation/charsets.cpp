@@ -89,3 +89,24 @@ std::u16string ConvertUTF8ToUCS2(RunContext& ctx, std::string_view text) {
 std::string ConvertUCS2ToUTF8(RunContext& ctx, std::u16string_view text) {
   return Convert(ctx, {reinterpret_cast<const char*>(text.data()), 2 * text.size()}, "UTF-16LE", "UTF-8");
 }
+
+std::string_view TakeCharacter(std::string_view& text) {
+  auto take = [&](size_t length) {
+    std::string_view character = text.substr(0, length);
+    text.remove_prefix(length);
+    return character;
+  };
+  const unsigned char first = text[0];
+  if (first < 0x80) return take(1);
+  const size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+  uint32_t code = first & (0xFF >> (length + 1));
+  bool isValid = first >= 0xC2 && first <= 0xF4 && text.size() >= length;
+  for (size_t i = 1; isValid && i < length; i++) {
+    isValid = (text[i] & 0xC0) == 0x80;
+    code = code << 6 | (text[i] & 0x3F);
+  }
+  const uint32_t smallest = length == 4 ? 0x10000 : length == 3 ? 0x800 : 0x80;
+  if (isValid && code >= smallest && code <= 0x10FFFF && (code < 0xD800 || code > 0xDFFF)) return take(length);
+  take(1);
+  return "\uFFFD";
+}

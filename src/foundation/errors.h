@@ -26,6 +26,11 @@ class Error : public std::exception {
   std::string GetTraceback() const;
 };
 
+// The connection to another machine broke, or it fell silent: a second attempt may succeed.
+struct ConnectionLost : Error {
+  using Error::Error;
+};
+
 // Ends the run, task or request from wherever it is: all is done. It is no error, and no handler of errors sees it.
 struct EndOfRun {};
 

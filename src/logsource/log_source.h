@@ -20,11 +20,6 @@ enum class ReadMode : uint8_t {
   Sample,  // to see what the log is like: the newest files first; leaves no trace
 };
 
-// The connection to another machine broke, or it fell silent: a second attempt may succeed.
-struct ConnectionLost : Error {
-  using Error::Error;
-};
-
 // Where raw log data comes from: a sequence of files. What has no files, such as the output of a command, is one file.
 // LogDataReader makes text of the data and leaves out what was read before.
 // Whatever a source has open is closed with it.

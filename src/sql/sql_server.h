@@ -17,6 +17,12 @@ struct SQLServer {
   std::string password;
   std::string database;
   std::string tablePrefix, tableSuffix;  // several profiles can share a database
+  unsigned timeout = 600;                // seconds that it may take to answer a statement
+
+  // As in "db.example.com:3306", for messages.
+  std::string GetName() const;
+  // With prefix and suffix, without quotes.
+  std::string GetFullTableName(std::string_view name) const { return tablePrefix + std::string(name) + tableSuffix; }
 };
 
 // That of the profile. Raises when an option that it needs is missing, or makes no sense.

@@ -1,8 +1,6 @@
-#include <cstdlib>
-
 #include "logsource/log_source_fixture.h"
-#include "logsource/remote/server_process.h"
 #include "support/error_of.h"
+#include "support/mariadb_server.h"
 #include "support/shipped_data.h"
 
 using testing::AllOf;
@@ -24,7 +22,8 @@ class ODBCSourceTest : public LogSourceTest {
     AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
     servers.Write("odbc.ini", "[weblog]\nDriver=MariaDB Unicode\nSERVER=" + GetOwnAddress() + "\nPORT=3399\n");
     setenv("ODBCINI", (servers + "odbc.ini").c_str(), 1);
-    Sql("CREATE DATABASE web; CREATE TABLE web.log (id BIGINT, t DATETIME(6), url TEXT, agent VARCHAR(99), c CHAR(9), "
+    Sql("CREATE OR REPLACE DATABASE web; CREATE TABLE web.log (id BIGINT, t DATETIME(6), url TEXT, agent VARCHAR(99), "
+        "c CHAR(9), "
         "d DATE, h TIME, b BIT, n TINYINT, f DECIMAL(9,2), t2 DATETIME)");
     Set("log.source.0.type", "odbc");
     Set("log.source.0.server.dsn", "weblog");
@@ -34,11 +33,7 @@ class ODBCSourceTest : public LogSourceTest {
   ~ODBCSourceTest() override { unsetenv("ODBCINI"); }
 
   void SetQuery(const std::string& query) { Set("log.source.0.query", query); }
-  void Sql(const std::string& statements) {
-    const std::string command = "mariadb --no-defaults --default-character-set=utf8mb4 -S " + servers.Path() +
-                                "socket -e \"" + statements + "\"";
-    ASSERT_EQ(std::system(command.c_str()), 0);
-  }
+  void Sql(const std::string& statements) { MariaDBServer::Get().Run(statements); }
   void AddRows(int from, int to) {
     Sql("INSERT INTO web.log (id, url) SELECT seq, CONCAT('/', seq) FROM web.seq_" + std::to_string(from) + "_to_" +
         std::to_string(to));
@@ -50,12 +45,6 @@ class ODBCSourceTest : public LogSourceTest {
   }
 
   ScratchDirectory servers;
-  const ServerProcess process{
-      servers,
-      {"/usr/sbin/mariadbd", "--no-defaults", "--skip-grant-tables",
-       "--user=" + std::string(getuid() == 0 ? "root" : ""), "--datadir=" + servers.Path(),
-       "--socket=" + servers.Path() + "socket", "--port=3399", "--bind-address=" + GetOwnAddress()},
-      3399};
 };
 
 constexpr const char* header = "#Software: Korvane ODBC Query Exporter\n#Fields: id url\n";
@@ -67,10 +56,11 @@ TEST_F(ODBCSourceTest, EveryTypeOfColumnBecomesAWord) {
   Sql("INSERT INTO web.log VALUES (7, '2024-03-05 10:20:30.5', '" + url +
       "', 'a \\\"b\\\"\tCafé ', 'c', '2024-03-05', '10:20:30', 1, -5, 1.50, '2024-03-06 01:02:03'),"
       " (8, NULL, '', NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL)");
-  EXPECT_THAT(Read(), ElementsAre("#Software: Korvane ODBC Query Exporter\n"
-                                  "#Fields: id date time url agent c d h b n f t2\n7 2024-03-05 10:20:30 " +
-                                  url + " \"a %22b%22%09Café\" c 2024-03-05 10:20:30 1 -5 1.50 \"2024-03-06 01:02:03\" \n" +
-                                  "8 - - - - - - - - - - - \n"));
+  EXPECT_THAT(Read(),
+              ElementsAre("#Software: Korvane ODBC Query Exporter\n"
+                          "#Fields: id date time url agent c d h b n f t2\n7 2024-03-05 10:20:30 " +
+                          url + " \"a %22b%22%09Café\" c 2024-03-05 10:20:30 1 -5 1.50 \"2024-03-06 01:02:03\" \n" +
+                          "8 - - - - - - - - - - - \n"));
 }
 
 TEST_F(ODBCSourceTest, UpdatesAskForTheRowsBehindTheLastOne) {

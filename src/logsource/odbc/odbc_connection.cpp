@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "foundation/errors.h"
-#include "logsource/log_source.h"
 
 // The functions take texts that they do not change.
 static SQLCHAR* Text(const std::string& text) {

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "logsource/remote/server_process.h"
+#include "support/server_process.h"
 
 // Runs a shell command that prepares a test.
 inline void RunCommand(const std::string& command) {

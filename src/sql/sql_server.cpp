@@ -1,0 +1,61 @@
+#include "sql/sql_server.h"
+
+#include <algorithm>
+
+#include "fields/profile.h"
+#include "foundation/encrypted_values.h"
+#include "foundation/errors.h"
+#include "logsource/remote/server_address.h"
+
+std::string SQLServer::GetName() const {
+  if (type != SQLServerType::MySQL) return dataSource;
+  if (!socket.empty()) return socket;
+  return port == 0 ? host : host + ":" + std::to_string(port);
+}
+
+SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
+  auto get = [&](const char* option) {
+    return std::string(profile.GetOption(ctx, std::string("database.options.server.") + option));
+  };
+  auto need = [&](const char* option) {
+    std::string value = get(option);
+    if (value.empty()) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_OPTION_MISSING",
+                   {profile.GetName(), std::string("database.options.server.") + option});
+    }
+    return value;
+  };
+  SQLServer server{.type = GetSQLServerType(ctx, profile)};
+  if (server.type != SQLServerType::MySQL) {
+    server.dataSource = need("dsn");
+  } else if (server.socket = get("socket"); server.socket.empty()) {
+    const std::string name = need("hostname");
+    const auto address = ParseHostAndPort(name);
+    // The client library would take "x=y" for an option of its own.
+    if (!address || Contains(name, '=')) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_INVALID_HOST", {profile.GetName(), name});
+    }
+    server.host = address->host;
+    server.port = address->port;
+  }
+  server.username = get("username");
+  server.password = DecryptIfEncrypted(ctx, get("password"));
+  server.database = get("database_name");
+  if (server.database.empty()) server.database = profile.GetName();
+  server.tablePrefix = get("sql_table_name_prefix");
+  server.tableSuffix = get("sql_table_name_suffix");
+  server.timeout = std::max(1, profile.GetOptionInt(ctx, "database.options.server.timeout", 600));
+  return server;
+}
+
+static bool IsPlainName(std::string_view name) {
+  auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+  return !name.empty() && isLetter(name[0]) &&
+         std::ranges::all_of(name, [&](char c) { return isLetter(c) || IsDigit(c) || c == '_'; });
+}
+
+std::string QuoteName(RunContext& ctx, SQLServerType type, std::string_view name) {
+  if (IsPlainName(name) && !IsSqlKeyword(ctx, name)) return std::string(name);
+  const std::string quote = type == SQLServerType::MySQL ? "`" : "\"";
+  return quote + ReplaceAll(name, quote, quote + quote) + quote;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdlib>
+#include <string>
+
+#include "support/server_process.h"
+
+// A real MariaDB server, which lets everybody do everything: at GetOwnAddress(), port 3399, and at a socket. Starting
+// it takes a second, so the tests of a process share one; each uses databases of its own.
+class MariaDBServer {
+ public:
+  static MariaDBServer& Get() {
+    static MariaDBServer server;
+    return server;
+  }
+
+  // For the option "hostname" of a profile.
+  static std::string GetHostName() { return GetOwnAddress() + ":3399"; }
+  std::string GetSocket() const { return directory + "socket"; }
+
+  // Runs statements, without double quotes in them, in the client program.
+  void Run(const std::string& statements) const {
+    const std::string command =
+        "mariadb --no-defaults --default-character-set=utf8mb4 -S " + GetSocket() + " -e \"" + statements + "\"";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+  }
+
+  const ScratchDirectory directory;
+
+ private:
+  MariaDBServer() = default;
+
+  const ServerProcess process{
+      directory,
+      {"/usr/sbin/mariadbd", "--no-defaults", "--skip-grant-tables",
+       "--user=" + std::string(getuid() == 0 ? "root" : ""), "--datadir=" + directory.Path(), "--socket=" + GetSocket(),
+       "--port=3399", "--bind-address=" + GetOwnAddress(), "--innodb-flush-log-at-trx-commit=0"},
+      3399};
+};
