@@ -7,6 +7,7 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/queries/report_view.h"
+#include "database/server/server_tables.h"
 #include "foundation/errors.h"
 #include "foundation/task_files.h"
 #include "logproc/database_loader.h"
@@ -30,6 +31,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
   }
   if (mode == ReadMode::All || counts.lines > 0) loader.Finish(ctx);  // otherwise nothing is new
   UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
+  UpdateServerTables(ctx, loader.GetDatabase(ctx));
   StartProgressStep(ctx, steps.back().c_str(), 1);  // without news it was never reached
   ReportBuildSummary(ctx, mode == ReadMode::All);
   EndTaskProgress(ctx);  // whose last line belongs above this one
@@ -73,6 +75,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
     FinishProgressStep(ctx, removalStep);
     UpdateDerivedTables(ctx, database);
+    UpdateServerTables(ctx, database);
     SetOperationResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
                                            {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
   });

@@ -6,6 +6,7 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/main_table.h"
+#include "database/server/server_tables.h"
 #include "database/xref_groups.h"
 #include "foundation/errors.h"
 #include "foundation/task_files.h"
@@ -33,6 +34,7 @@ SQLDatabase OpenForWriting(RunContext& ctx) {
 void UpdateTables(RunContext& ctx, SQLDatabase& database) {
   DefineProgressSteps(ctx, GetDerivedTableSteps());
   UpdateDerivedTables(ctx, database);
+  UpdateServerTables(ctx, database);
 }
 
 void UpdateCrossReferenceTableAction(RunContext& ctx) {

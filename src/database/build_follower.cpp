@@ -48,6 +48,7 @@ void BuildFollower::Work() {
         wake.wait(lock, [&] { return isOver || numRows >= nextStep; });
         if (isOver) return;
         nextStep = numRows + rowsOfStep;
+        files.LimitRows("main_table", numRows);
         lock.unlock();
         UpdateTables(ctx);
         lock.lock();
@@ -58,10 +59,7 @@ void BuildFollower::Work() {
   }
 }
 
-// The rows that are in the file now refer to items that exist already. Later ones have to wait for the next step.
 void BuildFollower::UpdateTables(RunContext& ctx) {
-  files.LimitRows("main_table", UINT64_MAX);
-  files.LimitRows("main_table", OpenLocalFileTable(ctx, files, "main_table", true)->GetNumRows());
   RunJobs(ctx, GetHierarchyJobs(plan, files));
   RunJobs(ctx, GetXrefJobs(plan, files));
 }

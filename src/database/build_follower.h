@@ -21,7 +21,7 @@ class BuildFollower {
   BuildFollower(const BuildFollower&) = delete;
   BuildFollower& operator=(const BuildFollower&) = delete;
 
-  // The main table has so many rows by now.
+  // So many rows are in the file of the main table by now, and the items that they refer to exist.
   void ReachRow(uint64_t numRows);
   // Before UpdateDerivedTables: lets the step that is at work end. An error in a step is thrown again here.
   void Finish();

@@ -16,6 +16,10 @@ std::vector<rownum_t> FindEntriesToRemove(RunContext& ctx, SQLDatabase& database
 }  // namespace
 
 uint64_t RemoveDatabaseData(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
+  {
+    const FileLock lock = LockDerivedTables(ctx, database);
+    database.BringRowsHere(ctx, 0);
+  }
   const std::vector<rownum_t> entries = FindEntriesToRemove(ctx, database, view);
   if (entries.empty()) return 0;
   std::vector<bool> isRemoved(database.GetNumRows());

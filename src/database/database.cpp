@@ -7,6 +7,9 @@
 #include "database/database_deletion.h"
 #include "database/derived_tables.h"
 #include "database/main_table.h"
+#include "database/server/server_main_table.h"
+#include "database/server/server_tables.h"
+#include "database/upkeep_mark.h"
 #include "fields/sql_names.h"
 #include "foundation/errors.h"
 #include "tables/ksql/ksql_query.h"
@@ -33,6 +36,7 @@ Profile& PrepareToOpen(RunContext& ctx, Profile& profile) {
 
 Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
   SQLDatabase::CheckKind(ctx, profile);
+  CheckServerIsFree(ctx, profile);
   DeleteProfileDatabase(ctx, profile);
   DatabaseInfo& info = profile.GetDatabaseInfo();
   SetNodeBool(ctx, info.GetNode(ctx), "database_build_started", true);
@@ -45,6 +49,14 @@ int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
   ConfigNode* node = info->FindSubnode(ctx, name);
   return node ? static_cast<int64_t>(node->GetUint64Value(ctx)) : 0;
 }
+
+constexpr const char* rowsOnServer = "rows_on_server";  // in info.cfg
+
+// Says which rows are a hole.
+std::string GetHoleMarkPath(const DatabaseFiles& files) {
+  return files.GetDirectory() + "rows_only_on_server.cfg";
+}
+constexpr const char* holeMarkKey = "rows";
 
 // Stands in info.cfg while rows are removed. Who is killed meanwhile may leave fewer rows than the file says.
 constexpr const char* removalMark = "removing_rows";
@@ -66,22 +78,23 @@ SQLDatabase::Extent MeasureExtent(RunContext& ctx, LocalFileTable& table) {
 }  // namespace
 
 void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
-  std::string_view type = profile.GetOption(ctx, "database.options.server.type", "internal_sql");
-  if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta")) type = "merged profile";
-  if (type != "internal_sql")
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), type});
+  GetSQLServerType(ctx, profile);  // raises for an unknown one
+  if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta"))
+    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
     : profile(PrepareToOpen(ctx, itsProfile)),
-      files(ctx, profile, access) {
+      files(ctx, profile, access),
+      isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   Refresh(ctx);
   if (access == DatabaseFiles::ReadWrite) RemoveAbandonedTables(ctx, files);
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
-      files(ctx, profile, DatabaseFiles::ReadWrite) {
+      files(ctx, profile, DatabaseFiles::ReadWrite),
+      isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   ScopedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
   NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
 }
@@ -106,6 +119,8 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(ctx, profile);
   files.LimitRows("main_table", extent.numRows);
+  firstRowHere = ReadUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey).value_or(UpkeepMark()).covered;
+  if (firstRowHere > 0 && !isOnServer) RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName()});
   std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
   if (table->GetNumRows() == extent.numRows) return;
   if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark))
@@ -124,6 +139,42 @@ void SQLDatabase::SetExtent(RunContext& ctx, const Extent& newExtent) {
   if (ConfigNode* mark = info->FindSubnode(ctx, removalMark)) info->DeleteSubnode(ctx, mark);
 }
 
+SQLConnection& SQLDatabase::ConnectToServer(RunContext& ctx) {
+  if (!server) server = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
+  return *server;
+}
+
+SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
+  if (firstRowHere == 0) return nullptr;
+  if (!server) CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
+  return server.get();
+}
+
+uint64_t SQLDatabase::GetRowsOnServer(RunContext& ctx) {
+  return ReadNumber(ctx, profile.GetDatabaseInfo().GetNode(ctx), rowsOnServer);
+}
+
+void SQLDatabase::SetRowsOnServer(RunContext& ctx, uint64_t numRows) {
+  SetNodeInt(ctx, profile.GetDatabaseInfo().GetNode(ctx), rowsOnServer, static_cast<int64_t>(numRows));
+}
+
+// The mark changes last: rows are read from the server as long as one of them is not here.
+void SQLDatabase::BringRowsHere(RunContext& ctx, uint64_t first) {
+  if (first >= firstRowHere) return;
+  FetchRows(ctx, *GetServer(ctx), *OpenMainTable(ctx), {first, firstRowHere});
+  firstRowHere = first;
+  WriteUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey, {.covered = firstRowHere});
+}
+
+void SQLDatabase::LeaveRowsToServer(RunContext& ctx) {
+  std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
+  const uint64_t before = std::exchange(firstRowHere, extent.numRows);
+  WriteUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey, {.covered = firstRowHere});
+  if (table->LeaveOutRows(extent.numRows)) return;
+  firstRowHere = before;
+  WriteUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey, {.covered = firstRowHere});
+}
+
 std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
   return OpenLocalFileTable(ctx, files, "main_table", true);
 }
@@ -131,6 +182,7 @@ std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
 void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
   SetNodeBool(ctx, info.GetNode(ctx), removalMark, true);
+  SetRowsOnServer(ctx, 0);
   info.Write(ctx);
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, files, "main_table", false);
   table->CutRows(ctx, extent.numRows);

@@ -8,17 +8,22 @@
 #include "fields/database_fields.h"
 #include "fields/profile.h"
 #include "foundation/file_lock.h"
+#include "sql/sql_connection.h"
 #include "storage/database_files.h"
 #include "tables/local_file_table.h"
 
 // The database of a profile, in tables of the program's own. All of it comes from main_table, which has a row for each
 // log entry (see main_table.h).
 //
+// Where the profile names a database server of another kind, main_table lies there, and the table here has a hole in
+// the place of its rows. These are here only while they are new, or needed for making other tables. The numbers of the
+// rows that are a hole stand in a file of their own, changed under the lock of the derived tables.
+//
 // One process writes it while any number of others read. The file info.cfg says how many rows count, and is written
 // last: an update that is at work, or was killed, changes nothing for readers.
 class SQLDatabase {
  public:
-  // Raises unless the profile keeps its database in such tables.
+  // Raises unless the profile has such a database.
   static void CheckKind(RunContext& ctx, const Profile& profile);
   // Opens it. Raises when it was never built to its end. From now on the profile has the fields that the data was
   // stored with.
@@ -47,7 +52,22 @@ class SQLDatabase {
   // Notes it in the database's info, which the caller writes.
   void SetExtent(RunContext& ctx, const Extent& newExtent);
 
-  // For reading, with the rows that count.
+  // Whether the profile names a server for its log entries.
+  bool IsOnServer() const { return isOnServer; }
+  // Connects when it is first asked for.
+  SQLConnection& ConnectToServer(RunContext& ctx);
+  // The server that has rows of the main table which are not here; null when all are. It stays so while the derived
+  // tables are in use.
+  SQLConnection* GetServer(RunContext& ctx);
+  // How many rows the server has, from the first one on, as the database's info says. The caller writes that.
+  uint64_t GetRowsOnServer(RunContext& ctx);
+  void SetRowsOnServer(RunContext& ctx, uint64_t numRows);
+  // With the lock of the derived tables, for all others: the first row that is here, and changing it.
+  uint64_t GetFirstRowHere() const { return firstRowHere; }
+  void BringRowsHere(RunContext& ctx, uint64_t first);
+  void LeaveRowsToServer(RunContext& ctx);
+
+  // For reading, with the rows that count: they are 0 where the server has them.
   std::unique_ptr<LocalFileTable> OpenMainTable(RunContext& ctx);
   // Removes rows from the main table and numbers the others anew: see ChangeRowNumbers in derived_tables.h.
   void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
@@ -63,6 +83,9 @@ class SQLDatabase {
   Profile& profile;
   DatabaseFiles files;
   Extent extent;
+  bool isOnServer;
+  uint64_t firstRowHere = 0;
+  std::unique_ptr<SQLConnection> server;      // null until it is needed
   std::weak_ptr<FileLock> derivedTablesLock;  // of those who have the tables in use
 };
 

@@ -80,6 +80,15 @@ void RunAll(RunContext& ctx, const std::vector<Job>& jobs, bool inThreads) {
   for (const Job& job : jobs) job(ctx);
 }
 
+// The first row of the main table that some table still needs. Rows in front of it can be on a server alone.
+rownum_t FindFirstNeededRow(RunContext& ctx, DatabaseFiles& files, const UpkeepPlan& plan, rownum_t numRows) {
+  rownum_t first = numRows;
+  auto take = [&](rownum_t covered) { first = std::min(first, covered > numRows ? 0 : covered); };
+  if (plan.sessions) take(CountCoveredRows(ctx, files, *plan.sessions));
+  for (const XrefTable& xref : plan.xrefs) take(CountCoveredRows(ctx, files, xref));
+  return first;
+}
+
 // With the lock held.
 void UpdateAll(RunContext& ctx, SQLDatabase& database) {
   database.Refresh(ctx);
@@ -91,6 +100,8 @@ void UpdateAll(RunContext& ctx, SQLDatabase& database) {
   DatabaseFiles& files = database.GetFiles();
   constexpr uint64_t fewRows = 20'000;  // they take less time than starting threads
   const bool inThreads = mark.CountNewRows() > fewRows;
+  if (database.GetFirstRowHere() > 0)
+    database.BringRowsHere(ctx, FindFirstNeededRow(ctx, files, plan, database.GetNumRows()));
   StartProgressStep(ctx, hierarchyStep, 1);
   RunAll(ctx, GetHierarchyJobs(plan, files), inThreads);
   StartProgressStep(ctx, otherStep, 1);
@@ -108,6 +119,10 @@ void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
   if (IsUpToDate(ctx, database)) return;  // also for those who have the tables in use
   FileLock lock(ctx, GetLockPath(ctx, database));
   UpdateAll(ctx, database);
+}
+
+FileLock LockDerivedTables(RunContext& ctx, SQLDatabase& database) {
+  return FileLock(ctx, GetLockPath(ctx, database));
 }
 
 std::vector<std::string> GetDerivedTableSteps() {
@@ -176,6 +191,10 @@ const XrefGroup* FindSmallestXrefGroup(RunContext& ctx, SQLDatabase& database, c
     }
   }
   return smallest;
+}
+
+std::string GetItemTableName(const DatabaseFieldDef& field) {
+  return GetFieldTableName(field, "itemnum");
 }
 
 std::string GetSubitemTableName(const DatabaseFieldDef& field) {

@@ -29,6 +29,9 @@ void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group);
 // update; nobody reads or makes it meanwhile.
 void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change);
 
+// While it lives nobody else reads or makes these tables, or reads the main table.
+FileLock LockDerivedTables(RunContext& ctx, SQLDatabase& database);
+
 // For whoever reads several tables that must fit together, such as a page: brings all up to date. They, and the number
 // of rows of the database object, stay as they are while such an object lives; an update waits before it changes them.
 class DerivedTablesInUse {
@@ -39,7 +42,8 @@ class DerivedTablesInUse {
   std::shared_ptr<FileLock> lock;  // one for all that have the tables of the database object in use
 };
 
-// The names of the tables.
+// The names of the tables. That of the items exists on database servers only.
+std::string GetItemTableName(const DatabaseFieldDef& field);
 std::string GetSubitemTableName(const DatabaseFieldDef& field);
 std::string GetBottomLevelItemTableName(const DatabaseFieldDef& field);
 std::string GetXrefTableName(const XrefGroup& group);

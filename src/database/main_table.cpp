@@ -21,7 +21,7 @@ MainTableColumn::Kind GetKind(const DatabaseFieldDef& field) {
 // Queries write a name in quotes when it is a word of SQL, too. The table knows it without them.
 std::string GetColumnName(RunContext& ctx, const DatabaseFieldDef& field) {
   std::string name = field.GetSQLColumnName(ctx);
-  std::erase(name, '"');
+  std::erase_if(name, [](char c) { return c == '"' || c == '`'; });
   return name;
 }
 

@@ -54,8 +54,7 @@ uint32_t ToSeconds(int64_t time) {
 // Finds page views in rows of the main table.
 class PageViewReader {
  public:
-  PageViewReader(RunContext& ctx, const SessionSource& source, LocalFileTable& mainTable)
-      : ctx(ctx), mainTable(mainTable) {
+  PageViewReader(RunContext& ctx, const SessionSource& source, LocalFileTable& mainTable) {
     auto find = [&](const std::string& name) -> const TableColumn* {
       return name.empty() ? nullptr : &mainTable.GetColumn(mainTable.GetColumnNumber(ctx, name));
     };
@@ -64,7 +63,6 @@ class PageViewReader {
     visitor = find(source.visitor);
     page = find(source.page);
     owner = find(source.sessionId.empty() ? source.visitor : source.sessionId);
-    if (!source.sessionId.empty()) sessionId = mainTable.GetColumnNumber(ctx, source.sessionId);
   }
 
   bool IsPageView(const char* row) const { return ReadIntCell(row, *event) == 1; }
@@ -77,20 +75,12 @@ class PageViewReader {
             .endTime = time,
             .loadOrder = number + 1};
   }
-  // For a page view that was read before.
-  uint32_t FindOwner(const PageView& view) const {
-    if (sessionId == noColumn) return view.visitor;
-    return static_cast<uint32_t>(mainTable.GetIntCell(ctx, view.loadOrder - 1, sessionId));
-  }
 
  private:
   static uint32_t ReadItem(const char* row, const TableColumn* column) {
     return column ? static_cast<uint32_t>(ReadIntCell(row, *column)) : 0;
   }
 
-  RunContext& ctx;
-  LocalFileTable& mainTable;
-  colnum_t sessionId = noColumn;  // where the log gives session ids
   const TableColumn *event, *dateTime, *visitor, *page, *owner;
 };
 
@@ -102,8 +92,9 @@ class SessionWriter {
   void Write(const std::vector<PageView>& views, const Session& session) {
     char* row = table.AddRows(ctx, session.isTooLong ? 1 : session.count);
     const PageView& first = views[session.first];
-    if (session.isTooLong) return WriteCommon(row, session, first, session.lastPage, 0);
-    const int64_t id = logGivesIds ? first.owner : static_cast<int64_t>(table.GetNumRows() - session.count + 1);
+    const int64_t owner = first.owner;
+    if (session.isTooLong) return WriteCommon(row, session, first, session.lastPage, logGivesIds ? -owner : 0);
+    const int64_t id = logGivesIds ? owner : static_cast<int64_t>(table.GetNumRows() - session.count + 1);
     FindVisits(views, session, rules, visits);
     for (size_t i = 0; i < session.count; i++, row += table.GetRowSize()) {
       const PageView& view = views[session.first + i];
@@ -137,13 +128,13 @@ class SessionWriter {
   std::vector<Visit> visits;
 };
 
-PageView ReadBack(const char* row, LocalFileTable& sessions, const PageViewReader& reader) {
+PageView ReadBack(const char* row, LocalFileTable& sessions, bool logGivesIds) {
   auto get = [&](colnum_t column) { return ReadIntCell(row, sessions.GetColumn(column)); };
   PageView view{.visitor = static_cast<uint32_t>(get(User)),
                 .page = static_cast<uint32_t>(get(Page)),
                 .time = ToSeconds(get(DateTime)),
                 .loadOrder = static_cast<uint64_t>(get(LoadOrder))};
-  view.owner = reader.FindOwner(view);
+  view.owner = logGivesIds ? static_cast<uint32_t>(std::abs(get(Id))) : view.visitor;
   const bool isWholeSession = get(Users) == 0;
   view.endTime = isWholeSession ? ToSeconds(get(End)) : view.time;
   return view;
@@ -176,8 +167,8 @@ void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& view
     char* added = sessions.AddRows(ctx, 1);
     memcpy(added, row, sessions.GetRowSize());
     if (std::exchange(lastSession, session) != session) id = static_cast<int64_t>(sessions.GetNumRows());
-    const bool isTooLong = ReadIntCell(row, unsorted->GetColumn(Id)) == 0;
-    if (!isTooLong && source.sessionId.empty()) WriteIntCell(added, sessions.GetColumn(Id), id);
+    const bool isTooLong = ReadIntCell(row, unsorted->GetColumn(Id)) <= 0;
+    if (source.sessionId.empty()) WriteIntCell(added, sessions.GetColumn(Id), isTooLong ? 0 : id);
   }
 }
 
@@ -210,18 +201,28 @@ std::string SessionSource::Describe() const {
   return text;
 }
 
+// An empty one when the table has to be made anew.
+static UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
+  const UpkeepMark mark = ReadUpkeepMark(ctx, files.GetDirectory() + sessionMarkName, markKey).value_or(UpkeepMark());
+  const bool isUsable = mark.settings == source.Describe() && HasRows(ctx, files, "sessions", mark.tableRows);
+  return isUsable ? mark : UpkeepMark();
+}
+
+uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
+  return ReadMark(ctx, files, source).covered;
+}
+
 void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
-  const std::string settings = source.Describe();
   const std::string markPath = files.GetDirectory() + sessionMarkName;
-  UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
+  UpkeepMark mark = ReadMark(ctx, files, source);
   auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
-  const bool isUsable = mark.settings == settings && mark.covered <= numRows;
+  const bool isUsable = !mark.settings.empty() && mark.covered <= numRows;
   if (isUsable && mark.covered == numRows) return;
   auto sessions = isUsable ? OpenToContinue(ctx, files, "sessions", mark.tableRows) : nullptr;
   if (!sessions) {
     DeleteFileRetry(ctx, markPath);
-    mark = {.settings = settings};
+    mark = {.settings = source.Describe()};
     sessions = NewTable(ctx, files, "sessions", sessionColumns);
   }
 
@@ -240,7 +241,8 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
     DeleteFileRetry(ctx, markPath);  // who is killed from here on leaves a table that must be made anew
     const rownum_t firstChanged = FindFirstChanged(ctx, *sessions, earliest, source.rules);
     ReadBlocks(ctx, *sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
-      for (size_t i = 0; i < count; i++, row += sessions->GetRowSize()) views.Add(ReadBack(row, *sessions, reader));
+      for (size_t i = 0; i < count; i++, row += sessions->GetRowSize())
+        views.Add(ReadBack(row, *sessions, !source.sessionId.empty()));
     });
     sessions->CutRows(ctx, firstChanged);
     WriteSessions(ctx, files, views, source, *sessions);

@@ -20,11 +20,14 @@ std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, 
   return NewLocalFileTable(ctx, files, header.get(), name);
 }
 
+bool HasRows(RunContext& ctx, DatabaseFiles& files, std::string_view name, rownum_t numRows) {
+  return Table::TableExists(ctx, files, name) && OpenLocalFileTable(ctx, files, name, true)->GetNumRows() >= numRows;
+}
+
 std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& files, std::string_view name,
                                                rownum_t numRows) {
-  if (!Table::TableExists(ctx, files, name)) return nullptr;
+  if (!HasRows(ctx, files, name, numRows)) return nullptr;
   auto table = OpenLocalFileTable(ctx, files, name, false);
-  if (table->GetNumRows() < numRows) return nullptr;
   table->CutRows(ctx, numRows);
   return table;
 }

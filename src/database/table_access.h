@@ -16,6 +16,7 @@ struct NewColumn {
 // Makes a table; an older one of that name is gone.
 std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, std::string_view name,
                                          const std::vector<NewColumn>& columns);
+bool HasRows(RunContext& ctx, DatabaseFiles& files, std::string_view name, rownum_t numRows);
 // Opens a table for going on behind its first n rows; those that follow are cut off. Null when there is no table with
 // as many rows.
 std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& files, std::string_view name,

@@ -233,8 +233,8 @@ std::vector<RowRange> DivideRows(RowRange all) {
 // Adds the totals of the rows that the table does not cover yet.
 void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable,
                 UpkeepMark& mark) {
-  auto table = mark.settings.empty() ? nullptr : OpenToContinue(ctx, files, xref.name, mark.tableRows);
-  const bool isNew = !table;
+  const bool isNew = mark.settings.empty();
+  auto table = isNew ? nullptr : OpenToContinue(ctx, files, xref.name, mark.tableRows);
   if (isNew) {
     DeleteFileRetry(ctx, files.GetDirectory() + xref.markName);
     mark = {.settings = xref.Describe()};
@@ -272,6 +272,13 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   table->Close(ctx);
 }
 
+// An empty one for a table that has to be made anew.
+UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+  const UpkeepMark mark = ReadUpkeepMark(ctx, files.GetDirectory() + xref.markName, markKey).value_or(UpkeepMark());
+  const bool isUsable = mark.settings == xref.Describe() && HasRows(ctx, files, xref.name, mark.tableRows);
+  return isUsable ? mark : UpkeepMark();
+}
+
 }  // namespace
 
 std::string XrefTable::Describe() const {
@@ -283,9 +290,9 @@ std::string XrefTable::Describe() const {
 
 void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
   const std::string markPath = files.GetDirectory() + xref.markName;
-  UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
+  UpkeepMark mark = ReadMark(ctx, files, xref);
   auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
-  if (mark.settings != xref.Describe() || mark.covered > mainTable->GetNumRows()) mark = {};
+  if (mark.covered > mainTable->GetNumRows()) mark = {};
   if (mark.settings.empty() || mark.covered < mainTable->GetNumRows()) {
     AddNewRows(ctx, files, xref, *mainTable, mark);
     WriteUpkeepMark(ctx, markPath, markKey, mark);
@@ -294,6 +301,10 @@ void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xre
     mark.tableRows = mark.mergedRows = MergeRows(ctx, files, xref);
     WriteUpkeepMark(ctx, markPath, markKey, mark);
   }
+}
+
+uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+  return ReadMark(ctx, files, xref).covered;
 }
 
 uint64_t CountXrefRows(RunContext& ctx, const DatabaseFiles& files, const XrefTable& xref) {

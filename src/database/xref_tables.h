@@ -31,5 +31,7 @@ struct XrefTable {
 };
 
 void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref);
+// The rows of the main table, from the first one on, that the next update will not read.
+uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref);
 // The number of rows, 0 for a table that does not exist.
 uint64_t CountXrefRows(RunContext& ctx, const DatabaseFiles& files, const XrefTable& xref);

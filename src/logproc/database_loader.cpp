@@ -10,13 +10,16 @@
 
 DatabaseLoader::DatabaseLoader(RunContext& ctx, Profile& itsProfile, ReadMode mode)
     : profile(itsProfile), isUpdate(mode == ReadMode::New) {
-  if (isUpdate) database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
+  if (!isUpdate) return;
+  database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
+  if (database->IsOnServer()) upload = std::make_unique<RowUpload>(ctx, *database);
 }
 
 SQLDatabase& DatabaseLoader::GetDatabase(RunContext& ctx) {
   if (!database) {
     database = SQLDatabase::Create(ctx, profile);
     follower = std::make_unique<BuildFollower>(ctx, *database);
+    if (database->IsOnServer()) upload = std::make_unique<RowUpload>(ctx, *database);
   }
   return *database;
 }
@@ -26,7 +29,8 @@ void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks,
     if (!writer && block.numEntries == 0) continue;
     if (!writer) writer = std::make_unique<RowWriter>(ctx, GetDatabase(ctx));
     writer->Add(ctx, block, packer);
-    if (follower) follower->ReachRow(writer->GetNumRows());
+    if (follower) follower->ReachRow(writer->GetNumRowsInFile());
+    if (upload) upload->ReachRow(ctx, writer->GetNumRowsInFile());
   }
 }
 
@@ -55,6 +59,7 @@ SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   if (writer) writer->Finish(ctx);
   if (follower) follower->Finish();
   SQLDatabase& finished = GetDatabase(ctx);
+  if (upload) upload->Finish(ctx, finished.GetNumRows());
   // Should the power fail soon, a new database can be built again, but the log data of an update may be gone.
   if (isUpdate) FlushChangedFiles(ctx, profile.GetMainDirectory(ctx), begin);
   SaveCollectedEntries(ctx);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "database/build_follower.h"
+#include "database/server/row_upload.h"
 #include "logproc/entry_packer.h"
 #include "logproc/row_writer.h"
 #include "logsource/log_source.h"
@@ -33,6 +34,7 @@ class DatabaseLoader {
   std::unique_ptr<SQLDatabase> database;    // null until a new one is needed
   std::unique_ptr<RowWriter> writer;        // null until there are rows
   std::unique_ptr<BuildFollower> follower;  // null for an update
+  std::unique_ptr<RowUpload> upload;        // null for own tables
   std::string collectedEntries;
 };
 

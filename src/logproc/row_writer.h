@@ -14,7 +14,8 @@ class RowWriter {
 
   // The blocks of a packer must come in their order.
   void Add(RunContext& ctx, const EntryBlock& block, size_t packer);
-  uint64_t GetNumRows() const { return extent.numRows; }
+  // Of the main table, with those that do not count yet: the rows that others can read.
+  uint64_t GetNumRowsInFile() const { return table->GetNumRowsInFile(); }
   // From now on the new rows count. The caller writes the database's info.
   void Finish(RunContext& ctx);
 

@@ -79,7 +79,7 @@ void DatabaseFiles::LimitRows(std::string_view table, uint64_t rows) {
 uint64_t DatabaseFiles::GetRowLimit(std::string_view table) const {
   std::lock_guard lock(mutex);
   auto limit = limitOfTable.find(ToLowerASCII(table));
-  return limit == limitOfTable.end() ? UINT64_MAX : limit->second;
+  return limit == limitOfTable.end() ? noLimit : limit->second;
 }
 
 ItemNums& DatabaseFiles::GetItems(RunContext& ctx, int number) {

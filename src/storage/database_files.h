@@ -40,8 +40,9 @@ class DatabaseFiles {
   // The field of exactly this name, or -1.
   int FindField(std::string_view name) const;
 
+  static constexpr uint64_t noLimit = UINT64_MAX;
   // Whoever opens this table for reading sees no more rows than these, whatever the length of its file: the others
-  // belong to a writer that is at work, or was killed.
+  // belong to a writer that is at work, or was killed. These are complete, whether or not it has saved them.
   void LimitRows(std::string_view table, uint64_t rows);
   uint64_t GetRowLimit(std::string_view table) const;
 

@@ -91,7 +91,6 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFile
     table->OpenRows(ctx);
     // The rows of a new table do not fit the header of the old one.
     if (table->directoryWatch->IsReplaced()) continue;
-    if (readOnly) table->numRows = std::min(table->numRows, database.GetRowLimit(name));
     return table;
   }
   RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
@@ -123,7 +122,12 @@ void LocalFileTable::OpenRows(RunContext& ctx) {
     mark = ReadFileIfExists(ctx, directory + savedRowsName);
   } while (dataWatch->IsReplaced());
   numRows = rowSize == 0 ? 0 : data->GetFileSize() / rowSize;
-  if (mark) numRows = std::min<rownum_t>(numRows, strtoull(mark->c_str(), nullptr, 10));
+  const rownum_t limit = readOnly ? database.GetRowLimit(name) : DatabaseFiles::noLimit;
+  if (limit != DatabaseFiles::noLimit) {
+    numRows = std::min(numRows, limit);  // who sets one knows which rows are complete, also before they are saved
+  } else if (mark) {
+    numRows = std::min<rownum_t>(numRows, strtoull(mark->c_str(), nullptr, 10));
+  }
   rowsInFile = savedRows = numRows;
   isMarked = mark.has_value();
   bounds.emplace(*this, rowSize, directory);

@@ -50,8 +50,15 @@ class LocalFileTable final : public Table {
   const char* ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const;
   // New rows, all 0. Fill them before the next ones are added.
   char* AddRows(RunContext& ctx, rownum_t count);
+  // The first rows that are in the file already, where others can read them (see DatabaseFiles::LimitRows).
+  rownum_t GetNumRowsInFile() const { return rowsInFile; }
   // Stores a set whole: values that ascend, each once. Write what it returns into the set's cell in a new row.
   uint32_t AddSet(RunContext& ctx, colnum_t col, std::span<const int32_t> values);
+
+  // The first rows, up to `end`, can be kept elsewhere. Here they become a hole in the file, which takes no room on the
+  // disk, and read as 0 until they are put back. False where the file system knows no holes; then the rows stay.
+  bool LeaveOutRows(rownum_t end) const;
+  void PutRowsBack(RunContext& ctx, rownum_t first, std::string_view rows) const;
 
   // Leaves the first rows and cuts off the others, in place: nobody may be reading these.
   void CutRows(RunContext& ctx, rownum_t count);

@@ -24,7 +24,7 @@ int64_t BuildAndCount(TestContext& test, uint64_t rowsOfStep) {
     std::string text = (row % 3 ? "/docs/" : "/other/") + std::to_string(row / 10);
     table->SetIntCell(ctx, row, page, pages.GetNumFromItem(ctx, text, true));
     table->SetIntCell(ctx, row, hits, 1);
-    if (row % 1000 == 0) follower.ReachRow(row);
+    if (row % 1000 == 0) follower.ReachRow(table->GetNumRowsInFile());
   }
   table->Close(ctx);
   database->SetExtent(ctx, {.numRows = numRows});

@@ -81,10 +81,14 @@ TEST_F(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
   EXPECT_THAT(HitsOfPages(), HasSubstr("/a/{default}, 1, 20\n"));
 }
 
-TEST_F(DatabaseTest, SaysWhichKindsOfDatabaseItCannotUseYet) {
-  for (const char* type : {"mysql", "odbc_oracle", "old"}) {
+TEST_F(DatabaseTest, SaysWhatItMissesForADatabaseServer) {
+  WriteFile("logs/access.log", Line(1, "/", 10));
+  const struct {
+    const char *type, *message;
+  } cases[] = {{"mysql", "set database.options.server.hostname"}, {"old", "Unknown database type: old"}};
+  for (const auto& [type, message] : cases) {
     EXPECT_THAT(Run({"-p", "web", "-a", "build_database", "-database.options.server.type", type}).errors,
-                HasSubstr("The database of profile 'web' is of the kind '" + std::string(type) + "'"));
+                HasSubstr(message));
   }
 }
 

@@ -113,7 +113,7 @@ rownum_t ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessi
   const rownum_t first = row;
   for (; row < table->GetNumRows() && (row == first || !Begins(row)); row++) {
     const char* cells = GetRow(row);
-    if (ReadIntCell(cells, *id) == 0) break;  // the rest of one that was too long
+    if (ReadIntCell(cells, *id) <= 0) break;  // the rest of one that was too long
     if (!passes.empty() && passes[row]) sessionPasses = true;
     if (ReadIntCell(cells, *sequence) == 0) continue;  // a reload
     session.pages.push_back(
@@ -165,7 +165,7 @@ std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDat
 
 void ChosenSessions::MarkEntries(rownum_t firstRow, std::vector<bool>& entries) const {
   for (rownum_t row = firstRow; row < table->GetNumRows() && (row == firstRow || !Begins(row)); row++) {
-    if (ReadIntCell(GetRow(row), *id) == 0) break;
+    if (ReadIntCell(GetRow(row), *id) <= 0) break;
     const rownum_t entry = ReadIntCell(GetRow(row), *loadOrder) - 1;
     if (entry < entries.size()) entries[entry] = true;
   }

@@ -1,0 +1,96 @@
+#include "database/server/row_upload.h"
+
+#include <algorithm>
+
+#include "config/process_state.h"
+#include "database/database.h"
+#include "database/server/server_main_table.h"
+#include "database/server/server_table.h"
+#include "foundation/errors.h"
+#include "foundation/run_context.h"
+#include "foundation/threads.h"
+
+RowUpload::RowUpload(RunContext& ctx, SQLDatabase& itsDatabase, uint64_t rowsAtOnce)
+    : database(itsDatabase),
+      server(database.ConnectToServer(ctx).GetServer()),
+      files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly),
+      rowsAtOnce(rowsAtOnce),
+      nextRow(PrepareServerMainTable(ctx, database)) {}
+
+RowUpload::~RowUpload() {
+  {
+    std::lock_guard lock(mutex);
+    nextRow = numRows;  // nobody waits for what is left
+  }
+  Stop();
+}
+
+void RowUpload::ReachRow(RunContext& ctx, uint64_t row) {
+  std::lock_guard lock(mutex);
+  if (error) std::rethrow_exception(error);
+  numRows = row;
+  files.LimitRows("main_table", numRows);
+  if (numRows < nextRow + rowsAtOnce) return;
+  if (threads.empty()) {
+    // More than these wait for each other inside the server.
+    const size_t count = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 4u);
+    while (threads.size() < count) threads.push_back(StartThread(ctx, [this] { Work(); }));
+  }
+  wake.notify_all();
+}
+
+void RowUpload::Stop() {
+  {
+    std::lock_guard lock(mutex);
+    isOver = true;
+    wake.notify_all();
+  }
+  for (std::thread& thread : threads) {
+    if (thread.joinable()) thread.join();
+  }
+  threads.clear();
+}
+
+void RowUpload::Finish(RunContext& ctx, uint64_t allRows) {
+  ReachRow(ctx, allRows);
+  Stop();
+  if (error) std::rethrow_exception(error);
+  while (std::optional<RowRange> rows = WaitForRows()) SendRows(ctx, database.ConnectToServer(ctx), *rows);
+  database.SetRowsOnServer(ctx, allRows);
+}
+
+// The next rows for one connection; nothing when there will be none.
+std::optional<RowRange> RowUpload::WaitForRows() {
+  std::unique_lock lock(mutex);
+  wake.wait(lock, [&] { return isOver || error || numRows >= nextRow + rowsAtOnce; });
+  if (error || nextRow >= numRows) return std::nullopt;
+  const RowRange rows{nextRow, std::min(nextRow + rowsAtOnce, numRows)};
+  nextRow = rows.end;
+  return rows;
+}
+
+void RowUpload::Work() {
+  ProcessState state;
+  RunContext ctx(state);
+  try {
+    TranslateExceptions(ctx, [&] {
+      state.SetUpRoot(ctx);
+      auto connection = SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase);
+      while (std::optional<RowRange> rows = WaitForRows()) SendRows(ctx, *connection, *rows);
+    });
+  } catch (...) {
+    std::lock_guard lock(mutex);
+    if (!error) error = std::current_exception();
+    wake.notify_all();
+  }
+}
+
+// In one transaction: should this process be killed, nothing of it reaches the table later.
+void RowUpload::SendRows(RunContext& ctx, SQLConnection& connection, RowRange rows) {
+  auto table = OpenLocalFileTable(ctx, files, "main_table", true);
+  connection.Run("start transaction");
+  auto loader = SQLTableLoader::New(ctx, connection, "main_table", GetServerColumns(*table));
+  ::SendRows(ctx, *table, rows, *loader);
+  loader->Finish();
+  connection.Run("commit");
+}

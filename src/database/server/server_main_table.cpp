@@ -1,0 +1,79 @@
+#include "database/server/server_main_table.h"
+
+#include <algorithm>
+
+#include "config/node_access.h"
+#include "database/database.h"
+#include "database/parallel_jobs.h"
+#include "database/server/server_table.h"
+#include "database/server/server_tables.h"
+#include "foundation/errors.h"
+
+namespace {
+
+[[noreturn]] void RaiseRowsMissing(RunContext& ctx, const SQLConnection& server) {
+  RaiseMessage(ctx, "$lang_messages.ERROR_SQL_ROWS_MISSING",
+               {server.GetServer().GetName(), server.GetServer().GetFullTableName("main_table")});
+}
+
+void FetchRange(RunContext& ctx, SQLConnection& server, LocalFileTable& table, RowRange range) {
+  const std::vector<SQLColumn> columns = GetServerColumns(table);
+  std::string statement = "select ";
+  for (const SQLColumn& column : columns) {
+    statement += (&column == &columns[0] ? "" : ", ") + QuoteName(ctx, server.GetServer().type, column.name);
+  }
+  statement += " from " + server.GetTableName("main_table") + " where loadorder > " + std::to_string(range.first) +
+               " and loadorder <= " + std::to_string(range.end) + " order by loadorder";
+  auto result = server.Query(statement);
+
+  constexpr rownum_t rowsAtOnce = 8192;
+  std::vector<char> rows;
+  for (rownum_t first = range.first; first < range.end; first += rowsAtOnce) {
+    const rownum_t count = std::min(rowsAtOnce, range.end - first);
+    rows.assign(count * table.GetRowSize(), 0);
+    for (rownum_t i = 0; i < count; i++) {
+      if (!result->FetchNextRow() || result->GetInt(0) != static_cast<int64_t>(first + i + 1)) {
+        RaiseRowsMissing(ctx, server);
+      }
+      ReadServerRow(*result, table, rows.data() + i * table.GetRowSize());
+    }
+    table.PutRowsBack(ctx, first, {rows.data(), rows.size()});
+  }
+}
+
+}  // namespace
+
+void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows) {
+  auto result = server.Query("select min(loadorder), max(loadorder) from " + server.GetTableName("main_table"));
+  const bool hasAll =
+      result->FetchNextRow() && result->GetInt(0) == 1 && result->GetInt(1) >= static_cast<int64_t>(numRows);
+  if (numRows > 0 && !hasAll) RaiseRowsMissing(ctx, server);
+}
+
+uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
+  SQLConnection& server = database.ConnectToServer(ctx);
+  ClaimServerTables(ctx, database.GetProfile());
+  const uint64_t numRows = database.GetRowsOnServer(ctx);
+  if (numRows > 0) {
+    CheckServerRows(ctx, server, numRows);
+    server.Run("delete from " + server.GetTableName("main_table") + " where loadorder > " + std::to_string(numRows));
+  } else {
+    server.DropTableIfExists("main_table");
+    const std::vector<SQLColumn> columns = GetServerColumns(*database.OpenMainTable(ctx));
+    server.Run(MakeCreateTableStatement(ctx, server.GetServer(), "main_table", columns, true));
+  }
+  return numRows;
+}
+
+void FetchRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange range) {
+  constexpr rownum_t manyRows = 200'000;
+  if (range.end - range.first <= manyRows) return FetchRange(ctx, server, mainTable, range);
+  std::vector<Job> jobs;
+  for (rownum_t first = range.first; first < range.end; first += manyRows) {
+    jobs.push_back([&, first](RunContext& ctx) {
+      auto connection = SQLConnection::Connect(ctx, server.GetServer(), SQLConnection::ExistingDatabase);
+      FetchRange(ctx, *connection, mainTable, {first, std::min(first + manyRows, range.end)});
+    });
+  }
+  RunJobs(ctx, jobs);
+}

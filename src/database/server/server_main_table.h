@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+#include "tables/row_ranges.h"
+
+class LocalFileTable;
+class RunContext;
+class SQLConnection;
+class SQLDatabase;
+
+// The main table of a profile whose log entries lie on a database server. There it has the columns of main_table.h, and
+// loadorder as its key. Items stand in it by their numbers.
+
+// Before rows are added: deletes what was left behind those that count, or makes the table anew when none do. Returns
+// how many rows the server has. Raises when some of them are gone.
+uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database);
+
+// Raises when the server lacks rows that only it should have.
+void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows);
+
+// Puts rows from the server back into the table here.
+void FetchRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+
+class Profile;
+class RunContext;
+class SQLDatabase;
+
+// The tables that a profile with its log entries on a database server has there: main_table (see server_main_table.h),
+// and beside it, for other programs, what the tables here know:
+//
+//   <field>itemnum          itemnum, <field>             the texts of the items, cut at "sql_field_length" characters
+//   <field>subitem          superitem, subitem           see hierarchies.h
+//   <field>bottomlevelitem  superitem, bottomlevelitem
+//   sessions                                             see session_table.h
+//
+// Each notes up to where it has come. What a killed run left behind that is deleted before the table goes on.
+
+// Brings all of them up to date, and the derived tables here before that. Then the rows of the main table take no room
+// here any more. Does nothing for own tables. The caller has the write lock, and has written the database's info.
+void UpdateServerTables(RunContext& ctx, SQLDatabase& database);
+// Makes the tables of items, or sessions, anew at the next update.
+void ForgetServerTables(RunContext& ctx, SQLDatabase& database);
+
+// Raises when a server that the profile names has tables of others in the place of these.
+void CheckServerIsFree(RunContext& ctx, Profile& profile);
+// The same, before the first one is made. From then on they belong to the profile's database.
+void ClaimServerTables(RunContext& ctx, Profile& profile);
+// Deletes those that do.
+void DropServerTables(RunContext& ctx, Profile& profile);
