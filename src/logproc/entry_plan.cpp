@@ -16,6 +16,7 @@ FilterEffects FindEffects(RunContext& ctx, Profile& profile, const LineLayout& l
   auto add = [&](ConfigNode* script) {
     FilterEffects effects = FindFilterEffects(ctx, profile, script);
     all.areKnown = all.areKnown && effects.areKnown;
+    all.readsLine = all.readsLine || effects.readsLine;
     all.fieldsRead.insert(all.fieldsRead.end(), effects.fieldsRead.begin(), effects.fieldsRead.end());
     all.fieldsSet.insert(all.fieldsSet.end(), effects.fieldsSet.begin(), effects.fieldsSet.end());
   };

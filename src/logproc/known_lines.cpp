@@ -51,7 +51,8 @@ std::optional<size_t> KnownLines::FindSource(const LineLayout& layout, int logFi
 bool KnownLines::FindParts(const LineLayout& layout, const EntryPlan& plan) {
   const LogFieldNumbers& numbers = layout.numbers;
   const std::vector<int>& fieldsSet = plan.filters.fieldsSet;
-  if (!plan.linesAreIndependent || layout.preprocessor.Get() || layout.format == LineFormat::Script)
+  if (!plan.linesAreIndependent || plan.filters.readsLine || layout.preprocessor.Get() ||
+      layout.format == LineFormat::Script)
     return false;
   for (int field : {numbers.dateTime, numbers.date, numbers.time}) {
     if (field != -1 && Contains(fieldsSet, field)) return false;

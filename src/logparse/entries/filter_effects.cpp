@@ -1,6 +1,7 @@
 #include "logparse/entries/filter_effects.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -65,12 +66,21 @@ constexpr std::string_view plainOperations[] = {
 };
 static_assert(std::ranges::is_sorted(plainOperations));
 
-// Whether a regular expression has matched when the condition holds.
-bool ImpliesMatch(const ParseNode& condition) {
+// Whether a regular expression has matched when the condition has this outcome.
+bool ImpliesMatch(const ParseNode& condition, bool outcome) {
   if (condition.IsConstant()) return false;
-  if (condition.KindName() == "matches_regular_expression") return true;
-  return condition.KindName() == "and" &&
-         std::ranges::any_of(condition.arguments, [](const ParseNode* part) { return ImpliesMatch(*part); });
+  const std::string_view kind = condition.KindName();
+  if (kind == "matches_regular_expression") return outcome;
+  if (kind == "not") return ImpliesMatch(*condition.arguments[0], !outcome);
+  return kind == (outcome ? "and" : "or") &&
+         std::ranges::any_of(condition.arguments, [&](const ParseNode* part) { return ImpliesMatch(*part, outcome); });
+}
+
+// Whether the argument of an operation is only evaluated when the first one has an outcome, and which.
+std::optional<bool> GetNeededOutcome(std::string_view operation, size_t argument) {
+  if (operation == "if" && argument > 0) return argument == 1;
+  if ((operation == "and" || operation == "or") && argument > 0) return operation == "and";
+  return {};
 }
 
 class EffectFinder {
@@ -82,6 +92,10 @@ class EffectFinder {
   void Visit(const ParseNode& node, bool hasMatch) {
     if (node.IsConstant()) return;
     std::string_view kind = node.KindName();
+    if (kind == "current_log_line") {
+      effects.readsLine = true;
+      return;
+    }
     if (kind == "get_log_field") return AddField(node, effects.fieldsRead);
     if (kind == "set_log_field") {
       AddField(node, effects.fieldsSet);
@@ -99,11 +113,9 @@ class EffectFinder {
     bool isKnown = kind == "numerical_variable_value" ? hasMatch : std::ranges::binary_search(plainOperations, kind);
     effects.areKnown = effects.areKnown && isKnown;
 
-    bool first = true;
-    for (const ParseNode* argument : node.arguments) {
-      bool isBehindCondition = !first && (kind == "and" || (kind == "if" && argument == node.arguments[1]));
-      Visit(*argument, hasMatch || (isBehindCondition && ImpliesMatch(*node.arguments[0])));
-      first = false;
+    for (size_t i = 0; i < node.arguments.size(); i++) {
+      const std::optional<bool> outcome = GetNeededOutcome(kind, i);
+      Visit(*node.arguments[i], hasMatch || (outcome && ImpliesMatch(*node.arguments[0], *outcome)));
     }
   }
 

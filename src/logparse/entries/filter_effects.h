@@ -9,8 +9,9 @@ class RunContext;
 // What a script does to the log entry that it runs on.
 struct FilterEffects {
   // False for a script that may do anything else: act outside, or remember something from line to line. What a known
-  // one does follows from the fields that it reads.
+  // one does follows from what it reads: the fields, and perhaps the line as a whole.
   bool areKnown = true;
+  bool readsLine = false;
   // Log fields, by their numbers.
   std::vector<int> fieldsRead;
   std::vector<int> fieldsSet;
