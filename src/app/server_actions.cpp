@@ -1,6 +1,23 @@
+#include <string>
+
 #include "app/actions.h"
+#include "foundation/errors.h"
+#include "foundation/run_context.h"
+#include "foundation/standard_output.h"
+#include "logproc/parsing_servers/parsing_server.h"
 #include "web/run_web_server.h"
+
+static void StartParsingServerAction(RunContext& ctx) {
+  ParsingServer server(ctx);
+  const SocketAddress address = server.GetAddress();
+  *ctx.outputStream << GetMessageText(ctx, "$lang_messages.MSG_PARSING_SERVER_LISTENS",
+                                      {address.host, std::to_string(address.port)})
+                    << std::endl;
+  FlushStandardOutput(ctx);
+  server.Run();
+}
 
 static const ActionFamily actions({
     {"web_server", "", RunWebServer},
+    {"start_parsing_server", "sps", StartParsingServerAction},
 });

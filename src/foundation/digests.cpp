@@ -2,6 +2,7 @@
 
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
+#include <openssl/hmac.h>
 #include <openssl/rand.h>
 
 #include <memory>
@@ -20,15 +21,11 @@ constexpr size_t hashLength = 32;
 std::string Scrypt(std::string_view password, std::string_view salt) {
   constexpr uint64_t cost = 16'384, blockSize = 8, parallel = 1, memoryLimit = 64 << 20;
   std::string hash(hashLength, '\0');
-  const int isDone = EVP_PBE_scrypt(
-      password.data(), password.size(), reinterpret_cast<const unsigned char*>(salt.data()), salt.size(), cost,
-      blockSize, parallel, memoryLimit, reinterpret_cast<unsigned char*>(hash.data()), hash.size());
+  const int isDone = EVP_PBE_scrypt(password.data(), password.size(),
+                                    reinterpret_cast<const unsigned char*>(salt.data()), salt.size(), cost, blockSize,
+                                    parallel, memoryLimit, reinterpret_cast<unsigned char*>(hash.data()), hash.size());
   if (isDone != 1) throw std::bad_alloc();  // a hash of zeros would fit other passwords, too
   return hash;
-}
-
-bool EqualInConstantTime(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
 }
 
 }  // namespace
@@ -78,4 +75,16 @@ bool IsPasswordOfHash(std::string_view password, std::string_view hash) {
   return divider != hash.npos && FromHexadecimal(hash.substr(0, divider), salt) &&
          FromHexadecimal(hash.substr(divider + 1), expected) && expected.size() == hashLength &&
          EqualInConstantTime(Scrypt(password, salt), expected);
+}
+
+std::string SignWithKey(std::string_view key, std::string_view text) {
+  unsigned char signature[EVP_MAX_MD_SIZE];
+  unsigned length = 0;
+  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), reinterpret_cast<const unsigned char*>(text.data()),
+       text.size(), signature, &length);
+  return ToHexadecimal({reinterpret_cast<const char*>(signature), length});
+}
+
+bool EqualInConstantTime(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
 }

@@ -19,3 +19,8 @@ std::string MakeRandomBytes(RunContext& ctx, size_t n);
 sstring HashPassword(RunContext& ctx, std::string_view password);
 // Also knows the MD5 digests that older installations stored.
 bool IsPasswordOfHash(std::string_view password, std::string_view hash);
+
+// What only those who have the key can compute from the text, in hexadecimal digits. It tells nothing about the key.
+std::string SignWithKey(std::string_view key, std::string_view text);
+// In a time that does not tell how much of them is equal.
+bool EqualInConstantTime(std::string_view a, std::string_view b);

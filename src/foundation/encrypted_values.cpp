@@ -2,13 +2,13 @@
 
 #include <fcntl.h>
 #include <openssl/evp.h>
-#include <openssl/hmac.h>
 #include <openssl/rand.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <memory>
 
+#include "foundation/digests.h"
 #include "foundation/errors.h"
 #include "foundation/file_replacement.h"
 #include "foundation/files.h"
@@ -105,11 +105,5 @@ sstring DecryptIfEncrypted(RunContext& ctx, std::string_view text) {
 }
 
 std::string SignText(RunContext& ctx, std::string_view text) {
-  const std::string key = ReadKey(ctx);
-  std::string signature(EVP_MAX_MD_SIZE, '\0');
-  unsigned length = 0;
-  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), reinterpret_cast<const unsigned char*>(text.data()),
-       text.size(), Bytes(signature), &length);
-  signature.resize(length);
-  return ToHexadecimal(signature);
+  return SignWithKey(ReadKey(ctx), text);
 }

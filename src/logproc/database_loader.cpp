@@ -74,8 +74,8 @@ void LoadingPacker::ReachSafePoint(RunContext& ctx) {
 }
 
 LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, ReadMode mode) {
-  if (size_t count = ParserPool::GetUsefulSize(ctx, profile)) {
-    ParserPool pool(ctx, profile, loader, count);
+  if (std::vector<ParsingPlace> places = ChooseDistributedParsing(ctx, profile); !places.empty()) {
+    ParserPool pool(ctx, profile, loader, std::move(places));
     return ReadAllLogSources(ctx, profile, pool, mode);
   }
   LoadingPacker packer(loader);

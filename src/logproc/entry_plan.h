@@ -11,6 +11,7 @@ struct LineLayout;
 // from each: the file type from the page, browser and operating system from the user agent. So a text is worked out
 // once, and each line that has it again only refers to it.
 struct EntryPlan {
+  EntryPlan() = default;
   EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout);
 
   struct Text {
@@ -28,7 +29,7 @@ struct EntryPlan {
 
   FilterEffects filters;  // of all filters together
   // Whether this is all that decides about an entry: then its line may be read by itself, at any time.
-  bool linesAreIndependent;
+  bool linesAreIndependent = false;
 
   static constexpr size_t lengthUpToHour = 14;  // of "dd/Mmm/yyyy hh:mm:ss"
 };

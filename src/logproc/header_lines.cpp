@@ -16,6 +16,20 @@ static Regexp CompileOption(RunContext& ctx, const Profile& profile, const char*
   return expression.empty() ? Regexp() : CompileRegexp(ctx, expression);
 }
 
+// The date in "--- Wednesday 03/01/24 ---"; empty where the line is no such one.
+static std::string_view FindDashedDate(std::string_view line) {
+  bool dashed = line.size() >= 23 && line.starts_with("--- ") && line.ends_with(" ---") &&
+                std::all_of(line.begin() + 4, line.begin() + 10, [](unsigned char c) { return std::isalpha(c); });
+  size_t blank = dashed ? line.find(' ', 8) : std::string_view::npos;
+  return blank == std::string_view::npos ? "" : line.substr(blank + 1, 8);
+}
+
+bool ConcernsLinesBehind(std::string_view line, bool readsFormat) {
+  if (line.starts_with('-')) return !FindDashedDate(line).empty();
+  return readsFormat &&
+         (FindFormatLineKind(line, false) || line.starts_with("#Date: ") || line.starts_with("#Start-Date:\t"));
+}
+
 HeaderLines::HeaderLines(RunContext& ctx, LogEntries& entries)
     : ctx(ctx), entries(entries), options(entries.GetProfile().Prepared<LogOptions>(ctx)) {
   const Profile& profile = entries.GetProfile();
@@ -39,14 +53,10 @@ void HeaderLines::DeriveFields(std::string_view line, const char* kind) {
   DeriveFormatFromFieldsLine(fields, lastHeader, kind, !entries.GetGlobalDate().empty());
 }
 
-// "--- Wednesday 03/01/24 ---"
 bool HeaderLines::ReadDashedDate(std::string_view line) {
-  bool dashed = line.size() >= 23 && line.starts_with("--- ") && line.ends_with(" ---") &&
-                std::all_of(line.begin() + 4, line.begin() + 10, [](unsigned char c) { return std::isalpha(c); });
-  size_t blank = dashed ? line.find(' ', 8) : std::string_view::npos;
-  if (blank == std::string_view::npos) return false;
-  entries.SetGlobalDate(line.substr(blank + 1, 8));
-  return true;
+  const std::string_view date = FindDashedDate(line);
+  if (!date.empty()) entries.SetGlobalDate(date);
+  return !date.empty();
 }
 
 bool HeaderLines::MatchGlobalDateLine(std::string_view line) {

@@ -11,6 +11,10 @@ class Profile;
 class RunContext;
 struct LogOptions;
 
+// Whether the line tells something about those behind it: their columns or their date. `readsFormat`: the profile wants
+// to know of header lines.
+bool ConcernsLinesBehind(std::string_view line, bool readsFormat);
+
 // Lines that tell about the log and are no entries: names of the columns, the date of the lines that follow, comments.
 class HeaderLines {
  public:

@@ -1,85 +1,37 @@
 #include "logproc/parser_pool.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 
-#include "config/cfg_reader.h"
-#include "config/cfg_writer.h"
-#include "config/node_access.h"
 #include "config/process_state.h"
 #include "fields/profile.h"
-#include "foundation/debug_output.h"
 #include "foundation/errors.h"
-#include "foundation/installation.h"
-#include "foundation/system_facts.h"
 #include "foundation/threads.h"
 #include "logparse/entries/line_layout.h"
 #include "logparse/entries/log_options.h"
 #include "logproc/database_loader.h"
-#include "logproc/entry_plan.h"
+#include "logproc/header_lines.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 
-namespace {
-
-// More are not faster: by then one thread has all it can do to store what they make.
-constexpr size_t mostParsers = 7;
-
-bool HasScript(RunContext& ctx, const Profile& profile, const char* path) {
-  return !OptionText(ctx, profile.GetNode(), path).empty();
-}
-
-// Whether each line says by itself what becomes of it, but for the header lines that begin with "#".
-bool AreLinesIndependent(RunContext& ctx, Profile& profile) {
-  for (const char* script :
-       {"log.filter_initialization", "log.filter_initialization_syslog", "log.filter_finalization"}) {
-    if (HasScript(ctx, profile, script)) return false;
-  }
-  const LogFormatOptions& format = profile.Prepared<LogOptions>(ctx).format;
-  bool joinsLines = format.allowNewlinesInsideQuotes || !format.ignoreNewlinesAfterLogLineRegexp.empty();
-  bool hasDatesBetweenLines = !profile.GetOption(ctx, "log.format.global_date_regular_expression").empty();
-  bool isCsv = EqualsIgnoreCase(profile.GetOption(ctx, "log.miscellaneous.log_data_type"), "csv");
-  bool isWatched = ctx.processState.volatileNode->FindSubnode(ctx, "exit_at_line_number");
-  for (char category : {'f', 'l', 'p', 'v'}) isWatched = isWatched || IsDebugOn(ctx, category);
-  if (joinsLines || hasDatesBetweenLines || isCsv || isWatched) return false;
-  return EntryPlan(ctx, profile, *GetLineLayout(ctx, profile)).linesAreIndependent;
-}
-
-size_t GetNumberOfThreads(RunContext& ctx, const Profile& profile) {
-  std::string_view method = profile.GetOption(ctx, "log.processing.distributed.method", "auto");
-  if (method == "one_processor" || method == "1") return 1;
-  if (method == "some_processors")
-    return std::max(profile.GetOptionInt(ctx, "log.processing.distributed.number_of_servers", 1), 1);
-  if (method != "auto" && method != "all_processors" && method != "listed_servers")
-    RaiseText(ctx, "The option 'log.processing.distributed.method' cannot be '" + std::string(method) +
-                       "': choose auto, one_processor, some_processors or all_processors");
-  return GetProcessorCount();
-}
-
 // The place behind the last line end. A CR may be half of one.
-size_t FindEndOfLines(const std::vector<char>& text, size_t size) {
+static size_t FindEndOfLines(const std::vector<char>& text, size_t size) {
   if (const void* end = memrchr(text.data(), '\n', size)) return static_cast<const char*>(end) - text.data() + 1;
   const void* end = size > 0 ? memrchr(text.data(), '\r', size - 1) : nullptr;
   return end ? static_cast<const char*>(end) - text.data() + 1 : 0;
 }
 
-}  // namespace
-
-size_t ParserPool::GetUsefulSize(RunContext& ctx, Profile& profile) {
-  size_t threads = processSwitches.singleThreaded ? 1 : GetNumberOfThreads(ctx, profile);
-  if (threads < 2 || !AreLinesIndependent(ctx, profile)) return 0;
-  return std::min(threads - 1, mostParsers);
-}
-
-ParserPool::ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader, size_t size)
+ParserPool::ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
     : ctx(ctx),
       loader(loader),
-      profileName(profile.GetName()),
-      profileText(ToConfigText(ctx, profile.GetNode())),
-      languageName(ctx.processState.currentLanguage->GetName()),
-      mayHaveHeaders(!profile.Prepared<LogOptions>(ctx).format.ignoreFormatLines) {
-  for (size_t parser = 0; parser < size; parser++)
-    threads.push_back(StartThread(ctx, [this, parser] { Parse(parser); }));
+      places(std::move(itsPlaces)),
+      settings(DescribeRun(ctx, profile)),
+      readsFormat(!profile.Prepared<LogOptions>(ctx).format.ignoreFormatLines),
+      mayHaveHeaders(!GetLineLayout(ctx, profile)->preprocessor.Get()) {
+  if (std::ranges::any_of(places, &ParsingPlace::IsServer)) feederSettings.emplace(ctx, profile);
+  for (size_t parser = 0; parser < places.size(); parser++)
+    threads.push_back(StartThread(ctx, [this, parser] { Work(parser); }));
 }
 
 ParserPool::~ParserPool() {
@@ -93,19 +45,33 @@ ParserPool::~ParserPool() {
 }
 
 void ParserPool::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
-  file = std::make_shared<LogFile>(std::string(pathname), std::string(skippedBeginning));
+  file = std::make_shared<ParsedFile>(std::string(pathname), std::string(skippedBeginning));
 }
 
-// What a header line says holds for all blocks behind it.
+// What a header line says holds for all blocks behind it, until one that begins with the same word comes.
 void ParserPool::NoteHeaders(std::string_view lines) {
+  const char lineEnd = Contains(lines, '\n') ? '\n' : '\r';
   std::string headers;
-  for (size_t at = lines.find('#'); at != lines.npos; at = lines.find('#', at + 1)) {
-    if (at > 0 && lines[at - 1] != '\n' && lines[at - 1] != '\r') continue;
-    size_t end = std::min(lines.find('\n', at), lines.size());
-    headers.append(lines, at, end - at).append("\n");
-    at = end;
+  while (!lines.empty()) {
+    const size_t end = std::min(lines.find(lineEnd), lines.size());
+    std::string_view line = lines.substr(0, end);
+    lines.remove_prefix(std::min(end + 1, lines.size()));
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (!ConcernsLinesBehind(line, readsFormat)) continue;
+    if (headers.empty()) headers = file->headers;
+    const std::string_view word = line.substr(0, std::min(line.find_first_of(" \t:"), line.size() - 1) + 1);
+    for (size_t at = 0; at < headers.size();) {
+      const size_t next = headers.find('\n', at) + 1;
+      if (std::string_view(headers).substr(at).starts_with(word)) {
+        headers.erase(at, next - at);
+      } else {
+        at = next;
+      }
+    }
+    headers.append(line).append("\n");
   }
-  if (!headers.empty()) file = std::make_shared<LogFile>(file->pathname, file->headers + headers);
+  if (!headers.empty() && headers != file->headers)
+    file = std::make_shared<ParsedFile>(file->pathname, std::move(headers));
 }
 
 size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
@@ -133,7 +99,8 @@ size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
 
 // Stores the entries of the first block, when it has been parsed.
 void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
-  parsed.wait(lock, [this] { return blocks.front()->isParsed || error; });
+  const auto isReady = [this] { return blocks.front()->isParsed || error; };
+  while (!parsed.wait_for(lock, std::chrono::milliseconds(200), isReady)) StopIfCancelled(ctx);
   if (error) std::rethrow_exception(error);
   std::shared_ptr<Block> block = std::move(blocks.front());
   blocks.pop_front();
@@ -144,8 +111,20 @@ void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
   lock.lock();
 }
 
+// One line each, as soon as nothing else is at work in this thread.
+void ParserPool::ReportFailedServers() {
+  std::vector<FailedServer> failed;
+  {
+    std::lock_guard lock(mutex);
+    failed.swap(failedServers);
+  }
+  for (const FailedServer& server : failed)
+    ReportWarning(ctx, "$lang_messages.MSG_PARSING_SERVER_FAILED", {server.address, server.reason});
+}
+
 void ParserPool::ReachSafePoint() {
   StopIfCancelled(ctx);
+  ReportFailedServers();
   std::unique_lock lock(mutex);
   const size_t mostBlocks = 3 * threads.size();
   while (!blocks.empty() && (blocks.front()->isParsed || blocks.size() > mostBlocks)) StoreFirstBlock(lock);
@@ -154,6 +133,8 @@ void ParserPool::ReachSafePoint() {
 LineCounts ParserPool::FinishLogProcessing() {
   std::unique_lock lock(mutex);
   while (!blocks.empty()) StoreFirstBlock(lock);
+  lock.unlock();
+  ReportFailedServers();
   return counts;
 }
 
@@ -166,33 +147,47 @@ std::shared_ptr<ParserPool::Block> ParserPool::TakeBlock() {
   return block;
 }
 
-void ParserPool::Parse(size_t parser) {
+void ParserPool::HandBack(std::shared_ptr<Block> block, size_t parser) {
+  block->parser = parser;
+  std::lock_guard lock(mutex);
+  freeTexts.push_back(std::move(block->text));
+  block->isParsed = true;
+  if (block == blocks.front()) parsed.notify_one();
+}
+
+// Gives blocks to a server while it works. Returns the one that it did not parse, and nothing when all are done.
+std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t parser) {
+  const ParsingPlace& server = places[parser];
+  std::shared_ptr<Block> block;
+  try {
+    RemoteParser remote(own, server, *feederSettings, [this] {
+      if (isEnding) throw EndOfRun();
+    });
+    while ((block = TakeBlock())) {
+      remote.Parse(*block);
+      HandBack(std::move(block), parser);
+    }
+    return nullptr;
+  } catch (const Error& failure) {
+    std::lock_guard lock(mutex);
+    failedServers.push_back({server.host + ":" + std::to_string(server.port), failure.message});
+  }
+  return block ? block : TakeBlock();
+}
+
+void ParserPool::Work(size_t parser) {
   ProcessState state;
   RunContext own(state);
   try {
     TranslateExceptions(own, [&] {
       state.SetUpRoot(own);
-      state.currentLanguage = state.language->GetSubnodeByPath(own, languageName, IfMissing::Raise);
-      state.profile = state.profiles->GetSubnodeByPath(own, profileName, IfMissing::Create);
-      state.profile->DeleteAllSubnodes(own);
-      ReadConfigFromString(own, state.profile, profileText, profileName);
-
-      EntryPacker packer;
-      LogRun run(own, GetCurrentProfile(own), packer);
-      std::shared_ptr<const LogFile> file;
-      while (std::shared_ptr<Block> block = TakeBlock()) {
-        if (file != block->file) {
-          file = block->file;
-          run.BeginLogFile(file->pathname, file->headers);
-        }
-        run.HandleText(block->text, block->size, true);
-        block->entries = packer.TakeBlocks();
-        block->counts = run.TakeCounts();
-        block->parser = parser;
-        std::lock_guard lock(mutex);
-        freeTexts.push_back(std::move(block->text));
-        block->isParsed = true;
-        if (block == blocks.front()) parsed.notify_one();
+      std::shared_ptr<Block> block;
+      if (places[parser].IsServer() && !(block = UseServer(own, parser))) return;
+      LocalParser local(own, LoadProfile(own, settings));
+      if (!block) block = TakeBlock();
+      for (; block; block = TakeBlock()) {
+        local.Parse(*block);
+        HandBack(std::move(block), parser);
       }
     });
   } catch (...) {

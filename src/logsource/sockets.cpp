@@ -277,6 +277,31 @@ int ConnectDescriptor(const std::string& host, uint16_t port, bool datagrams, st
   return descriptor;
 }
 
+int ListenDescriptor(const std::string& host, uint16_t port, std::string& reason) {
+  addrinfo wanted{};
+  wanted.ai_family = AF_INET;
+  wanted.ai_socktype = SOCK_STREAM;
+  wanted.ai_flags = AI_PASSIVE;
+  addrinfo* address = nullptr;
+  if (int error = getaddrinfo(host.empty() ? nullptr : host.c_str(), std::to_string(port).c_str(), &wanted, &address)) {
+    reason = gai_strerror(error);
+    errno = 0;
+    return -1;
+  }
+  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  const int reuse = 1;
+  setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
+  const bool listens =
+      bind(descriptor, address->ai_addr, address->ai_addrlen) == 0 && listen(descriptor, SOMAXCONN) == 0;
+  const int error = errno;
+  freeaddrinfo(address);
+  if (listens) return descriptor;
+  reason = SystemErrorText(error);
+  if (descriptor >= 0) close(descriptor);
+  errno = error;
+  return -1;
+}
+
 bool WaitForInput(int descriptor, const Patience& patience) {
   return WaitForEvents(descriptor, POLLIN, GetDeadline(patience), patience.whenIdle);
 }

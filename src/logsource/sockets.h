@@ -91,6 +91,9 @@ std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& 
 // The same below PISocket, also for datagrams: a non-blocking descriptor, or -1 and the reason.
 int ConnectDescriptor(const std::string& host, uint16_t port, bool datagrams, std::string& reason,
                       const Patience& patience = {});
+// Waits for connections to an address of this machine, or to all of them when the host is empty. A non-blocking
+// descriptor, or -1 and the reason; errno is EADDRINUSE when another program has the port, and 0 for an unknown host.
+int ListenDescriptor(const std::string& host, uint16_t port, std::string& reason);
 // The end of a connection as numbers, such as "192.0.2.5" and 21.
 struct SocketAddress {
   std::string host;

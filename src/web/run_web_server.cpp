@@ -1,12 +1,9 @@
 #include "web/run_web_server.h"
 
-#include <netdb.h>
-#include <netinet/in.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <signal.h>
 #include <sys/prctl.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -24,6 +21,7 @@
 #include "foundation/standard_output.h"
 #include "foundation/system_facts.h"
 #include "logsource/host_names.h"
+#include "logsource/sockets.h"
 #include "script/interp/evaluate.h"
 #include "tasks/error_report.h"
 #include "tasks/task_log.h"
@@ -42,44 +40,18 @@ uint16_t ChoosePort(RunContext& ctx) {
   return static_cast<uint16_t>(port);
 }
 
-// Returns 0 or an error number.
-int BindAndListen(int descriptor, const addrinfo& address) {
-  const int reuse = 1;
-  setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
-  const bool listens = bind(descriptor, address.ai_addr, address.ai_addrlen) == 0 && listen(descriptor, SOMAXCONN) == 0;
-  return listens ? 0 : errno;
-}
-
 // The server that has just been stopped may still hold the port: three attempts, a second apart.
 int OpenListeningSocket(RunContext& ctx, const std::string& host, uint16_t port) {
-  addrinfo wanted = {};
-  wanted.ai_family = AF_INET;
-  wanted.ai_socktype = SOCK_STREAM;
-  wanted.ai_flags = AI_PASSIVE;
-  addrinfo* found = nullptr;
-  if (getaddrinfo(host.empty() ? nullptr : host.c_str(), std::to_string(port).c_str(), &wanted, &found) != 0) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_RESOLVING_HOSTNAME2", {host});
-  }
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> address(found, freeaddrinfo);
-
-  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  int error = descriptor < 0 ? errno : BindAndListen(descriptor, *address);
-  for (int i = 0; i < 2 && error == EADDRINUSE; i++) {
+  std::string reason;
+  int descriptor = ListenDescriptor(host, port, reason);
+  for (int i = 0; i < 2 && descriptor < 0 && errno == EADDRINUSE; i++) {
     SleepMilliseconds(1000);
-    error = BindAndListen(descriptor, *address);
+    descriptor = ListenDescriptor(host, port, reason);
   }
-  if (error == 0) return descriptor;
-  close(descriptor);
+  if (descriptor >= 0) return descriptor;
+  if (errno == 0) RaiseMessage(ctx, "$lang_messages.ERROR_RESOLVING_HOSTNAME2", {host});
   RaiseMessage(ctx, "$lang_messages.ERROR_STARTING_SERVER",
-               {std::to_string(port), host.empty() ? "this machine" : host, SystemErrorText(error)});
-}
-
-// Port 0 let the system choose one.
-uint16_t GetPort(int listener) {
-  sockaddr_in address = {};
-  socklen_t size = sizeof address;
-  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-  return ntohs(address.sin_port);
+               {std::to_string(port), host.empty() ? "this machine" : host, reason});
 }
 
 // Null without HTTPS.
@@ -159,7 +131,7 @@ void RunWebServer(RunContext& ctx) {
   const std::string host = GetOption(ctx, "server.server_hostname", "");
   const TlsContext tls = MakeTlsContext(ctx);
   const int listener = OpenListeningSocket(ctx, host, ChoosePort(ctx));
-  const uint16_t port = GetPort(listener);
+  const uint16_t port = GetLocalEnd(listener).port;
   WebServer server(ctx, listener, tls.get(), ReadServerOptions(ctx, port));
   const std::string url = PublishAddress(ctx, host, port, tls != nullptr);
   try {

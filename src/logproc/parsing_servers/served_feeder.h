@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "logproc/local_parser.h"
+#include "logproc/parsing_servers/parsed_data.h"
+
+class PISocket;
+
+// The server's side of the talk with one feeder; protocol.h tells how it goes.
+class ServedFeeder {
+ public:
+  ServedFeeder(RunContext& ctx, PISocket& socket);
+  ~ServedFeeder();
+
+  // Until the feeder leaves. True when it tells the server to end. Raises when it is a stranger, or makes no sense.
+  bool Serve();
+
+ private:
+  struct Run;  // that parses its lines
+
+  void Introduce(ConfigNode* info);
+  void ParseLines(std::string_view command);
+  void ParseFile(const std::string& pathname);
+  // `problem` is the error that ended the parsing, if there was one.
+  void SendParsedData(const LogBlock& block, ParsedDataWriter& writer, const std::string& problem);
+  // Of this program: it has sent how to parse its lines.
+  bool IsOfOwnKind() const { return settings.textKind == CfgKind::Option; }
+
+  RunContext& ctx;
+  PISocket& socket;
+  std::string serverChallenge;
+  std::string proof;        // that this server knows the secret; empty until the feeder has proved it
+  ParserSettings settings;  // for its lines
+  std::unique_ptr<Run> run;
+};
