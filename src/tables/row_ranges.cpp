@@ -11,3 +11,14 @@ RowRanges Intersect(const RowRanges& a, const RowRanges& b) {
   }
   return both;
 }
+
+std::vector<RowRange> CutIntoParts(const RowRanges& ranges, rownum_t rowCount, rownum_t mostRows) {
+  std::vector<RowRange> parts;
+  for (const RowRange& range : ranges) {
+    const rownum_t end = std::min(range.end, rowCount);
+    for (rownum_t first = range.first; first < end; first += mostRows) {
+      parts.push_back({first, std::min(first + mostRows, end)});
+    }
+  }
+  return parts;
+}

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 #include "database/database.h"
+#include "database/queries/queried_entries.h"
 #include "fields/database_fields.h"
 #include "foundation/dates.h"
 #include "foundation/regexp.h"
@@ -38,6 +40,44 @@ class TimeItems {
   std::vector<std::pair<int64_t, uint32_t>> periods;  // by their beginnings
 };
 
+// Finds log entries by their load order.
+class EntryFinder {
+ public:
+  // Without a table it has empty entries.
+  EntryFinder(RunContext& ctx, const QueriedEntries& entries) {
+    if (!entries.table) return;
+    rows = entries.table->GetRows(ctx);
+    rowCount = entries.table->GetNumRows();
+    entrySize = entries.table->GetRowSize();
+    loadOrder = entries.columns.loadOrder;
+  }
+
+  size_t GetEntrySize() const { return entrySize; }
+  // False when the entry is not there.
+  bool CopyEntry(int64_t wanted, char* copy) const {
+    if (!loadOrder) return true;
+    // In front of an entry there are at most those that were loaded before it, and mostly all of them.
+    rownum_t row = wanted - 1;
+    if (row >= rowCount || GetLoadOrder(row) != wanted) row = Search(wanted);
+    if (row == rowCount) return false;
+    memcpy(copy, rows + row * entrySize, entrySize);
+    return true;
+  }
+
+ private:
+  int64_t GetLoadOrder(rownum_t row) const { return ReadCell<int64_t>(rows + row * entrySize, *loadOrder); }
+  rownum_t Search(int64_t wanted) const {
+    auto numbers = std::views::iota(rownum_t{0}, std::min<rownum_t>(rowCount, wanted));
+    auto found = std::ranges::lower_bound(numbers, wanted, {}, [this](rownum_t row) { return GetLoadOrder(row); });
+    return found != numbers.end() && GetLoadOrder(*found) == wanted ? *found : rowCount;
+  }
+
+  const char* rows = nullptr;
+  rownum_t rowCount = 0;
+  size_t entrySize = 0;
+  const TableColumn* loadOrder = nullptr;
+};
+
 }  // namespace
 
 int64_t Session::GetDuration() const {
@@ -66,16 +106,23 @@ ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFie
   }
 }
 
-// Runs the filter on copies of the log entries, in which the time is that of the session's begin.
+// Runs the filter on copies of the log entries, behind which stands the time of the session's begin.
 void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                                      const FilterCondition& filter) {
-  std::unique_ptr<LocalFileTable> mainTable = database.OpenMainTable(ctx);
-  const FilteredColumns columns = FindColumns(ctx, *mainTable, fields.fields);
-  const RowConditionPtr condition = CompileFilter(filter, columns);
   const int dateTime = fields.fields.Numbers().dateTime;
-  const bool needsEntries = LooksAtEntries(filter, dateTime);
-  const char* entries = mainTable->GetRows(ctx);
-  const size_t entrySize = mainTable->GetRowSize();
+  QueriedEntries entries;
+  if (LooksAtEntries(filter, dateTime)) {
+    entries = OpenEntries(ctx, database, {.filters = {&filter}, .hasOwnTime = true});
+  }
+  const EntryFinder finder(ctx, entries);
+  const size_t entrySize = finder.GetEntrySize();
+  const TableColumn beginTime{.integerBytes = 8, .offset = static_cast<uint32_t>(entrySize)};
+  const TableColumn beginItem{.offset = static_cast<uint32_t>(entrySize + 8)};
+  const size_t copySize = entrySize + 12;
+  entries.columns.time = &beginTime;
+  entries.columns.ofField.resize(fields.fields.GetNumFields());
+  entries.columns.ofField[dateTime] = &beginItem;
+  const RowConditionPtr condition = entries.MakeCondition(filter);
   const TimeItems timeItems(fields.GetItems(dateTime));
   const rownum_t rowCount = table->GetNumRows();
   passes.resize(rowCount);
@@ -83,24 +130,23 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
   const size_t threads = std::clamp<size_t>(rowCount / 50'000, 1, GetProcessorCount());
   const rownum_t rowsOfThread = rowCount / threads + 1;
   RunSideBySide(ctx, threads, [&](size_t thread) {
-    std::vector<char> copies(RowBlock::mostRows * entrySize);
-    rownum_t numbers[RowBlock::mostRows];
+    std::vector<char> copies(RowBlock::mostRows * copySize);
+    rownum_t rowOfCopy[RowBlock::mostRows];
     ChosenRows chosen;
     const rownum_t end = std::min(rowCount, (thread + 1) * rowsOfThread);
     for (rownum_t first = thread * rowsOfThread; first < end; first += RowBlock::mostRows) {
-      const size_t count = std::min<size_t>(RowBlock::mostRows, end - first);
-      for (size_t i = 0; i < count; i++) {
-        const char* row = GetRow(first + i);
-        char* copy = copies.data() + i * entrySize;
-        numbers[i] = ReadIntCell(row, *loadOrder) - 1;
-        if (needsEntries) memcpy(copy, entries + numbers[i] * entrySize, entrySize);
-        const int64_t beginTime = ReadIntCell(row, *begin);
-        WriteIntCell(copy, *columns.time, beginTime);
-        WriteIntCell(copy, *columns.ofField[dateTime], timeItems.Find(beginTime));
+      size_t count = 0;
+      for (rownum_t row = first; row < std::min(first + RowBlock::mostRows, end); row++) {
+        char* copy = copies.data() + count * copySize;
+        if (!finder.CopyEntry(ReadIntCell(GetRow(row), *loadOrder), copy)) continue;
+        const int64_t beginOfSession = ReadIntCell(GetRow(row), *begin);
+        WriteIntCell(copy, beginTime, beginOfSession);
+        WriteIntCell(copy, beginItem, timeItems.Find(beginOfSession));
+        rowOfCopy[count++] = row;
       }
       chosen.ChooseAll(count);
-      condition->Filter({copies.data(), entrySize, count, 0, numbers}, chosen);
-      for (size_t i = 0; i < chosen.count; i++) passes[first + chosen.places[i]] = 1;
+      if (condition) condition->Filter({copies.data(), copySize, count, 0}, chosen);
+      for (size_t i = 0; i < chosen.count; i++) passes[rowOfCopy[chosen.places[i]]] = 1;
     }
   });
 }

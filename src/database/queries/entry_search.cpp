@@ -1,8 +1,10 @@
 #include "database/queries/entry_search.h"
 
+#include <algorithm>
+
 #include "database/database.h"
 #include "database/queries/chosen_sessions.h"
-#include "database/queries/resolved_filter.h"
+#include "database/queries/queried_entries.h"
 #include "database/queries/table_scan.h"
 #include "database/queries/time_axis.h"
 #include "fields/database_fields.h"
@@ -19,8 +21,10 @@ FilterCondition ResolveFilter(RunContext& ctx, SQLDatabase& database, ReportFiel
 std::vector<rownum_t> FindEntries(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
   ReportFields fields(ctx, database);
   const FilterCondition filter = ResolveFilter(ctx, database, fields, MakeFilter(ctx, fields.fields, view, {}));
-  std::unique_ptr<LocalFileTable> table = database.OpenMainTable(ctx);
-  const FilteredColumns columns = FindColumns(ctx, *table, fields.fields);
-  return FindRows(ctx, *table, FindRangesOfTime(ctx, *table, columns, filter.time),
-                  CompileFilter(filter, columns).get());
+  const QueriedEntries entries = OpenEntries(ctx, database, {.filters = {&filter}});
+  std::vector<rownum_t> rows = FindRows(ctx, *entries.table, entries.ranges, entries.MakeCondition(filter).get());
+  std::vector<int64_t> loadOrders(rows.size());
+  entries.table->GetIntCells(ctx, rows, entries.GetNumber(*entries.columns.loadOrder), loadOrders.data());
+  std::ranges::transform(loadOrders, rows.begin(), [](int64_t loadOrder) { return loadOrder - 1; });
+  return rows;
 }

@@ -9,9 +9,11 @@ FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSe
   for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
     colnum_t number = table.GetColumnNumber(ctx, column.name);
     if (number == noColumn) continue;
-    if (column.kind == MainTableColumn::DateTime) {
+    if (column.kind == MainTableColumn::LoadOrder) {
+      columns.loadOrder = &table.GetColumn(number);
+    } else if (column.kind == MainTableColumn::DateTime) {
       columns.time = &table.GetColumn(number);
-    } else if (column.field != -1) {
+    } else {
       columns.ofField[column.field] = &table.GetColumn(number);
     }
   }

@@ -49,17 +49,17 @@ std::vector<LogEntriesAnswer::Day> LogEntriesAnswer::CountDays() const {
   return days;
 }
 
-std::vector<rownum_t> LogEntriesAnswer::FindEntries(LocalFileTable& table, const FilteredColumns& columns) {
+LogEntriesAnswer::WantedDays LogEntriesAnswer::ChooseDays() const {
   const int dateTime = fields.fields.Numbers().dateTime;
-  const uint32_t highestDay = dateTime == -1 ? 0 : fields.GetItems(dateTime).GetHighest();
+  if (dateTime == -1) return {*entries.filter};
+  const uint32_t highestDay = fields.GetItems(dateTime).GetHighest();
   ItemSet wantedDays(highestDay), otherDays(highestDay);
   TimeRange wantedTime{INT64_MAX, INT64_MIN};
   bool wantsUndated = false;
-  uint64_t before = 0;  // entries of days in front of the wanted ones
-  uint64_t passed = 0;
+  uint64_t passed = 0, entriesBefore = 0;
   for (const Day& day : CountDays()) {
     const bool isWanted = passed < element.endRow && passed + day.count > element.firstRow;
-    if (passed + day.count <= element.firstRow) before += day.count;
+    if (passed + day.count <= element.firstRow) entriesBefore += day.count;
     passed += day.count;
     if (day.item == 0) {
       wantsUndated = isWanted;
@@ -70,49 +70,53 @@ std::vector<rownum_t> LogEntriesAnswer::FindEntries(LocalFileTable& table, const
     }
   }
 
-  std::vector<RowConditionPtr> conditions;
-  if (dateTime != -1) {
+  FilterCondition days{.kind = FilterCondition::Kind::HasItem, .field = dateTime, .items = std::move(wantedDays)};
+  if (wantsUndated) {
     // Entries without a date have some other item, or none.
-    RowConditionPtr others = HasItemOf(*columns.ofField[dateTime], otherDays);
-    conditions.push_back(wantsUndated ? MeetsNot(std::move(others))
-                                      : HasItemOf(*columns.ofField[dateTime], wantedDays));
+    days.items = std::move(otherDays);
+    days = {.kind = FilterCondition::Kind::Not, .parts = {std::move(days)}};
   }
-  if (RowConditionPtr filter = CompileFilter(*entries.filter, columns)) conditions.push_back(std::move(filter));
-  RowConditionPtr condition = conditions.empty() ? nullptr : MeetsAll(std::move(conditions));
-  std::vector<rownum_t> rows = FindRows(
-      ctx, table, FindRangesOfTime(ctx, table, columns, wantsUndated ? TimeRange() : wantedTime), condition.get());
+  FilterCondition filter{
+      .kind = FilterCondition::Kind::All, .time = wantsUndated ? TimeRange() : wantedTime, .parts = {std::move(days)}};
+  if (entries.filter->kind != FilterCondition::Kind::Everything) filter.parts.push_back(*entries.filter);
+  return {std::move(filter), entriesBefore};
+}
 
-  std::vector<std::pair<int64_t, rownum_t>> entriesByTime;
+std::vector<rownum_t> LogEntriesAnswer::FindEntries(const QueriedEntries& source, const WantedDays& days) const {
+  std::vector<rownum_t> rows = FindRows(ctx, *source.table, source.ranges, source.MakeCondition(days.filter).get());
+  const TableColumn* time = source.columns.time;
+  std::vector<std::pair<int64_t, rownum_t>> rowsByTime;
   for (rownum_t row : rows) {
-    int64_t time = columns.time ? table.GetIntCell(ctx, row, columns.time - &table.GetColumn(0)) : 0;
-    entriesByTime.emplace_back(time, row);
+    rowsByTime.emplace_back(time ? source.table->GetIntCell(ctx, row, source.GetNumber(*time)) : 0, row);
   }
   if (element.largestFirst) {
-    std::sort(entriesByTime.begin(), entriesByTime.end(), std::greater());
+    std::sort(rowsByTime.begin(), rowsByTime.end(), std::greater());
   } else {
-    std::sort(entriesByTime.begin(), entriesByTime.end());
+    std::sort(rowsByTime.begin(), rowsByTime.end());
   }
   rows.clear();
-  for (uint64_t i = element.firstRow - before; i < std::min<uint64_t>(entriesByTime.size(), element.endRow - before);
-       i++) {
-    rows.push_back(entriesByTime[i].second);
+  const uint64_t end = std::min<uint64_t>(rowsByTime.size(), element.endRow - days.entriesBefore);
+  for (uint64_t i = element.firstRow - days.entriesBefore; i < end; i++) {
+    rows.push_back(rowsByTime[i].second);
   }
   return rows;
 }
 
 void LogEntriesAnswer::GiveRows(const TakeRow& takeRow) {
-  std::unique_ptr<LocalFileTable> table = database.OpenMainTable(ctx);
-  const FilteredColumns filtered = FindColumns(ctx, *table, fields.fields);
+  const WantedDays days = ChooseDays();
   const int dateTime = fields.fields.Numbers().dateTime;
+  EntriesQuery query{.filters = {&days.filter}, .fields = {dateTime}};
+  for (const ReportColumn& column : columns) query.fields.push_back(column.field);
+  const QueriedEntries source = OpenEntries(ctx, database, query);
   std::vector<colnum_t> places;
   for (const ReportColumn& column : columns) {
-    const TableColumn* place = column.field == dateTime ? filtered.time : filtered.ofField[column.field];
-    places.push_back(place ? place - &table->GetColumn(0) : noColumn);
+    const TableColumn* place = column.field == dateTime ? source.columns.time : source.columns.ofField[column.field];
+    places.push_back(place ? source.GetNumber(*place) : noColumn);
   }
   std::vector<ReportCell> cells(columns.size());
-  for (rownum_t row : FindEntries(*table, filtered)) {
+  for (rownum_t row : FindEntries(source, days)) {
     for (size_t i = 0; i < columns.size(); i++) {
-      cells[i] = places[i] == noColumn ? ReportCell() : ReadCell(*table, row, places[i], columns[i]);
+      cells[i] = places[i] == noColumn ? ReportCell() : ReadCell(*source.table, row, places[i], columns[i]);
     }
     takeRow(cells);
   }

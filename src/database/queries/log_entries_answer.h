@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "database/queries/resolved_filter.h"
+#include "database/queries/queried_entries.h"
 #include "database/queries/table_answer.h"
 
 class LocalFileTable;
@@ -28,8 +28,13 @@ class LogEntriesAnswer final : public ElementAnswer {
     uint64_t count;
   };
   std::vector<Day> CountDays() const;
-  // The numbers of the wanted rows of the main table, in their order.
-  std::vector<rownum_t> FindEntries(LocalFileTable& table, const FilteredColumns& columns);
+  struct WantedDays {
+    FilterCondition filter;      // lets through all entries of these days that the report shows
+    uint64_t entriesBefore = 0;  // on the days in front of them
+  };
+  WantedDays ChooseDays() const;
+  // The rows of the wanted entries, in the order of these.
+  std::vector<rownum_t> FindEntries(const QueriedEntries& source, const WantedDays& days) const;
   ReportCell ReadCell(LocalFileTable& table, rownum_t row, colnum_t col, const ReportColumn& column);
 
   RunContext& ctx;

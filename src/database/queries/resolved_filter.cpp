@@ -160,7 +160,7 @@ RowConditionPtr CompileFilter(const FilterCondition& condition, const FilteredCo
     case Kind::HasItem:
       return HasItemOf(*column, *condition.items);
     case Kind::IsRow:
-      return IsRowOf(condition.rows);
+      return IsEntryOf(*columns.loadOrder, condition.rows);
     case Kind::During:
       return IsBetween(*columns.time, static_cast<double>(condition.time.first),
                        static_cast<double>(condition.time.last));

@@ -12,11 +12,8 @@ struct RowBlock {
 
   const char* rows;
   size_t rowSize;
-  size_t count;                       // of rows
-  rownum_t first;                     // its number in the table
-  const rownum_t* numbers = nullptr;  // of the rows, when these are copies from several places
-
-  rownum_t GetNumber(size_t place) const { return numbers ? numbers[place] : first + place; }
+  size_t count;    // of rows
+  rownum_t first;  // its number in the table
 };
 
 // The chosen rows of a block, by their places in it, in their order.

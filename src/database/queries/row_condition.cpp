@@ -40,18 +40,22 @@ class NumberCondition final : public RowCondition {
   const double least, most;
 };
 
-class RowSetCondition final : public RowCondition {
+class EntryCondition final : public RowCondition {
  public:
-  explicit RowSetCondition(std::shared_ptr<const std::vector<bool>> set) : set(std::move(set)) {}
+  EntryCondition(const TableColumn& loadOrder, std::shared_ptr<const std::vector<bool>> set)
+      : loadOrder(loadOrder), set(std::move(set)) {}
 
   void Filter(const RowBlock& block, ChosenRows& rows) const override {
+    int64_t cells[RowBlock::mostRows];
+    ReadColumn(block, loadOrder, rows, cells);
     rows.Keep([&](size_t i) {
-      rownum_t row = block.GetNumber(rows.places[i]);
-      return row < set->size() && (*set)[row];
+      const size_t entry = cells[i] - 1;
+      return entry < set->size() && (*set)[entry];
     });
   }
 
  private:
+  const TableColumn loadOrder;
   const std::shared_ptr<const std::vector<bool>> set;
 };
 
@@ -105,8 +109,8 @@ RowConditionPtr IsBetween(const TableColumn& column, double least, double most) 
   return std::make_unique<NumberCondition>(column, least, most);
 }
 
-RowConditionPtr IsRowOf(std::shared_ptr<const std::vector<bool>> rows) {
-  return std::make_unique<RowSetCondition>(std::move(rows));
+RowConditionPtr IsEntryOf(const TableColumn& loadOrder, std::shared_ptr<const std::vector<bool>> entries) {
+  return std::make_unique<EntryCondition>(loadOrder, std::move(entries));
 }
 
 RowConditionPtr MeetsAll(std::vector<RowConditionPtr> conditions) {

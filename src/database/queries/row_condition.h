@@ -21,8 +21,8 @@ RowConditionPtr MeetsNothing();
 RowConditionPtr HasItemOf(const TableColumn& column, ItemSet items);
 // The number in the cell lies between these, both included; an empty cell meets no such condition.
 RowConditionPtr IsBetween(const TableColumn& column, double least, double most);
-// The bit of the row is set.
-RowConditionPtr IsRowOf(std::shared_ptr<const std::vector<bool>> rows);
+// The bit of the entry, whose load order is in the cell, is set. That of the first one has the number 0.
+RowConditionPtr IsEntryOf(const TableColumn& loadOrder, std::shared_ptr<const std::vector<bool>> entries);
 RowConditionPtr MeetsAll(std::vector<RowConditionPtr> conditions);
 RowConditionPtr MeetsAny(std::vector<RowConditionPtr> conditions);
 RowConditionPtr MeetsNot(RowConditionPtr condition);

@@ -11,22 +11,10 @@ namespace {
 
 constexpr rownum_t rowsAtOnce = 64 * RowBlock::mostRows;  // for which a thread goes to get work
 
-// The rows of the ranges in pieces, one for each time that a thread gets work.
-std::vector<RowRange> CutIntoPieces(const RowRanges& ranges, rownum_t rowCount) {
-  std::vector<RowRange> pieces;
-  for (const RowRange& range : ranges) {
-    const rownum_t end = std::min(range.end, rowCount);
-    for (rownum_t first = range.first; first < end; first += rowsAtOnce) {
-      pieces.push_back({first, std::min(first + rowsAtOnce, end)});
-    }
-  }
-  return pieces;
-}
-
 // Shows the rows to readers, each of which has a thread and gets some of them, in their order.
 template <class MakeReader>
 auto ReadBlocks(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
-  const std::vector<RowRange> pieces = CutIntoPieces(ranges, table.GetNumRows());
+  const std::vector<RowRange> pieces = CutIntoParts(ranges, table.GetNumRows(), rowsAtOnce);
   std::vector<decltype(makeReader())> readers;
   for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetProcessorCount()); i++)
     readers.push_back(makeReader());

@@ -40,8 +40,8 @@ void AddAtomically(TotalledNumber::Method method, Number& total, Number value) {
 
 }  // namespace
 
-Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers)
-    : keys(std::move(keys)), numbers(std::move(numbers)) {
+Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, const TableColumn* rowCount)
+    : keys(std::move(keys)), numbers(std::move(numbers)), rowCount(rowCount ? std::optional(*rowCount) : std::nullopt) {
   uint64_t combinations = CountCombinations(this->keys);
   if (combinations > mostGroupsOfCombinations && this->keys.size() > 1) {
     groupNumbers = std::make_unique<GroupNumbers>();
@@ -215,13 +215,22 @@ void Totals::Worker::FindGroups(const RowBlock& block) {
 
 template <bool areShared>
 void Totals::Worker::AddNumbers(const RowBlock& block, Slot* slots) {
-  for (size_t i = 0; i < rows.count; i++) {
-    int64_t& count = slots[groups[i] * totals.stride].integer;
-    if constexpr (areShared) {
-      std::atomic_ref(count).fetch_add(1, std::memory_order_relaxed);
-    } else {
-      count++;
+  auto countRows = [&, stride = totals.stride](auto getCount) {
+    for (size_t i = 0; i < rows.count; i++) {
+      int64_t& count = slots[groups[i] * stride].integer;
+      if constexpr (areShared) {
+        std::atomic_ref(count).fetch_add(getCount(i), std::memory_order_relaxed);
+      } else {
+        count += getCount(i);
+      }
     }
+  };
+  if (!totals.rowCount) {
+    countRows([](size_t) { return 1; });
+  } else {
+    int64_t counts[RowBlock::mostRows];
+    ReadColumn(block, *totals.rowCount, rows, counts);
+    countRows([&](size_t i) { return counts[i]; });
   }
   for (size_t number = 0; number < totals.numbers.size(); number++) {
     if (totals.distinctValues[number]) {

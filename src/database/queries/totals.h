@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -31,7 +32,8 @@ struct TotalledNumber {
 // add nothing.
 class Totals {
  public:
-  Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers);
+  // Where a row stands for several, a column says for how many.
+  Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, const TableColumn* rowCount = nullptr);
 
   // What one thread adds up.
   class Worker;
@@ -62,6 +64,7 @@ class Totals {
 
   const std::vector<TotalKey> keys;
   const std::vector<TotalledNumber> numbers;
+  const std::optional<TableColumn> rowCount;
   std::vector<size_t> slotOfNumber;                             // in its group
   std::vector<std::unique_ptr<DistinctValues>> distinctValues;  // by number; null for the others
   size_t stride = 1;                                            // slots of a group; the first counts its rows

@@ -5,7 +5,7 @@
 
 #include "database/database.h"
 #include "database/derived_tables.h"
-#include "database/queries/resolved_filter.h"
+#include "database/queries/queried_entries.h"
 #include "database/queries/table_scan.h"
 #include "database/xref_groups.h"
 #include "foundation/errors.h"
@@ -28,11 +28,31 @@ bool MarkFields(const FilterCondition& condition, std::vector<bool>& fields) {
 class QueriedTable {
  public:
   // Without a group the main table.
-  QueriedTable(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const XrefGroup* group)
+  QueriedTable(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const XrefGroup* group,
+               const std::vector<TotalsRequest*>& requests)
       : ctx(ctx), database(database), fields(fields), group(group) {
-    table = group ? OpenLocalFileTable(ctx, database.GetFiles(), GetXrefTableName(*group), true)
-                  : database.OpenMainTable(ctx);
-    columns = FindColumns(ctx, *table, fields.fields);
+    if (group) {
+      source.table = OpenLocalFileTable(ctx, database.GetFiles(), GetXrefTableName(*group), true);
+      source.columns = FindColumns(ctx, *source.table, fields.fields);
+    } else {
+      source = OpenEntries(ctx, database, DescribeNeeds(requests));
+    }
+    for (TotalsRequest* request : requests) Add(*request);
+  }
+
+  void Read() { AddUpRows(ctx, *source.table, source.ranges, parts); }
+
+ private:
+  static EntriesQuery DescribeNeeds(const std::vector<TotalsRequest*>& requests) {
+    EntriesQuery query{.mayAddUp = true};
+    for (const TotalsRequest* request : requests) {
+      if (std::ranges::find(query.filters, request->filter.get()) == query.filters.end()) {
+        query.filters.push_back(request->filter.get());
+      }
+      for (const TotalsRequest::Key& key : request->keys) query.fields.push_back(key.field);
+      query.fields.insert(query.fields.end(), request->numbers.begin(), request->numbers.end());
+    }
+    return query;
   }
 
   void Add(TotalsRequest& request) {
@@ -44,7 +64,7 @@ class QueriedTable {
     }
     std::vector<TotalledNumber> numbers;
     for (int field : request.numbers) numbers.push_back(MakeNumber(field));
-    request.totals = std::make_unique<Totals>(std::move(keys), std::move(numbers));
+    request.totals = std::make_unique<Totals>(std::move(keys), std::move(numbers), source.entryCount);
 
     // The requests of a page mostly have the same filter, and the main table needs nothing else.
     if (!HasLevels()) {
@@ -54,17 +74,12 @@ class QueriedTable {
         return;
       }
     }
-    const TimeRange time = request.filter->time;
-    needed = {std::min(needed.first, time.first), std::max(needed.last, time.last)};
     conditions.push_back(MakeCondition(request));
     parts.push_back({conditions.back().get(), {request.totals.get()}});
   }
 
-  void Read() { AddUpRows(ctx, *table, FindRangesOfTime(ctx, *table, columns, needed), parts); }
-
- private:
   const TableColumn& GetColumn(int field) const {
-    if (const TableColumn* column = columns.ofField[field]) return *column;
+    if (const TableColumn* column = source.columns.ofField[field]) return *column;
     RaiseMessage(ctx, "$lang_messages.ERROR_FIELD_NOT_IN_LOG_ENTRIES", {fields.fields.GetField(field).GetName()});
   }
 
@@ -85,7 +100,7 @@ class QueriedTable {
         number.highestValue = database.GetItems(ctx, field).GetNumItems();
         number.noValue = database.GetItems(ctx, field).GetNumFromItem(ctx, "(empty)", false);
         if (column.type == tct_set) {
-          number.sets = &table->GetSetColumnIntegerLists(ctx, table->GetColumnNumber(ctx, column.name));
+          number.sets = &source.table->GetSetColumnIntegerLists(ctx, source.GetNumber(column));
         }
         break;
       default:
@@ -116,14 +131,14 @@ class QueriedTable {
       const FieldItems& items = fields.GetItems(field);
       bool isKey = std::ranges::find(request.keys, field, &TotalsRequest::Key::field) != request.keys.end();
       if (MentionsField(*request.filter, field)) {
-        all.push_back(HasItemOf(*columns.ofField[field], items.GetStoredItems()));
+        all.push_back(HasItemOf(*source.columns.ofField[field], items.GetStoredItems()));
       } else if (!isKey) {
         ItemSet root(FieldItems::root);
         root.Add(FieldItems::root);
-        all.push_back(HasItemOf(*columns.ofField[field], std::move(root)));
+        all.push_back(HasItemOf(*source.columns.ofField[field], std::move(root)));
       }
     }
-    if (RowConditionPtr filter = CompileFilter(*request.filter, columns)) all.push_back(std::move(filter));
+    if (RowConditionPtr filter = source.MakeCondition(*request.filter)) all.push_back(std::move(filter));
     return all.empty() ? nullptr : MeetsAll(std::move(all));
   }
 
@@ -131,9 +146,7 @@ class QueriedTable {
   SQLDatabase& database;
   ReportFields& fields;
   const XrefGroup* group;
-  std::unique_ptr<LocalFileTable> table;
-  FilteredColumns columns;
-  TimeRange needed{INT64_MAX, INT64_MIN};  // by one of the requests
+  QueriedEntries source;
   std::vector<FilteredTotals> parts;
   std::vector<RowConditionPtr> conditions;
   std::map<const FilterCondition*, size_t> partOfFilter;
@@ -151,17 +164,11 @@ const XrefGroup* ChooseGroup(RunContext& ctx, SQLDatabase& database, const Total
 
 void AnswerRequests(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                     const std::vector<TotalsRequest*>& requests) {
-  std::map<const XrefGroup*, QueriedTable> tables;
+  std::map<const XrefGroup*, std::vector<TotalsRequest*>> requestsOfTable;
   for (TotalsRequest* request : requests) {
-    const XrefGroup* group = ChooseGroup(ctx, database, *request);
-    auto table = tables.find(group);
-    if (table == tables.end()) {
-      table = tables
-                  .emplace(std::piecewise_construct, std::forward_as_tuple(group),
-                           std::forward_as_tuple(ctx, database, fields, group))
-                  .first;
-    }
-    table->second.Add(*request);
+    requestsOfTable[ChooseGroup(ctx, database, *request)].push_back(request);
   }
-  for (auto& [group, table] : tables) table.Read();
+  for (auto& [group, requestsHere] : requestsOfTable) {
+    QueriedTable(ctx, database, fields, group, requestsHere).Read();
+  }
 }

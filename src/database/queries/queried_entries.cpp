@@ -1,0 +1,26 @@
+#include "database/queries/queried_entries.h"
+
+#include <algorithm>
+
+#include "database/database.h"
+
+namespace {
+
+TimeRange GetTimeOfAny(const std::vector<const FilterCondition*>& filters) {
+  TimeRange time{INT64_MAX, INT64_MIN};
+  for (const FilterCondition* filter : filters) {
+    time = {std::min(time.first, filter->time.first), std::max(time.last, filter->time.last)};
+  }
+  return time;
+}
+
+}  // namespace
+
+QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const EntriesQuery& query) {
+  QueriedEntries entries{.table = database.OpenMainTable(ctx)};
+  entries.columns = FindColumns(ctx, *entries.table, database.GetFields(ctx));
+  if (!query.hasOwnTime) {
+    entries.ranges = FindRangesOfTime(ctx, *entries.table, entries.columns, GetTimeOfAny(query.filters));
+  }
+  return entries;
+}
