@@ -11,6 +11,7 @@
 #include "foundation/errors.h"
 #include "foundation/task_files.h"
 #include "logproc/database_loader.h"
+#include "reports/action_mail.h"
 #include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_log.h"
@@ -39,12 +40,18 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
   CheckMissingLogSources(ctx);
 }
 
+// Everybody can see how the operation went: pages, and whoever gets mails about it. (ReportFailedRun mails failures.)
+void RunOnDatabase(RunContext& ctx, const Profile& profile, const std::function<void()>& operation) {
+  RegisterTask(ctx);
+  LockDatabaseForWriting(ctx, profile.GetName());
+  RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), operation);
+  SendActionCompletedEmail(ctx);
+}
+
 void WriteDatabase(RunContext& ctx, bool onlyNewData) {
   Profile& profile = GetCurrentProfile(ctx);
   SQLDatabase::CheckKind(ctx, profile);
-  RegisterTask(ctx);
-  LockDatabaseForWriting(ctx, profile.GetName());
-  RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), [&] {
+  RunOnDatabase(ctx, profile, [&] {
     const bool isUpdate = onlyNewData && SQLDatabase::IsBuilt(ctx, profile);
     LoadLogData(ctx, profile, isUpdate ? ReadMode::New : ReadMode::All);
   });
@@ -61,9 +68,7 @@ void UpdateDatabaseAction(RunContext& ctx) {
 
 void RemoveDatabaseDataAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
-  RegisterTask(ctx);
-  LockDatabaseForWriting(ctx, profile.GetName());
-  RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), [&] {
+  RunOnDatabase(ctx, profile, [&] {
     constexpr const char* removalStep = "removing_database_data";
     std::vector<std::string> steps = GetDerivedTableSteps();
     steps.insert(steps.begin(), removalStep);

@@ -9,7 +9,9 @@
 #include "foundation/ipc_files.h"
 #include "foundation/sstring.h"
 #include "foundation/task_files.h"
+#include "reports/action_mail.h"
 #include "tasks/error_report.h"
+#include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
@@ -44,6 +46,18 @@ static void PrintError(RunContext& ctx, const Error& error) {
   fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), place.c_str());
 }
 
+// After the error itself was told: a mail can take long, and may fail as well.
+static void MailFailure(RunContext& ctx) {
+  if (!ctx.State<TaskState>().operationFailed) return;
+  try {
+    SendActionCompletedEmail(ctx);
+  } catch (const EndOfRun&) {
+  } catch (const Error& error) {
+    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), {}, {}, error.message);
+    PrintError(ctx, error);
+  }
+}
+
 void ReportFailedRun(RunContext& ctx, const Error& error) {
   try {
     if (ctx.taskId == 0) RegisterTask(ctx);
@@ -54,4 +68,5 @@ void ReportFailedRun(RunContext& ctx, const Error& error) {
   ctx.State<TaskState>().progress.reset();
   PrintError(ctx, error);
   if (!error.scriptPosition.empty()) DebugLine(ctx, 'f', error.scriptPosition);
+  MailFailure(ctx);
 }

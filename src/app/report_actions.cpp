@@ -1,7 +1,6 @@
 // The actions that print reports, mail them or write them into files. What a report consists of, and how it looks, is
 // written in templates/command_line_report.cfv.
 
-#include <chrono>
 #include <string>
 
 #include "app/actions.h"
@@ -9,6 +8,7 @@
 #include "config/process_state.h"
 #include "fields/profile.h"
 #include "foundation/errors.h"
+#include "reports/mail_sending.h"
 #include "reports/report_mail.h"
 #include "script/interp/evaluate.h"
 
@@ -71,9 +71,7 @@ void SendReportByEmailAction(RunContext& ctx) {
   if (recipients.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_RECIPIENTS");
   FindMailServer(ctx);  // says at once when there is none
   CompileNodeByPath(ctx, "templates.command_line_report");
-  using std::chrono::minutes;
-  constexpr std::chrono::seconds pauses[] = {minutes(1), minutes(5), minutes(15)};
-  SendReportMail(ctx, recipients, pauses);
+  SendReportMail(ctx, recipients, pausesOfTasks);
 }
 
 const ActionFamily actions({

@@ -2,6 +2,7 @@
 #include "config/process_state.h"
 #include "foundation/errors.h"
 #include "reports/report_mail.h"
+#include "reports/smtp_client.h"
 #include "script/interp/builtin.h"
 
 // What keeps the mail from its way is left in volatile.send_email_error_message, and the script goes on.

@@ -157,11 +157,12 @@ std::string MakeTextPart(std::string_view type, std::string_view text) {
 }  // namespace
 
 std::string ComposeMail(const MailContent& content) {
-  std::string mail =
-      MakeHeader("Subject", content.subject) + MakeHeader("From", content.sender) +
-      MakeHeader("To", content.recipients) + StartParts("related", relatedParts) +
-      MakePart(relatedParts, StartParts("alternative", alternativeParts) + MakeTextPart("plain", content.text) +
-                                 MakeTextPart("html", content.html) + EndParts(alternativeParts));
+  std::string mail = MakeHeader("Subject", content.subject) + MakeHeader("From", content.sender) +
+                     MakeHeader("To", content.recipients);
+  if (content.html.empty()) return mail + "\n" + content.text;
+  mail += StartParts("related", relatedParts) +
+          MakePart(relatedParts, StartParts("alternative", alternativeParts) + MakeTextPart("plain", content.text) +
+                                     MakeTextPart("html", content.html) + EndParts(alternativeParts));
   for (const MailPicture& picture : content.pictures) {
     mail += MakePart(relatedParts, "Content-Type: image/png\nContent-Id: <" + ComputeMD5HexOfString(picture.name) +
                                        ">\nContent-Transfer-Encoding: base64\nContent-Disposition: inline\n\n" +

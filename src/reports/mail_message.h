@@ -25,7 +25,7 @@ struct MailContent {
   std::string sender;
   std::string recipients;
   std::string text;  // what those see who cannot or will not see the HTML
-  std::string html;
+  std::string html;  // none: the text is all there is
   std::vector<MailPicture> pictures;
 };
 // As one text for CompleteMail. Line ends in the subject or in an address cannot add anything to the header.

@@ -1,11 +1,10 @@
 #pragma once
 
+#include <chrono>
+#include <span>
 #include <string_view>
 
-#include "reports/smtp_client.h"
-
-// The mail server of the preferences, or else of the current profile. Raises when neither names one.
-MailServer FindMailServer(RunContext& ctx);
+class RunContext;
 
 // Sends the mail that a script has left in volatile.mail ("subject", "text" and "html"). The directory
 // volatile.report_directory holds its pictures; it is deleted. The pauses are those of SendSMTPMessage.

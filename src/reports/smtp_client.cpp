@@ -8,6 +8,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/base64.h"
+#include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/split_string.h"
 #include "foundation/system_facts.h"
@@ -198,6 +199,9 @@ class Delivery {
     return waiting.empty();
   }
 
+  // Why somebody must wait.
+  const std::string& DescribeDelay() const { return problem.empty() ? postponed : problem; }
+
   // Raises when somebody did not get the mail.
   void Finish() {
     if (!problem.empty() && delivered.empty() && refused.empty()) RaiseText(ctx, problem);
@@ -276,7 +280,9 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
 
   Delivery delivery(ctx, server, std::string(sender), std::move(addresses), message);
   for (bool isDone = delivery.Attempt(); !isDone && !pauses.empty(); pauses = pauses.subspan(1)) {
+    DebugLine(ctx, 'g', "The mail is sent again in ", pauses[0].count(), " seconds: ", delivery.DescribeDelay());
     for (std::chrono::seconds left = pauses[0]; left.count() > 0; left--) {
+      LookForTaskRequests(ctx.taskId);
       StopIfCancelled(ctx);
       SleepMilliseconds(1000);
     }

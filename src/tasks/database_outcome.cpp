@@ -56,6 +56,8 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
     writeEnd("cancelled", "");
     throw;
   } catch (const Error& error) {
+    ctx.State<TaskState>().lastOperationResult = error.message;
+    ctx.State<TaskState>().operationFailed = true;
     writeEnd("failed", error.message);
     throw;
   }

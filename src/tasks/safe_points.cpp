@@ -67,12 +67,12 @@ void EndCancelledTask(RunContext& ctx) {
 
 void LookForTaskRequests(long taskId) {
   using std::chrono::steady_clock;
-  static steady_clock::time_point cancelledAt;
+  static std::atomic<steady_clock::time_point> cancelledAt;
   if (!taskRequests.cancel && taskId && Exists(GetTaskFilePath(taskId, TaskFile::Cancel))) {
     taskRequests.cancel = true;
     cancelledAt = steady_clock::now();
   }
-  if (taskRequests.cancel && steady_clock::now() - cancelledAt > timeForSafePoint) {
+  if (taskRequests.cancel && steady_clock::now() - cancelledAt.load() > timeForSafePoint) {
     std::lock_guard guard(endMutex);
     if (unfinishedWork == 0) {
       RemoveRequest(taskId);

@@ -26,7 +26,7 @@ inline void StopIfCancelled(RunContext& ctx) {
   if (IsCancelRequested()) EndCancelledTask(ctx);
 }
 
-// For the progress thread, several times a second: looks whether somebody has asked.
+// Looks whether somebody has asked. The progress thread does it several times a second; whoever waits without one must.
 void LookForTaskRequests(long taskId);
 
 // A cancelled task that reaches no safe point within some seconds is ended by force, but never while one of

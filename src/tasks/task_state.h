@@ -18,7 +18,8 @@ struct TaskState : FolderState {
 
   std::unique_ptr<TaskProgress> progress;                // null in a run that reports no progress
   std::unique_ptr<DatabaseWriteLock> databaseWriteLock;  // held by a run that writes the profile's database
-  sstring lastOperationResult;                           // the text that the action e-mail sends
+  sstring lastOperationResult;                           // of the last one on the database: what was done, or why not
+  bool operationFailed = false;                          // that one
   sstring childErrorText;                                // why the last foreground child failed; "" when it did not
   bool cleanTempFoldersAtEnd = true;                     // off in the short runs that only look at a task
 

@@ -1,4 +1,4 @@
-// Reports that arrive by mail, as mail programs read them.
+// Mails of the program, as mail programs read them.
 
 #include <filesystem>
 
@@ -9,6 +9,7 @@
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 class MailTest : public ProgramTest {
  protected:
@@ -24,19 +25,19 @@ class MailTest : public ProgramTest {
     Output({"-p", "web", "-a", "build_database", "-v", "0"});
   }
 
-  RunResult Send(const std::string& report, const std::string& recipients, const std::string& server) {
+  RunResult Send(const std::string& report, const std::string& recipients, const std::string& place) {
     return Run({"-p", "web", "-a", "send_report_by_email", "-rn", report, "-to", recipients,
-                "-preferences.email.smtp_server", server});
+                "-preferences.email.smtp_server", place});
   }
+
+  const TestMailServer server;
 };
 
 TEST_F(MailTest, AReportArrivesWithItsGraph) {
-  LoopbackMailServer server({});
-  const RunResult result = Send("page", "B\xC3\xBCro <b@example.com>", "127.0.0.1:" + std::to_string(server.GetPort()));
-  server.Stop();
+  const RunResult result = Send("page", "B\xC3\xBCro <b@example.com>", server.GetPlace());
   EXPECT_EQ(result.status, 0) << result.errors;
-  ASSERT_EQ(server.mails.size(), 1U);
-  auto read = [&](const std::string& expression) { return ReadMail(directory, server.mails[0], expression); };
+  ASSERT_EQ(server.CountMails(), 1);
+  auto read = [&](const std::string& expression) { return server.Read(1, expression); };
   EXPECT_EQ(read("mail['subject']"), "web: Pages, 01/Mar/2024 \xE2\x80\x93 06/Mar/2024");
   EXPECT_EQ(read("[part.get_content_type() for part in mail.walk()]"),
             "['multipart/related', 'multipart/alternative', 'text/plain', 'text/html', 'image/png']");
@@ -56,19 +57,17 @@ TEST_F(MailTest, SaysWhatIsMissing) {
 }
 
 TEST_F(MailTest, APageMailsWhatItShows) {
-  LoopbackMailServer mailServer({.refused = "x@"});
   auto readPage = [&](Browser& browser) { return browser.Get("/?dp=report&p=web&r=page").body; };
   {
-    RunningServer server(logAnalysisInfo);
-    Browser browser(server.port);
+    RunningServer webServer(logAnalysisInfo);
+    Browser browser(webServer.port);
     browser.Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
     EXPECT_THAT(readPage(browser), Not(HasSubstr(">Mail</button>"))) << "nobody would take it";
   }
-  WriteFile("preferences.cfga",
-            "preferences = { email = { smtp_server = \"127.0.0.1:" + std::to_string(mailServer.GetPort()) + "\" } }");
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
 
-  RunningServer server(logAnalysisInfo);
-  Browser browser(server.port);
+  RunningServer webServer(logAnalysisInfo);
+  Browser browser(webServer.port);
   browser.SignIn("admin", "secret");
   EXPECT_THAT(readPage(browser), HasSubstr(">Mail</button>"));
   const std::string view = "/?dp=report&p=web&r=page&f=page~in~/st%C3%BChle/";
@@ -77,9 +76,24 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   const std::string shown = browser.Get("/" + sent.Header("Location")).body;
   EXPECT_THAT(shown, HasSubstr("The report was mailed."));
   EXPECT_THAT(shown, Not(HasSubstr("saved=")));
-  EXPECT_THAT(browser.Post(view, "to=x%40example.com").body, HasSubstr("nobody has this name"));
-  mailServer.Stop();
-  ASSERT_EQ(mailServer.mails.size(), 1U);
-  EXPECT_THAT(ReadMail(directory, mailServer.mails[0], "mail.get_body(('plain',)).get_content()"),
-              HasSubstr("          4  Hits\n"));
+  EXPECT_THAT(browser.Post(view, "to=nobody%40example.com").body, HasSubstr("nobody has this name"));
+  ASSERT_EQ(server.CountMails(), 1);
+  EXPECT_THAT(server.Read(1, "mail.get_body(('plain',)).get_content()"), HasSubstr("          4  Hits\n"));
+}
+
+TEST_F(MailTest, TellsHowUpdatesHaveEnded) {
+  auto update = [&](const std::string& place) {
+    return Run({"-p", "web", "-a", "update_database", "-network.actions_email_address", "b@example.com",
+                "-preferences.email.smtp_server", place});
+  };
+  EXPECT_EQ(update(server.GetPlace()).status, 0);
+  std::filesystem::remove(logAnalysisInfo + "web.log");
+  EXPECT_EQ(update(server.GetPlace()).status, 255);
+  ASSERT_EQ(server.CountMails(), 2);
+  auto read = [&](int number) { return server.Read(number, "mail['subject'] + '\\n' + mail.get_content()"); };
+  EXPECT_THAT(read(1), StartsWith("web: Updating the database is done\nThe database was updated in "));
+  EXPECT_THAT(read(2), AllOf(StartsWith("web: Updating the database has failed\n"), HasSubstr("There is no log file")));
+
+  const std::string errors = update("no server").errors;
+  EXPECT_LT(errors.find("There is no log file"), errors.find("'no server' is no mail server")) << errors;
 }
