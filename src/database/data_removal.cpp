@@ -17,7 +17,7 @@ std::vector<rownum_t> FindEntriesToRemove(RunContext& ctx, SQLDatabase& database
 
 uint64_t RemoveDatabaseData(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
   {
-    const FileLock lock = LockDerivedTables(ctx, database);
+    const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
     database.BringRowsHere(ctx, 0);
   }
   const std::vector<rownum_t> entries = FindEntriesToRemove(ctx, database, view);

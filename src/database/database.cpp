@@ -6,6 +6,7 @@
 #include "config/node_access.h"
 #include "database/database_deletion.h"
 #include "database/derived_tables.h"
+#include "database/directory_beside.h"
 #include "database/main_table.h"
 #include "database/server/server_main_table.h"
 #include "database/server/server_tables.h"
@@ -66,16 +67,19 @@ SQLDatabase::Extent MeasureExtent(RunContext& ctx, LocalFileTable& table) {
   const colnum_t timeColumn = table.GetColumnNumber(ctx, "date_time");
   if (timeColumn == noColumn || extent.numRows == 0) return extent;
   const char* row = table.GetRows(ctx);
-  extent.firstTime = INT64_MAX;
   for (rownum_t i = 0; i < extent.numRows; i++, row += table.GetRowSize()) {
     const int64_t time = ReadCell<int64_t>(row, table.GetColumn(timeColumn));
-    extent.firstTime = std::min(extent.firstTime, time);
-    extent.lastTime = std::max(extent.lastTime, time);
+    extent.IncludeTimes(time, time);
   }
   return extent;
 }
 
 }  // namespace
+
+void SQLDatabase::Extent::IncludeTimes(int64_t first, int64_t last) {
+  firstTime = firstTime == 0 ? first : std::min(firstTime, first);
+  lastTime = std::max(lastTime, last);
+}
 
 void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
   GetSQLServerType(ctx, profile);  // raises for an unknown one
@@ -88,7 +92,9 @@ SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Ac
       files(ctx, profile, access),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   Refresh(ctx);
-  if (access == DatabaseFiles::ReadWrite) RemoveAbandonedTables(ctx, files);
+  if (access != DatabaseFiles::ReadWrite) return;
+  RemoveAbandonedTables(ctx, files);
+  DirectoryBeside::RemoveAbandoned(ctx, files.GetDirectory());
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
@@ -129,13 +135,26 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   files.LimitRows("main_table", extent.numRows);
 }
 
+uint32_t SQLDatabase::AddItem(RunContext& ctx, int field, std::string_view item) {
+  field = files.GetField(field).fieldOfItems;
+  ItemNums& items = GetItems(ctx, field);
+  if (uint32_t itemnum = items.GetNumFromItem(ctx, item, false)) return itemnum;
+  std::string above = GetFields(ctx).GetField(field).GetLevels().GetItemAbove(item);
+  if (!above.empty()) AddItem(ctx, field, above);
+  return items.GetNumFromItem(ctx, item, true);
+}
+
+void SQLDatabase::WriteExtent(RunContext& ctx, ConfigNode* info, const Extent& extent) {
+  SetNodeInt(ctx, info, "load_order_sequence_number", static_cast<int64_t>(extent.numRows));
+  SetNodeInt(ctx, info, "first_date_time", extent.firstTime);
+  SetNodeInt(ctx, info, "last_date_time", extent.lastTime);
+}
+
 void SQLDatabase::SetExtent(RunContext& ctx, const Extent& newExtent) {
   extent = newExtent;
   files.LimitRows("main_table", extent.numRows);
   ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  SetNodeInt(ctx, info, "load_order_sequence_number", static_cast<int64_t>(extent.numRows));
-  SetNodeInt(ctx, info, "first_date_time", extent.firstTime);
-  SetNodeInt(ctx, info, "last_date_time", extent.lastTime);
+  WriteExtent(ctx, info, extent);
   if (ConfigNode* mark = info->FindSubnode(ctx, removalMark)) info->DeleteSubnode(ctx, mark);
 }
 

@@ -37,18 +37,24 @@ class SQLDatabase {
   const DatabaseFieldSet& GetFields(RunContext& ctx) const { return profile.GetDatabaseFields(ctx); }
   DatabaseFiles& GetFiles() { return files; }
   ItemNums& GetItems(RunContext& ctx, int field) { return files.GetItems(ctx, field); }
+  // The number of an item, which is added when it is missing, after those above it: an item never has a smaller number
+  // than these.
+  uint32_t AddItem(RunContext& ctx, int field, std::string_view item);
 
   // The rows of the main table that count, and the times of the first and the last entry among them (0 without one).
   struct Extent {
     uint64_t numRows = 0;
     int64_t firstTime = 0;
     int64_t lastTime = 0;
+
+    void IncludeTimes(int64_t first, int64_t last);
   };
   static Extent ReadExtent(RunContext& ctx, Profile& profile);
   const Extent& GetExtent() const { return extent; }
   uint64_t GetNumRows() const { return extent.numRows; }
   // Takes notice of the rows that an update has added since the database was opened.
   void Refresh(RunContext& ctx);
+  static void WriteExtent(RunContext& ctx, ConfigNode* info, const Extent& extent);
   // Notes it in the database's info, which the caller writes.
   void SetExtent(RunContext& ctx, const Extent& newExtent);
 

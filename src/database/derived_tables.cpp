@@ -12,9 +12,7 @@
 #include "database/upkeep_plan.h"
 #include "database/xref_groups.h"
 #include "database/xref_tables.h"
-#include "foundation/directories.h"
 #include "foundation/file_trees.h"
-#include "foundation/installation.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -22,11 +20,8 @@ namespace {
 constexpr const char* hierarchyStep = "building_hierarchy_tables";
 constexpr const char* otherStep = "building_xref_tables";
 
-std::string GetLockPath(RunContext& ctx, SQLDatabase& database) {
-  std::string path =
-      GetLogAnalysisInfoDirectory() + "Locks/" + std::string(database.GetProfile().GetName()) + "/derived_tables_lock";
-  CreateParentDirectories(ctx, path);
-  return path;
+std::string GetLockPath(RunContext& ctx, const Profile& profile) {
+  return profile.GetDatabaseDirectory(ctx) + "derived_tables_lock";
 }
 
 std::string GetFieldTableName(const DatabaseFieldDef& field, const char* kind) {
@@ -117,12 +112,12 @@ void UpdateAll(RunContext& ctx, SQLDatabase& database) {
 
 void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
   if (IsUpToDate(ctx, database)) return;  // also for those who have the tables in use
-  FileLock lock(ctx, GetLockPath(ctx, database));
+  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   UpdateAll(ctx, database);
 }
 
-FileLock LockDerivedTables(RunContext& ctx, SQLDatabase& database) {
-  return FileLock(ctx, GetLockPath(ctx, database));
+FileLock LockDerivedTables(RunContext& ctx, const Profile& profile) {
+  return FileLock(ctx, GetLockPath(ctx, profile));
 }
 
 std::vector<std::string> GetDerivedTableSteps() {
@@ -130,17 +125,17 @@ std::vector<std::string> GetDerivedTableSteps() {
 }
 
 void ForgetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
-  FileLock lock(ctx, GetLockPath(ctx, database));
+  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   RemoveMarks(ctx, database, {GetHierarchy(ctx, database, field).markName});
 }
 
 void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group) {
-  FileLock lock(ctx, GetLockPath(ctx, database));
+  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   RemoveMarks(ctx, database, {GetXrefTable(ctx, database, GetXrefGroup(ctx, database.GetProfile(), group)).markName});
 }
 
 void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change) {
-  FileLock lock(ctx, GetLockPath(ctx, database));
+  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   std::vector<std::string> names = {sessionMarkName};
   for (size_t group = 0; group < GetXrefGroupCount(ctx, database.GetProfile()); group++)
     names.push_back(GetXrefTable(ctx, database, GetXrefGroup(ctx, database.GetProfile(), group)).markName);
@@ -151,7 +146,7 @@ void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::functio
 DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database)
     : lock(database.derivedTablesLock.lock()) {
   if (lock) return;
-  auto newLock = std::make_shared<FileLock>(GetLockPath(ctx, database), FileLock::Shared);
+  auto newLock = std::make_shared<FileLock>(GetLockPath(ctx, database.GetProfile()), FileLock::Shared);
   while (true) {
     newLock->Acquire(ctx);
     database.Refresh(ctx);

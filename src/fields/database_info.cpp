@@ -69,6 +69,25 @@ void DatabaseInfo::Write(RunContext& ctx) {
   WriteFile(ctx, "info.cfg", text);
 }
 
+// They stand in one of two files. The info names the one that belongs to its rows, wherever an update is killed.
+constexpr const char* collectedEntriesOption = "collected_entries";
+
+std::string DatabaseInfo::ReadCollectedEntries(RunContext& ctx) {
+  const std::string_view file = OptionText(ctx, GetNode(ctx), collectedEntriesOption);
+  return file.empty() ? "" : ReadWholeFile(ctx, profile.GetMainDirectory(ctx) + sstring(file));
+}
+
+void DatabaseInfo::SaveCollectedEntries(RunContext& ctx, std::string_view entries) {
+  const std::string_view before = OptionText(ctx, GetNode(ctx), collectedEntriesOption);
+  if (entries.empty() && before.empty()) return;
+  std::string name;
+  if (!entries.empty()) {
+    name = before == "collected_entries_1" ? "collected_entries_2" : "collected_entries_1";
+    WriteFile(ctx, name.c_str(), entries);
+  }
+  SetNodeString(ctx, GetNode(ctx), collectedEntriesOption, name);
+}
+
 void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
   ScopedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
   for (const char* group : {"log.fields", "database.fields", crossReferenceGroups}) {

@@ -22,6 +22,10 @@ class DatabaseInfo {
   void Write(RunContext& ctx);
   // Another file of the database, beside info.cfg.
   void WriteFile(RunContext& ctx, const char* name, std::string_view text);
+  // The entries that the log had begun and not ended, as LogEntries writes them; empty when there were none. Writing
+  // the info comes after saving them.
+  std::string ReadCollectedEntries(RunContext& ctx);
+  void SaveCollectedEntries(RunContext& ctx, std::string_view entries);
   // Forgets everything: for a database that is erased. The file is not touched.
   void Clear(RunContext& ctx);
   // Another process may have written the file: it is read again when the node is next needed.

@@ -24,6 +24,7 @@ class ItemLevels {
   std::string GetStoredItem(std::string_view value) const;
   // The next item on the way to the root. Nothing lies above the root: it is its own answer.
   std::string GetItemAbove(std::string_view item) const;
+  bool operator==(const ItemLevels&) const = default;
   // Whether each value is stored as it is.
   bool KeepsWholeValues() const { return kind == Kind::Flat || keepsWholeValues; }
   // Whether an item can be one that is stored for a value, and not only one above such items.

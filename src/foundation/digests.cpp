@@ -55,6 +55,21 @@ std::vector<sstring> ComputeMD5HexOfBeginnings(std::string_view bytes, const std
   return digests;
 }
 
+Sha256::Sha256() : state(EVP_MD_CTX_new(), [](void* context) { EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(context)); }) {
+  EVP_DigestInit_ex(static_cast<EVP_MD_CTX*>(state.get()), EVP_sha256(), nullptr);
+}
+
+void Sha256::Add(std::string_view bytes) {
+  EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(state.get()), bytes.data(), bytes.size());
+}
+
+std::string Sha256::Finish() {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned length = 0;
+  EVP_DigestFinal_ex(static_cast<EVP_MD_CTX*>(state.get()), digest, &length);
+  return ToHexadecimal({reinterpret_cast<const char*>(digest), length});
+}
+
 std::string MakeRandomBytes(RunContext& ctx, size_t n) {
   std::string bytes(n, '\0');
   if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(n)) != 1)

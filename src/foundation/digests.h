@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -11,6 +13,18 @@ class RunContext;
 sstring ComputeMD5HexOfString(std::string_view bytes);
 // The same for several beginnings of the bytes, in one pass. The lengths must ascend.
 std::vector<sstring> ComputeMD5HexOfBeginnings(std::string_view bytes, const std::vector<size_t>& lengths);
+
+// The SHA-256 digest of bytes that come in pieces.
+class Sha256 {
+ public:
+  Sha256();
+  void Add(std::string_view bytes);
+  // As lower-case hexadecimal digits. Nothing can be added afterwards.
+  std::string Finish();
+
+ private:
+  std::shared_ptr<void> state;
+};
 
 // Bytes that nobody can guess.
 std::string MakeRandomBytes(RunContext& ctx, size_t n);

@@ -3,7 +3,6 @@
 #include "config/node_access.h"
 #include "fields/profile.h"
 #include "foundation/file_trees.h"
-#include "foundation/files.h"
 #include "logproc/log_reading.h"
 #include "logproc/parser_pool.h"
 #include "logsource/seen_data.h"
@@ -34,25 +33,8 @@ void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks,
   }
 }
 
-// They stand in one of two files. The info names the one that belongs to its rows, wherever an update is killed.
-constexpr const char* collectedEntriesOption = "collected_entries";
-
 void DatabaseLoader::RestoreCollectedEntries(RunContext& ctx, LogEntries& entries) {
-  if (!isUpdate) return;
-  std::string_view file = OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), collectedEntriesOption);
-  if (!file.empty()) entries.ReadCollectedEntries(ReadWholeFile(ctx, profile.GetMainDirectory(ctx) + sstring(file)));
-}
-
-void DatabaseLoader::SaveCollectedEntries(RunContext& ctx) {
-  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  const std::string_view before = OptionText(ctx, info, collectedEntriesOption);
-  if (collectedEntries.empty() && before.empty()) return;
-  std::string name;
-  if (!collectedEntries.empty()) {
-    name = before == "collected_entries_1" ? "collected_entries_2" : "collected_entries_1";
-    profile.GetDatabaseInfo().WriteFile(ctx, name.c_str(), collectedEntries);
-  }
-  SetNodeString(ctx, info, collectedEntriesOption, name);
+  if (isUpdate) entries.ReadCollectedEntries(profile.GetDatabaseInfo().ReadCollectedEntries(ctx));
 }
 
 SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
@@ -62,7 +44,7 @@ SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   if (upload) upload->Finish(ctx, finished.GetNumRows());
   // Should the power fail soon, a new database can be built again, but the log data of an update may be gone.
   if (isUpdate) FlushChangedFiles(ctx, profile.GetMainDirectory(ctx), begin);
-  SaveCollectedEntries(ctx);
+  profile.GetDatabaseInfo().SaveCollectedEntries(ctx, collectedEntries);
   SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
   SaveSeenDataRecords(ctx, profile);
   return finished;

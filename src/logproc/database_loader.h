@@ -26,8 +26,6 @@ class DatabaseLoader {
   SQLDatabase& GetDatabase(RunContext& ctx);
 
  private:
-  void SaveCollectedEntries(RunContext& ctx);
-
   Profile& profile;
   const bool isUpdate;
   const time_t begin = time(nullptr);

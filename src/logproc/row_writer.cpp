@@ -31,23 +31,13 @@ void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {
   packer.plan = std::move(plan);
 }
 
-// An item never has a smaller number than the one above it.
-uint32_t RowWriter::GetItemNum(RunContext& ctx, int field, std::string_view item) {
-  field = database.GetFiles().GetField(field).fieldOfItems;
-  ItemNums& items = database.GetItems(ctx, field);
-  if (uint32_t itemnum = items.GetNumFromItem(ctx, item, false)) return itemnum;
-  std::string above = database.GetFields(ctx).GetField(field).GetLevels().GetItemAbove(item);
-  if (!above.empty()) GetItemNum(ctx, field, above);
-  return items.GetNumFromItem(ctx, item, true);
-}
-
 void RowWriter::NumberNewItems(RunContext& ctx, const EntryBlock& block, Packer& packer) {
   for (size_t text = 0; text < packer.texts.size(); text++) {
     std::vector<uint32_t>& items = packer.texts[text].items;
     if (block.beginsAnew) items.clear();
     const std::vector<int>& fields = packer.plan->texts[text].fields;
     for (size_t i = 0; i < block.newItems[text].Size(); i++)
-      items.push_back(GetItemNum(ctx, fields[i % fields.size()], block.newItems[text][i]));
+      items.push_back(database.AddItem(ctx, fields[i % fields.size()], block.newItems[text][i]));
   }
 }
 
@@ -81,8 +71,7 @@ void RowWriter::Add(RunContext& ctx, const EntryBlock& block, size_t number) {
   }
   if (!dateTime) return;
   auto [first, last] = std::ranges::minmax(block.times);
-  extent.firstTime = extent.firstTime == 0 ? first : std::min(extent.firstTime, first);
-  extent.lastTime = std::max(extent.lastTime, last);
+  extent.IncludeTimes(first, last);
 }
 
 // Items first, then rows, then what counts them: whoever is killed leaves nothing that refers to what is not there.

@@ -33,7 +33,6 @@ class RowWriter {
 
   void UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan);
   void NumberNewItems(RunContext& ctx, const EntryBlock& block, Packer& packer);
-  uint32_t GetItemNum(RunContext& ctx, int field, std::string_view item);
   void FillRow(char* row, const Packer& packer, const uint32_t* texts, const EntryBlock::Number* numbers) const;
 
   SQLDatabase& database;

@@ -67,5 +67,8 @@ class SeenData {
 // killed loses nothing and nothing is read twice.
 void SaveSeenDataRecords(RunContext& ctx, Profile& profile);
 
+// The groups of the database's info in which this stands.
+inline constexpr const char* seenDataGroups[] = {"seen_data", "finished_files", "last_rows", "processed_filenames"};
+
 // Whether a file of this name was read, now or in an earlier run.
 bool IsFileAlreadyProcessed(RunContext& ctx, Profile& profile, const sstring& pathname);

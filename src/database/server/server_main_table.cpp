@@ -17,6 +17,15 @@ namespace {
 }
 
 void FetchRange(RunContext& ctx, SQLConnection& server, LocalFileTable& table, RowRange range) {
+  ReadServerRows(ctx, server, table, range, [&](const char* rows, rownum_t first, size_t count) {
+    table.PutRowsBack(ctx, first, {rows, count * table.GetRowSize()});
+  });
+}
+
+}  // namespace
+
+void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& table, RowRange range,
+                    const RowBlockBody& body) {
   const std::vector<SQLColumn> columns = GetServerColumns(table);
   std::string statement = "select ";
   for (const SQLColumn& column : columns) {
@@ -37,11 +46,9 @@ void FetchRange(RunContext& ctx, SQLConnection& server, LocalFileTable& table, R
       }
       ReadServerRow(*result, table, rows.data() + i * table.GetRowSize());
     }
-    table.PutRowsBack(ctx, first, {rows.data(), rows.size()});
+    body(rows.data(), first, count);
   }
 }
-
-}  // namespace
 
 void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows) {
   auto result = server.Query("select min(loadorder), max(loadorder) from " + server.GetTableName("main_table"));

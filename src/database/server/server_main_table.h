@@ -2,10 +2,9 @@
 
 #include <cstdint>
 
+#include "database/table_access.h"
 #include "tables/row_ranges.h"
 
-class LocalFileTable;
-class RunContext;
 class SQLConnection;
 class SQLDatabase;
 
@@ -19,5 +18,8 @@ uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database);
 // Raises when the server lacks rows that only it should have.
 void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows);
 
+// Reads rows from the server as ReadBlocks does from the table here.
+void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows,
+                    const RowBlockBody& body);
 // Puts rows from the server back into the table here.
 void FetchRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows);

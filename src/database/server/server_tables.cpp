@@ -240,7 +240,7 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
     }
     SendTables(ctx, database);
   }
-  const FileLock lock = LockDerivedTables(ctx, database);
+  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   database.LeaveRowsToServer(ctx);
 }
 
@@ -276,6 +276,14 @@ void ClaimServerTables(RunContext& ctx, Profile& profile) {
   SetNodeString(ctx, info.GetNode(ctx), placeOption, place);
   SetNodeString(ctx, info.GetNode(ctx), namesOption, names);
   info.Write(ctx);
+}
+
+void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile) {
+  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
+  for (const char* option : {placeOption, namesOption}) {
+    if (ConfigNode* node = info->FindSubnode(ctx, option))
+      SetNodeString(ctx, newProfile.GetDatabaseInfo().GetNode(ctx), option, node->GetText(ctx));
+  }
 }
 
 void DropServerTables(RunContext& ctx, Profile& profile) {

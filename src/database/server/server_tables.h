@@ -26,5 +26,7 @@ void ForgetServerTables(RunContext& ctx, SQLDatabase& database);
 void CheckServerIsFree(RunContext& ctx, Profile& profile);
 // The same, before the first one is made. From then on they belong to the profile's database.
 void ClaimServerTables(RunContext& ctx, Profile& profile);
+// Gives them to another database of the profile, which is to take the place of this one. The caller writes its info.
+void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile);
 // Deletes those that do.
 void DropServerTables(RunContext& ctx, Profile& profile);

@@ -91,7 +91,7 @@ void LogEntries::ReadCollectedEntries(std::string_view text) {
   ReadConfigFromString(ctx, list.get(), text, "collected_entries");
   for (ConfigNode* node : list->Subnodes(ctx)) {
     const std::string key = GetNodeString(ctx, node, "key");
-    for (ConfigNode* value : node->FindSubnode(ctx, "fields")->Subnodes(ctx)) {
+    for (ConfigNode* value : node->GetSubnodeByPath(ctx, "fields", IfMissing::Create)->Subnodes(ctx)) {
       int field = profile.GetLogFields(ctx).FindField(value->GetName());
       if (field != -1) SetCollectedEntryField(key, field, value->GetText(ctx));
     }

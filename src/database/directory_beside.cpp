@@ -1,0 +1,48 @@
+#include "database/directory_beside.h"
+
+#include <fcntl.h>
+
+#include <cstdio>
+
+#include "foundation/directories.h"
+#include "foundation/file_replacement.h"
+#include "foundation/file_trees.h"
+#include "foundation/files.h"
+
+namespace {
+
+std::string Make(RunContext& ctx, const std::string& target) {
+  DirectoryBeside::RemoveAbandoned(ctx, target);
+  const std::string path = HiddenSiblingPath(target) + "/";
+  CreateParentDirectories(ctx, path);
+  return path;
+}
+
+}  // namespace
+
+DirectoryBeside::DirectoryBeside(RunContext& ctx, const std::string& itsTarget)
+    : ctx(ctx), target(WithoutFinalSlash(itsTarget)), path(Make(ctx, target)), watch(ctx, path) {
+  watch.Hold();
+}
+
+DirectoryBeside::~DirectoryBeside() {
+  DeleteDirectoryTree(ctx, path, {.raiseOnFailure = false});
+}
+
+void DirectoryBeside::PutInPlace(RunContext& ctx, const char* subdirectory) {
+  const std::string source = path + subdirectory;
+  if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) != 0)
+    RenameFileRetry(ctx, source, target);  // there is no old one, or the file system cannot do it
+}
+
+void DirectoryBeside::RemoveAbandoned(RunContext& ctx, const std::string& target) {
+  const std::string plainTarget = WithoutFinalSlash(target);
+  // Where two directories cannot change places at once, a process that was killed may have left the old one there.
+  if (!FileExists(plainTarget)) return;
+  const size_t nameStart = plainTarget.rfind('/') + 1;
+  const std::string beginning = "." + plainTarget.substr(nameStart) + ".";
+  for (const DirectoryEntry& entry : ListDirectoryEntries(plainTarget.substr(0, nameStart))) {
+    const bool isOne = entry.isDirectory && IsHiddenSiblingName(entry.name) && entry.name.starts_with(beginning);
+    if (isOne && !FileWatch::IsHeld(entry.path)) DeleteDirectoryTree(ctx, entry.path, {.raiseOnFailure = false});
+  }
+}

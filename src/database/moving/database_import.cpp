@@ -1,0 +1,257 @@
+#include "database/moving/database_import.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+#include <sstream>
+#include <unordered_set>
+
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "database/build_follower.h"
+#include "database/database.h"
+#include "database/derived_tables.h"
+#include "database/directory_beside.h"
+#include "database/moving/exported_fields.h"
+#include "database/moving/item_text.h"
+#include "database/moving/main_table_text.h"
+#include "database/moving/step_progress.h"
+#include "database/server/server_tables.h"
+#include "foundation/dates.h"
+#include "foundation/errors.h"
+#include "foundation/file_trees.h"
+#include "foundation/files.h"
+#include "logsource/seen_data.h"
+#include "tables/table_cells.h"
+
+namespace {
+
+constexpr const char* itemStep = "importing_items";
+constexpr const char* tableStep = "importing_main_table";
+
+// The folder, with what its description says.
+class ExportedFolder {
+ public:
+  ExportedFolder(RunContext& ctx, const std::string& directory)
+      : folder(directory.ends_with('/') ? directory : directory + "/"),
+        description(ctx, NewNode(ctx, nullptr, "export")) {
+    const std::string path = GetPath(export_names::description);
+    const std::optional<std::string> text = ReadFileIfExists(ctx, path);
+    if (!text) return;
+    ParseConfigText(ctx, description.get(), *text, path, CfgKind::Option);
+    files = description->GetSubnodeByPath(ctx, "files", IfMissing::Raise);
+  }
+
+  std::string GetPath(const std::string& name) const { return folder + name; }
+  // Null when the export has no such group.
+  ConfigNode* FindGroup(RunContext& ctx, const char* name) const { return description->FindSubnode(ctx, name); }
+  // What is noted of a file; null when there is no description.
+  ConfigNode* FindFile(RunContext& ctx, const std::string& name) const {
+    return files ? files->FindSubnode(ctx, name) : nullptr;
+  }
+  void CheckSum(RunContext& ctx, const std::string& name, const FileSum& sum) const {
+    if (!files) return;
+    ConfigNode* file = FindFile(ctx, name);
+    if (OptionText(ctx, file, "size") != std::to_string(sum.size) || OptionText(ctx, file, "sha256") != sum.sha256)
+      RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_SUM", {GetPath(name)});
+  }
+  bool HasDescription() const { return files != nullptr; }
+
+ private:
+  const std::string folder;
+  ScopedNode description;
+  ConfigNode* files = nullptr;
+};
+
+void CheckFields(RunContext& ctx, Profile& profile, const ExportedFolder& folder) {
+  ExportFileReader file(ctx, folder.GetPath(export_names::databaseFields));
+  std::string text;
+  for (std::string_view line; file.ReadLine(line);) text.append(line) += '\n';
+  folder.CheckSum(ctx, export_names::databaseFields, file.GetSum());
+  CheckExportedFields(ctx, profile, text, folder.FindGroup(ctx, "log_fields"), folder.GetPath(""));
+}
+
+// Fills an empty database.
+class Importer {
+ public:
+  Importer(RunContext& ctx, SQLDatabase& database, const ExportedFolder& folder)
+      : ctx(ctx),
+        database(database),
+        folder(folder),
+        fields(database.GetFields(ctx)),
+        columns(GetExportedColumns(ctx, fields)),
+        numbersOfItems(fields.GetNumFields()) {}
+
+  void ReadItems() {
+    std::vector<int> itemFields;
+    for (const MainTableColumn& column : columns) {
+      if (column.kind == MainTableColumn::Item) itemFields.push_back(column.field);
+    }
+    // Those that share the items of another field come after it.
+    std::ranges::stable_partition(itemFields, [&](int field) { return HasOwnItems(field); });
+    uint64_t size = 0;
+    for (int field : itemFields) size += GetFileSize(ctx, folder.GetPath(export_names::GetItemFile(field)));
+    StepProgress progress(ctx, itemStep, size);
+    uint64_t position = 0;
+    for (int field : itemFields) position += ReadItemsOf(field, progress, position);
+    database.GetFiles().SaveItems(ctx);
+  }
+
+  void ReadRows() {
+    const std::string path = folder.GetPath(export_names::mainTable);
+    StepProgress progress(ctx, tableStep, GetFileSize(ctx, path));
+    MainTableReader file(ctx, path, columns, fields);
+    std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false);
+    BuildFollower follower(ctx, database);
+    SQLDatabase::Extent extent;
+    std::vector<ExportedValue> values(columns.size());
+    while (file.ReadRow(values)) {
+      TranslateItems(file, values);
+      AddRow(file, values, *table, extent);
+      if (extent.numRows % rowsOfBlock != 0) continue;
+      progress.Reach(file.GetFile().GetPosition());
+      follower.ReachRow(table->GetNumRowsInFile());
+    }
+    folder.CheckSum(ctx, export_names::mainTable, file.GetFile().GetSum());
+    table->Close(ctx);
+    follower.Finish();
+    database.SetExtent(ctx, extent);
+  }
+
+  void WriteInfo() {
+    DatabaseInfo& info = database.GetProfile().GetDatabaseInfo();
+    for (const char* name : seenDataGroups) {
+      ConfigNode* group = folder.FindGroup(ctx, "database_info");
+      if (group) group = group->FindSubnode(ctx, name);
+      if (group) MergeNode(ctx, info.GetNode(ctx)->GetSubnodeByPath(ctx, name, IfMissing::Create), group);
+    }
+    ConfigNode* collected = folder.FindGroup(ctx, "collected_entries");
+    if (collected && collected->GetSubnodeCount(ctx) > 0) info.SaveCollectedEntries(ctx, ToConfigText(ctx, collected));
+    SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
+    info.Write(ctx);
+  }
+
+ private:
+  static constexpr uint64_t rowsOfBlock = 16'384;
+
+  bool HasOwnItems(int field) const { return database.GetFiles().GetField(field).fieldOfItems == field; }
+
+  // Returns the size of the file.
+  uint64_t ReadItemsOf(int field, StepProgress& progress, uint64_t position) {
+    const std::string name = export_names::GetItemFile(field);
+    ConfigNode* description = folder.FindFile(ctx, name);
+    std::istringstream list{std::string(OptionText(ctx, description, "with_line_ends"))};
+    const std::unordered_set<uint32_t> withLineEnds{std::istream_iterator<uint32_t>(list), {}};
+
+    ItemNums& items = database.GetItems(ctx, field);
+    std::vector<uint32_t>& numbers = numbersOfItems[field];
+    const uint64_t highest = std::strtoull(OptionText(ctx, description, "items", "4294967294").data(), nullptr, 10);
+    ExportFileReader file(ctx, folder.GetPath(name));
+    uint32_t itemnum;
+    for (std::string_view line, text; file.ReadLine(line);) {
+      progress.Reach(position + file.GetPosition());
+      const bool isGood =
+          SplitItemLine(line, itemnum, text) && itemnum >= std::max<size_t>(numbers.size(), 1) && itemnum <= highest;
+      if (!isGood) file.RaiseDamagedLine();
+      std::string restored;
+      if (withLineEnds.contains(itemnum)) text = restored = RestoreItemText(text);
+      numbers.resize(itemnum + 1);
+      if (HasOwnItems(field)) {
+        items.AddItemWithNum(ctx, itemnum, text);
+        numbers[itemnum] = itemnum;
+      } else {
+        numbers[itemnum] = database.AddItem(ctx, field, text);
+      }
+    }
+    const FileSum sum = file.GetSum();
+    folder.CheckSum(ctx, name, sum);
+    return sum.size;
+  }
+
+  // The database may have other numbers for items than the export. No item (0) stays none, but for days: older exports
+  // leave these out.
+  void TranslateItems(MainTableReader& file, std::vector<ExportedValue>& values) {
+    for (size_t i = 0; i < columns.size(); i++) {
+      if (columns[i].kind != MainTableColumn::Item) continue;
+      if (values[i].integer == 0) {
+        if (columns[i].field == fields.Numbers().dateTime) values[i].integer = AddDay(values[i - 1].integer);
+        continue;
+      }
+      const std::vector<uint32_t>& numbers = numbersOfItems[columns[i].field];
+      const uint64_t itemnum = static_cast<uint64_t>(values[i].integer);
+      if (itemnum >= numbers.size() || numbers[itemnum] == 0) file.RaiseBadValue(i);
+      values[i].integer = numbers[itemnum];
+    }
+  }
+
+  uint32_t AddDay(int64_t time) {
+    const int field = fields.Numbers().dateTime;
+    return database.AddItem(ctx, field, fields.GetField(field).GetLevels().GetStoredItem(FormatLogDateTime(time)));
+  }
+
+  void AddRow(MainTableReader& file, const std::vector<ExportedValue>& values, LocalFileTable& table,
+              SQLDatabase::Extent& extent) {
+    char* row = table.AddRows(ctx, 1);
+    WriteCell<int64_t>(row, table.GetColumn(0), static_cast<int64_t>(++extent.numRows));
+    for (size_t i = 0; i < columns.size(); i++) {
+      const TableColumn& column = table.GetColumn(static_cast<colnum_t>(i + 1));
+      if (columns[i].kind == MainTableColumn::Float) {
+        WriteCell(row, column, values[i].real);
+        continue;
+      }
+      WriteIntCell(row, column, values[i].integer);
+      if (ReadIntCell(row, column) != values[i].integer) file.RaiseBadValue(i);  // too large
+      if (columns[i].kind == MainTableColumn::DateTime) extent.IncludeTimes(values[i].integer, values[i].integer);
+    }
+  }
+
+  RunContext& ctx;
+  SQLDatabase& database;
+  const ExportedFolder& folder;
+  const DatabaseFieldSet& fields;
+  const std::vector<MainTableColumn> columns;
+  std::vector<std::vector<uint32_t>> numbersOfItems;  // by field, and by the number in the export; 0 where it has none
+};
+
+}  // namespace
+
+std::vector<std::string> GetImportSteps() {
+  std::vector<std::string> steps = GetDerivedTableSteps();
+  steps.insert(steps.begin(), {itemStep, tableStep});
+  return steps;
+}
+
+ImportResult ImportDatabase(RunContext& ctx, Profile& profile, const std::string& directory) {
+  SQLDatabase::CheckKind(ctx, profile);
+  CheckServerIsFree(ctx, profile);
+  const ExportedFolder folder(ctx, directory);
+  CheckFields(ctx, profile, folder);
+
+  // The same profile with its database in another place, and on this machine, until that is complete
+  const std::string mainDirectory = profile.GetMainDirectory(ctx);
+  DirectoryBeside newDirectory(ctx, mainDirectory);
+  ScopedNode newNode(ctx, profile.GetNode()->Clone(ctx));
+  SetNodeString(ctx, newNode.get(), "database.options.server.database_directory", newDirectory.GetPath());
+  SetNodeString(ctx, newNode.get(), "database.options.server.type", "internal_sql");
+  Profile newProfile(newNode.get());
+
+  std::unique_ptr<SQLDatabase> database = SQLDatabase::Create(ctx, newProfile);
+  Importer importer(ctx, *database, folder);
+  importer.ReadItems();
+  importer.ReadRows();
+  PassServerTables(ctx, profile, newProfile);
+  importer.WriteInfo();
+  UpdateDerivedTables(ctx, *database);
+  const ImportResult result{.numRows = database->GetNumRows(), .knowsLogData = folder.HasDescription()};
+  database.reset();
+  FlushChangedFiles(ctx, newDirectory.GetPath(), 0);  // the power may fail when the old database is gone
+  StopIfCancelled(ctx);
+  {
+    const FileLock noReaders = LockDerivedTables(ctx, profile);
+    newDirectory.PutInPlace(ctx, "main");
+  }
+  SQLDatabase imported(ctx, profile, DatabaseFiles::ReadWrite);
+  UpdateServerTables(ctx, imported);
+  return result;
+}

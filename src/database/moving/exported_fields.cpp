@@ -1,0 +1,58 @@
+#include "database/moving/exported_fields.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "config/cfg_reader.h"
+#include "database/moving/export_files.h"
+#include "fields/database_fields.h"
+#include "fields/profile.h"
+#include "foundation/errors.h"
+
+namespace {
+
+// What differs between two fields that have to be the same; null when nothing does.
+const char* FindDifference(const DatabaseFieldDef& a, const DatabaseFieldDef& b) {
+  if (a.GetType() != b.GetType() || std::string_view(a.GetIntegerTypeName()) != b.GetIntegerTypeName()) return "type";
+  if (a.GetAggregation() != b.GetAggregation()) return "aggregation_method";
+  if (std::string_view(a.GetLogFieldName()) != b.GetLogFieldName()) return "log_field";
+  if (!(a.GetLevels() == b.GetLevels())) return "levels";
+  if (a.IsCaseSensitive() != b.IsCaseSensitive()) return "case_sensitive";
+  if (a.GetFieldLength() != b.GetFieldLength()) return "field_length";
+  return nullptr;
+}
+
+void ReplaceGroup(RunContext& ctx, ConfigNode* profile, const char* path, ConfigNode* group) {
+  ConfigNode* own = profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
+  own->DeleteAllSubnodes(ctx);
+  MergeNode(ctx, own, group);
+}
+
+}  // namespace
+
+void CheckExportedFields(RunContext& ctx, Profile& profile, const std::string& databaseFieldsText,
+                         ConfigNode* logFields, const std::string& folder) {
+  const std::string path = folder + export_names::databaseFields;
+  ScopedNode databaseFields(ctx, NewNode(ctx, nullptr, "fields"));
+  ParseConfigText(ctx, databaseFields.get(), databaseFieldsText, path, CfgKind::Option);
+
+  // As the profile would see them
+  ScopedNode node(ctx, profile.GetNode()->Clone(ctx));
+  ReplaceGroup(ctx, node.get(), "database.fields", databaseFields.get());
+  if (logFields) ReplaceGroup(ctx, node.get(), "log.fields", logFields);
+  Profile exporting(node.get());
+  const DatabaseFieldSet& theirs = exporting.GetDatabaseFields(ctx);
+  const DatabaseFieldSet& ours = profile.GetDatabaseFields(ctx);
+
+  const auto nameOf = [](const DatabaseFieldSet& fields, size_t n) {
+    return n < fields.GetNumFields() ? fields.GetField(n).GetName() : "-";
+  };
+  for (size_t n = 0; n < std::max(theirs.GetNumFields(), ours.GetNumFields()); n++) {
+    const std::string_view name = nameOf(theirs, n), ownName = nameOf(ours, n);
+    if (name != ownName)
+      RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_FIELD_NAME",
+                   {path, std::to_string(n + 1), name, profile.GetName(), ownName});
+    if (const char* difference = FindDifference(theirs.GetField(n), ours.GetField(n)))
+      RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_FIELD", {path, name, profile.GetName(), difference});
+  }
+}

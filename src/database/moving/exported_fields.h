@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+
+class ConfigNode;
+class Profile;
+class RunContext;
+
+// Raises unless the fields of an exported database are those of the profile. What the export says of the log fields may
+// be null.
+void CheckExportedFields(RunContext& ctx, Profile& profile, const std::string& databaseFieldsText,
+                         ConfigNode* logFields, const std::string& folder);
