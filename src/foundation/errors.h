@@ -31,6 +31,11 @@ struct ConnectionLost : Error {
   using Error::Error;
 };
 
+// A database server refuses a statement. The connection goes on.
+struct SQLStatementError : Error {
+  using Error::Error;
+};
+
 // Ends the run, task or request from wherever it is: all is done. It is no error, and no handler of errors sees it.
 struct EndOfRun {};
 

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "sql/mysql/mysql_connection.h"
+#include "sql/odbc/odbc_sql_connection.h"
 #include "sql/sql_times.h"
 
 // What stands before the first character that belongs to no number; 0 when that is nothing.
@@ -27,31 +28,40 @@ int64_t SQLQueryResult::GetTime(size_t column) const {
 
 std::unique_ptr<SQLConnection> SQLConnection::Connect(RunContext& ctx, const SQLServer& server, Mode mode) {
   if (server.type == SQLServerType::MySQL) return std::make_unique<MySQLConnection>(ctx, server, mode);
-  RaiseInternalError(ctx);
+  return std::make_unique<OdbcSQLConnection>(ctx, server, mode);
 }
 
 std::string SQLConnection::GetTableName(std::string_view name) const {
   return QuoteName(ctx, server.type, server.GetFullTableName(name));
 }
 
+static const char* GetTablesQuery(SQLServerType type) {
+  switch (type) {
+    case SQLServerType::MSSQL:
+      return "select table_name from information_schema.tables where table_type = 'BASE TABLE'";
+    case SQLServerType::Oracle:
+      return "select table_name from user_tables";
+    default:
+      return "show tables";
+  }
+}
+
 std::set<std::string> SQLConnection::ListTables() {
   std::set<std::string> names;
-  auto tables = Query("show tables");
+  const std::string prefix = ToLowerASCII(server.tablePrefix), suffix = ToLowerASCII(server.tableSuffix);
+  auto tables = Query(GetTablesQuery(server.type));
   while (tables->FetchNextRow()) {
-    std::string_view name = tables->GetText(0);
-    if (name.size() <= server.tablePrefix.size() + server.tableSuffix.size()) continue;
-    if (!name.starts_with(server.tablePrefix) || !name.ends_with(server.tableSuffix)) continue;
-    name.remove_prefix(server.tablePrefix.size());
-    name.remove_suffix(server.tableSuffix.size());
-    names.emplace(name);
+    const std::string name = ToLowerASCII(tables->GetText(0));
+    if (name.size() <= prefix.size() + suffix.size() || !name.starts_with(prefix) || !name.ends_with(suffix)) continue;
+    names.insert(name.substr(prefix.size(), name.size() - prefix.size() - suffix.size()));
   }
   return names;
 }
 
 bool SQLConnection::TableExists(std::string_view name) {
-  return ListTables().contains(std::string(name));
+  return ListTables().contains(ToLowerASCII(name));
 }
 
 void SQLConnection::DropTableIfExists(std::string_view name) {
-  Run("drop table if exists " + GetTableName(name));
+  if (TableExists(name)) Run("drop table " + GetTableName(name));
 }

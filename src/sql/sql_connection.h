@@ -6,13 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/errors.h"
 #include "sql/sql_server.h"
-
-// The server refuses a statement. The connection goes on.
-struct SQLStatementError : Error {
-  using Error::Error;
-};
 
 // The rows that a statement gives, one after the other, as they come from the server.
 class SQLQueryResult {

@@ -13,6 +13,10 @@ std::string SQLServer::GetName() const {
   return port == 0 ? host : host + ":" + std::to_string(port);
 }
 
+std::string SQLServer::GetFullTableName(std::string_view name) const {
+  return ToLowerASCII(tablePrefix + std::string(name) + tableSuffix);
+}
+
 SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
   auto get = [&](const char* option) {
     return std::string(profile.GetOption(ctx, std::string("database.options.server.") + option));

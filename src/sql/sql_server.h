@@ -21,8 +21,8 @@ struct SQLServer {
 
   // As in "db.example.com:3306", for messages.
   std::string GetName() const;
-  // With prefix and suffix, without quotes.
-  std::string GetFullTableName(std::string_view name) const { return tablePrefix + std::string(name) + tableSuffix; }
+  // With prefix and suffix, without quotes; in small letters, because some servers know no others.
+  std::string GetFullTableName(std::string_view name) const;
 };
 
 // That of the profile. Raises when an option that it needs is missing, or makes no sense.

@@ -12,33 +12,38 @@ static SQLCHAR* Text(const std::string& text) {
   return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str()));
 }
 
-static bool IsDigits(const std::string& text) {
-  return !text.empty() && text.find_first_not_of("0123456789") == std::string::npos;
+static SQLPOINTER Number(uintptr_t number) {
+  return reinterpret_cast<SQLPOINTER>(number);
 }
 
-OdbcConnection::OdbcConnection(RunContext& ctx, const Server& server) : ctx(ctx) {
+OdbcConnection::OdbcConnection(RunContext& ctx, const Server& server)
+    : ctx(ctx), dataSource(server.dataSource), timeout(server.timeout) {
   SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
-  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, Number(SQL_OV_ODBC3), 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
   SQLRETURN result = Connect(server);
   if (SQL_SUCCEEDED(result) && !server.database.empty()) {
     result = SQLSetConnectAttr(connection, SQL_ATTR_CURRENT_CATALOG, Text(server.database), SQL_NTS);
   }
   if (SQL_SUCCEEDED(result)) return;
-  const std::string reason = GetReason(SQL_HANDLE_DBC, connection);
+  const std::string reason = GetReason(SQL_HANDLE_DBC, connection).text;
   Close();
-  throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_ODBC_CONNECTION", {server.dataSource, reason}));
+  throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_SQL_NO_CONNECTION", {dataSource, reason}));
 }
 
 // MariaDB's driver waits for ever, unless it is told not to in a connection text. Other drivers leave out what they do
 // not know. A "}" has no form there that all of them understand.
 SQLRETURN OdbcConnection::Connect(const Server& server) {
+  const unsigned longestGreeting = std::min(timeout, 60u);
+  SQLSetConnectAttr(connection, SQL_ATTR_LOGIN_TIMEOUT, Number(longestGreeting), 0);
   const std::string account = "UID={" + server.username + "};PWD={" + server.password + "}";
   if (std::ranges::count(account, '}') > 2) {
     return SQLConnect(connection, Text(server.dataSource), SQL_NTS, Text(server.username), SQL_NTS,
                       Text(server.password), SQL_NTS);
   }
-  const std::string text = "DSN=" + server.dataSource + ";" + account + ";CONN_TIMEOUT=60;READ_TIMEOUT=600";
+  const std::string text = "DSN=" + server.dataSource + ";" + account +
+                           ";CONN_TIMEOUT=" + std::to_string(longestGreeting) +
+                           ";READ_TIMEOUT=" + std::to_string(timeout);
   return SQLDriverConnect(connection, nullptr, Text(text), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
 }
 
@@ -53,32 +58,66 @@ void OdbcConnection::Close() {
   SQLFreeHandle(SQL_HANDLE_ENV, environment);
 }
 
-std::string OdbcConnection::GetReason(SQLSMALLINT kind, SQLHANDLE handle) const {
+OdbcConnection::Reason OdbcConnection::GetReason(SQLSMALLINT kind, SQLHANDLE handle) {
   SQLCHAR state[6] = "", text[SQL_MAX_MESSAGE_LENGTH] = "";
   SQLINTEGER code = 0;
   SQLSMALLINT length = 0;
   SQLGetDiagRec(kind, handle, 1, state, &code, text, sizeof text, &length);
-  return reinterpret_cast<const char*>(text);
+  return {reinterpret_cast<const char*>(state), reinterpret_cast<const char*>(text)};
 }
 
-void OdbcConnection::Run(const std::string& query, const std::string& value) {
+void OdbcConnection::RaiseLost(const Reason& reason) const {
+  throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_SQL_CONNECTION_LOST", {dataSource, reason.text}));
+}
+
+void OdbcConnection::RaiseReason(SQLHANDLE failed, std::string_view text) const {
+  const Reason reason = GetReason(SQL_HANDLE_STMT, failed);
+  if (reason.state.starts_with("08") || reason.state.starts_with("HYT")) RaiseLost(reason);
+  throw SQLStatementError(GetMessageText(ctx, "$lang_messages.ERROR_SQL_STATEMENT", {dataSource, reason.text, text}));
+}
+
+SQLHANDLE OdbcConnection::NewStatement() {
+  SQLHANDLE made = nullptr;
+  if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection, &made))) {
+    RaiseLost(GetReason(SQL_HANDLE_DBC, connection));
+  }
+  SQLSetStmtAttr(made, SQL_ATTR_QUERY_TIMEOUT, Number(timeout), 0);
+  return made;
+}
+
+void OdbcConnection::StartQuery(const std::string& text) {
   if (statement) SQLFreeHandle(SQL_HANDLE_STMT, statement);
-  SQLAllocHandle(SQL_HANDLE_STMT, connection, &statement);
-  SQLRETURN result = SQLPrepare(statement, Text(query), SQL_NTS);
-  SQLSMALLINT places = 0, columnCount = 0;
+  statement = nullptr;
+  columns.clear();
+  query = text;
+  statement = NewStatement();
+}
+
+void OdbcConnection::Run(const std::string& text) {
+  StartQuery(text);
+  FinishQuery(SQLExecDirect(statement, Text(text), SQL_NTS));
+}
+
+void OdbcConnection::Run(const std::string& text, const std::string& value) {
+  StartQuery(text);
+  SQLRETURN result = SQLPrepare(statement, Text(text), SQL_NTS);
+  SQLSMALLINT places = 0;
   if (SQL_SUCCEEDED(result)) result = SQLNumParams(statement, &places);
   hasPlaceForValue = places > 0;
   if (hasPlaceForValue) {
     boundValue = value;
-    SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, IsDigits(value) ? SQL_BIGINT : SQL_VARCHAR,
-                     std::max<size_t>(1, value.size()), 0, Text(boundValue), 0, nullptr);
+    const SQLSMALLINT type = !value.empty() && IsAllDigits(value) ? SQL_BIGINT : SQL_VARCHAR;
+    SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, type, std::max<size_t>(1, value.size()), 0,
+                     Text(boundValue), 0, nullptr);
   }
   if (SQL_SUCCEEDED(result)) result = SQLExecute(statement);
+  FinishQuery(result);
+}
+
+void OdbcConnection::FinishQuery(SQLRETURN result) {
+  SQLSMALLINT columnCount = 0;
   if (SQL_SUCCEEDED(result)) result = SQLNumResultCols(statement, &columnCount);
-  if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_ODBC_QUERY", {GetReason(SQL_HANDLE_STMT, statement)});
-  }
-  columns.clear();
+  if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA) RaiseReason(statement, query);
   for (SQLUSMALLINT number = 1; number <= columnCount; number++) {
     SQLCHAR name[256] = "";
     SQLSMALLINT length = 0, type = 0, digits = 0, mayBeNull = 0;
@@ -89,11 +128,17 @@ void OdbcConnection::Run(const std::string& query, const std::string& value) {
   }
 }
 
+uint64_t OdbcConnection::GetNumChangedRows() const {
+  SQLLEN count = 0;
+  SQLRowCount(statement, &count);
+  return std::max<SQLLEN>(0, count);
+}
+
 bool OdbcConnection::FetchRow() {
   if (columns.empty()) return false;
   SQLRETURN result = SQLFetch(statement);
   if (result == SQL_NO_DATA) return false;
-  if (!SQL_SUCCEEDED(result)) throw ConnectionLost(GetReason(SQL_HANDLE_STMT, statement));
+  if (!SQL_SUCCEEDED(result)) RaiseLost(GetReason(SQL_HANDLE_STMT, statement));
   return true;
 }
 
@@ -109,9 +154,9 @@ std::optional<std::string> OdbcConnection::ReadValue(size_t column) {
   for (;;) {
     SQLRETURN result = SQLGetData(statement, number, SQL_C_CHAR, piece, sizeof piece, &length);
     if (result == SQL_NO_DATA) return value;
-    if (!SQL_SUCCEEDED(result)) throw ConnectionLost(GetReason(SQL_HANDLE_STMT, statement));
+    if (!SQL_SUCCEEDED(result)) RaiseLost(GetReason(SQL_HANDLE_STMT, statement));
     if (length == SQL_NULL_DATA) return {};
-    value += piece;
+    value.append(piece, length >= 0 && length < static_cast<SQLLEN>(sizeof piece) ? length : sizeof piece - 1);
     if (result == SQL_SUCCESS) return value;
   }
 }

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "foundation/debug_output.h"
+#include "foundation/errors.h"
 
 namespace {
 

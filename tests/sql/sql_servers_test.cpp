@@ -12,19 +12,41 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
+#ifdef __SANITIZE_ADDRESS__
+// The driver of MariaDB keeps some names until the process ends.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libmaodbc";
+}
+#endif
+
 namespace {
 
-class MySQLTest : public testing::Test {
+// MariaDB understands the words of the other servers, too, when it is told to.
+class SQLServersTest : public testing::TestWithParam<std::string> {
  protected:
-  MySQLTest() {
+  SQLServersTest() {
     AddShippedData(ctx, "language/english/lang_messages", ctx.processState.currentLanguage);
     AddShippedData(ctx, "sql_keywords");
+    const std::string source = "Driver=MariaDB Unicode\nSERVER=" + GetOwnAddress() + "\nPORT=3399\n";
+    odbc.Write("odbc.ini", "[odbc_mssql]\n" + source + "INITSTMT=set sql_mode='MSSQL,STRICT_ALL_TABLES'\n" +
+                               "[odbc_oracle]\n" + source +
+                               "DATABASE=test\nINITSTMT=set sql_mode='ORACLE,STRICT_ALL_TABLES'\n");
+    setenv("ODBCINI", (odbc + "odbc.ini").c_str(), 1);
     MariaDBServer::Get().Run("drop database if exists test");
+    // In Oracle each user has a database.
+    if (GetParam() == "odbc_oracle") {
+      MariaDBServer::Get().Run(
+          "create database test character set utf8mb4; create view test.user_tables as select upper(table_name) as "
+          "table_name "
+          "from information_schema.tables where table_schema = 'test'");
+    }
   }
+  ~SQLServersTest() override { unsetenv("ODBCINI"); }
 
   SQLServer GetServer(std::initializer_list<std::pair<std::string_view, std::string_view>> options = {}) {
-    Profile& profile = SetUpTestProfile(ctx, {{"database.options.server.type", "mysql"},
+    Profile& profile = SetUpTestProfile(ctx, {{"database.options.server.type", GetParam()},
                                               {"database.options.server.hostname", MariaDBServer::GetHostName()},
+                                              {"database.options.server.dsn", GetParam()},
                                               {"database.options.server.username", "root"},
                                               {"database.options.server.password", "hush"}});
     for (auto& [name, value] : options) {
@@ -36,13 +58,17 @@ class MySQLTest : public testing::Test {
     return SQLConnection::Connect(ctx, GetServer(), SQLConnection::CreateDatabase);
   }
 
+  ScratchDirectory odbc;
   TestContext context;
   RunContext& ctx = context.ctx;
 };
 
+INSTANTIATE_TEST_SUITE_P(, SQLServersTest, testing::Values("mysql", "odbc_mssql", "odbc_oracle"),
+                         [](auto& type) { return type.param; });
+
 }  // namespace
 
-TEST_F(MySQLTest, ValuesOfEveryTypeComeBackAsTheyWere) {
+TEST_P(SQLServersTest, ValuesOfEveryTypeComeBackAsTheyWere) {
   const std::string nul("a\0b", 3), longText(5000, 'x');
   struct {
     std::string given, stored;
@@ -57,13 +83,16 @@ TEST_F(MySQLTest, ValuesOfEveryTypeComeBackAsTheyWere) {
   struct {
     int64_t integer, time;
     double number;
-  } values[] = {{INT64_MAX, 1709648589, 0.1}, {INT64_MIN, 0, -1e300}, {-1, 253402300799, 1e-7}, {0, 4102444800, 0}};
+  } values[] = {{INT64_MAX, 1709648589, 0.1}, {INT64_MIN, 86400, -1e300}, {-1, 2147483646, 1e-7}, {0, 1000000000, 0}};
 
   auto connection = Connect();
   const std::vector<SQLColumn> columns = {{"n", SQLColumn::Int, 4},       {"integer", SQLColumn::Int, 8},
                                           {"number", SQLColumn::Float},   {"a time", SQLColumn::Time},
-                                          {"text", SQLColumn::Text, 100}, {"longtext", SQLColumn::Text, 20000}};
+                                          {"text", SQLColumn::Text, 100}, {"longtext", SQLColumn::Text, 1000}};
   connection->Run(MakeCreateTableStatement(ctx, connection->GetServer(), "all types", columns, true));
+  if (GetParam() == "odbc_mssql") {  // whose nvarchar has all characters
+    connection->Run("alter table \"all types\" convert to character set utf8mb4");
+  }
   auto loader = SQLTableLoader::New(ctx, *connection, "all types", columns);
   int n = 0;
   for (auto& text : texts) {

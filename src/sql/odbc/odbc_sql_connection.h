@@ -1,0 +1,20 @@
+#pragma once
+
+#include "logsource/odbc/odbc_connection.h"
+#include "sql/sql_connection.h"
+
+// A connection to an MS SQL or Oracle server.
+class OdbcSQLConnection : public SQLConnection {
+ public:
+  OdbcSQLConnection(RunContext& ctx, const SQLServer& server, Mode mode);
+
+  uint64_t Run(std::string_view statement) override;
+  std::unique_ptr<SQLQueryResult> Query(std::string_view statement) override;
+
+  OdbcConnection& GetOdbc() { return connection; }
+
+ private:
+  void SelectDatabase(Mode mode);
+
+  OdbcConnection connection;
+};
