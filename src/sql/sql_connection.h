@@ -44,6 +44,10 @@ class SQLConnection {
   // Null when the statement gives no rows.
   virtual std::unique_ptr<SQLQueryResult> Query(std::string_view statement) = 0;
 
+  // What runs from here to Commit counts all at once, or not at all when the connection ends before.
+  virtual void BeginTransaction() = 0;
+  virtual void Commit() = 0;
+
   // Names of tables are those of the profile's tables, without prefix, suffix and quotes; this gives them all.
   std::string GetTableName(std::string_view name) const;
   bool TableExists(std::string_view name);

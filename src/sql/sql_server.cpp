@@ -49,6 +49,13 @@ SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
   server.tablePrefix = get("sql_table_name_prefix");
   server.tableSuffix = get("sql_table_name_suffix");
   server.timeout = std::max(1, profile.GetOptionInt(ctx, "database.options.server.timeout", 600));
+  constexpr std::string_view fileMethods[] = {"load_data_server_infile", "bulk_insert", "sqlldr"};
+  server.readsLoadFiles = get("bulk_import_method") == fileMethods[static_cast<size_t>(server.type)];
+  if (server.readsLoadFiles && server.type != SQLServerType::Oracle) {
+    server.loadDirectory = need("load_data_directory");
+    server.loadDirectoryOnServer = get("load_data_directory_on_server");
+    if (server.loadDirectoryOnServer.empty()) server.loadDirectoryOnServer = server.loadDirectory;
+  }
   return server;
 }
 
@@ -62,4 +69,9 @@ std::string QuoteName(RunContext& ctx, SQLServerType type, std::string_view name
   if (IsPlainName(name) && !IsSqlKeyword(ctx, name)) return std::string(name);
   const std::string quote = type == SQLServerType::MySQL ? "`" : "\"";
   return quote + ReplaceAll(name, quote, quote + quote) + quote;
+}
+
+std::string QuoteText(SQLServerType type, std::string_view text) {
+  const std::string quoted = "'" + ReplaceAll(text, "'", "''") + "'";
+  return type == SQLServerType::MySQL ? ReplaceAll(quoted, "\\", "\\\\") : quoted;
 }

@@ -18,6 +18,9 @@ struct SQLServer {
   std::string database;
   std::string tablePrefix, tableSuffix;  // several profiles can share a database
   unsigned timeout = 600;                // seconds that it may take to answer a statement
+  // Whether rows reach it in files: "load data infile", "bulk insert", or the program sqlldr.
+  bool readsLoadFiles = false;
+  std::string loadDirectory, loadDirectoryOnServer;  // where we write them, and the same place as the server names it
 
   // As in "db.example.com:3306", for messages.
   std::string GetName() const;
@@ -30,3 +33,6 @@ SQLServer GetSQLServer(RunContext& ctx, const Profile& profile);
 
 // A name of a table, column or database as it stands in a statement: in quotes where the server needs them.
 std::string QuoteName(RunContext& ctx, SQLServerType type, std::string_view name);
+
+// A text as it stands in a statement, with its quotes.
+std::string QuoteText(SQLServerType type, std::string_view text);

@@ -1,7 +1,9 @@
 #include "sql/sql_table_loader.h"
 
 #include "sql/mysql/mysql_table_loader.h"
+#include "sql/odbc/bulk_insert_loader.h"
 #include "sql/odbc/odbc_table_loader.h"
+#include "sql/odbc/sqlldr_loader.h"
 
 static const char* GetIntegerType(SQLServerType server, int bytes) {
   const size_t size = bytes == 1 ? 0 : bytes == 2 ? 1 : bytes == 4 ? 2 : 3;
@@ -51,9 +53,17 @@ std::string MakeCreateTableStatement(RunContext& ctx, const SQLServer& server, s
 
 std::unique_ptr<SQLTableLoader> SQLTableLoader::New(RunContext& ctx, SQLConnection& connection, std::string_view table,
                                                     std::vector<SQLColumn> columns) {
-  if (auto* mysql = dynamic_cast<MySQLConnection*>(&connection)) {
-    return std::make_unique<MySQLTableLoader>(ctx, *mysql, table, std::move(columns));
+  const SQLServer& server = connection.GetServer();
+  if (server.type == SQLServerType::MySQL) {
+    return std::make_unique<MySQLTableLoader>(ctx, dynamic_cast<MySQLConnection&>(connection), table,
+                                              std::move(columns));
   }
-  return std::make_unique<OdbcTableLoader>(ctx, dynamic_cast<OdbcSQLConnection&>(connection), table,
-                                           std::move(columns));
+  if (!server.readsLoadFiles) {
+    return std::make_unique<OdbcTableLoader>(ctx, dynamic_cast<OdbcSQLConnection&>(connection), table,
+                                             std::move(columns));
+  }
+  if (server.type == SQLServerType::MSSQL) {
+    return std::make_unique<BulkInsertLoader>(ctx, connection, table, std::move(columns));
+  }
+  return std::make_unique<SqlldrLoader>(ctx, connection, table, std::move(columns));
 }

@@ -10,7 +10,6 @@
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::Not;
 
 #ifdef __SANITIZE_ADDRESS__
 // The driver of MariaDB keeps some names until the process ends.
@@ -65,6 +64,9 @@ class SQLServersTest : public testing::TestWithParam<std::string> {
 
 INSTANTIATE_TEST_SUITE_P(, SQLServersTest, testing::Values("mysql", "odbc_mssql", "odbc_oracle"),
                          [](auto& type) { return type.param; });
+
+class MySQLTest : public SQLServersTest {};
+INSTANTIATE_TEST_SUITE_P(, MySQLTest, testing::Values("mysql"));
 
 }  // namespace
 
@@ -125,4 +127,89 @@ TEST_P(SQLServersTest, ValuesOfEveryTypeComeBackAsTheyWere) {
   ASSERT_TRUE(rows->FetchNextRow());
   for (int column = 1; column < 6; column++) EXPECT_TRUE(rows->IsNull(column));
   EXPECT_FALSE(rows->FetchNextRow());
+}
+
+TEST_P(SQLServersTest, ProfilesShareADatabase) {
+  auto ours =
+      SQLConnection::Connect(ctx, GetServer({{"sql_table_name_prefix", "My-"}, {"sql_table_name_suffix", "_x"}}),
+                             SQLConnection::CreateDatabase);
+  auto others = Connect();
+  for (auto* connection : {ours.get(), others.get()}) {
+    connection->Run(
+        MakeCreateTableStatement(ctx, connection->GetServer(), "main_table", {{"date", SQLColumn::Int}}, false));
+  }
+  EXPECT_THAT(ours->ListTables(), ElementsAre("main_table"));
+  EXPECT_TRUE(others->TableExists("my-main_table_x"));
+  EXPECT_FALSE(others->TableExists("mainxtable"));
+  ours->DropTableIfExists("main_table");
+  ours->DropTableIfExists("main_table");
+  EXPECT_THAT(ours->ListTables(), ElementsAre());
+  EXPECT_TRUE(others->TableExists("main_table"));
+}
+
+TEST_P(SQLServersTest, RowsOfManyBlocksArriveOrTheLoaderSaysWhyNot) {
+  auto connection = Connect();
+  const std::vector<SQLColumn> columns = {{"n", SQLColumn::Int, 4}, {"word", SQLColumn::Text, 300}};
+  connection->Run(MakeCreateTableStatement(ctx, connection->GetServer(), "t", columns, true));
+  auto load = [&](int64_t from, int64_t to) {
+    return ErrorOf([&] {
+      auto loader = SQLTableLoader::New(ctx, *connection, "t", columns);
+      for (int64_t n = from; n < to; n++) {
+        loader->AddInt(n);
+        loader->AddText(std::string(290, 'x'));
+      }
+      loader->Finish();
+    });
+  };
+  EXPECT_EQ(load(0, 30'000), "no error");
+  auto rows = connection->Query("select count(*), sum(n) from t");
+  ASSERT_TRUE(rows->FetchNextRow());
+  EXPECT_EQ(rows->GetInt(0), 30'000);
+  EXPECT_EQ(rows->GetInt(1), 449'985'000);
+  rows.reset();
+
+  EXPECT_THAT(load(29'999, 30'001), HasSubstr("Duplicate entry '29999'"));
+  EXPECT_THAT(load(INT64_MAX - 1, INT64_MAX), HasSubstr("Out of range"));
+}
+
+TEST_P(SQLServersTest, ErrorsTellWhatTheServerRefusesFromALostConnection) {
+  auto connection = SQLConnection::Connect(ctx, GetServer({{"timeout", "1"}}), SQLConnection::CreateDatabase);
+  EXPECT_THROW(connection->Run("select nothing"), SQLStatementError);
+  EXPECT_THAT(ErrorOf([&] { connection->Query("select nothing"); }),
+              AllOf(HasSubstr(connection->GetServer().GetName()), HasSubstr("Unknown column 'nothing'")));
+  EXPECT_EQ(connection->Run("create table t (n int)"), 0u);
+  EXPECT_EQ(connection->Run("insert into t (n) values (1), (2)"), 2u);
+  EXPECT_EQ(connection->Run("delete from t where n = 3"), 0u);
+  EXPECT_THROW(connection->Run("select sleep(100)"), ConnectionLost) << "within the time-out";
+
+  connection = Connect();
+  auto id = connection->Query("select connection_id()");
+  ASSERT_TRUE(id->FetchNextRow());
+  MariaDBServer::Get().Run("kill " + std::string(id->GetText(0)));
+  id.reset();
+  EXPECT_THROW(connection->Run("select 1"), ConnectionLost);
+}
+
+TEST_P(MySQLTest, TheServerGetsNoFileThatItAsksFor) {
+  auto connection = Connect();
+  connection->Run("create table t (word varchar(2000))");
+  EXPECT_THAT(ErrorOf([&] { connection->Run("load data local infile '/etc/passwd' into table t"); }),
+              HasSubstr("The server asks for a file."));
+  auto rows = connection->Query("select count(*) from t");
+  ASSERT_TRUE(rows->FetchNextRow());
+  EXPECT_EQ(rows->GetInt(0), 0);
+}
+
+TEST_P(MySQLTest, TheServerReadsRowsFromFilesWhereTheProfileSaysSo) {
+  const SQLServer server =
+      GetServer({{"bulk_import_method", "load_data_server_infile"}, {"load_data_directory", odbc.Path()}});
+  auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
+  connection->Run("create table t (word varchar(20))");
+  auto loader = SQLTableLoader::New(ctx, *connection, "t", {{"word", SQLColumn::Text, 20}});
+  loader->AddText("a\tb\n🦊");
+  loader->Finish();
+  auto rows = connection->Query("select word from t");
+  ASSERT_TRUE(rows->FetchNextRow());
+  EXPECT_EQ(rows->GetText(0), "a\tb\n🦊");
+  EXPECT_EQ(odbc.Count(), 1u) << "odbc.ini alone";
 }

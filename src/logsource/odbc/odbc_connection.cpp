@@ -72,17 +72,30 @@ void OdbcConnection::RaiseLost(const Reason& reason) const {
 
 void OdbcConnection::RaiseReason(SQLHANDLE failed, std::string_view text) const {
   const Reason reason = GetReason(SQL_HANDLE_STMT, failed);
-  if (reason.state.starts_with("08") || reason.state.starts_with("HYT")) RaiseLost(reason);
+  SQLUINTEGER isDead = SQL_CD_FALSE;
+  SQLGetConnectAttr(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
+  if (isDead == SQL_CD_TRUE || reason.state.starts_with("08") || reason.state.starts_with("HYT")) RaiseLost(reason);
   throw SQLStatementError(GetMessageText(ctx, "$lang_messages.ERROR_SQL_STATEMENT", {dataSource, reason.text, text}));
+}
+
+void OdbcConnection::CheckConnection(SQLRETURN result) const {
+  if (!SQL_SUCCEEDED(result)) RaiseLost(GetReason(SQL_HANDLE_DBC, connection));
 }
 
 SQLHANDLE OdbcConnection::NewStatement() {
   SQLHANDLE made = nullptr;
-  if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection, &made))) {
-    RaiseLost(GetReason(SQL_HANDLE_DBC, connection));
-  }
+  CheckConnection(SQLAllocHandle(SQL_HANDLE_STMT, connection, &made));
   SQLSetStmtAttr(made, SQL_ATTR_QUERY_TIMEOUT, Number(timeout), 0);
   return made;
+}
+
+void OdbcConnection::BeginTransaction() {
+  CheckConnection(SQLSetConnectAttr(connection, SQL_ATTR_AUTOCOMMIT, Number(SQL_AUTOCOMMIT_OFF), 0));
+}
+
+void OdbcConnection::Commit() {
+  CheckConnection(SQLEndTran(SQL_HANDLE_DBC, connection, SQL_COMMIT));
+  CheckConnection(SQLSetConnectAttr(connection, SQL_ATTR_AUTOCOMMIT, Number(SQL_AUTOCOMMIT_ON), 0));
 }
 
 void OdbcConnection::StartQuery(const std::string& text) {

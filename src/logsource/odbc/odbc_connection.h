@@ -44,6 +44,10 @@ class OdbcConnection {
   // The value of a column of the row, in order from 0; nothing where there is none (NULL).
   std::optional<std::string> ReadValue(size_t column);
 
+  // Queries from here to Commit count all at once, or not at all when the connection ends before.
+  void BeginTransaction();
+  void Commit();
+
   // A statement of the caller's own, beside the query; the caller frees it.
   SQLHANDLE NewStatement();
   // Raises why a call for a statement has failed.
@@ -56,6 +60,7 @@ class OdbcConnection {
   };
   static Reason GetReason(SQLSMALLINT kind, SQLHANDLE handle);
   [[noreturn]] void RaiseLost(const Reason& reason) const;
+  void CheckConnection(SQLRETURN result) const;
   SQLRETURN Connect(const Server& server);
   void Close();
   void StartQuery(const std::string& text);

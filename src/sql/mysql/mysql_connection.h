@@ -12,6 +12,8 @@ class MySQLConnection : public SQLConnection {
 
   uint64_t Run(std::string_view statement) override;
   std::unique_ptr<SQLQueryResult> Query(std::string_view statement) override;
+  void BeginTransaction() override { Run("start transaction"); }
+  void Commit() override { Run("commit"); }
 
   // Runs a "load data local" statement, which gets this text whatever file it names. Raises unless the server takes
   // that many rows as they are. No other statement gets any data of this machine, nor does the server on its own.

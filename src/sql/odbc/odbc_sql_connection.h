@@ -10,6 +10,8 @@ class OdbcSQLConnection : public SQLConnection {
 
   uint64_t Run(std::string_view statement) override;
   std::unique_ptr<SQLQueryResult> Query(std::string_view statement) override;
+  void BeginTransaction() override { connection.BeginTransaction(); }
+  void Commit() override { connection.Commit(); }
 
   OdbcConnection& GetOdbc() { return connection; }
 
