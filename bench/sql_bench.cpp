@@ -3,6 +3,7 @@
 #include <random>
 
 #include "context.h"
+#include "sql/create_table.h"
 #include "sql/sql_table_loader.h"
 #include "support/mariadb_server.h"
 
@@ -21,7 +22,7 @@ struct ServerBench : BenchContext {
   }
   void Empty() {
     connection->DropTableIfExists("main_table");
-    connection->Run(MakeCreateTableStatement(ctx, connection->GetServer(), "main_table", columns, true));
+    CreateTable(ctx, *connection, "main_table", columns, true);
   }
   void Load() {
     std::mt19937 random(1);

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "sql/sql_column.h"
 #include "sql/sql_server.h"
 
 // The rows that a statement gives, one after the other, as they come from the server.
@@ -15,6 +16,7 @@ class SQLQueryResult {
 
   virtual size_t GetNumColumns() const = 0;
   virtual std::string GetColumnName(size_t column) const = 0;
+  virtual SQLColumn::Type GetColumnType(size_t column) const = 0;
   // False after the last row. Raises ConnectionLost when there may be more.
   virtual bool FetchNextRow() = 0;
   // Of the present row. A null is 0, or an empty text.

@@ -8,14 +8,6 @@
 
 #include "sql/sql_connection.h"
 
-struct SQLColumn {
-  enum Type { Int, Float, Time, Text };
-
-  std::string name;  // without quotes
-  Type type = Int;
-  int length = 0;  // of an integer: bytes; of a text: the most characters that it can have
-};
-
 // "create table ..." in the words of the server. The first column can be made its key.
 std::string MakeCreateTableStatement(RunContext& ctx, const SQLServer& server, std::string_view table,
                                      const std::vector<SQLColumn>& columns, bool hasKey);

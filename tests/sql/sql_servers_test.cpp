@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "sql/create_table.h"
 #include "sql/sql_table_loader.h"
 #include "support/error_of.h"
 #include "support/mariadb_server.h"
@@ -91,7 +92,7 @@ TEST_P(SQLServersTest, ValuesOfEveryTypeComeBackAsTheyWere) {
   const std::vector<SQLColumn> columns = {{"n", SQLColumn::Int, 4},       {"integer", SQLColumn::Int, 8},
                                           {"number", SQLColumn::Float},   {"a time", SQLColumn::Time},
                                           {"text", SQLColumn::Text, 100}, {"longtext", SQLColumn::Text, 1000}};
-  connection->Run(MakeCreateTableStatement(ctx, connection->GetServer(), "all types", columns, true));
+  CreateTable(ctx, *connection, "all types", columns, true, {{"i", "a time"}, {"j", "text"}, {"k", "longtext"}});
   if (GetParam() == "odbc_mssql") {  // whose nvarchar has all characters
     connection->Run("alter table \"all types\" convert to character set utf8mb4");
   }
@@ -113,6 +114,7 @@ TEST_P(SQLServersTest, ValuesOfEveryTypeComeBackAsTheyWere) {
   auto rows = connection->Query("select * from " + connection->GetTableName("all types") + " order by n");
   EXPECT_EQ(rows->GetNumColumns(), 6u);
   EXPECT_EQ(rows->GetColumnName(3), "a time");
+  for (size_t i = 0; i < columns.size(); i++) EXPECT_EQ(rows->GetColumnType(i), columns[i].type);
   for (n = 0; n < static_cast<int>(std::size(texts)); n++) {
     auto& value = values[n % std::size(values)];
     ASSERT_TRUE(rows->FetchNextRow());
@@ -135,8 +137,7 @@ TEST_P(SQLServersTest, ProfilesShareADatabase) {
                              SQLConnection::CreateDatabase);
   auto others = Connect();
   for (auto* connection : {ours.get(), others.get()}) {
-    connection->Run(
-        MakeCreateTableStatement(ctx, connection->GetServer(), "main_table", {{"date", SQLColumn::Int}}, false));
+    CreateTable(ctx, *connection, "main_table", {{"date", SQLColumn::Int}}, false);
   }
   EXPECT_THAT(ours->ListTables(), ElementsAre("main_table"));
   EXPECT_TRUE(others->TableExists("my-main_table_x"));
@@ -150,7 +151,7 @@ TEST_P(SQLServersTest, ProfilesShareADatabase) {
 TEST_P(SQLServersTest, RowsOfManyBlocksArriveOrTheLoaderSaysWhyNot) {
   auto connection = Connect();
   const std::vector<SQLColumn> columns = {{"n", SQLColumn::Int, 4}, {"word", SQLColumn::Text, 300}};
-  connection->Run(MakeCreateTableStatement(ctx, connection->GetServer(), "t", columns, true));
+  CreateTable(ctx, *connection, "t", columns, true);
   auto load = [&](int64_t from, int64_t to) {
     return ErrorOf([&] {
       auto loader = SQLTableLoader::New(ctx, *connection, "t", columns);
@@ -170,6 +171,26 @@ TEST_P(SQLServersTest, RowsOfManyBlocksArriveOrTheLoaderSaysWhyNot) {
 
   EXPECT_THAT(load(29'999, 30'001), HasSubstr("Duplicate entry '29999'"));
   EXPECT_THAT(load(INT64_MAX - 1, INT64_MAX), HasSubstr("Out of range"));
+}
+
+TEST_P(SQLServersTest, ATransactionCountsAllAtOnceOrNotAtAll) {
+  auto watcher = Connect();
+  CreateTable(ctx, *watcher, "t", {{"n", SQLColumn::Int}}, true);
+  auto count = [&] {
+    auto rows = watcher->Query("select count(*) from t");
+    return rows->FetchNextRow() ? rows->GetInt(0) : -1;
+  };
+  for (bool isCommitted : {false, true}) {
+    auto connection = Connect();
+    connection->BeginTransaction();
+    connection->Run("insert into t (n) values (1)");
+    auto loader = SQLTableLoader::New(ctx, *connection, "t", {{"n", SQLColumn::Int}});
+    loader->AddInt(2);
+    loader->Finish();
+    EXPECT_EQ(count(), 0);
+    if (isCommitted) connection->Commit();
+  }
+  EXPECT_EQ(count(), 2);
 }
 
 TEST_P(SQLServersTest, ErrorsTellWhatTheServerRefusesFromALostConnection) {

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "foundation/encrypted_values.h"
+#include "sql/create_table.h"
 #include "sql/sql_table_loader.h"
 #include "support/error_of.h"
 #include "support/shipped_data.h"
@@ -42,16 +43,17 @@ class FakeConnection : public SQLConnection {
  public:
   FakeConnection(RunContext& ctx, const SQLServer& server) : SQLConnection(ctx, server) {}
   uint64_t Run(std::string_view text) override {
-    statement = text;
+    statements.emplace_back(text);
     const size_t begin = text.find('\'') + 1;
-    file = ReadTestFile(std::string(text.substr(begin, text.find('\'', begin) - begin)));
+    if (begin > 0) file = ReadTestFile(std::string(text.substr(begin, text.find('\'', begin) - begin)));
     return 2;
   }
   std::unique_ptr<SQLQueryResult> Query(std::string_view) override { return nullptr; }
   void BeginTransaction() override {}
   void Commit() override {}
 
-  std::string statement, file;
+  std::vector<std::string> statements;
+  std::string file;
 };
 
 const std::vector<SQLColumn> columns = {{"loadorder", SQLColumn::Int, 8},
@@ -76,27 +78,32 @@ void AddTwoRows(SQLTableLoader& loader) {
 TEST_F(SQLTextsTest, EachServerHasItsTypesAndQuotes) {
   struct {
     SQLServerType type;
-    std::string_view statement;
+    std::vector<std::string> statements;
   } cases[] = {
       {SQLServerType::MySQL,
-       "create table `my table` (`_i` smallint, `size` double precision, `date` datetime, t text character set utf8mb4 "
-       "collate utf8mb4_bin, u mediumtext character set utf8mb4 collate utf8mb4_bin, primary key (`_i`))"},
+       {"create table `my table` (`_i` smallint, `size` double precision, `date` datetime, t text character set "
+        "utf8mb4 "
+        "collate utf8mb4_bin, u mediumtext character set utf8mb4 collate utf8mb4_bin, primary key (`_i`), "
+        "index ix (`size`), index iu (u(190)))"}},
       {SQLServerType::MSSQL,
-       "create table \"my table\" (\"_i\" smallint, \"size\" double precision, \"date\" datetime, t nvarchar(4000), "
-       "u nvarchar(max), primary key (\"_i\"))"},
+       {"create table \"my table\" (\"_i\" smallint, \"size\" double precision, \"date\" datetime, t nvarchar(4000), "
+        "u nvarchar(max), primary key (\"_i\"))",
+        "create index ix on \"my table\" (\"size\")"}},
       {SQLServerType::Oracle,
-       "create table \"my table\" (\"_i\" number(5), \"size\" double precision, \"date\" timestamp, t clob, u clob, "
-       "primary key (\"_i\"))"},
+       {"create table \"my table\" (\"_i\" number(5), \"size\" double precision, \"date\" timestamp, t clob, u clob, "
+        "primary key (\"_i\"))",
+        "create index ix on \"my table\" (\"size\")"}},
   };
-  for (auto& [type, statement] : cases) {
-    EXPECT_EQ(MakeCreateTableStatement(ctx, {.type = type}, "My Table",
-                                       {{"_i", SQLColumn::Int, 2},
-                                        {"size", SQLColumn::Float},
-                                        {"date", SQLColumn::Time},
-                                        {"t", SQLColumn::Text, 2000},
-                                        {"u", SQLColumn::Text, 20000}},
-                                       true),
-              statement);
+  for (auto& [type, statements] : cases) {
+    FakeConnection connection(ctx, {.type = type});
+    CreateTable(ctx, connection, "My Table",
+                {{"_i", SQLColumn::Int, 2},
+                 {"size", SQLColumn::Float},
+                 {"date", SQLColumn::Time},
+                 {"t", SQLColumn::Text, 2000},
+                 {"u", SQLColumn::Text, 20000}},
+                true, {{"ix", "size"}, {"iu", "u"}});
+    EXPECT_EQ(connection.statements, statements);
   }
   EXPECT_EQ(QuoteName(ctx, SQLServerType::MySQL, "a`; drop"), "`a``; drop`");
   EXPECT_EQ(QuoteText(SQLServerType::MySQL, "it's \\"), "'it''s \\\\'");
@@ -127,8 +134,8 @@ TEST_F(SQLTextsTest, MSSQLReadsRowsFromAFile) {
                                             {"bulk_import_method", "bulk_insert"},
                                             {"load_data_directory", directory.Path()}}));
   AddTwoRows(*SQLTableLoader::New(ctx, connection, "main_table", columns));
-  EXPECT_THAT(connection.statement, AllOf(HasSubstr("bulk insert main_table from '" + directory.Path()),
-                                          HasSubstr("with (datafiletype = 'widechar', maxerrors = 0)")));
+  EXPECT_THAT(connection.statements.at(0), AllOf(HasSubstr("bulk insert main_table from '" + directory.Path()),
+                                                 HasSubstr("with (datafiletype = 'widechar', maxerrors = 0)")));
   const std::u16string rows = u"1\t2024-03-05 14:23:09\tä b  \t0.5\r\n2\t\t" + std::u16string(1, u'\0') + u"\t\r\n";
   EXPECT_EQ(connection.file, std::string(reinterpret_cast<const char*>(rows.data()), 2 * rows.size()));
   EXPECT_EQ(directory.Count(), 0u);

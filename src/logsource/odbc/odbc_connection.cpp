@@ -16,6 +16,10 @@ static SQLPOINTER Number(uintptr_t number) {
   return reinterpret_cast<SQLPOINTER>(number);
 }
 
+bool OdbcConnection::Column::IsDateTime() const {
+  return type == SQL_TYPE_TIMESTAMP || type == SQL_TIMESTAMP;
+}
+
 OdbcConnection::OdbcConnection(RunContext& ctx, const Server& server)
     : ctx(ctx), dataSource(server.dataSource), timeout(server.timeout) {
   SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
@@ -53,6 +57,7 @@ OdbcConnection::~OdbcConnection() {
 
 void OdbcConnection::Close() {
   if (statement) SQLFreeHandle(SQL_HANDLE_STMT, statement);
+  SQLEndTran(SQL_HANDLE_DBC, connection, SQL_ROLLBACK);  // what an error has left open would keep it from closing
   SQLDisconnect(connection);
   SQLFreeHandle(SQL_HANDLE_DBC, connection);
   SQLFreeHandle(SQL_HANDLE_ENV, environment);
@@ -136,8 +141,7 @@ void OdbcConnection::FinishQuery(SQLRETURN result) {
     SQLSMALLINT length = 0, type = 0, digits = 0, mayBeNull = 0;
     SQLULEN size = 0;
     SQLDescribeCol(statement, number, name, sizeof name, &length, &type, &size, &digits, &mayBeNull);
-    columns.push_back(
-        {reinterpret_cast<const char*>(name), type == SQL_TYPE_TIMESTAMP || type == SQL_TIMESTAMP, type == SQL_BIT});
+    columns.push_back({reinterpret_cast<const char*>(name), type, digits});
   }
 }
 
@@ -160,7 +164,7 @@ std::optional<std::string> OdbcConnection::ReadValue(size_t column) {
   std::string value;
   char piece[4096];
   SQLLEN length = 0;
-  if (columns[column].isBit) {  // whose text would be a control character
+  if (columns[column].type == SQL_BIT) {  // whose text would be a control character
     SQLGetData(statement, number, SQL_C_BIT, piece, sizeof piece, &length);
     return length == SQL_NULL_DATA ? std::nullopt : std::optional(std::to_string(piece[0]));
   }

@@ -22,8 +22,10 @@ class OdbcConnection {
   };
   struct Column {
     std::string name;
-    bool isDateTime;
-    bool isBit;
+    SQLSMALLINT type;    // SQL_INTEGER, ...
+    SQLSMALLINT digits;  // behind the point
+
+    bool IsDateTime() const;
   };
 
   OdbcConnection(RunContext& ctx, const Server& server);

@@ -132,7 +132,7 @@ std::string ODBCLogSource::MakeHeader() const {
   std::string header = "#Software: Korvane ODBC Query Exporter\n#Fields:";
   bool hasDate = false;
   for (const OdbcConnection::Column& column : connection->GetColumns()) {
-    const bool isDate = column.isDateTime && !std::exchange(hasDate, hasDate || column.isDateTime);
+    const bool isDate = column.IsDateTime() && !std::exchange(hasDate, hasDate || column.IsDateTime());
     header += isDate ? " date time" : " " + ReplaceAll(column.name, " ", "_");
   }
   return header + "\n";
@@ -140,7 +140,7 @@ std::string ODBCLogSource::MakeHeader() const {
 
 std::string ODBCLogSource::MakeLine(const std::string& first) {
   const std::vector<OdbcConnection::Column>& columns = connection->GetColumns();
-  const size_t dateColumn = std::ranges::find(columns, true, &OdbcConnection::Column::isDateTime) - columns.begin();
+  const size_t dateColumn = std::ranges::find_if(columns, &OdbcConnection::Column::IsDateTime) - columns.begin();
   std::string made;
   for (size_t column = 0; column < columns.size(); column++) {
     std::string value = column == 0 ? first : connection->ReadValue(column).value_or("");

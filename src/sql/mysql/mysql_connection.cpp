@@ -18,8 +18,29 @@ class MySQLResult : public SQLQueryResult {
   ~MySQLResult() override { mysql_free_result(result); }
 
   size_t GetNumColumns() const override { return mysql_num_fields(result); }
-  std::string GetColumnName(size_t column) const override {
-    return mysql_fetch_field_direct(result, static_cast<unsigned>(column))->name;
+  std::string GetColumnName(size_t column) const override { return GetColumn(column).name; }
+  SQLColumn::Type GetColumnType(size_t column) const override {
+    const MYSQL_FIELD& its = GetColumn(column);
+    switch (its.type) {
+      case MYSQL_TYPE_TINY:
+      case MYSQL_TYPE_SHORT:
+      case MYSQL_TYPE_INT24:
+      case MYSQL_TYPE_LONG:
+      case MYSQL_TYPE_LONGLONG:
+      case MYSQL_TYPE_YEAR:
+        return SQLColumn::Int;
+      case MYSQL_TYPE_DECIMAL:
+      case MYSQL_TYPE_NEWDECIMAL:
+        return its.decimals == 0 ? SQLColumn::Int : SQLColumn::Float;  // as sums are
+      case MYSQL_TYPE_FLOAT:
+      case MYSQL_TYPE_DOUBLE:
+        return SQLColumn::Float;
+      case MYSQL_TYPE_DATETIME:
+      case MYSQL_TYPE_TIMESTAMP:
+        return SQLColumn::Time;
+      default:
+        return SQLColumn::Text;
+    }
   }
   bool FetchNextRow() override {
     row = mysql_fetch_row(result);
@@ -33,6 +54,10 @@ class MySQLResult : public SQLQueryResult {
   }
 
  private:
+  const MYSQL_FIELD& GetColumn(size_t column) const {
+    return *mysql_fetch_field_direct(result, static_cast<unsigned>(column));
+  }
+
   const MySQLConnection& connection;
   st_mysql* const handle;
   MYSQL_RES* const result;

@@ -1,5 +1,7 @@
 #include "sql/odbc/odbc_sql_connection.h"
 
+#include <sqlext.h>
+
 #include "foundation/debug_output.h"
 #include "foundation/errors.h"
 
@@ -11,6 +13,26 @@ class OdbcResult : public SQLQueryResult {
 
   size_t GetNumColumns() const override { return row.size(); }
   std::string GetColumnName(size_t column) const override { return connection.GetColumns()[column].name; }
+  SQLColumn::Type GetColumnType(size_t column) const override {
+    const OdbcConnection::Column& its = connection.GetColumns()[column];
+    switch (its.type) {
+      case SQL_BIT:
+      case SQL_TINYINT:
+      case SQL_SMALLINT:
+      case SQL_INTEGER:
+      case SQL_BIGINT:
+        return SQLColumn::Int;
+      case SQL_DECIMAL:
+      case SQL_NUMERIC:
+        return its.digits == 0 ? SQLColumn::Int : SQLColumn::Float;  // as sums are
+      case SQL_FLOAT:
+      case SQL_REAL:
+      case SQL_DOUBLE:
+        return SQLColumn::Float;
+      default:
+        return its.IsDateTime() ? SQLColumn::Time : SQLColumn::Text;
+    }
+  }
   bool FetchNextRow() override {
     if (!connection.FetchRow()) return false;
     for (size_t column = 0; column < row.size(); column++) row[column] = connection.ReadValue(column);
