@@ -7,6 +7,7 @@
 #include "foundation/errors.h"
 #include "logsource/log_source.h"
 #include "logsource/remote/remote_file_client.h"
+#include "logsource/remote/server_address.h"
 #include "script/interp/builtin.h"
 
 static Value GetFilesMatchingLogSource(Call& call) {
@@ -51,7 +52,14 @@ static Value GetLogSourceDirectoryContents(Call& call) {
   return {};
 }
 
+// take_login_from_address('volatile.new_profile.log_source.0'): see TakeLoginFromAddress.
+static Value TakeLogin(Call& call) {
+  TakeLoginFromAddress(call.ctx, call.Node(0));
+  return {};
+}
+
 static const BuiltinFamily family{
     {"get_files_matching_log_source", GetFilesMatchingLogSource, Reach::Outside},
     {"get_log_source_directory_contents", GetLogSourceDirectoryContents, Reach::Outside},
+    {"take_login_from_address", TakeLogin, Reach::Outside},
 };

@@ -1,12 +1,15 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <unordered_map>
 
 #include "foundation/run_context.h"
 #include "foundation/sstring.h"
 #include "logsource/seen_data.h"
+#include "logsource/sockets.h"
+#include "script/interp/handle_table.h"
 
 struct CachedHostName {
   sstring name;
@@ -20,6 +23,7 @@ struct LogSourceState : FolderState {
   explicit LogSourceState(RunContext&) {}
 
   SeenData seenData;
-  std::string missingSources;          // why the run could not read some of its sources
-  std::optional<HostNames> hostNames;  // read from the cache file when first needed
+  std::string missingSources;                          // why the run could not read some of its sources
+  std::optional<HostNames> hostNames;                  // read from the cache file when first needed
+  HandleTable<std::unique_ptr<PISocket>> connections;  // of scripts, by the numbers that they know
 };

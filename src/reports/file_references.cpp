@@ -4,6 +4,7 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "foundation/digests.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/files.h"
@@ -45,5 +46,6 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
     CreateParentDirectories(ctx, copy);
     CopyFile(ctx, source, copy);
   }
-  return file;
+  const bool isForMail = OptionBool(ctx, ctx.processState.volatileNode, "generate_mime_files", false);
+  return isForMail ? "cid:" + ComputeMD5HexOfString(file) : file;
 }

@@ -164,7 +164,8 @@ std::string ComposeMail(const MailContent& content) {
           MakePart(relatedParts, StartParts("alternative", alternativeParts) + MakeTextPart("plain", content.text) +
                                      MakeTextPart("html", content.html) + EndParts(alternativeParts));
   for (const MailPicture& picture : content.pictures) {
-    mail += MakePart(relatedParts, "Content-Type: image/png\nContent-Id: <" + ComputeMD5HexOfString(picture.name) +
+    mail += MakePart(relatedParts, "Content-Type: " + picture.type + "\nContent-Id: <" +
+                                       ComputeMD5HexOfString(picture.name) +
                                        ">\nContent-Transfer-Encoding: base64\nContent-Disposition: inline\n\n" +
                                        EncodePicture(picture.bytes));
   }

@@ -17,7 +17,8 @@ std::string_view GetBareAddress(std::string_view address);
 // A picture in a mail. Its HTML refers to it by "cid:" and the MD5 digest of the name.
 struct MailPicture {
   std::string name;
-  std::string bytes;  // of a PNG file
+  std::string type;  // "image/png"
+  std::string bytes;
 };
 
 struct MailContent {

@@ -1,19 +1,24 @@
 #include "reports/report_mail.h"
 
+#include <filesystem>
 #include <utility>
 
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/directories.h"
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
 #include "reports/mail_sending.h"
 
 static std::vector<MailPicture> TakePictures(RunContext& ctx, const std::string& directory) {
   std::vector<MailPicture> pictures;
-  const std::string folder = "pictures/";
-  for (const std::string& name : ListDirectory(directory + "/" + folder)) {
-    pictures.push_back({folder + name, ReadWholeFile(ctx, directory + "/" + folder + name)});
+  std::error_code ignored;  // a report without pictures has no directory
+  for (const auto& file : std::filesystem::recursive_directory_iterator(directory, ignored)) {
+    if (!file.is_regular_file()) continue;
+    const std::string ending = file.path().extension().string();
+    const std::string_view type =
+        OptionText(ctx, ctx.processState.preferences, "miscellaneous.mime_types" + ending, "application/octet-stream");
+    pictures.push_back({file.path().lexically_relative(directory).string(), std::string(type),
+                        ReadWholeFile(ctx, file.path().string())});
   }
   DeleteDirectoryTree(ctx, directory);
   return pictures;

@@ -9,7 +9,9 @@
 #include <thread>
 
 #include "config/node_access.h"
+#include "foundation/descriptor.h"
 #include "logsource/loopback.h"
+#include "script/interp/evaluate.h"
 #include "support/error_of.h"
 #include "support/plain_context.h"
 #include "support/test_context.h"
@@ -89,6 +91,22 @@ static std::shared_ptr<SSL_CTX> MakeServerContext() {
   X509_free(certificate);
   EVP_PKEY_free(key);
   return context;
+}
+
+TEST_F(SocketsTest, ServesScripts) {
+  std::thread server([&] {
+    const Descriptor connection(listener.Accept());
+    char answer[] = "\0you said .....";
+    recv(connection.Get(), answer + 10, 5, MSG_WAITALL);
+    send(connection.Get(), answer, 15, 0);
+  });
+  const std::string connect = "string s = connect('localhost', " + std::to_string(listener.port) + "); data d; ";
+  const std::string talk = "d = 'hello, world'; write_to_socket(s, d, 5); read_from_socket(s, d, 100); ";
+  EXPECT_EQ(GetCompiledCode(ctx, connect + talk + "disconnect(s); disconnect(''); d;").Text(ctx),
+            std::string("\0you said hello", 15));
+  server.join();
+  EXPECT_THAT(ErrorOf([&] { GetCompiledCode(ctx, "data d; read_from_socket('1', d, 1);"); }),
+              testing::HasSubstr("read_from_socket() got '1', which is no open connection"));
 }
 
 TEST_F(SocketsTest, ServesTLSConnections) {

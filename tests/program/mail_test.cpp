@@ -81,6 +81,29 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   EXPECT_THAT(server.Read(1, "mail.get_body(('plain',)).get_content()"), HasSubstr("          4  Hits\n"));
 }
 
+TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
+  {
+    RunningServer webServer(logAnalysisInfo);
+    Browser browser(webServer.port);
+    browser.Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
+    browser.Get("/?dp=job&job=");
+    const std::string job = "label=Monday&month=*&day=monday&hour=7&minute=30&type_0=update_database&all_0=true";
+    const std::string mail = "&type_1=send_report_by_email&profile_1=web&report_1=page&dates_1=";
+    EXPECT_THAT(browser.Post("/?dp=job&job=", job + "&add=true&type=send_report_by_email").body,
+                HasSubstr("name=\"to_1\""));
+    EXPECT_THAT(browser.Post("/?dp=job&job=", job + mail).body, HasSubstr("Enter who is to get the mail."));
+    EXPECT_EQ(browser.Post("/?dp=job&job=", job + mail + "&to_1=b%40example.com").status, 303);
+  }
+  std::filesystem::remove(logAnalysisInfo + "web.log");
+  Run({"-a", "run_scheduler_task", "-tnn", "job_1"});
+  ASSERT_EQ(server.CountMails(), 1);
+  for (const char* part : {"plain", "html"}) {
+    EXPECT_THAT(server.Read(1, "mail.get_body(('" + std::string(part) + "',)).get_content()"),
+                AllOf(HasSubstr("The last update did not succeed"), HasSubstr("Sent by the job Monday.")));
+  }
+}
+
 TEST_F(MailTest, TellsHowUpdatesHaveEnded) {
   auto update = [&](const std::string& place) {
     return Run({"-p", "web", "-a", "update_database", "-network.actions_email_address", "b@example.com",

@@ -10,6 +10,7 @@
 #include "program/program_test.h"
 #include "program/running_server.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -162,7 +163,9 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   const std::string page = "/?dp=new_profile&path=" + logAnalysisInfo + "web.log";
   EXPECT_THAT(Page(page), HasSubstr("<td>/docs/a.html</td>"));
   EXPECT_THAT(Page("/?dp=new_profile&path=" + logAnalysisInfo + "pages.cfg"), HasSubstr("No log format recognises"));
-  const HttpResponse made = browser->Post(page, "log_format=&profile_name=Shop+%C3%84&count_hits=true&count_page_views=true&count_visitors=true&count_size=false&build=true");
+  const HttpResponse made = browser->Post(page,
+                                          "log_format=&profile_name=Shop+%C3%84&count_hits=true&count_page_views=true&"
+                                          "count_visitors=true&count_size=false&build=true");
   ASSERT_EQ(made.status, 303) << made.body;
   EXPECT_THAT(made.Header("Location"), HasSubstr("?dp=progress&p=shop&task="));
   while (Page("/").find(">Building</a>") != std::string::npos) usleep(20'000);  // the task goes on by itself
@@ -178,6 +181,27 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_EQ(browser->Post("/?dp=settings&p=shop", "delete=true").status, 303);
   EXPECT_FALSE(Exists("profiles/shop.cfg"));
   EXPECT_FALSE(Exists("Databases/shop"));
+}
+
+TEST_F(ReportPagesTest, NoPageShowsThePasswordOfALog) {
+  WriteFile("WebServerRoot/log.txt", ReadFile("web.log"));
+  EXPECT_THAT(Page("/?dp=new_profile"), HasSubstr("File, folder or address"));
+  const std::string place = "127.0.0.1%3A" + std::to_string(server->port);
+  const std::string page =
+      browser->Post("/?dp=new_profile", "look=log&path=http%3A%2F%2Freader%3Agreensleeves%40" + place + "%2Flog.txt")
+          .body;
+  EXPECT_THAT(page,
+              AllOf(HasSubstr("<td>/docs/a.html</td>"), HasSubstr("value=\"reader\""), Not(HasSubstr("greensleeves"))));
+  std::smatch kept;
+  ASSERT_TRUE(std::regex_search(page, kept, std::regex("name=\"kept_password\" value=\"(KEA[^\"]+)\"")));
+
+  // It is for this server alone.
+  const std::string form = "build=false&username=reader&path=http%3A%2F%2F" + place +
+                           "%2Flog.txt&kept_password=" + kept[1].str() + "&server=http%3A%2F%2F";
+  EXPECT_EQ(browser->Post("/?dp=new_profile", form + place + "&profile_name=remote").status, 303);
+  EXPECT_EQ(browser->Post("/?dp=new_profile", form + "elsewhere&profile_name=other").status, 303);
+  EXPECT_THAT(ReadFile("profiles/remote.cfg"), AllOf(HasSubstr("password = \"KEA"), Not(HasSubstr("greensleeves"))));
+  EXPECT_THAT(ReadFile("profiles/other.cfg"), HasSubstr("password = \"\""));
 }
 
 }  // namespace

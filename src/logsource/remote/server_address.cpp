@@ -49,6 +49,16 @@ bool HasControlCharacters(const std::string& text) {
   RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_FTP_URL_FORMAT", {HideAddressPassword(url)});
 }
 
+// The address that an entry has in place of a path, if it has one.
+std::optional<ServerAddress> FindLogAddress(RunContext& ctx, ConfigNode* entry) {
+  const std::string url(OptionText(ctx, entry, "pathname"));
+  const size_t schemeEnd = url.find("://");
+  if (schemeEnd == url.npos || !IsKnownScheme(url.substr(0, schemeEnd))) return {};
+  ServerAddress address;
+  if (!ParseLogSourceURL(url, address)) RaiseInvalid(ctx, url);
+  return address;
+}
+
 }  // namespace
 
 std::optional<HostAndPort> ParseHostAndPort(std::string_view text) {
@@ -75,27 +85,40 @@ std::string ServerAddress::GetServerName() const {
   return name;
 }
 
+void TakeLoginFromAddress(RunContext& ctx, ConfigNode* entry) {
+  const std::optional<ServerAddress> address = FindLogAddress(ctx, entry);
+  if (!address) return;
+  std::string url(OptionText(ctx, entry, "pathname"));
+  const size_t start = url.find("://") + 3;
+  const size_t login = std::string_view(url).substr(start, FindServerEnd(url.substr(start))).rfind('@') + 1;
+  SetNodeString(ctx, entry, "pathname", url.erase(start, login));
+  const std::string username(OptionText(ctx, entry, "username"));
+  SetNodeString(ctx, entry, "username", address->username.empty() ? username : address->username);
+  // The one beside the address may be encrypted already.
+  const std::string password =
+      address->password.empty() ? DecryptIfEncrypted(ctx, OptionText(ctx, entry, "password")) : address->password;
+  SetNodeString(ctx, entry, "password", password.empty() ? "" : EncryptText(ctx, password));
+}
+
 void SplitLogAddress(RunContext& ctx, ConfigNode* entry) {
-  const std::string url(OptionText(ctx, entry, "pathname"));
-  const size_t schemeEnd = url.find("://");
-  if (schemeEnd == url.npos || !IsKnownScheme(url.substr(0, schemeEnd))) return;
-  ServerAddress address;
-  if (!ParseLogSourceURL(url, address)) RaiseInvalid(ctx, url);
-  const std::string password = address.password.empty() ? "" : EncryptText(ctx, address.password);
-  if (address.scheme == "odbc") {
+  TakeLoginFromAddress(ctx, entry);
+  const std::optional<ServerAddress> address = FindLogAddress(ctx, entry);
+  if (!address) return;
+  if (address->scheme == "odbc") {
     SetNodeString(ctx, entry, "type", "odbc");
-    SetNodeString(ctx, entry, "server.dsn", address.host);
-    SetNodeString(ctx, entry, "server.username", address.username);
-    SetNodeString(ctx, entry, "server.password", password);
-    SetNodeString(ctx, entry, "server.database_name", address.pathname);
+    SetNodeString(ctx, entry, "server.dsn", address->host);
+    SetNodeString(ctx, entry, "server.database_name", address->pathname);
+    for (const std::string name : {"username", "password"}) {
+      SetNodeString(ctx, entry, "server." + name, GetNodeString(ctx, entry, name));
+      entry->DeleteNodeByPath(ctx, name.c_str());
+    }
     SetNodeString(ctx, entry, "pathname", "");
     return;
   }
-  SetNodeString(ctx, entry, "type", address.scheme == "ftps" ? "ftp" : IsWeb(address) ? "http" : address.scheme);
-  SetNodeString(ctx, entry, "hostname", address.GetServerName());
-  SetNodeString(ctx, entry, "username", address.username);
-  SetNodeString(ctx, entry, "password", password);
-  SetNodeString(ctx, entry, "pathname", address.pathname);
+  const char* type = address->scheme == "ftps" ? "ftp" : IsWeb(*address) ? "http" : address->scheme.c_str();
+  SetNodeString(ctx, entry, "type", type);
+  SetNodeString(ctx, entry, "hostname", address->GetServerName());
+  SetNodeString(ctx, entry, "pathname", address->pathname);
 }
 
 bool ParseLogSourceURL(std::string_view url, ServerAddress& address) {

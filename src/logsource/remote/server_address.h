@@ -32,8 +32,11 @@ std::optional<HostAndPort> ParseHostAndPort(std::string_view text);
 // other options of the entry. Raises when it is none.
 ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry);
 
-// An entry that names a log by an address instead of a path, such as the above, or "odbc://user:password@source/database"
-// for a table, gets the options of its type instead. Passwords are encrypted.
+// An entry may name a log by an address instead of a path, such as the above, or "odbc://user:password@source/database"
+// for a table. TakeLoginFromAddress moves user and password from there into the options "username" and "password",
+// which hold without them, and encrypts the password. SplitLogAddress does the same and then turns the address into the
+// options of its type.
+void TakeLoginFromAddress(RunContext& ctx, ConfigNode* entry);
 void SplitLogAddress(RunContext& ctx, ConfigNode* entry);
 
 // Sets what the address says. False when it is not valid.

@@ -7,11 +7,11 @@
 #include "config/node_access.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
-#include "foundation/file_lock.h"
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
+#include "script/interp/interpreter.h"
 
 // --- What there is
 
@@ -158,19 +158,14 @@ static Value Close(Call& call) {
 
 // --- Lock files
 
-static HandleTable<std::unique_ptr<FileLock>>& Locks() {
-  static HandleTable<std::unique_ptr<FileLock>> locks;
-  return locks;
-}
-
 static FileLock& Lock(Call& call) {
-  std::unique_ptr<FileLock>* lock = Locks().Find(call.Int(0));
+  std::unique_ptr<FileLock>* lock = Interpreter(call.ctx).locks.Find(call.Int(0));
   if (!lock) RaiseUnknownHandle(call);
   return **lock;
 }
 
 static Value CreateLock(Call& call) {
-  return std::to_string(Locks().Add(std::make_unique<FileLock>(sstring(call.Text(0)))));
+  return std::to_string(Interpreter(call.ctx).locks.Add(std::make_unique<FileLock>(sstring(call.Text(0)))));
 }
 
 static Value AcquireLock(Call& call) {

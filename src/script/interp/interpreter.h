@@ -7,8 +7,10 @@
 #include <unordered_map>
 #include <vector>
 
+#include "foundation/file_lock.h"
 #include "foundation/regexp.h"
 #include "script/interp/builtin.h"
+#include "script/interp/handle_table.h"
 #include "script/interp/subroutines.h"
 
 // The last successful match of a regular expression in a script: what $0, $1, ... refer to.
@@ -53,6 +55,7 @@ struct InterpreterState : FolderState {
   LastMatch lastMatch;
   std::map<std::string, Subroutine, std::less<>> subroutines;
   std::unordered_map<std::string, EmbeddedStatements> embeddedStatements;  // of short texts, by what they say
+  HandleTable<std::unique_ptr<FileLock>> locks;  // those that scripts leave locked open with the run or request
 };
 
 inline InterpreterState& Interpreter(RunContext& ctx) {

@@ -12,7 +12,6 @@ static constexpr struct {
     {99, 99, "remote folders"},
     {121, 121, "database servers"},
     {212, 212, "database servers"},
-    {218, 221, "network connections"},
 };
 
 Value RaiseMissingBuiltin(Call& call) {
