@@ -1,6 +1,7 @@
 // The actions that build, update and query the database of a profile.
 
 #include "app/actions.h"
+#include "app/database_operation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/data_removal.h"
@@ -9,11 +10,7 @@
 #include "database/queries/report_view.h"
 #include "database/server/server_tables.h"
 #include "foundation/errors.h"
-#include "foundation/task_files.h"
 #include "logproc/database_loader.h"
-#include "reports/action_mail.h"
-#include "tasks/database_outcome.h"
-#include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 
@@ -38,14 +35,6 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
   EndTaskProgress(ctx);  // whose last line belongs above this one
   ReportLineCounts(ctx, counts);
   CheckMissingLogSources(ctx);
-}
-
-// Everybody can see how the operation went: pages, and whoever gets mails about it. (ReportFailedRun mails failures.)
-void RunOnDatabase(RunContext& ctx, const Profile& profile, const std::function<void()>& operation) {
-  RegisterTask(ctx);
-  LockDatabaseForWriting(ctx, profile.GetName());
-  RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), operation);
-  SendActionCompletedEmail(ctx);
 }
 
 void WriteDatabase(RunContext& ctx, bool onlyNewData) {

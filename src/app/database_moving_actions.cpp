@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "app/actions.h"
+#include "app/database_operation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
@@ -12,8 +13,6 @@
 #include "foundation/errors.h"
 #include "foundation/installation.h"
 #include "foundation/task_files.h"
-#include "tasks/database_outcome.h"
-#include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 
@@ -48,9 +47,7 @@ void ExportDatabaseAction(RunContext& ctx) {
 void ImportDatabaseAction(RunContext& ctx) {
   const std::string directory = GetDirectoryOption(ctx, "import from");
   Profile& profile = GetCurrentProfile(ctx);
-  RegisterTask(ctx);
-  LockDatabaseForWriting(ctx, profile.GetName());
-  RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), [&] {
+  RunOnDatabase(ctx, profile, [&] {
     DefineProgressSteps(ctx, GetImportSteps());
     const ImportResult result = ImportDatabase(ctx, profile, directory);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.import_database_description",

@@ -90,18 +90,18 @@ class Importer {
     }
     // Those that share the items of another field come after it.
     std::ranges::stable_partition(itemFields, [&](int field) { return HasOwnItems(field); });
-    uint64_t size = 0;
-    for (int field : itemFields) size += GetFileSize(ctx, folder.GetPath(export_names::GetItemFile(field)));
-    StepProgress progress(ctx, itemStep, size);
-    uint64_t position = 0;
-    for (int field : itemFields) position += ReadItemsOf(field, progress, position);
+    StepProgress progress(ctx, itemStep, itemFields.size());
+    for (size_t i = 0; i < itemFields.size(); i++) {
+      progress.Reach(i);
+      ReadItemsOf(itemFields[i]);
+    }
     database.GetFiles().SaveItems(ctx);
   }
 
   void ReadRows() {
     const std::string path = folder.GetPath(export_names::mainTable);
-    StepProgress progress(ctx, tableStep, GetFileSize(ctx, path));
     MainTableReader file(ctx, path, columns, fields);
+    StepProgress progress(ctx, tableStep, GetFileSize(ctx, path));
     std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false);
     BuildFollower follower(ctx, database);
     SQLDatabase::Extent extent;
@@ -137,8 +137,7 @@ class Importer {
 
   bool HasOwnItems(int field) const { return database.GetFiles().GetField(field).fieldOfItems == field; }
 
-  // Returns the size of the file.
-  uint64_t ReadItemsOf(int field, StepProgress& progress, uint64_t position) {
+  void ReadItemsOf(int field) {
     const std::string name = export_names::GetItemFile(field);
     ConfigNode* description = folder.FindFile(ctx, name);
     std::istringstream list{std::string(OptionText(ctx, description, "with_line_ends"))};
@@ -150,7 +149,7 @@ class Importer {
     ExportFileReader file(ctx, folder.GetPath(name));
     uint32_t itemnum;
     for (std::string_view line, text; file.ReadLine(line);) {
-      progress.Reach(position + file.GetPosition());
+      StopIfCancelled(ctx);
       const bool isGood =
           SplitItemLine(line, itemnum, text) && itemnum >= std::max<size_t>(numbers.size(), 1) && itemnum <= highest;
       if (!isGood) file.RaiseDamagedLine();
@@ -164,9 +163,7 @@ class Importer {
         numbers[itemnum] = database.AddItem(ctx, field, text);
       }
     }
-    const FileSum sum = file.GetSum();
-    folder.CheckSum(ctx, name, sum);
-    return sum.size;
+    folder.CheckSum(ctx, name, file.GetSum());
   }
 
   // The database may have other numbers for items than the export. No item (0) stays none, but for days: older exports
@@ -214,6 +211,23 @@ class Importer {
   std::vector<std::vector<uint32_t>> numbersOfItems;  // by field, and by the number in the export; 0 where it has none
 };
 
+// Makes it in another directory, and on this machine even if the profile names a server for its entries.
+void MakeDatabase(RunContext& ctx, Profile& profile, const std::string& directory, const ExportedFolder& folder) {
+  ScopedNode node(ctx, profile.GetNode()->Clone(ctx));
+  SetNodeString(ctx, node.get(), "database.options.server.database_directory", directory);
+  SetNodeString(ctx, node.get(), "database.options.server.type", "internal_sql");
+  Profile newProfile(node.get());
+  const std::unique_ptr<SQLDatabase> database = SQLDatabase::Create(ctx, newProfile);
+  {
+    Importer importer(ctx, *database, folder);
+    importer.ReadItems();
+    importer.ReadRows();
+    PassServerTables(ctx, profile, newProfile);
+    importer.WriteInfo();
+  }
+  UpdateDerivedTables(ctx, *database);
+}
+
 }  // namespace
 
 std::vector<std::string> GetImportSteps() {
@@ -227,31 +241,15 @@ ImportResult ImportDatabase(RunContext& ctx, Profile& profile, const std::string
   CheckServerIsFree(ctx, profile);
   const ExportedFolder folder(ctx, directory);
   CheckFields(ctx, profile, folder);
-
-  // The same profile with its database in another place, and on this machine, until that is complete
-  const std::string mainDirectory = profile.GetMainDirectory(ctx);
-  DirectoryBeside newDirectory(ctx, mainDirectory);
-  ScopedNode newNode(ctx, profile.GetNode()->Clone(ctx));
-  SetNodeString(ctx, newNode.get(), "database.options.server.database_directory", newDirectory.GetPath());
-  SetNodeString(ctx, newNode.get(), "database.options.server.type", "internal_sql");
-  Profile newProfile(newNode.get());
-
-  std::unique_ptr<SQLDatabase> database = SQLDatabase::Create(ctx, newProfile);
-  Importer importer(ctx, *database, folder);
-  importer.ReadItems();
-  importer.ReadRows();
-  PassServerTables(ctx, profile, newProfile);
-  importer.WriteInfo();
-  UpdateDerivedTables(ctx, *database);
-  const ImportResult result{.numRows = database->GetNumRows(), .knowsLogData = folder.HasDescription()};
-  database.reset();
-  FlushChangedFiles(ctx, newDirectory.GetPath(), 0);  // the power may fail when the old database is gone
-  StopIfCancelled(ctx);
   {
+    DirectoryBeside newDirectory(ctx, profile.GetMainDirectory(ctx));
+    MakeDatabase(ctx, profile, newDirectory.GetPath(), folder);
+    FlushChangedFiles(ctx, newDirectory.GetPath(), 0);  // the power may fail when the old database is gone
+    StopIfCancelled(ctx);
     const FileLock noReaders = LockDerivedTables(ctx, profile);
     newDirectory.PutInPlace(ctx, "main");
   }
-  SQLDatabase imported(ctx, profile, DatabaseFiles::ReadWrite);
-  UpdateServerTables(ctx, imported);
-  return result;
+  SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
+  UpdateServerTables(ctx, database);
+  return {.numRows = database.GetNumRows(), .knowsLogData = folder.HasDescription()};
 }
