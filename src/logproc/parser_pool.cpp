@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstring>
 
 #include "config/process_state.h"
 #include "fields/profile.h"
@@ -16,10 +15,10 @@
 #include "tasks/task_progress.h"
 
 // The place behind the last line end. A CR may be half of one.
-static size_t FindEndOfLines(const std::vector<char>& text, size_t size) {
-  if (const void* end = memrchr(text.data(), '\n', size)) return static_cast<const char*>(end) - text.data() + 1;
-  const void* end = size > 0 ? memrchr(text.data(), '\r', size - 1) : nullptr;
-  return end ? static_cast<const char*>(end) - text.data() + 1 : 0;
+static size_t FindEndOfLines(std::string_view text) {
+  if (size_t end = text.rfind('\n'); end != text.npos) return end + 1;
+  text.remove_suffix(text.empty() ? 0 : 1);
+  return text.rfind('\r') + 1;
 }
 
 ParserPool::ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
@@ -45,7 +44,8 @@ ParserPool::~ParserPool() {
 }
 
 void ParserPool::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
-  file = std::make_shared<ParsedFile>(std::string(pathname), std::string(skippedBeginning));
+  file = std::make_shared<ParsedFile>(std::string(pathname));
+  if (mayHaveHeaders) NoteHeaders(skippedBeginning.substr(0, FindEndOfLines(skippedBeginning)));
 }
 
 // What a header line says holds for all blocks behind it, until one that begins with the same word comes.
@@ -75,7 +75,7 @@ void ParserPool::NoteHeaders(std::string_view lines) {
 }
 
 size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
-  size_t used = last ? size : FindEndOfLines(text, size);
+  size_t used = last ? size : FindEndOfLines({text.data(), size});
   if (used == 0) return size;
   auto block = std::make_shared<Block>();
   block->file = file;
@@ -158,15 +158,18 @@ void ParserPool::HandBack(std::shared_ptr<Block> block, size_t parser) {
 // Gives blocks to a server while it works. Returns the one that it did not parse, and nothing when all are done.
 std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t parser) {
   const ParsingPlace& server = places[parser];
+  const auto whenIdle = [this] {
+    if (isEnding) throw EndOfRun();
+  };
   std::shared_ptr<Block> block;
   try {
-    RemoteParser remote(own, server, *feederSettings, [this] {
-      if (isEnding) throw EndOfRun();
+    TranslateExceptions(own, [&] {
+      RemoteParser remote(own, server, *feederSettings, whenIdle);
+      while ((block = TakeBlock())) {
+        remote.Parse(*block);
+        HandBack(std::move(block), parser);
+      }
     });
-    while ((block = TakeBlock())) {
-      remote.Parse(*block);
-      HandBack(std::move(block), parser);
-    }
     return nullptr;
   } catch (const Error& failure) {
     std::lock_guard lock(mutex);

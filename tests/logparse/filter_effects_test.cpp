@@ -25,6 +25,7 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
       {"string a = page; a .= '.'; int b; b = length(a); hits = b", true, {"page"}, {"hits"}},
       {"if (matches_regular_expression(page, '^/([a-z]+)')) then kind = $1", true, {"page"}, {"kind"}},
       {"if (page eq '/' and matches_regular_expression(page, '(.)')) then kind = $1", true, {"page"}, {"kind"}},
+      {"convert_field_map('kind', '0->error')", true, {"kind"}, {"kind"}},
       {"if (!matches_regular_expression(entire_line, '(.)')) then 'reject' else kind = $1", true, {}, {"kind"}},
       {"if (page eq '/' or !matches_regular_expression(page, '(.)')) then kind = '' else kind = $1",
        true,

@@ -2,6 +2,7 @@
 #include <signal.h>
 #include <sys/socket.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "foundation/files.h"
@@ -60,19 +61,17 @@ class ParsingServersTest : public LogRunTest {
     EnableThreads();
   }
 
-  // Several files, whose columns change on the way.
-  void WriteLogs() {
-    for (const char* name : {"a.log", "b.log"}) {
-      std::ofstream file(directory + name);
-      for (int i = 0; i < 3000; i++) {
-        bool swapped = i / 400 % 2;
-        if (i % 400 == 0)
-          file << "#Fields: date time " << (swapped ? "cs-uri-stem c-ip" : "c-ip cs-uri-stem") << " seconds\n";
-        std::string page = "/a/" + std::to_string(i) + (i % 9 == 0 ? "%0A%25%0a" : ""),
-                    host = "10.0.0." + std::to_string(i % 200);
-        file << "2024-03-01 04:05:06 " << (swapped ? page : host) << ' ' << (swapped ? host : page) << ' ' << i / 7.0
-             << '\n';
-      }
+  // The columns change on the way.
+  void AddLines(const char* name, int from, int to) {
+    std::ofstream file(directory + name, std::ios::app);
+    for (int i = from; i < to; i++) {
+      bool swapped = i / 400 % 2;
+      if (i % 400 == 0)
+        file << "#Fields: date time " << (swapped ? "cs-uri-stem c-ip" : "c-ip cs-uri-stem") << " seconds\n";
+      std::string page = "/a/" + std::to_string(i) + (i % 9 == 0 ? "%0A%25%0a" : "");
+      std::string host = "10.0.0." + std::to_string(i % 200);
+      file << "2024-03-01 04:05:06 " << (swapped ? page : host) << ' ' << (swapped ? host : page) << ' ' << i / 7.0
+           << '\n';
     }
   }
 
@@ -92,16 +91,26 @@ class ParsingServersTest : public LogRunTest {
     }
   }
 
-  // The rows and items of a new database.
-  std::string Build() {
-    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), ReadMode::All);
+  void Load(ReadMode mode) {
+    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), mode);
+    counts += ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, mode);
+    loader.Finish(ctx);
+  }
+  // Builds a database from two files, and goes on with what is written to one of them. Its rows and items.
+  std::string BuildAndUpdate() {
+    for (const char* name : {"a.log", "b.log"}) std::filesystem::remove(directory + name);
+    AddLines("a.log", 0, 2000);
+    AddLines("b.log", 900, 3000);
+    counts = {};
     testing::internal::CaptureStderr();
-    counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, ReadMode::All);
+    Load(ReadMode::All);
     warnings = testing::internal::GetCapturedStderr();
-    const std::string main = loader.Finish(ctx).GetFiles().GetDirectory();
+    AddLines("a.log", 2001, 3000);
+    Load(ReadMode::New);
+
     std::string database;
     for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/pool", "items/cs_uri_stem/pool"})
-      database += ReadWholeFile(ctx, main + file);
+      database += ReadWholeFile(ctx, GetCurrentProfile(ctx).GetMainDirectory(ctx) + file);
     return database;
   }
 
@@ -137,15 +146,14 @@ static void RelayUntil(int listener, uint16_t server, size_t bytes, Fault fault)
 }
 
 TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
-  WriteLogs();
   Set("log.processing.distributed.method", "one_processor");
-  const std::string expected = Build();
+  const std::string expected = BuildAndUpdate();
   const LineCounts expectedCounts = counts;
   EXPECT_GT(counts.rejectedByFilter, 0u);
 
   const auto server = StartServer(), other = StartServer();
   UseServers({server->port, other->port});
-  EXPECT_TRUE(Build() == expected);
+  EXPECT_TRUE(BuildAndUpdate() == expected);
   EXPECT_EQ(warnings, "");
   EXPECT_EQ(std::memcmp(&counts, &expectedCounts, sizeof counts), 0);
 
@@ -169,7 +177,7 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
     });
     close(listener);
     UseServers({relay.port});
-    EXPECT_TRUE(Build() == expected) << c.reason;
+    EXPECT_TRUE(BuildAndUpdate() == expected) << c.reason;
     EXPECT_THAT(warnings, HasSubstr("The parsing server 127.0.0.1:" + std::to_string(relay.port) + " failed ("));
     EXPECT_THAT(warnings, HasSubstr(c.reason));
     EXPECT_EQ(std::ranges::count(warnings, '\n'), 1) << warnings;

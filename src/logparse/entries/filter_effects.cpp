@@ -97,7 +97,8 @@ class EffectFinder {
       return;
     }
     if (kind == "get_log_field") return AddField(node, effects.fieldsRead);
-    if (kind == "set_log_field") {
+    if (kind == "set_log_field" || kind == "convert_field_map") {
+      if (kind == "convert_field_map") AddField(node, effects.fieldsRead);
       AddField(node, effects.fieldsSet);
       return Visit(*node.arguments[1], hasMatch);
     }

@@ -121,9 +121,15 @@ LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
   if (!line.starts_with("PARSED ") || numbers.size() != 8 || numbers[0] > mostParsedBytes)
     RaiseText(ctx, "it answered '" + line + "'");
 
-  data.resize(numbers[0]);
   SendLine(ctx, socket, "200 Ready for parsed data");
-  ReceiveBytes(ctx, socket, data.data(), data.size());
+  // Memory only for what really comes.
+  constexpr size_t step = 4 << 20;
+  data.clear();
+  while (data.size() < numbers[0]) {
+    const size_t received = data.size();
+    data.resize(std::min<size_t>(numbers[0], received + step));
+    ReceiveBytes(ctx, socket, data.data() + received, data.size() - received);
+  }
   entries = reader.Read(ctx, {data.data(), data.size()});
   SendLine(ctx, socket, "200 Parsed data received");
   ReceiveOk(ctx, socket);

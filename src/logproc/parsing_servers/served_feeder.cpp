@@ -99,9 +99,9 @@ void ServedFeeder::Introduce(ConfigNode* info) {
   const Proofs proofs(GetParsingServerSecret(ctx), serverChallenge, challenge);
   if (!EqualInConstantTime(OptionText(ctx, info, "key"), proofs.ofFeeder))
     RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
-  const std::string_view version = OptionText(ctx, info, "version", GetVersionString());
-  if (version != GetVersionString())
-    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_VERSION", {GetVersionString(), version});
+  const std::string ownVersion = GetVersionString();
+  const std::string_view version = OptionText(ctx, info, "version", ownVersion);
+  if (version != ownVersion) RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_VERSION", {ownVersion, version});
   proof = proofs.ofServer;
 
   const std::string_view parsing = OptionText(ctx, info, "parsing");
