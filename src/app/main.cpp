@@ -9,6 +9,7 @@
 #include "app/help.h"
 #include "app/process_start.h"
 #include "app/start_running.h"
+#include "app/update/file_exchange.h"
 #include "config/language.h"
 #include "config/log_analysis_info.h"
 #include "config/node_access.h"
@@ -16,6 +17,7 @@
 #include "foundation/debug_output.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
+#include "foundation/file_lock.h"
 #include "foundation/files.h"
 #include "foundation/hooks.h"
 #include "foundation/installation.h"
@@ -27,6 +29,7 @@
 #include "script/interp/evaluate.h"
 #include "tasks/cleanup.h"
 #include "tasks/periodic_tasks.h"
+#include "tasks/running_update.h"
 #include "tasks/scheduler.h"
 #include "web/cgi.h"
 #include "web/page_worker.h"
@@ -52,8 +55,20 @@ static void OpenDebugFile(RunContext& ctx) {
   ctx.debugStream = std::move(file);
 }
 
+// Waits while an update changes the program and its files, and undoes one that was interrupted. The process then starts
+// again as the version that has stayed. Only the web server by which the update sees whether the new version works goes
+// on.
+static void AwaitUpdate(RunContext& ctx, const ProcessArguments& arguments) {
+  const bool isOfServer = arguments.subordinate || arguments.pageWorker;
+  if (!IsExchangeOpen() || (isOfServer && IsUpdateRunning())) return;
+  const FileLock update(ctx, GetUpdateLockPath());
+  if (IsExchangeOpen()) UndoInterruptedExchange(ctx);
+  StartAgain(ctx);
+}
+
 static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   FindData(ctx, arguments.logAnalysisInfoDirectory);
+  AwaitUpdate(ctx, arguments);
   if (arguments.debugFile) OpenDebugFile(ctx);
   processSwitches.cgiMode = HasCgiRequest() && !arguments.noncgi && !arguments.pageWorker && !getenv("KORVANE_NONCGI");
   ctx.printToConsole = !processSwitches.cgiMode;

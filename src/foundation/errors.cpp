@@ -109,8 +109,11 @@ void TranslateExceptions(RunContext& ctx, const std::function<void()>& work) {
   }
 }
 
+// The compiler must not take it apart: tests make a newer program by writing another version into the file of this one.
+static const char* const volatile version = "8.1.1.1";
+
 std::string GetVersionString() {
-  return "8.1.1.1";
+  return version;
 }
 
 std::string GetPlatformText(RunContext& ctx) {

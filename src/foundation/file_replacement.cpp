@@ -53,17 +53,14 @@ bool CopyIntoPlace(int source, const std::string& path) {
   return isDone;
 }
 
-// A rename is on disk when its directory is.
-void FlushDirectoryOf(const sstring& path) {
-  int64_t slash = path.rfind('/');
-  sstring directory = slash < 0 ? sstring(".") : path.substr(0, slash + 1);
-  int descriptor = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+}  // namespace
+
+void FlushDirectory(const std::string& directory) {
+  const int descriptor = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (descriptor < 0) return;
   fsync(descriptor);
   close(descriptor);
 }
-
-}  // namespace
 
 sstring HiddenSiblingPath(const sstring& path) {
   static std::atomic<unsigned> serial{0};
@@ -151,7 +148,9 @@ void FileReplacement::Finish() {
     if (isFile) unlink(newPath.c_str());
     RaiseWriteError(error);
   }
-  if (isFile && flushToDisk) FlushDirectoryOf(path);
+  if (!isFile || !flushToDisk) return;
+  const size_t slash = path.rfind('/');
+  FlushDirectory(slash == path.npos ? "." : path.substr(0, slash + 1));
 }
 
 void FileReplacement::RaiseWriteError(int error) {

@@ -44,6 +44,9 @@ class FileReplacement {
 // milliseconds. Like rename, returns -1 and sets errno when it fails.
 int PutInPlaceWithoutFlush(const sstring& newPath, const sstring& path);
 
+// Waits until the disk has the changes of names in a directory.
+void FlushDirectory(const std::string& directory);
+
 // A path beside this one for something that is about to take its place. The name begins with a dot, which keeps
 // readers of the directory away, and is new in this process.
 sstring HiddenSiblingPath(const sstring& path);

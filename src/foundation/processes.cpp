@@ -14,6 +14,7 @@
 #include <filesystem>
 
 #include "foundation/debug_output.h"
+#include "foundation/descriptor.h"
 #include "foundation/errors.h"
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
@@ -21,6 +22,12 @@
 #include "foundation/system_facts.h"
 
 namespace {
+
+// How this process was started, secrets included.
+struct {
+  std::vector<sstring> arguments, environment;
+  std::filesystem::path directory;
+} start;
 
 // Background processes that have not been collected yet; 0 is a free place. Read by the signal handler.
 std::atomic<pid_t> backgroundProcesses[1024];
@@ -196,8 +203,26 @@ long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std
   return pid;
 }
 
+std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vector<std::string> arguments, int& status) {
+  int output = -1;
+  const pid_t process = static_cast<pid_t>(StartShellCommand(ctx, command, output, std::move(arguments)));
+  const Descriptor end(output);
+  std::string text;
+  char buffer[4096];
+  for (ssize_t n; (n = read(output, buffer, sizeof buffer)) > 0 || (n < 0 && errno == EINTR);) {
+    if (n > 0) text.append(buffer, static_cast<size_t>(n));
+  }
+  status = -1;
+  while (waitpid(process, &status, 0) < 0 && errno == EINTR) {
+  }
+  return text;
+}
+
 std::vector<sstring> TakeArguments(int argc, char** argv) {
   std::vector<sstring> arguments(argv, argv + argc);
+  std::error_code ignored;
+  start = {.arguments = arguments, .directory = std::filesystem::current_path(ignored)};
+  for (char** variable = environ; *variable; variable++) start.environment.emplace_back(*variable);
   for (int i = 1; i < argc; i++) {
     const sstring variable = SecretVariable(i);
     const char* secret = getenv(variable.c_str());
@@ -210,6 +235,21 @@ std::vector<sstring> TakeArguments(int argc, char** argv) {
     if (!(shown[i] == arguments[i])) strncpy(argv[i], shown[i].c_str(), strlen(argv[i]));
   }
   return arguments;
+}
+
+void StartAgain(RunContext& ctx) {
+  LogToMessagesFile("Starting again");
+  std::vector<char*> argv, environment;
+  AddPointers(argv, start.arguments);
+  AddPointers(environment, start.environment);
+  std::error_code ignored;
+  std::filesystem::current_path(start.directory, ignored);
+  signal(SIGPIPE, SIG_DFL);
+  sigset_t none;
+  sigemptyset(&none);
+  sigprocmask(SIG_SETMASK, &none, nullptr);
+  execve(GetExecutablePathname().c_str(), argv.data(), environment.data());
+  RaiseText(ctx, "Error starting " + GetExecutablePathname() + ": " + SystemErrorText(errno));
 }
 
 void InstallProcessSignalHandlers() {

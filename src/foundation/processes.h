@@ -23,13 +23,21 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
 // its process id, for which the caller must wait.
 long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int input = 0);
 
-// Starts a command of the shell, whose standard output can be read from the descriptor `output`. The arguments are "$1",
+// Starts a command of the shell, whose standard output can be read from the descriptor `output`. The arguments are
+// "$1",
 // "$2" ... in it, and reach it as they are. Returns its process id, for which the caller must wait.
 long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments = {});
+
+// Runs such a command to its end. Returns all that it printed, and its wait status.
+std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vector<std::string> arguments, int& status);
 
 // Called once by main, before anything else: the arguments of this process with their secrets, which the list of
 // processes no longer shows.
 std::vector<sstring> TakeArguments(int argc, char** argv);
+
+// Becomes the program that lies at this one's path now, started as this process was: with the same words, environment
+// and directory. Its children stay.
+[[noreturn]] void StartAgain(RunContext& ctx);
 
 // Called once by main: a peer that closes its connection ends no process, and finished background processes are
 // collected. Children that somebody waits for keep their status.

@@ -2,6 +2,7 @@
 
 #include <pwd.h>
 #include <sched.h>
+#include <sys/utsname.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -28,6 +29,11 @@ unsigned GetProcessorCount() {
 
 long GetProcessId() {
   return getpid();
+}
+
+std::string DetectPlatformArchitecture() {
+  utsname system;
+  return uname(&system) == 0 ? std::string(system.machine) + "_linux" : "unknown_arch";
 }
 
 sstring GetCurrentUserName() {

@@ -9,6 +9,8 @@
 uint64_t GetUsedMemoryBytes();  // of this process
 unsigned GetProcessorCount();   // those that the process may use
 long GetProcessId();
+// What the programs that are built for this kind of machine have in their names: "x86_64_linux".
+std::string DetectPlatformArchitecture();
 // The login name of the process's user; "" when the user database has none.
 sstring GetCurrentUserName();
 // The absolute path of the program that is running, for starting it again.

@@ -22,26 +22,12 @@ struct Answer {
   std::vector<std::string> profiles;
 };
 
-std::string ReadAll(int descriptor) {
-  std::string text;
-  char buffer[4096];
-  for (ssize_t n; (n = read(descriptor, buffer, sizeof buffer)) > 0 || (n < 0 && errno == EINTR);) {
-    if (n > 0) text.append(buffer, static_cast<size_t>(n));
-  }
-  return text;
-}
-
 // Only an answer that is complete and good gives any right.
 Answer AskProgram(RunContext& ctx, std::string_view username, std::string_view password) {
-  int output = -1;
   const std::string command = GetOption(ctx, "security.authentication_command_line", "");
-  const pid_t pid = static_cast<pid_t>(
-      StartShellCommand(ctx, command + " \"$@\"", output, {std::string(username), std::string(password)}));
-  const Descriptor end(output);
-  const std::string text = ReadAll(output);
   int status = -1;
-  while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {
-  }
+  const std::string text =
+      ReadShellCommand(ctx, command + " \"$@\"", {std::string(username), std::string(password)}, status);
 
   Answer answer{.isAccepted = status == 0};
   for (size_t start = 0; start < text.size();) {

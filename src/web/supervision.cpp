@@ -6,13 +6,18 @@
 #include <chrono>
 #include <cstdlib>
 
+#include "foundation/directories.h"
 #include "foundation/errors.h"
+#include "foundation/file_lock.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
 #include "foundation/ipc_files.h"
 #include "foundation/processes.h"
 #include "foundation/standard_output.h"
 #include "foundation/system_facts.h"
 #include "tasks/error_report.h"
 #include "tasks/periodic_tasks.h"
+#include "tasks/running_update.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_log.h"
 #include "web/run_web_server.h"
@@ -44,17 +49,27 @@ void TakeSignals() {
   sigprocmask(SIG_BLOCK, &signals, nullptr);
 }
 
-void WaitForSignal() {
-  const timespec longest = {.tv_sec = 1};
+void WaitForSignal(std::chrono::nanoseconds atMost = 1s) {
+  const timespec longest = {.tv_sec = atMost / 1s, .tv_nsec = atMost % 1s / 1ns};
   sigset_t none;
   sigemptyset(&none);
   ppoll(nullptr, 0, &longest, &none);
 }
 
+// True once in each minute, also when the server is started again in it: what is due must not be done twice.
+bool IsNewMinute(RunContext& ctx, const tm& localTime) {
+  char minute[20];
+  strftime(minute, sizeof minute, "%Y-%m-%d %H:%M", &localTime);
+  if (ReadFileIfExists(ctx, GetIpcFilePath("LastSchedulerPass")) == std::string(minute) + "\n") return false;
+  WriteIpcFile(ctx, "LastSchedulerPass", minute);
+  return true;
+}
+
 // Nothing that goes wrong here may end the server.
 void DoRegularWork(RunContext& ctx) {
   try {
-    RunScheduler(ctx, GetLocalTime());
+    const tm now = GetLocalTime();
+    if (IsNewMinute(ctx, now)) RunScheduler(ctx, now);
     DoPeriodicTasks(ctx, true);
     FlushStandardOutput(ctx);
   } catch (const Error& error) {
@@ -63,10 +78,13 @@ void DoRegularWork(RunContext& ctx) {
 }
 
 // Returns the exit status of the server; 128 + n when signal n ended it.
-int WaitForServer(RunContext& ctx, pid_t server) {
+int WaitForServer(RunContext& ctx, pid_t server, bool isOnTrial) {
+  constexpr int mostRequests = 10;  // one each second; pages that are being made get five
   int status = 0;
-  while (waitpid(server, &status, WNOHANG) == 0) {
-    if (isAskedToEnd) kill(server, SIGTERM);
+  for (int requests = 0; waitpid(server, &status, WNOHANG) == 0;) {
+    const bool isTrialOver = isOnTrial && !IsUpdateRunning();
+    const bool mustEnd = isAskedToEnd || isTrialOver || AreServersInTheWay();
+    if (mustEnd) kill(server, ++requests > mostRequests ? SIGKILL : SIGTERM);
     DoRegularWork(ctx);
     WaitForSignal();
   }
@@ -78,18 +96,40 @@ void WaitBeforeRestart(std::chrono::seconds pause) {
   for (const auto end = Clock::now() + pause; Clock::now() < end && !isAskedToEnd;) WaitForSignal();
 }
 
+// The server has ended while the program is updated. The next one, of the new version if all is well, is on trial: when
+// the update has ended, this process becomes the version that has stayed.
+void MakeRoomForUpdate(RunContext& ctx, FileLock& files) {
+  const bool hasFailed = IsUpdateRunning() && !AreServersInTheWay();
+  files.Release(ctx);
+  while (!isAskedToEnd && (hasFailed ? IsUpdateRunning() : AreServersInTheWay())) {
+    DoRegularWork(ctx);
+    WaitForSignal(100ms);
+  }
+  if (isAskedToEnd) exit(0);
+  files.Acquire(ctx);  // when all files are in place
+  if (!IsUpdateRunning()) StartAgain(ctx);
+}
+
 }  // namespace
 
 void SuperviseSubordinateServer(RunContext& ctx, const std::vector<std::string>& words) {
   TakeSignals();
   for (const char* file : {"Terminate", "Killed"}) DeleteIpcFile(ctx, file);
+  CreateDirectoryPath(ctx, GetLogAnalysisInfoDirectory() + "Locks");
+  FileLock files(ctx, GetServersLockPath(), FileLock::Shared);
   std::vector<std::string> arguments = {"subordinate", "-ws", "t"};
   arguments.insert(arguments.end(), words.begin(), words.end());
 
   std::chrono::seconds pause = 0s;
-  for (;;) {
+  for (bool isOnTrial = false;;) {
     const Clock::time_point start = Clock::now();
-    const int status = WaitForServer(ctx, static_cast<pid_t>(StartOwnProcess(ctx, arguments)));
+    const int status = WaitForServer(ctx, static_cast<pid_t>(StartOwnProcess(ctx, arguments)), isOnTrial);
+    if (!isAskedToEnd && (isOnTrial || AreServersInTheWay())) {
+      MakeRoomForUpdate(ctx, files);
+      isOnTrial = true;
+      continue;
+    }
+
     // A server that could not start has told why, and would fail again.
     if (status == 0 || isAskedToEnd || status == statusOfFailedRun) {
       FlushStandardOutput(ctx);

@@ -82,7 +82,7 @@ int WaitForEnd(pid_t process) {
 
 RunResult ProgramTest::Run(const std::vector<std::string>& arguments, const std::vector<std::string>& environment,
                            const std::string& input) {
-  std::vector<std::string> words = {KORVANE_INSTALLATION "/korvane", "-laid", logAnalysisInfo};
+  std::vector<std::string> words = {program, "-laid", logAnalysisInfo};
   words.insert(words.end(), arguments.begin(), arguments.end());
   std::vector<std::string> variables = environment;
   for (char** variable = environ; *variable; variable++) {

@@ -38,6 +38,7 @@ class ProgramTest : public testing::Test {
   // Adds a profile: the default profile with these groups laid over it.
   void AddProfile(const std::string& name, const std::string& groups = "");
 
+  std::string program = KORVANE_INSTALLATION "/korvane";
   std::string directory;        // scratch directory of the test, with a "/" at its end
   std::string logAnalysisInfo;  // the same
 };

@@ -56,7 +56,11 @@ RunningServer::RunningServer(const std::string& logAnalysisInfo, const std::vect
   posix_spawn(&process, arguments[0], &files, nullptr, arguments.data(), variables.data());
   posix_spawn_file_actions_destroy(&files);
 
-  const std::string urlFile = logAnalysisInfo + "IPC/URL";
+  WaitForAddress();
+}
+
+void RunningServer::WaitForAddress() {
+  const std::string urlFile = outputPath.substr(0, outputPath.rfind('/')) + "/IPC/URL";
   while (!fs::exists(urlFile) && !HasEnded(process)) usleep(5'000);
   const std::string url = ReadText(urlFile);
   if (!url.empty()) port = static_cast<uint16_t>(atoi(url.c_str() + url.rfind(':') + 1));

@@ -17,6 +17,8 @@ class RunningServer {
   RunningServer(const RunningServer&) = delete;
   RunningServer& operator=(const RunningServer&) = delete;
 
+  // Learns the port, which is another one when the server has started again. Returns when it answers, or has ended.
+  void WaitForAddress();
   // Sends the signal and waits. The exit status, or 128 + n when signal n ended the process.
   int End(int signal);
   // What it has printed.
@@ -25,10 +27,10 @@ class RunningServer {
   std::vector<pid_t> Processes(const std::string& argument) const;
 
   uint16_t port = 0;
+  pid_t process = 0;
 
  private:
   std::string outputPath;
-  pid_t process = 0;
 };
 
 struct HttpResponse {

@@ -21,7 +21,6 @@ class FtpControlClient : public RemoteFileClient {
       : RemoteFileClient(ctx, std::move(address)), usePassive(usePassive) {}
   ~FtpControlClient() override { Disconnect(); }
 
-  size_t ReadFile(char* buffer, size_t size) override;
   void CloseFile() override;
   void Disconnect() override;
 
@@ -34,6 +33,7 @@ class FtpControlClient : public RemoteFileClient {
   std::string RequestFile(const std::string& path, uint64_t& offset) override {
     return StartTransfer("RETR " + path, offset);
   }
+  size_t ReadData(char* buffer, size_t size) override;
 
  private:
   using Answers = std::initializer_list<std::string_view>;
@@ -155,7 +155,7 @@ std::vector<RemoteFile> FtpControlClient::ReadDirectory(const std::string& path)
   if (!refusal.empty()) RaiseUnreadable(path, refusal);
   std::string listing;
   std::string block(64 << 10, '\0');
-  while (size_t n = ReadFile(block.data(), block.size())) listing.append(block, 0, n);
+  while (size_t n = ReadData(block.data(), block.size())) listing.append(block, 0, n);
   // "226 Transfer done (but failed to open directory)."
   if (listing.empty() && lastAnswer.find("failed") != std::string::npos) RaiseUnreadable(path, lastAnswer);
   if (hasMachineListings) return ParseMachineListing(listing);
@@ -255,7 +255,7 @@ void FtpControlClient::AcceptData() {
   listener.Close();
 }
 
-size_t FtpControlClient::ReadFile(char* buffer, size_t size) {
+size_t FtpControlClient::ReadData(char* buffer, size_t size) {
   if (!isTransferring) return 0;
   if (const size_t n = data->Read(ctx, buffer, size)) return n;
   if (data->timedOut) RaiseLost(DescribeEnd(*data));

@@ -57,7 +57,6 @@ class HttpGetClient : public RemoteFileClient {
  public:
   using RemoteFileClient::RemoteFileClient;
 
-  size_t ReadFile(char* buffer, size_t size) override;
   void CloseFile() override { Disconnect(); }
   void Disconnect() override {
     socket.reset();
@@ -69,6 +68,7 @@ class HttpGetClient : public RemoteFileClient {
   bool IsConnected() const override { return false; }
   std::optional<RemoteFile> AskForFile(const std::string& path) override;
   std::string RequestFile(const std::string& path, uint64_t& offset) override;
+  size_t ReadData(char* buffer, size_t size) override;
 
  private:
   enum class Ending { Length, Chunks, EndOfConnection };
@@ -215,7 +215,7 @@ bool HttpGetClient::StartNextChunk() {
   return left > 0;
 }
 
-size_t HttpGetClient::ReadFile(char* buffer, size_t size) {
+size_t HttpGetClient::ReadData(char* buffer, size_t size) {
   if (hasEnded) return 0;
   if (left == 0 && ending == Ending::Chunks) StartNextChunk();
   if (left == 0 && ending != Ending::EndOfConnection) {

@@ -4,6 +4,7 @@
 
 #include "config/node_access.h"
 #include "foundation/debug_output.h"
+#include "tasks/task_progress.h"
 
 // A name that leads out of its folder, or that would change a command, is not asked for.
 static bool IsPlainName(const std::string& name) {
@@ -45,6 +46,12 @@ std::optional<RemoteFile> RemoteFileClient::Locate(std::string& path) {
 
 std::string RemoteFileClient::OpenFile(const std::string& path, uint64_t& offset) {
   return Ask([&] { return RequestFile(path, offset); });
+}
+
+size_t RemoteFileClient::ReadFile(char* buffer, size_t size) {
+  const size_t n = ReadData(buffer, size);
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddDownloadedBytes(n);
+  return n;
 }
 
 std::vector<RemoteFile> RemoteFileClient::ListDirectory(const std::string& path) {

@@ -38,7 +38,7 @@ class RemoteFileClient {
   // Otherwise returns what the server says.
   std::string OpenFile(const std::string& path, uint64_t& offset);
   // Some of the next bytes; 0 at the end of the file, and only there.
-  virtual size_t ReadFile(char* buffer, size_t size) = 0;
+  size_t ReadFile(char* buffer, size_t size);
   // --- Never wait, nor raise
   virtual void CloseFile() = 0;  // read to its end or not
   virtual void Disconnect() = 0;
@@ -54,6 +54,7 @@ class RemoteFileClient {
   virtual std::vector<RemoteFile> ReadDirectory(const std::string& path);
   virtual std::optional<RemoteFile> AskForFile(const std::string& path) = 0;
   virtual std::string RequestFile(const std::string& path, uint64_t& offset) = 0;
+  virtual size_t ReadData(char* buffer, size_t size) = 0;
 
   // The descriptor of a new connection.
   int ConnectToServer() { return ConnectToPort(address.host, address.port); }

@@ -27,7 +27,6 @@ class SftpClient : public RemoteFileClient {
   SftpClient(RunContext& ctx, ServerAddress address) : RemoteFileClient(ctx, std::move(address)) { EnableThreads(); }
   ~SftpClient() override { Disconnect(); }
 
-  size_t ReadFile(char* buffer, size_t size) override;
   void CloseFile() override { isAbandoned = file != nullptr; }
   void Disconnect() override;
 
@@ -38,6 +37,7 @@ class SftpClient : public RemoteFileClient {
   std::vector<RemoteFile> ReadDirectory(const std::string& path) override;
   std::optional<RemoteFile> AskForFile(const std::string& path) override;
   std::string RequestFile(const std::string& path, uint64_t& offset) override;
+  size_t ReadData(char* buffer, size_t size) override;
 
  private:
   static constexpr uint32_t blockSize = 32 << 10;  // the most that every server sends at once
@@ -322,7 +322,7 @@ void SftpClient::FinishFile() {
   isAbandoned = false;
 }
 
-size_t SftpClient::ReadFile(char* buffer, size_t size) {
+size_t SftpClient::ReadData(char* buffer, size_t size) {
   if (receivedStart == received.size() && file) {
     received.clear();
     receivedStart = 0;

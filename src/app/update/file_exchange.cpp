@@ -1,0 +1,154 @@
+#include "app/update/file_exchange.h"
+
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <set>
+#include <sstream>
+
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_replacement.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/system_facts.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string GetDirectory() {
+  return GetLogAnalysisInfoDirectory() + "update/";
+}
+
+std::string GetChangesPath() {
+  return GetDirectory() + "changes";
+}
+
+std::vector<std::string> ListFiles(const std::string& directory) {
+  std::vector<std::string> files;
+  std::error_code ignored;
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(directory, ignored)) {
+    if (!entry.is_directory()) files.push_back(entry.path().string().substr(directory.size()));
+  }
+  return files;
+}
+
+// Changes of names, which the disk has after Flush.
+class Renaming {
+ public:
+  explicit Renaming(RunContext& ctx) : ctx(ctx) {}
+  void Move(const std::string& source, const std::string& target) {
+    if (rename(source.c_str(), target.c_str()) != 0) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {source, target, SystemErrorText(errno)});
+    }
+    directories.insert(fs::path(target).parent_path());
+  }
+  void Delete(const std::string& path) {
+    std::error_code ignored;
+    fs::remove(path, ignored);
+    directories.insert(fs::path(path).parent_path());
+  }
+  void Flush() {
+    for (const std::string& directory : directories) FlushDirectory(directory);
+  }
+
+ private:
+  RunContext& ctx;
+  std::set<std::string> directories;
+};
+
+void ForgetChanges() {
+  std::error_code ignored;
+  fs::remove(GetChangesPath(), ignored);
+  FlushDirectory(GetDirectory());
+}
+
+void DeleteStoredFiles(const std::string& program) {
+  std::error_code ignored;
+  fs::remove_all(GetDirectory(), ignored);
+  for (const char* ending : {".new", ".old"}) fs::remove(program + ending, ignored);
+}
+
+}  // namespace
+
+bool IsExchangeOpen() {
+  return FileExists(GetChangesPath());
+}
+
+// What is done already is passed over.
+void UndoInterruptedExchange(RunContext& ctx) {
+  std::istringstream changes(ReadWholeFile(ctx, GetChangesPath()));
+  std::string program;
+  std::getline(changes, program);
+  Renaming renaming(ctx);
+  const std::string old = GetDirectory() + "old/";
+  for (const std::string& path : ListFiles(old)) renaming.Move(old + path, GetLogAnalysisInfoDirectory() + path);
+  for (std::string path; std::getline(changes, path);) renaming.Delete(GetLogAnalysisInfoDirectory() + path);
+  if (FileExists(program + ".old")) renaming.Move(program + ".old", program);
+  renaming.Flush();
+  ForgetChanges();
+  DeleteStoredFiles(program);
+}
+
+FileExchange::FileExchange(RunContext& ctx, const std::string& program) : ctx(ctx), program(program) {
+  DeleteStoredFiles(program);
+  CreateDirectoryPath(ctx, GetDirectory());
+}
+
+FileExchange::~FileExchange() {
+  try {
+    if (IsExchangeOpen()) UndoInterruptedExchange(ctx);
+  } catch (const Error&) {
+    return;  // the next start of the program tries again, and tells
+  }
+  DeleteStoredFiles(program);
+}
+
+std::string FileExchange::GetNewPath(const std::string& path) {
+  const std::string newPath = GetDirectory() + "new/" + path;
+  CreateParentDirectories(ctx, newPath, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+  return newPath;
+}
+
+// A second name needs no room on the disk, and each file is there at any moment.
+static void KeepOldFile(RunContext& ctx, const std::string& path, const std::string& oldPath) {
+  std::error_code error;
+  fs::create_hard_link(path, oldPath, error);
+  if (error) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {oldPath, SystemErrorText(error.value())});
+}
+
+void FileExchange::PutInPlace() {
+  const std::vector<std::string> added = ListFiles(GetDirectory() + "new/");
+  const unsigned permissions = PermissionsOption(ctx, "security.log_analysis_info_directory_permissions");
+  std::string changes = program + "\n";
+  std::vector<std::string> replaced = removed;
+  for (const std::string& path : added) {
+    if (FileExists(GetLogAnalysisInfoDirectory() + path)) {
+      replaced.push_back(path);
+      fs::permissions(GetDirectory() + "new/" + path, fs::status(GetLogAnalysisInfoDirectory() + path).permissions());
+    } else {
+      changes += path + "\n";
+    }
+  }
+  for (const std::string& path : replaced) {
+    CreateParentDirectories(ctx, GetDirectory() + "old/" + path, permissions);
+    KeepOldFile(ctx, GetLogAnalysisInfoDirectory() + path, GetDirectory() + "old/" + path);
+  }
+  KeepOldFile(ctx, program, program + ".old");
+  WriteStringToFile(ctx, changes, GetChangesPath());
+
+  Renaming renaming(ctx);
+  for (const std::string& path : added) {
+    const std::string target = GetLogAnalysisInfoDirectory() + path;
+    CreateParentDirectories(ctx, target, permissions);
+    renaming.Move(GetDirectory() + "new/" + path, target);
+  }
+  for (const std::string& path : removed) renaming.Delete(GetLogAnalysisInfoDirectory() + path);
+  renaming.Move(GetNewProgramPath(), program);
+  renaming.Flush();
+}
+
+void FileExchange::Keep() {
+  ForgetChanges();
+}

@@ -1,0 +1,54 @@
+#include "app/update/release_list.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <vector>
+
+#include "config/cfg_reader.h"
+#include "config/node_access.h"
+#include "foundation/errors.h"
+#include "foundation/split_string.h"
+
+namespace {
+
+bool IsOfUsers(std::string_view path) {
+  constexpr std::string_view names[] = {
+      "preferences.cfg", "schedule.cfg", "users.cfg",  "users",     "profiles",
+      "Databases",       "server.crt",   "server.key", "SetupCode", "EncryptionKey",
+      "auth_sessions",   "Locks",        "IPC",        "update",    "ssh_known_hosts"};
+  return std::ranges::find(names, path.substr(0, path.find('/'))) != std::end(names);
+}
+
+// Its own name is the only one that a path can have, so that nothing else can be meant by it.
+bool IsPathInside(const std::string& path) {
+  const std::filesystem::path plain = std::filesystem::path(path).lexically_normal();
+  return !path.empty() && plain == path && !path.starts_with('/') && !path.starts_with("..") && path != "." &&
+         !HasControlCharacter(path);
+}
+
+std::vector<int> GetNumbers(std::string_view version) {
+  std::vector<int> numbers;
+  for (const std::string& number : SplitString(version, ".")) numbers.push_back(atoi(number.c_str()));
+  return numbers;
+}
+
+}  // namespace
+
+ReleaseList ReadReleaseList(RunContext& ctx, std::string_view text, const std::string& sourceName) {
+  const ScopedNode node(ctx, NewNode(ctx, nullptr, "checksums"));
+  ParseConfigText(ctx, node.get(), text, sourceName, CfgKind::Option, TextKind::Data);
+  ReleaseList list{.version = std::string(OptionText(ctx, node.get(), "version"))};
+  if (ConfigNode* programs = node->FindSubnode(ctx, "programs")) {
+    for (ConfigNode* program : programs->Subnodes(ctx)) list.programs[program->GetName()] = program->GetText(ctx);
+  }
+  for (ConfigNode* file : node->GetSubnodeByPath(ctx, "files", IfMissing::Raise)->Subnodes(ctx)) {
+    const std::string path = GetNodeString(ctx, file, "pathname");
+    if (!IsPathInside(path)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_PATH", {sourceName, path});
+    if (!IsOfUsers(path)) list.files[path] = GetNodeString(ctx, file, "checksum");
+  }
+  return list;
+}
+
+bool IsLaterVersion(std::string_view version, std::string_view other) {
+  return GetNumbers(version) > GetNumbers(other);
+}

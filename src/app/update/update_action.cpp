@@ -1,0 +1,229 @@
+// The action that brings the installation up to a version of the update server.
+
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <optional>
+
+#include "app/actions.h"
+#include "app/update/file_exchange.h"
+#include "app/update/update_source.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "foundation/digests.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/file_lock.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/ipc_files.h"
+#include "foundation/processes.h"
+#include "foundation/system_facts.h"
+#include "logsource/sockets.h"
+#include "tasks/running_update.h"
+#include "tasks/task_list.h"
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+constexpr const char* listName = "checksums.cfg";
+
+void Tell(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
+  *ctx.outputStream << GetMessageText(ctx, message, parameters) << std::endl;
+}
+
+// The new files would belong to the wrong user, and the program could not read them any more.
+void CheckOwner(RunContext& ctx, const std::string& folder) {
+  struct stat info = {};
+  stat(folder.c_str(), &info);
+  if (info.st_uid == geteuid()) return;
+  const passwd* owner = getpwuid(info.st_uid);
+  RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_FOREIGN_FOLDER",
+               {folder, owner ? owner->pw_name : std::to_string(info.st_uid)});
+}
+
+// "" when there is no such file.
+std::string GetChecksum(RunContext& ctx, const std::string& path) {
+  const std::optional<std::string> contents = ReadFileIfExists(ctx, path);
+  if (!contents) return "";
+  Sha256 digest;
+  digest.Add(*contents);
+  return digest.Finish();
+}
+
+// A link would lead the update to files that are not the installation's.
+void CheckForLinks(RunContext& ctx, const std::string& path) {
+  for (fs::path part = path; !part.empty(); part = part.parent_path()) {
+    const std::string whole = GetLogAnalysisInfoDirectory() + part.string();
+    std::error_code ignored;
+    if (fs::is_symlink(whole, ignored)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_LINK", {whole});
+  }
+}
+
+// The installed files as they came, before somebody changed them.
+ReleaseList ReadInstalledList(RunContext& ctx) {
+  const std::string path = GetLogAnalysisInfoDirectory() + listName;
+  if (!FileExists(path)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_NO_LIST", {path});
+  return ReadReleaseList(ctx, ReadWholeFile(ctx, path), path);
+}
+
+// The copies that the program makes of files in "default" are made anew, unless somebody has changed them.
+void RemoveCopiesOfDefaults(RunContext& ctx, FileExchange& files) {
+  for (const std::string copy : {"default_profile.cfg", "spiders.cfg"}) {
+    const std::string directory = GetLogAnalysisInfoDirectory();
+    const std::string checksum = GetChecksum(ctx, directory + copy);
+    if (!checksum.empty() && checksum == GetChecksum(ctx, directory + "default/" + copy)) files.Remove(copy);
+  }
+}
+
+// Fetches what is new. Returns the files that people have changed here: they stay, and the new ones come beside them.
+std::vector<std::string> FetchFiles(RunContext& ctx, UpdateSource& source, const ReleaseList& release,
+                                    FileExchange& files) {
+  ReleaseList installed = ReadInstalledList(ctx);
+  std::vector<std::string> changed;
+  for (const auto& [path, checksum] : release.files) {
+    CheckForLinks(ctx, path);
+    const std::string present = GetChecksum(ctx, GetLogAnalysisInfoDirectory() + path);
+    const std::string& original = installed.files[path];
+    const bool isChanged = !present.empty() && present != original;
+    if (present == checksum || (isChanged && original == checksum)) continue;
+    if (isChanged) changed.push_back(path);
+    source.DownloadFile(path, files.GetNewPath(isChanged ? path + ".new" : path));
+  }
+  for (const auto& [path, checksum] : installed.files) {
+    const bool isGone = !release.files.contains(path);
+    if (isGone && GetChecksum(ctx, GetLogAnalysisInfoDirectory() + path) == checksum) files.Remove(path);
+  }
+  RemoveCopiesOfDefaults(ctx, files);
+  WriteStringToFile(ctx, source.GetListText(), files.GetNewPath(listName));
+  return changed;
+}
+
+// Programs need libraries of the system for which they were built.
+void TryProgram(RunContext& ctx, const std::string& program, const std::string& version) {
+  int status = -1;
+  const std::string answer = ReadShellCommand(ctx, "timeout 60 \"$1\" -laid \"$2\" --version 2>&1",
+                                              {program, GetLogAnalysisInfoDirectory()}, status);
+  if (status == 0 && answer.ends_with(" " + version + "\n")) return;
+  RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_PROGRAM", {version, answer.substr(0, answer.find('\n'))});
+}
+
+bool AreTasksRunning(RunContext& ctx) {
+  const size_t own = ctx.taskId != 0;
+  return CountRunningTasks(ctx) > own;
+}
+
+void WaitForTasks(RunContext& ctx) {
+  if (AreTasksRunning(ctx)) Tell(ctx, "$lang_messages.MSG_UPDATE_WAITS", {});
+  while (AreTasksRunning(ctx)) SleepMilliseconds(500);
+}
+
+// Returns whether there were any.
+bool EndServers(RunContext& ctx, FileLock& servers) {
+  if (servers.TryAcquire(ctx)) return false;
+  AskServersToEnd(ctx);
+  bool haveEnded = false;
+  for (const auto end = Clock::now() + 60s; !haveEnded && Clock::now() < end; haveEnded = servers.TryAcquire(ctx)) {
+    SleepMilliseconds(50);
+  }
+  LetServersStart(ctx);
+  if (!haveEnded) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_SERVER_BUSY");
+  return true;
+}
+
+// Whether the web server makes pages.
+bool DoesServerAnswer(RunContext& ctx) {
+  const std::string url = ReadFileIfExists(ctx, GetIpcFilePath("URL")).value_or("");
+  ServerAddress address;
+  if (url.empty() || !ParseLogSourceURL(TrimTrailingWhitespace(url), address)) return false;
+  const auto socket = ConnectUnixSocket(ctx, address.host, address.port, false);
+  if (socket->failed) return false;
+  if (address.scheme == "https" && !socket->StartTLS(address.host, nullptr, Certificates::Any).empty()) return false;
+  socket->WriteString(ctx, "GET / HTTP/1.1\r\nHost: " + address.host + "\r\nConnection: close\r\n\r\n");
+  return Contains(socket->ReadLine(ctx), " 200 ");
+}
+
+// Whether a server of the new version starts and answers. Those that are at work share the lock `servers`.
+bool IsServerBack(RunContext& ctx, FileLock& servers) {
+  const auto end = Clock::now() + 30s;
+  const auto isNoneAtWork = [&] {
+    const bool isFree = servers.TryAcquire(ctx);
+    servers.Release(ctx);
+    return isFree;
+  };
+  while (isNoneAtWork() && Clock::now() < end) SleepMilliseconds(1);
+  while (Clock::now() < end) {
+    if (DoesServerAnswer(ctx)) return true;
+    if (isNoneAtWork()) return false;
+    SleepMilliseconds(50);
+  }
+  return false;
+}
+
+void Install(RunContext& ctx, FileExchange& files, const std::string& version) {
+  FileLock servers(GetServersLockPath());
+  bool hasServers = false;
+  do {
+    servers.Release(ctx);
+    WaitForTasks(ctx);
+    hasServers = EndServers(ctx, servers) || hasServers;
+  } while (AreTasksRunning(ctx));  // one has begun meanwhile
+
+  files.PutInPlace();
+  if (hasServers) {
+    DeleteIpcFile(ctx, "URL");
+    servers.Release(ctx);
+    if (!IsServerBack(ctx, servers)) {
+      EndServers(ctx, servers);
+      UndoInterruptedExchange(ctx);
+      RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_NO_ANSWER", {version, GetVersionString()});
+    }
+  }
+  files.Keep();
+}
+
+// Empty when there is nothing newer.
+std::string ChooseVersion(RunContext& ctx, UpdateSource& source) {
+  const std::string wanted = GetNodeString(ctx, ctx.processState.commandLine, "update_to_version");
+  if (!wanted.empty()) return wanted;
+  const std::string current = source.GetCurrentVersion();
+  const std::string own = GetVersionString();
+  if (current == own) return "";
+  if (IsLaterVersion(own, current)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_OLDER", {current, own});
+  return current;
+}
+
+void UpdateInstallationAction(RunContext& ctx) {
+  UpdateSource source(ctx);
+  CheckOwner(ctx, fs::path(GetExecutablePathname()).parent_path());
+  CheckOwner(ctx, GetLogAnalysisInfoDirectory());
+  CreateDirectoryPath(ctx, GetLogAnalysisInfoDirectory() + "Locks");
+  FileLock update(GetUpdateLockPath());
+  if (!update.TryAcquire(ctx)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_RUNS");
+
+  FileExchange files(ctx, GetExecutablePathname());
+  const std::string version = ChooseVersion(ctx, source);
+  if (version.empty()) return Tell(ctx, "$lang_messages.MSG_UPDATE_NOTHING_NEW", {GetVersionString()});
+  const std::vector<std::string> changed = FetchFiles(ctx, source, source.Open(version), files);
+  source.DownloadProgram(files.GetNewProgramPath());
+  fs::permissions(files.GetNewProgramPath(), fs::status(GetExecutablePathname()).permissions());
+  TryProgram(ctx, files.GetNewProgramPath(), version);
+  Install(ctx, files, version);
+
+  Tell(ctx, "$lang_messages.MSG_UPDATE_DONE", {version});
+  for (const std::string& path : changed) {
+    Tell(ctx, "$lang_messages.MSG_UPDATE_KEPT_FILE", {GetLogAnalysisInfoDirectory() + path});
+  }
+}
+
+const ActionFamily actions({
+    {"update_installation", "ui", UpdateInstallationAction},
+});
+
+}  // namespace

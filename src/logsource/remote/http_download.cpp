@@ -1,0 +1,26 @@
+#include "logsource/remote/http_download.h"
+
+#include "foundation/file_replacement.h"
+#include "foundation/system_facts.h"
+#include "logsource/remote/remote_file_client.h"
+
+bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std::string& localPath) {
+  constexpr int mostAttempts = 10;
+  const auto client = CreateHttpClient(ctx, address);
+  std::string buffer(100'000, '\0');
+  bool hasAnswered = false;
+  for (int attempt = 1;; attempt++) {
+    try {
+      uint64_t start = 0;
+      if (!client->OpenFile(address.pathname, start).empty()) return false;
+      hasAnswered = true;
+      FileReplacement file(ctx, localPath);
+      while (const size_t n = client->ReadFile(buffer.data(), buffer.size())) file.Write({buffer.data(), n});
+      file.Finish();
+      return true;
+    } catch (const ConnectionLost&) {
+      if (!hasAnswered || attempt == mostAttempts) throw;
+      SleepMilliseconds(100 * attempt);  // a server that is being restarted needs some seconds
+    }
+  }
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+#include "logsource/remote/server_address.h"
+
+class RunContext;
+
+// Stores what a web server has at the path of the address in a local file, which appears when it is complete. When the
+// connection breaks meanwhile, tries up to ten times. False when the server has no such file.
+bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std::string& localPath);
