@@ -7,6 +7,7 @@
 #include "database/data_removal.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
+#include "database/main_table.h"
 #include "database/queries/report_view.h"
 #include "database/server/server_tables.h"
 #include "foundation/errors.h"
@@ -75,24 +76,52 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
   });
 }
 
+void PrintLine(RunContext& ctx, size_t numColumns, const std::function<std::string(size_t column)>& getText) {
+  std::string line;
+  for (size_t column = 0; column < numColumns; column++) {
+    if (column > 0) line += ", ";
+    line += getText(column);
+  }
+  *ctx.outputStream << line << '\n';
+}
+
+// On a database server the statement finds its own tables there (server_tables.h), by their full names.
+void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& query) {
+  auto result = database.ConnectToServer(ctx).Query(query);
+  if (!result) return;
+  const size_t numColumns = result->GetNumColumns();
+  std::vector<int> itemFields(numColumns, -1);  // of columns whose numbers are to be shown as texts
+  if (OptionBool(ctx, ctx.processState.commandLine, "resolve_sql_itemnums", false)) {
+    for (const MainTableColumn& column : GetMainTableColumns(ctx, database.GetFields(ctx))) {
+      for (size_t i = 0; i < numColumns; i++) {
+        if (column.kind == MainTableColumn::Item && result->GetColumnName(i) == column.name) itemFields[i] = column.field;
+      }
+    }
+  }
+  PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });
+  while (result->FetchNextRow()) {
+    PrintLine(ctx, numColumns, [&](size_t column) -> std::string {
+      if (result->IsNull(column)) return "NULL";
+      if (itemFields[column] == -1) return std::string(result->GetText(column));
+      const auto item = static_cast<uint32_t>(result->GetInt(column));
+      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(ctx, item);
+      return text ? text : "";
+    });
+  }
+}
+
 void ExecuteSqlQueryAction(RunContext& ctx) {
   std::string query = GetNodeString(ctx, ctx.processState.commandLine, "sql_query");
   if (query.empty()) RaiseText(ctx, "You must specify a query with -sq");
-  std::unique_ptr<LocalFileTable> result = GetCurrentDatabase(ctx).Query(ctx, query);
-  if (!result) return;
-  std::string line;
-  for (colnum_t col = 0; col < result->GetNumColumns(); col++) {
-    if (col > 0) line += ", ";
-    line += result->GetColumnName(col);
-  }
-  *ctx.outputStream << line << '\n';
-  for (rownum_t row = 0; row < result->GetNumRows(); row++) {
-    line.clear();
-    for (colnum_t col = 0; col < result->GetNumColumns(); col++) {
-      if (col > 0) line += ", ";
-      line += result->GetCellValueAsString(ctx, row, col);
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  if (database.IsOnServer()) {
+    QueryServer(ctx, database, query);
+  } else if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) {
+    const colnum_t numColumns = result->GetNumColumns();
+    PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });
+    for (rownum_t row = 0; row < result->GetNumRows(); row++) {
+      PrintLine(ctx, numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
     }
-    *ctx.outputStream << line << '\n';
   }
   ctx.outputStream->flush();
 }

@@ -90,7 +90,7 @@ void RowUpload::SendRows(RunContext& ctx, SQLConnection& connection, RowRange ro
   auto table = OpenLocalFileTable(ctx, files, "main_table", true);
   connection.Run("start transaction");
   auto loader = SQLTableLoader::New(ctx, connection, "main_table", GetServerColumns(*table));
-  ::SendRows(ctx, *table, rows, *loader);
+  LoadRows(ctx, *table, rows, *loader);
   loader->Finish();
   connection.Run("commit");
 }

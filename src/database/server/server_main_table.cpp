@@ -51,6 +51,7 @@ void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& tabl
 }
 
 void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows) {
+  if (!server.TableExists("main_table")) RaiseRowsMissing(ctx, server);
   auto result = server.Query("select min(loadorder), max(loadorder) from " + server.GetTableName("main_table"));
   const bool hasAll =
       result->FetchNextRow() && result->GetInt(0) == 1 && result->GetInt(1) >= static_cast<int64_t>(numRows);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "database/parallel_jobs.h"
 #include "database/table_access.h"
 #include "tables/table_cells.h"
 
@@ -27,29 +28,58 @@ std::string GetIndexedPart(SQLConnection& server, const ServerTable& table, cons
   return isLong && server.GetServer().type == SQLServerType::MySQL ? "(" + std::to_string(longest) + ")" : "";
 }
 
-void CreateIndices(RunContext& ctx, SQLConnection& server, const ServerTable& table) {
-  const SQLServerType type = server.GetServer().type;
+// With its indices in the same statement: each change of tables costs the server a flush of the disk.
+void CreateTable(RunContext& ctx, SQLConnection& server, const ServerTable& table) {
+  server.DropTableIfExists(table.name);
+  std::string statement = MakeCreateTableStatement(ctx, server.GetServer(), table.name, table.columns, table.hasKey);
+  statement.pop_back();
   for (const ServerTable::Index& index : table.indices) {
-    server.Run("create index " + server.GetTableName(index.name) + " on " + server.GetTableName(table.name) + " (" +
-               QuoteName(ctx, type, index.column) + GetIndexedPart(server, table, index.column) + ")");
+    statement += ", index " + server.GetTableName(index.name) + " (" +
+                 QuoteName(ctx, server.GetServer().type, index.column) + GetIndexedPart(server, table, index.column) +
+                 ")";
   }
+  server.Run(statement + ")");
+}
+
+rownum_t CountNewRows(const ServerTable& table) {
+  return table.newRows.end - table.newRows.first;
+}
+
+void SendNewRows(RunContext& ctx, SQLConnection& server, const ServerTable& table) {
+  if (table.isNew) CreateTable(ctx, server, table);
+  server.Run("start transaction");
+  if (!table.isNew) server.Run("delete from " + server.GetTableName(table.name) + " where " + table.outdated);
+  auto loader = SQLTableLoader::New(ctx, server, table.name, table.columns);
+  table.send(ctx, *loader);
+  loader->Finish();
+  server.Run("commit");
 }
 
 }  // namespace
 
-void ContinueServerTable(RunContext& ctx, SQLConnection& server, const ServerTable& table, bool isNew,
-                         const std::string& outdated, const std::function<void(SQLTableLoader& loader)>& send) {
-  if (isNew) {
-    server.DropTableIfExists(table.name);
-    server.Run(MakeCreateTableStatement(ctx, server.GetServer(), table.name, table.columns, table.hasKey));
+void SendNewRows(RunContext& ctx, SQLConnection& server, const std::vector<ServerTable>& tables) {
+  rownum_t numRows = 0;
+  for (const ServerTable& table : tables) numRows += CountNewRows(table);
+  constexpr rownum_t fewRows = 20'000;  // they take less time than more connections
+  if (numRows < fewRows) {
+    for (const ServerTable& table : tables) SendNewRows(ctx, server, table);
+    return;
   }
-  server.Run("start transaction");
-  if (!isNew) server.Run("delete from " + server.GetTableName(table.name) + " where " + outdated);
-  auto loader = SQLTableLoader::New(ctx, server, table.name, table.columns);
-  send(*loader);
-  loader->Finish();
-  server.Run("commit");
-  if (isNew) CreateIndices(ctx, server, table);
+  std::vector<const ServerTable*> largestFirst;
+  for (const ServerTable& table : tables) largestFirst.push_back(&table);
+  std::ranges::stable_sort(largestFirst, std::greater(), [](const ServerTable* table) { return CountNewRows(*table); });
+  std::vector<Job> jobs;
+  for (const ServerTable* table : largestFirst) {
+    jobs.push_back([&server, table](RunContext& ctx) {
+      const auto connection = SQLConnection::Connect(ctx, server.GetServer(), SQLConnection::ExistingDatabase);
+      // So it writes the pages of an empty table at once, and not row by row.
+      if (server.GetServer().type == SQLServerType::MySQL) {
+        connection->Run("set unique_checks = 0, foreign_key_checks = 0");
+      }
+      SendNewRows(ctx, *connection, *table);
+    });
+  }
+  RunJobs(ctx, jobs);
 }
 
 std::vector<SQLColumn> GetServerColumns(LocalFileTable& table) {
@@ -60,7 +90,7 @@ std::vector<SQLColumn> GetServerColumns(LocalFileTable& table) {
   return columns;
 }
 
-void SendRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader) {
+void LoadRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader) {
   const std::vector<SQLColumn::Type> types = GetTypes(table);
   ReadBlocks(ctx, table, rows, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += table.GetRowSize()) {

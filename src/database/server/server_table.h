@@ -9,7 +9,7 @@
 
 class LocalFileTable;
 
-// A table on a database server that follows one of this machine.
+// A table on a database server that follows one of this machine: what it is like, and the rows that it lacks.
 struct ServerTable {
   struct Index {
     std::string name, column;
@@ -19,15 +19,19 @@ struct ServerTable {
   std::vector<SQLColumn> columns;
   bool hasKey = false;  // the first column
   std::vector<Index> indices;
+
+  bool isNew = false;    // then it is made, in the place of an older one
+  std::string outdated;  // else these rows are deleted before others are added; a condition
+  RowRange newRows;
+  // Gives the new rows to a loader. Any thread may call it.
+  std::function<void(RunContext& ctx, SQLTableLoader& loader)> send;
 };
 
-// Adds the rows that `send` gives to the loader. A new table is made before that, in the place of an older one; else
-// the rows that are out of date, as a condition says, are deleted. Others see all of this at once, or nothing.
-void ContinueServerTable(RunContext& ctx, SQLConnection& server, const ServerTable& table, bool isNew,
-                         const std::string& outdated, const std::function<void(SQLTableLoader& loader)>& send);
+// Adds the new rows to all tables, of each all at once.
+void SendNewRows(RunContext& ctx, SQLConnection& server, const std::vector<ServerTable>& tables);
 
 // The columns on the server for those of a table here. Items stand in them by their numbers.
 std::vector<SQLColumn> GetServerColumns(LocalFileTable& table);
-// Gives rows of the table to the loader, and back from what a server answers.
-void SendRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader);
+// Gives rows of the table to a loader, and back from what a server answers.
+void LoadRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader);
 void ReadServerRow(const SQLQueryResult& result, LocalFileTable& table, char* row);

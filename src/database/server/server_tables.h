@@ -19,8 +19,6 @@ class SQLDatabase;
 // Brings all of them up to date, and the derived tables here before that. Then the rows of the main table take no room
 // here any more. Does nothing for own tables. The caller has the write lock, and has written the database's info.
 void UpdateServerTables(RunContext& ctx, SQLDatabase& database);
-// Makes the tables of items, or sessions, anew at the next update.
-void ForgetServerTables(RunContext& ctx, SQLDatabase& database);
 
 // Raises when a server that the profile names has tables of others in the place of these.
 void CheckServerIsFree(RunContext& ctx, Profile& profile);

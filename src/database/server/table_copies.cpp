@@ -1,0 +1,202 @@
+#include "database/server/table_copies.h"
+
+#include <algorithm>
+#include <array>
+#include <ranges>
+
+#include "config/node_access.h"
+#include "database/database.h"
+#include "database/derived_tables.h"
+#include "database/main_table.h"
+#include "database/server/server_table.h"
+#include "database/table_access.h"
+#include "database/upkeep_mark.h"
+#include "database/upkeep_plan.h"
+#include "foundation/file_trees.h"
+#include "sql/sql_times.h"
+#include "tables/table_cells.h"
+
+namespace {
+
+constexpr const char* sessionCopyMark = "sessions_on_server.cfg";
+constexpr const char* sessionCopyKey = "last_main_table_line_number_processed_plus_one";
+
+// In the database's info: the highest number of an item that the server has.
+std::string GetItemMark(const DatabaseFieldDef& field) {
+  return std::string("items.") + field.GetName() + ".maximum_itemnum_uploaded";
+}
+
+// The name that a table of a field has on a server, which may not allow long ones.
+std::string GetServerName(const SQLServer& server, int field, const std::string& name, const char* kind) {
+  const size_t longest = server.type == SQLServerType::Oracle ? 30 : 64;
+  return server.GetFullTableName(name).size() <= longest ? name : "dbf" + std::to_string(field) + kind;
+}
+
+// The first row with at least this number in a column that ascends.
+rownum_t FindFirst(RunContext& ctx, LocalFileTable& table, std::string_view columnName, int64_t number) {
+  const char* rows = table.GetRows(ctx);
+  const TableColumn& column = table.GetColumn(table.GetColumnNumber(ctx, columnName));
+  const auto numbers = std::views::iota(rownum_t{0}, table.GetNumRows());
+  auto isLess = [&](rownum_t row) { return ReadIntCell(rows + row * table.GetRowSize(), column) < number; };
+  return std::ranges::partition_point(numbers, isLess) - numbers.begin();
+}
+
+// The earliest entry from this row of the main table on.
+int64_t FindEarliestTime(RunContext& ctx, DatabaseFiles& files, rownum_t firstRow) {
+  auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
+  const TableColumn& dateTime = mainTable->GetColumn(mainTable->GetColumnNumber(ctx, "date_time"));
+  int64_t earliest = INT64_MAX;
+  ReadBlocks(ctx, *mainTable, {firstRow}, [&](const char* row, rownum_t, size_t count) {
+    for (; count > 0; count--, row += mainTable->GetRowSize()) {
+      earliest = std::min(earliest, ReadIntCell(row, dateTime));
+    }
+  });
+  return earliest;
+}
+
+// Finds out which tables of the server lack rows.
+class TableList {
+ public:
+  TableList(RunContext& ctx, SQLDatabase& database, const SQLServer& server)
+      : ctx(ctx),
+        database(database),
+        fields(database.GetFields(ctx)),
+        files(database.GetFiles()),
+        server(server),
+        plan(ctx, database) {
+    for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+      if (column.kind == MainTableColumn::Item) AddField(column);
+    }
+    if (plan.sessions) AddSessions();
+  }
+
+  const std::vector<ServerTable>& GetTables() const { return tables; }
+  // When the server has all rows.
+  void WriteMarks() {
+    if (hasNewItems) database.GetProfile().GetDatabaseInfo().Write(ctx);
+    if (newSessionMark) WriteUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, sessionCopyKey, *newSessionMark);
+  }
+
+ private:
+  void AddField(const MainTableColumn& column) {
+    const DatabaseFieldDef& field = fields.GetField(column.field);
+    ConfigNode* info = database.GetProfile().GetDatabaseInfo().GetNode(ctx);
+    const uint32_t uploaded = OptionInt(ctx, info, GetItemMark(field), 0);
+    const uint32_t numItems = database.GetItems(ctx, column.field).GetNumItems();
+    if (uploaded == numItems) return;
+    hasNewItems = true;
+    SetNodeInt(ctx, info, GetItemMark(field), numItems);
+
+    AddItems(column, uploaded, numItems);
+    auto hierarchy = std::ranges::find(plan.hierarchies, column.field, &Hierarchy::field);
+    if (hierarchy == plan.hierarchies.end()) return;
+    AddPairs(column.field, hierarchy->subitems, "subitem", {"sui", "spi"}, uploaded);
+    AddPairs(column.field, hierarchy->bottomLevelItems, "bottomlevelitem", {"bliblii", "blisui"}, uploaded);
+  }
+
+  void AddItems(const MainTableColumn& column, uint32_t uploaded, uint32_t numItems) {
+    const DatabaseFieldDef& field = fields.GetField(column.field);
+    const int length = OptionInt(ctx, field.GetNode(), "sql_field_length", 200);
+    tables.push_back(
+        {.name = GetServerName(server, column.field, GetItemTableName(field), "itemnum"),
+         .columns = {{"itemnum", SQLColumn::Int, 4}, {column.name, SQLColumn::Text, length}},
+         .hasKey = true,
+         .indices = {{"ii" + std::to_string(column.field) + "n", column.name}},
+         .isNew = uploaded == 0,
+         .outdated = "itemnum > " + std::to_string(uploaded),
+         .newRows = {uploaded, numItems},
+         .send = [=, ownFiles = NewReader(), number = column.field](RunContext& ctx, SQLTableLoader& loader) {
+           ItemNums& items = ownFiles->GetItems(ctx, number);
+           for (uint32_t item = uploaded + 1; item <= numItems; item++) {
+             const char* text = items.GetItemFromNum(ctx, item);
+             loader.AddInt(item);
+             loader.AddText(text ? text : "");
+           }
+         }});
+  }
+
+  // Two fields can have the same items, which only one thread may use.
+  std::shared_ptr<DatabaseFiles> NewReader() {
+    return std::make_shared<DatabaseFiles>(ctx, database.GetProfile(), DatabaseFiles::ReadOnly);
+  }
+
+  // The second items of the pairs ascend. Both have an index.
+  void AddPairs(int field, const std::string& name, const char* kind, const std::array<std::string, 2>& indices,
+                uint32_t uploaded) {
+    const auto pairs = std::shared_ptr<LocalFileTable>(OpenLocalFileTable(ctx, files, name, true));
+    ServerTable& table = AddCopy(pairs, {FindFirst(ctx, *pairs, kind, uploaded + 1), pairs->GetNumRows()});
+    table.name = GetServerName(server, field, name, kind);
+    table.indices = {{indices[0] + std::to_string(field), kind}, {indices[1] + std::to_string(field), "superitem"}};
+    table.isNew = uploaded == 0;
+    table.outdated = kind + (" > " + std::to_string(uploaded));
+  }
+
+  // An update changes only sessions that end so late that its entries can belong to them. They stand at the end.
+  void AddSessions() {
+    const UpkeepMark mark =
+        ReadUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, sessionCopyKey).value_or(UpkeepMark());
+    const UpkeepMark newMark = {.covered = database.GetNumRows(), .settings = plan.sessions->Describe()};
+    const bool isNew = mark.settings != newMark.settings;
+    if (!isNew && mark.covered == newMark.covered) return;
+    newSessionMark = newMark;
+
+    const int64_t timeout = plan.sessions->rules.timeout;
+    const int64_t firstEnd = isNew || timeout == 0 ? 0 : FindEarliestTime(ctx, files, mark.covered) - timeout;
+    const auto sessions = std::shared_ptr<LocalFileTable>(OpenLocalFileTable(ctx, files, "sessions", true));
+    ServerTable& table =
+        AddCopy(sessions, {FindFirst(ctx, *sessions, "ssession_end", firstEnd), sessions->GetNumRows()});
+    table.name = "sessions";
+    table.hasKey = true;
+    table.indices = {{"sessions_end", "ssession_end"}};
+    table.isNew = isNew;
+    table.outdated = "ssession_end >= '" + std::string(FormatSQLTime(std::max<int64_t>(firstEnd, 0))) + "'";
+  }
+
+  ServerTable& AddCopy(std::shared_ptr<LocalFileTable> table, RowRange newRows) {
+    return tables.emplace_back(ServerTable{
+        .columns = GetServerColumns(*table), .newRows = newRows, .send = [=](RunContext& ctx, SQLTableLoader& loader) {
+          LoadRows(ctx, *table, newRows, loader);
+        }});
+  }
+
+  RunContext& ctx;
+  SQLDatabase& database;
+  const DatabaseFieldSet& fields;
+  DatabaseFiles& files;
+  const SQLServer& server;
+  const UpkeepPlan plan;
+
+  std::vector<ServerTable> tables;
+  bool hasNewItems = false;
+  std::optional<UpkeepMark> newSessionMark;
+};
+
+}  // namespace
+
+void UpdateTableCopies(RunContext& ctx, SQLDatabase& database) {
+  SQLConnection& connection = database.ConnectToServer(ctx);
+  TableList list(ctx, database, connection.GetServer());
+  SendNewRows(ctx, connection, list.GetTables());
+  list.WriteMarks();
+}
+
+void ForgetTableCopies(RunContext& ctx, SQLDatabase& database) {
+  DatabaseInfo& info = database.GetProfile().GetDatabaseInfo();
+  ConfigNode* node = info.GetNode(ctx);
+  if (ConfigNode* marks = node->FindSubnode(ctx, "items")) node->DeleteSubnode(ctx, marks);
+  info.Write(ctx);
+  DeleteFileRetry(ctx, database.GetFiles().GetDirectory() + sessionCopyMark);
+}
+
+std::vector<std::string> GetServerTableNames(RunContext& ctx, Profile& profile, const SQLServer& server) {
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  std::vector<std::string> names = {"main_table", "sessions"};
+  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+    if (column.kind != MainTableColumn::Item) continue;
+    const DatabaseFieldDef& field = fields.GetField(column.field);
+    names.push_back(GetServerName(server, column.field, GetItemTableName(field), "itemnum"));
+    names.push_back(GetServerName(server, column.field, GetSubitemTableName(field), "subitem"));
+    names.push_back(GetServerName(server, column.field, GetBottomLevelItemTableName(field), "bottomlevelitem"));
+  }
+  return names;
+}

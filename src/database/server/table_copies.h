@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+class Profile;
+class RunContext;
+class SQLDatabase;
+struct SQLServer;
+
+// Brings the items, hierarchies and sessions of the server up to date with those here, which are up to date themselves.
+// How far they are is noted in the database's info, but for sessions, which have a file of their own.
+void UpdateTableCopies(RunContext& ctx, SQLDatabase& database);
+// Lets the next update make them anew.
+void ForgetTableCopies(RunContext& ctx, SQLDatabase& database);
+
+// The names of all tables that the profile has on a server, without prefix and suffix.
+std::vector<std::string> GetServerTableNames(RunContext& ctx, Profile& profile, const SQLServer& server);
