@@ -101,6 +101,11 @@ void PrintValuesAction(RunContext& ctx) {
   }
 }
 
+const TableColumn* FindColumn(const FilteredColumns& columns, const MainTableColumn& column) {
+  if (column.kind == MainTableColumn::LoadOrder) return columns.loadOrder;
+  return column.kind == MainTableColumn::DateTime ? columns.time : columns.ofField[column.field];
+}
+
 std::string GetCellText(RunContext& ctx, SQLDatabase& database, LocalFileTable& table, rownum_t row, colnum_t col,
                         const MainTableColumn& column) {
   if (column.kind == MainTableColumn::DateTime) return FormatLogDateTime(table.GetIntCell(ctx, row, col)).c_str();
@@ -116,12 +121,18 @@ void DumpMainTableAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const DerivedTablesInUse inUse(ctx, database);
   const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, database.GetFields(ctx));
-  for (const MainTableColumn& column : columns) printf("%s\t", column.name.c_str());
+  std::vector<int> fields;
+  for (const MainTableColumn& column : columns) {
+    printf("%s\t", column.name.c_str());
+    if (column.field != -1) fields.push_back(column.field);
+  }
   printf("\n");
-  std::unique_ptr<LocalFileTable> table = database.OpenMainTable(ctx);
-  for (rownum_t row : FindEntries(ctx, database, GetCurrentView(ctx))) {
-    for (colnum_t col = 0; col < columns.size(); col++) {
-      printf("%s\t", GetCellText(ctx, database, *table, row, col, columns[col]).c_str());
+  const auto [source, rows] = FindEntries(ctx, database, GetCurrentView(ctx), std::move(fields));
+  std::vector<colnum_t> places;
+  for (const MainTableColumn& column : columns) places.push_back(source.GetNumber(*FindColumn(source.columns, column)));
+  for (rownum_t row : rows) {
+    for (size_t i = 0; i < columns.size(); i++) {
+      printf("%s\t", GetCellText(ctx, database, *source.table, row, places[i], columns[i]).c_str());
     }
     printf("\n");
   }

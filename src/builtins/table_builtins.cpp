@@ -4,6 +4,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
+#include "database/queries/queried_entries.h"
 #include "foundation/errors.h"
 #include "script/interp/builtin.h"
 #include "storage/item_nums.h"
@@ -37,7 +38,7 @@ Value LoadTable(Call& call) {
   std::string_view name = call.Text(0);
   if (auto table = open.ofReports.find(name); table != open.ofReports.end()) return table->second;
   SQLDatabase& database = GetCurrentDatabase(call.ctx);
-  if (name == "%main_table") return open.Add(database.OpenMainTable(call.ctx));
+  if (name == "%main_table") return open.Add(std::move(OpenAllEntries(call.ctx, database).table));
   return open.Add(OpenLocalFileTable(call.ctx, database.GetFiles(), name, false));
 }
 

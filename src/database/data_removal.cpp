@@ -8,22 +8,18 @@
 
 namespace {
 
-std::vector<rownum_t> FindEntriesToRemove(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
-  const DerivedTablesInUse inUse(ctx, database);
-  return FindEntries(ctx, database, view);
+std::vector<rownum_t> FindRowsToRemove(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
+  const DerivedTablesInUse inUse(ctx, database, DerivedTablesInUse::AllRows);
+  return FindEntries(ctx, database, view, {}).rows;
 }
 
 }  // namespace
 
 uint64_t RemoveDatabaseData(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
-  {
-    const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
-    database.BringRowsHere(ctx, 0);
-  }
-  const std::vector<rownum_t> entries = FindEntriesToRemove(ctx, database, view);
-  if (entries.empty()) return 0;
+  const std::vector<rownum_t> rows = FindRowsToRemove(ctx, database, view);
+  if (rows.empty()) return 0;
   std::vector<bool> isRemoved(database.GetNumRows());
-  for (rownum_t row : entries) isRemoved[row] = true;
+  for (rownum_t row : rows) isRemoved[row] = true;
   ChangeRowNumbers(ctx, database, [&] { database.KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
-  return entries.size();
+  return rows.size();
 }

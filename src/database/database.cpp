@@ -165,6 +165,7 @@ SQLConnection& SQLDatabase::ConnectToServer(RunContext& ctx) {
 
 SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
   if (firstRowHere == 0) return nullptr;
+  if (!HasServerTables(ctx, profile)) RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName()});
   if (!server) CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
   return server.get();
 }
@@ -214,8 +215,13 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
 std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
   KSQLQuery query(ctx, statement);
   const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
+  const std::vector<std::string> tables = query.GetSourceTables();
   std::optional<DerivedTablesInUse> inUse;
-  if (!std::ranges::all_of(query.GetSourceTables(), isMainTable)) inUse.emplace(ctx, *this);
+  if (isOnServer && std::ranges::any_of(tables, isMainTable)) {
+    inUse.emplace(ctx, *this, DerivedTablesInUse::AllRows);
+  } else if (!std::ranges::all_of(tables, isMainTable)) {
+    inUse.emplace(ctx, *this);
+  }
   return query.Execute(ctx, files);
 }
 

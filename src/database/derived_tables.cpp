@@ -143,16 +143,25 @@ void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::functio
   change();
 }
 
-DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database)
+static void BringAllRowsHere(RunContext& ctx, SQLDatabase& database) {
+  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
+  database.Refresh(ctx);
+  database.BringRowsHere(ctx, 0);
+}
+
+DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, Rows rows)
     : lock(database.derivedTablesLock.lock()) {
   if (lock) return;
   auto newLock = std::make_shared<FileLock>(GetLockPath(ctx, database.GetProfile()), FileLock::Shared);
   while (true) {
     newLock->Acquire(ctx);
     database.Refresh(ctx);
-    if (IsUpToDate(ctx, database)) break;
+    const bool isUpToDate = IsUpToDate(ctx, database);
+    const bool lacksRows = rows == AllRows && database.GetFirstRowHere() > 0;
+    if (isUpToDate && !lacksRows) break;
     newLock->Release(ctx);
-    UpdateDerivedTables(ctx, database);
+    if (!isUpToDate) UpdateDerivedTables(ctx, database);
+    if (lacksRows) BringAllRowsHere(ctx, database);
   }
   database.derivedTablesLock = lock = std::move(newLock);
 }

@@ -37,7 +37,9 @@ FileLock LockDerivedTables(RunContext& ctx, const Profile& profile);
 // of rows of the database object, stay as they are while such an object lives; an update waits before it changes them.
 class DerivedTablesInUse {
  public:
-  DerivedTablesInUse(RunContext& ctx, SQLDatabase& database);
+  // With AllRows the rows of the main table are here, too, and not only on a server.
+  enum Rows { AnyRows, AllRows };
+  DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, Rows rows = AnyRows);
 
  private:
   std::shared_ptr<FileLock> lock;  // one for all that have the tables of the database object in use

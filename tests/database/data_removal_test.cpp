@@ -5,16 +5,17 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/queries/report_view.h"
+#include "database/server/server_tables.h"
+#include "support/database_types.h"
 #include "support/killed_run.h"
-#include "support/shipped_data.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
 namespace {
 
-struct DataRemovalTest : testing::Test, TestContext {
+struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
   DataRemovalTest() {
-    AddShippedData(ctx, "sql_keywords");
+    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");
     SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
                            {"log.fields.page.hierarchy_dividers", "/"},
                            {"log.fields.date_time.type", "date_time"},
@@ -23,6 +24,9 @@ struct DataRemovalTest : testing::Test, TestContext {
                            {"database.fields.hits.type", "int"},
                            {"database.cross_reference_groups.by_page.fields.page", ""},
                            {"database.cross_reference_groups.by_page.fields.hits", ""}});
+    for (const auto& [option, value] : GetServerOptions(GetParam())) {
+      SetNodeString(ctx, state.profile, "database.options.server." + option, value);
+    }
   }
 
   // A second is a log entry, and each page has its share of them.
@@ -48,11 +52,13 @@ struct DataRemovalTest : testing::Test, TestContext {
     database->SetExtent(ctx, {numRows, firstTime, firstTime + numRows - 1});
     SetNodeBool(ctx, database->GetProfile().GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
     database->GetProfile().GetDatabaseInfo().Write(ctx);
+    UpdateServerTables(ctx, *database);
   }
   void Remove(const std::string& filter) {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
     RemoveDatabaseData(ctx, database, {.filters = filter});
     UpdateDerivedTables(ctx, database);
+    UpdateServerTables(ctx, database);
   }
   // Of all rows, and of the first page
   std::string Count() {
@@ -68,12 +74,15 @@ struct DataRemovalTest : testing::Test, TestContext {
   static constexpr int64_t firstTime = 1'709'251'200;  // 1 March 2024
 };
 
-TEST_F(DataRemovalTest, LeavesAllOrTheRestWheneverItIsKilled) {
+INSTANTIATE_FOR_DATABASE_TYPES(DataRemovalTest);
+
+TEST_P(DataRemovalTest, LeavesAllOrTheRestWheneverItIsKilled) {
   const std::string all = "300 300 300 100 300 0", rest = "200 200 200 0 200 1";
   Build();
   EXPECT_EQ(Count(), all);
   bool isKilled = true;
-  for (int systemCall = 0; isKilled; systemCall += 7) {
+  const int step = GetParam() == std::string("mysql") ? 140 : 7;  // a server takes its time
+  for (int systemCall = 0; isKilled; systemCall += step) {
     isKilled = RunUntilCall(systemCall, [&] { Remove("page within '/0'"); });
     const std::string count = Count();
     EXPECT_THAT(count, isKilled ? testing::AnyOf(all, rest) : testing::AnyOf(rest, rest)) << systemCall;

@@ -5,11 +5,14 @@
 #include <fstream>
 #include <map>
 
+#include "database/derived_tables.h"
+#include "database/server/server_tables.h"
 #include "fields/profile.h"
 #include "foundation/files.h"
 #include "foundation/threads.h"
 #include "logproc/log_run_fixture.h"
 #include "support/child_process.h"
+#include "support/database_types.h"
 #include "support/error_of.h"
 #include "support/killed_writer.h"
 #include "support/shipped_data.h"
@@ -52,7 +55,9 @@ class DatabaseLoaderTest : public LogRunTest {
     packer.report = atSafePoint;
     ReadAllLogSources(ctx, GetCurrentProfile(ctx), packer, mode);
     loader.Add(ctx, packer.TakeBlocks(), 0);
-    loader.Finish(ctx);
+    SQLDatabase& database = loader.Finish(ctx);
+    UpdateDerivedTables(ctx, database);
+    UpdateServerTables(ctx, database);
   }
 
   std::map<std::string, int64_t> CountDatabase() {
@@ -70,7 +75,17 @@ class DatabaseLoaderTest : public LogRunTest {
   std::map<std::string, int64_t> sizeOfPage;
 };
 
-TEST_F(DatabaseLoaderTest, CountsEachLineOnceWhereverAnUpdateIsKilled) {
+// With own tables, or with a database server.
+class LoadedDatabaseTest : public DatabaseLoaderTest, public testing::WithParamInterface<const char*> {
+ protected:
+  LoadedDatabaseTest() {
+    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");  // for other threads
+    for (const auto& [option, value] : GetServerOptions(GetParam())) Set("database.options.server." + option, value);
+  }
+};
+INSTANTIATE_FOR_DATABASE_TYPES(LoadedDatabaseTest);
+
+TEST_P(LoadedDatabaseTest, CountsEachLineOnceWhereverAnUpdateIsKilled) {
   AddLines(10'000);
   Load(ReadMode::All);
   EXPECT_EQ(CountDatabase(), sizeOfPage);
@@ -91,7 +106,7 @@ TEST_F(DatabaseLoaderTest, CountsEachLineOnceWhereverAnUpdateIsKilled) {
   EXPECT_EQ(CountDatabase(), sizeOfPage);
 }
 
-TEST_F(DatabaseLoaderTest, KeepsTheDatabaseWhenTheDiskIsFull) {
+TEST_P(LoadedDatabaseTest, KeepsTheDatabaseWhenTheDiskIsFull) {
   AddLines(1'000);
   Load(ReadMode::All);
   auto before = CountDatabase();

@@ -1,11 +1,12 @@
 #include <filesystem>
 
 #include "program/program_test.h"
+#include "support/database_types.h"
 
 using testing::HasSubstr;
 
 // Loads web logs into the database of a profile, and asks it for them.
-class DatabaseTest : public ProgramTest {
+class DatabaseTest : public ProgramTest, public testing::WithParamInterface<const char*> {
  protected:
   DatabaseTest() {
     AddProfile("web", R"(
@@ -21,7 +22,8 @@ class DatabaseTest : public ProgramTest {
         hostname = { suppress_top = "99" suppress_bottom = "99" always_include_leaves = "true" }
         hits = { type = "int" entries_field = "true" }
         size = { type = "float" }
-      })");
+      }
+      database.options.server = )" + GetServerGroup(GetParam()));
   }
 
   static std::string Line(int day, const std::string& page, int size) {
@@ -32,11 +34,16 @@ class DatabaseTest : public ProgramTest {
     return Output({"-p", "web", "-a", "esq", "-resolve_sql_itemnums", "true", "-sq", query});
   }
   std::string HitsOfPages() {
-    return Query("select page, sum(hits) as hits, sum(size) as size from main_table group by page order by page");
+    return Query(isOwn ? "select page, sum(hits) as hits, sum(size) as size from main_table group by page order by page"
+                       : "select m.page, sum(hits) as hits, sum(size) as size from main_table m join pageitemnum i "
+                         "on m.page = i.itemnum group by m.page order by i.page");
   }
-};
 
-TEST_F(DatabaseTest, HasEachLogLineOnceWhateverBecomesOfTheFiles) {
+  const bool isOwn = GetParam() == std::string("internal_sql");
+};
+INSTANTIATE_FOR_DATABASE_TYPES(DatabaseTest);
+
+TEST_P(DatabaseTest, HasEachLogLineOnceWhateverBecomesOfTheFiles) {
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(2, "/a/", 30));
   EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", "select * from main_table"}).errors,
               HasSubstr("'web' has no complete database yet"));
@@ -52,15 +59,17 @@ TEST_F(DatabaseTest, HasEachLogLineOnceWhateverBecomesOfTheFiles) {
   Output({"-p", "web", "-a", "update_database"});
   EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n/b, 2, 90\n/{default}, 1, 10\n");
   EXPECT_EQ(Query("select loadorder, date_time, bottomleveldate from main_table where loadorder > 3"),
-            "loadorder, date_time, bottomleveldate\n4, 1709438706, 03/Mar/2024 __:__:__\n"
-            "5, 1709525106, 04/Mar/2024 __:__:__\n");
+            isOwn ? "loadorder, date_time, bottomleveldate\n4, 1709438706, 03/Mar/2024 __:__:__\n"
+                    "5, 1709525106, 04/Mar/2024 __:__:__\n"
+                  : "loadorder, date_time, bottomleveldate\n4, 2024-03-03 04:05:06, 03/Mar/2024 __:__:__\n"
+                    "5, 2024-03-04 04:05:06, 04/Mar/2024 __:__:__\n");
 
   Output({"-p", "web", "-a", "build_database"});
   EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n/b, 2, 90\n/{default}, 1, 10\n");
 }
 
 // Pages show this of each profile.
-TEST_F(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
+TEST_P(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
   AddAction("describe",
             "get_database_info('web', 'volatile.d', true); '|' . volatile.d.entries . '|' . "
             "volatile.d.outcome.state . '|' . volatile.d.outcome.text . '|' . "
@@ -81,19 +90,8 @@ TEST_F(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
   EXPECT_THAT(HitsOfPages(), HasSubstr("/a/{default}, 1, 20\n"));
 }
 
-TEST_F(DatabaseTest, SaysWhatItMissesForADatabaseServer) {
-  WriteFile("logs/access.log", Line(1, "/", 10));
-  const struct {
-    const char *type, *message;
-  } cases[] = {{"mysql", "set database.options.server.hostname"}, {"old", "Unknown database type: old"}};
-  for (const auto& [type, message] : cases) {
-    EXPECT_THAT(Run({"-p", "web", "-a", "build_database", "-database.options.server.type", type}).errors,
-                HasSubstr(message));
-  }
-}
-
 // As a disk may leave it when the power fails.
-TEST_F(DatabaseTest, NoticesThatEntriesAreLost) {
+TEST_P(DatabaseTest, NoticesThatEntriesAreLost) {
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
   Output({"-p", "web", "-a", "build_database"});
   const std::string rows = logAnalysisInfo + "Databases/web/main/Tables/main_table/data.tbl";
@@ -104,7 +102,7 @@ TEST_F(DatabaseTest, NoticesThatEntriesAreLost) {
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n3\n");
 }
 
-TEST_F(DatabaseTest, KeepsTheOldEntriesWhenTheNewLogIsOfAnotherKind) {
+TEST_P(DatabaseTest, KeepsTheOldEntriesWhenTheNewLogIsOfAnotherKind) {
   WriteFile("logs/access.log", Line(1, "/", 10));
   Output({"-p", "web", "-a", "build_database"});
   WriteFile("logs/access.log", "something\nelse\n");

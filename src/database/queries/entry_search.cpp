@@ -18,13 +18,12 @@ FilterCondition ResolveFilter(RunContext& ctx, SQLDatabase& database, ReportFiel
   return resolved;
 }
 
-std::vector<rownum_t> FindEntries(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
+FoundEntries FindEntries(RunContext& ctx, SQLDatabase& database, const ReportView& view,
+                         std::vector<int> neededFields) {
   ReportFields fields(ctx, database);
   const FilterCondition filter = ResolveFilter(ctx, database, fields, MakeFilter(ctx, fields.fields, view, {}));
-  const QueriedEntries entries = OpenEntries(ctx, database, {.filters = {&filter}});
-  std::vector<rownum_t> rows = FindRows(ctx, *entries.table, entries.ranges, entries.MakeCondition(filter).get());
-  std::vector<int64_t> loadOrders(rows.size());
-  entries.table->GetIntCells(ctx, rows, entries.GetNumber(*entries.columns.loadOrder), loadOrders.data());
-  std::ranges::transform(loadOrders, rows.begin(), [](int64_t loadOrder) { return loadOrder - 1; });
-  return rows;
+  FoundEntries found{OpenEntries(ctx, database, {.filters = {&filter}, .fields = std::move(neededFields)})};
+  const QueriedEntries& source = found.source;
+  found.rows = FindRows(ctx, *source.table, source.ranges, source.MakeCondition(filter).get());
+  return found;
 }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "database/queries/filter_condition.h"
+#include "database/queries/queried_entries.h"
 #include "database/queries/report_fields.h"
 #include "database/queries/report_view.h"
 #include "tables/table.h"
@@ -13,5 +14,10 @@ class SQLDatabase;
 FilterCondition ResolveFilter(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                               const FilterCondition& condition);
 
-// The rows of the main table that the view shows, in their order. The caller has the derived tables in use.
-std::vector<rownum_t> FindEntries(RunContext& ctx, SQLDatabase& database, const ReportView& view);
+// The log entries that the view shows, in their order, with the fields that the caller names. He has the derived tables
+// in use.
+struct FoundEntries {
+  QueriedEntries source;
+  std::vector<rownum_t> rows;  // of its table
+};
+FoundEntries FindEntries(RunContext& ctx, SQLDatabase& database, const ReportView& view, std::vector<int> neededFields);

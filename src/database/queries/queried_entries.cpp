@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "database/database.h"
+#include "database/main_table.h"
 
 namespace {
 
@@ -23,4 +24,13 @@ QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const Entries
     entries.ranges = FindRangesOfTime(ctx, *entries.table, entries.columns, GetTimeOfAny(query.filters));
   }
   return entries;
+}
+
+QueriedEntries OpenAllEntries(RunContext& ctx, SQLDatabase& database) {
+  const FilterCondition everything;
+  EntriesQuery query{.filters = {&everything}};
+  for (const MainTableColumn& column : GetMainTableColumns(ctx, database.GetFields(ctx))) {
+    if (column.kind != MainTableColumn::LoadOrder) query.fields.push_back(column.field);
+  }
+  return OpenEntries(ctx, database, query);
 }

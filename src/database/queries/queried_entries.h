@@ -39,3 +39,5 @@ struct QueriedEntries {
 };
 
 QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const EntriesQuery& query);
+// All of them, with all columns.
+QueriedEntries OpenAllEntries(RunContext& ctx, SQLDatabase& database);

@@ -88,9 +88,9 @@ void RowUpload::Work() {
 // In one transaction: should this process be killed, nothing of it reaches the table later.
 void RowUpload::SendRows(RunContext& ctx, SQLConnection& connection, RowRange rows) {
   auto table = OpenLocalFileTable(ctx, files, "main_table", true);
-  connection.Run("start transaction");
+  connection.BeginTransaction();
   auto loader = SQLTableLoader::New(ctx, connection, "main_table", GetServerColumns(*table));
   LoadRows(ctx, *table, rows, *loader);
   loader->Finish();
-  connection.Run("commit");
+  connection.Commit();
 }

@@ -60,15 +60,17 @@ void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows) {
 
 uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
   SQLConnection& server = database.ConnectToServer(ctx);
-  ClaimServerTables(ctx, database.GetProfile());
+  // Another server gets all rows, if they are here.
+  if (!HasServerTables(ctx, database.GetProfile())) database.SetRowsOnServer(ctx, 0);
   const uint64_t numRows = database.GetRowsOnServer(ctx);
+  if (numRows < database.GetFirstRowHere()) database.GetServer(ctx);  // raises
+  ClaimServerTables(ctx, database.GetProfile());
   if (numRows > 0) {
     CheckServerRows(ctx, server, numRows);
     server.Run("delete from " + server.GetTableName("main_table") + " where loadorder > " + std::to_string(numRows));
   } else {
     server.DropTableIfExists("main_table");
-    const std::vector<SQLColumn> columns = GetServerColumns(*database.OpenMainTable(ctx));
-    server.Run(MakeCreateTableStatement(ctx, server.GetServer(), "main_table", columns, true));
+    CreateTable(ctx, server, "main_table", GetServerColumns(*database.OpenMainTable(ctx)), true, {});
   }
   return numRows;
 }

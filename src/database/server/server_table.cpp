@@ -20,39 +20,21 @@ std::vector<SQLColumn::Type> GetTypes(LocalFileTable& table) {
   return types;
 }
 
-// Servers can't index a whole long text, and nobody looks for one by its end.
-std::string GetIndexedPart(SQLConnection& server, const ServerTable& table, const std::string& column) {
-  constexpr int longest = 190;
-  auto found = std::ranges::find(table.columns, column, &SQLColumn::name);
-  const bool isLong = found->type == SQLColumn::Text && found->length > longest;
-  return isLong && server.GetServer().type == SQLServerType::MySQL ? "(" + std::to_string(longest) + ")" : "";
-}
-
-// With its indices in the same statement: each change of tables costs the server a flush of the disk.
-void CreateTable(RunContext& ctx, SQLConnection& server, const ServerTable& table) {
-  server.DropTableIfExists(table.name);
-  std::string statement = MakeCreateTableStatement(ctx, server.GetServer(), table.name, table.columns, table.hasKey);
-  statement.pop_back();
-  for (const ServerTable::Index& index : table.indices) {
-    statement += ", index " + server.GetTableName(index.name) + " (" +
-                 QuoteName(ctx, server.GetServer().type, index.column) + GetIndexedPart(server, table, index.column) +
-                 ")";
-  }
-  server.Run(statement + ")");
-}
-
 rownum_t CountNewRows(const ServerTable& table) {
   return table.newRows.end - table.newRows.first;
 }
 
 void SendNewRows(RunContext& ctx, SQLConnection& server, const ServerTable& table) {
-  if (table.isNew) CreateTable(ctx, server, table);
-  server.Run("start transaction");
+  if (table.isNew) {
+    server.DropTableIfExists(table.name);
+    CreateTable(ctx, server, table.name, table.columns, table.hasKey, table.indices);
+  }
+  server.BeginTransaction();
   if (!table.isNew) server.Run("delete from " + server.GetTableName(table.name) + " where " + table.outdated);
   auto loader = SQLTableLoader::New(ctx, server, table.name, table.columns);
   table.send(ctx, *loader);
   loader->Finish();
-  server.Run("commit");
+  server.Commit();
 }
 
 }  // namespace

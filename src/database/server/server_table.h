@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "sql/create_table.h"
 #include "sql/sql_table_loader.h"
 #include "tables/row_ranges.h"
 
@@ -11,14 +12,10 @@ class LocalFileTable;
 
 // A table on a database server that follows one of this machine: what it is like, and the rows that it lacks.
 struct ServerTable {
-  struct Index {
-    std::string name, column;
-  };
-
   std::string name;
   std::vector<SQLColumn> columns;
   bool hasKey = false;  // the first column
-  std::vector<Index> indices;
+  std::vector<SQLIndex> indices;
 
   bool isNew = false;    // then it is made, in the place of an older one
   std::string outdated;  // else these rows are deleted before others are added; a condition

@@ -37,10 +37,15 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   database.LeaveRowsToServer(ctx);
 }
 
+bool HasServerTables(RunContext& ctx, Profile& profile) {
+  const std::string place = DescribePlace(GetSQLServer(ctx, profile));
+  return OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), placeOption) == place;
+}
+
 void CheckServerIsFree(RunContext& ctx, Profile& profile) {
   if (GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
+  if (HasServerTables(ctx, profile)) return;
   const SQLServer server = GetSQLServer(ctx, profile);
-  if (OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), placeOption) == DescribePlace(server)) return;
   const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
   const std::set<std::string> existing = connection->ListTables();
   for (const std::string& name : GetServerTableNames(ctx, profile, server)) {
@@ -51,14 +56,13 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
 }
 
 void ClaimServerTables(RunContext& ctx, Profile& profile) {
+  if (HasServerTables(ctx, profile)) return;
+  CheckServerIsFree(ctx, profile);
   DatabaseInfo& info = profile.GetDatabaseInfo();
   const SQLServer server = GetSQLServer(ctx, profile);
-  const std::string place = DescribePlace(server);
-  if (OptionText(ctx, info.GetNode(ctx), placeOption) == place) return;
-  CheckServerIsFree(ctx, profile);
   std::string names;
   for (const std::string& name : GetServerTableNames(ctx, profile, server)) names += (names.empty() ? "" : ",") + name;
-  SetNodeString(ctx, info.GetNode(ctx), placeOption, place);
+  SetNodeString(ctx, info.GetNode(ctx), placeOption, DescribePlace(server));
   SetNodeString(ctx, info.GetNode(ctx), namesOption, names);
   info.Write(ctx);
 }
@@ -73,10 +77,8 @@ void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile) {
 
 void DropServerTables(RunContext& ctx, Profile& profile) {
   ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  const std::string place(OptionText(ctx, info, placeOption));
-  if (place.empty() || GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
-  const SQLServer server = GetSQLServer(ctx, profile);
-  if (DescribePlace(server) != place) return;  // the profile does not say any more how to get there
-  const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
+  if (!info->FindSubnode(ctx, placeOption) || GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
+  if (!HasServerTables(ctx, profile)) return;  // the profile does not say any more how to get there
+  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
   for (const sstring& name : SplitString(OptionText(ctx, info, namesOption), ",")) connection->DropTableIfExists(name);
 }

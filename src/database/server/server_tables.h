@@ -20,6 +20,8 @@ class SQLDatabase;
 // here any more. Does nothing for own tables. The caller has the write lock, and has written the database's info.
 void UpdateServerTables(RunContext& ctx, SQLDatabase& database);
 
+// Whether they are where the profile says.
+bool HasServerTables(RunContext& ctx, Profile& profile);
 // Raises when a server that the profile names has tables of others in the place of these.
 void CheckServerIsFree(RunContext& ctx, Profile& profile);
 // The same, before the first one is made. From then on they belong to the profile's database.

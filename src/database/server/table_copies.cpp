@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <ranges>
+#include <set>
 
 #include "config/node_access.h"
 #include "database/database.h"
@@ -57,13 +59,14 @@ int64_t FindEarliestTime(RunContext& ctx, DatabaseFiles& files, rownum_t firstRo
 // Finds out which tables of the server lack rows.
 class TableList {
  public:
-  TableList(RunContext& ctx, SQLDatabase& database, const SQLServer& server)
+  TableList(RunContext& ctx, SQLDatabase& database, SQLConnection& connection)
       : ctx(ctx),
         database(database),
         fields(database.GetFields(ctx)),
         files(database.GetFiles()),
-        server(server),
+        server(connection.GetServer()),
         plan(ctx, database) {
+    LookAtServer(connection);
     for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
       if (column.kind == MainTableColumn::Item) AddField(column);
     }
@@ -78,18 +81,54 @@ class TableList {
   }
 
  private:
-  void AddField(const MainTableColumn& column) {
-    const DatabaseFieldDef& field = fields.GetField(column.field);
+  // Somebody may have deleted tables of the server, or emptied them. Finds the highest numbers of items in those that
+  // are there and begin with an item, or end with it.
+  void LookAtServer(SQLConnection& connection) {
+    existing = connection.ListTables();
+    std::vector<std::string> names;
+    std::string statement;
+    for (const std::string& name : GetServerTableNames(ctx, database.GetProfile(), server)) {
+      const char* column = name.ends_with("itemnum") ? "itemnum" : name.ends_with("subitem") ? "subitem" : nullptr;
+      if (!column || !existing.contains(name)) continue;
+      statement += (names.empty() ? "select " : " union all select ") + std::to_string(names.size()) + ", max(" +
+                   column + ") from " + connection.GetTableName(name);
+      names.push_back(name);
+    }
+    if (names.empty()) return;
+    auto result = connection.Query(statement);
+    while (result->FetchNextRow()) highestItems[names[result->GetInt(0)]] = result->GetInt(1);
+  }
+
+  // How many items of a field the server has in all of its tables.
+  uint32_t CountUploaded(int field, const Hierarchy* hierarchy) const {
+    const DatabaseFieldDef& definition = fields.GetField(field);
     ConfigNode* info = database.GetProfile().GetDatabaseInfo().GetNode(ctx);
-    const uint32_t uploaded = OptionInt(ctx, info, GetItemMark(field), 0);
+    const uint32_t uploaded = OptionInt(ctx, info, GetItemMark(definition), 0);
+    auto lacks = [&](const std::string& name, const char* kind, uint32_t expected) {
+      const std::string nameThere = GetServerName(server, field, name, kind);
+      auto highest = highestItems.find(nameThere);
+      return !existing.contains(nameThere) || (highest != highestItems.end() && highest->second < expected);
+    };
+    if (lacks(GetItemTableName(definition), "itemnum", uploaded)) return 0;
+    if (!hierarchy) return uploaded;
+    const uint32_t belowRoot = uploaded == 1 ? 0 : uploaded;
+    const bool isDamaged =
+        lacks(hierarchy->subitems, "subitem", belowRoot) || lacks(hierarchy->bottomLevelItems, "bottomlevelitem", 0);
+    return isDamaged ? 0 : uploaded;
+  }
+
+  void AddField(const MainTableColumn& column) {
+    auto found = std::ranges::find(plan.hierarchies, column.field, &Hierarchy::field);
+    const Hierarchy* hierarchy = found == plan.hierarchies.end() ? nullptr : &*found;
+    const uint32_t uploaded = CountUploaded(column.field, hierarchy);
     const uint32_t numItems = database.GetItems(ctx, column.field).GetNumItems();
     if (uploaded == numItems) return;
     hasNewItems = true;
-    SetNodeInt(ctx, info, GetItemMark(field), numItems);
+    SetNodeInt(ctx, database.GetProfile().GetDatabaseInfo().GetNode(ctx), GetItemMark(fields.GetField(column.field)),
+               numItems);
 
     AddItems(column, uploaded, numItems);
-    auto hierarchy = std::ranges::find(plan.hierarchies, column.field, &Hierarchy::field);
-    if (hierarchy == plan.hierarchies.end()) return;
+    if (!hierarchy) return;
     AddPairs(column.field, hierarchy->subitems, "subitem", {"sui", "spi"}, uploaded);
     AddPairs(column.field, hierarchy->bottomLevelItems, "bottomlevelitem", {"bliblii", "blisui"}, uploaded);
   }
@@ -136,7 +175,7 @@ class TableList {
     const UpkeepMark mark =
         ReadUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, sessionCopyKey).value_or(UpkeepMark());
     const UpkeepMark newMark = {.covered = database.GetNumRows(), .settings = plan.sessions->Describe()};
-    const bool isNew = mark.settings != newMark.settings;
+    const bool isNew = mark.settings != newMark.settings || !existing.contains("sessions");
     if (!isNew && mark.covered == newMark.covered) return;
     newSessionMark = newMark;
 
@@ -165,6 +204,8 @@ class TableList {
   DatabaseFiles& files;
   const SQLServer& server;
   const UpkeepPlan plan;
+  std::set<std::string> existing;               // tables of the server
+  std::map<std::string, int64_t> highestItems;  // in some of them
 
   std::vector<ServerTable> tables;
   bool hasNewItems = false;
@@ -175,7 +216,7 @@ class TableList {
 
 void UpdateTableCopies(RunContext& ctx, SQLDatabase& database) {
   SQLConnection& connection = database.ConnectToServer(ctx);
-  TableList list(ctx, database, connection.GetServer());
+  TableList list(ctx, database, connection);
   SendNewRows(ctx, connection, list.GetTables());
   list.WriteMarks();
 }

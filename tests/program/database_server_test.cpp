@@ -1,0 +1,83 @@
+#include "program/program_test.h"
+#include "support/database_types.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+// Profiles that keep their log entries on a MariaDB server.
+class DatabaseServerTest : public ProgramTest {
+ protected:
+  DatabaseServerTest() { WriteFile("logs/access.log", Line("/a") + Line("/b")); }
+
+  static std::string Line(const std::string& page) {
+    return "192.0.2.1 - - [05/Mar/2024:04:05:06 +0000] \"GET " + page + " HTTP/1.1\" 200 9 \"-\" \"x\"\n";
+  }
+  void AddServerProfile(const std::string& name, const std::string& serverGroup, const std::string& prefix = "") {
+    AddProfile(name, R"(log = { inherit = "log_formats.apache_combined.log"
+                          fields = { hits.type = "integer" page_views.type = "integer" }
+                          source.0 = { type = "local" pathname = ")" +
+                         logAnalysisInfo + R"(logs/access.log" } }
+                        database.fields = { date_time = "" page = "" hits.type = "int" }
+                        database.options.server = )" +
+                         serverGroup + R"(
+                        database.options.server.sql_table_name_prefix = ")" +
+                         prefix + "\"");
+  }
+  std::string CountRows(const std::string& profile, const std::string& table = "main_table") {
+    return Output({"-p", profile, "-a", "esq", "-sq", "select count(*) as n from " + table});
+  }
+  std::string GetError(const std::string& profile, const std::string& action) {
+    const RunResult result = Run({"-p", profile, "-a", action});
+    EXPECT_EQ(result.status, 255);
+    EXPECT_EQ(std::ranges::count(result.errors, '\n'), 1) << result.errors;
+    return result.errors;
+  }
+};
+
+TEST_F(DatabaseServerTest, IsMissedInOneLine) {
+  AddServerProfile("unnamed", "{ type = \"mysql\" }");
+  EXPECT_THAT(GetError("unnamed", "build_database"), HasSubstr("set database.options.server.hostname"));
+  const std::string nobody = GetOwnAddress() + ":3398";
+  AddServerProfile("away", "{ type = \"mysql\" hostname = \"" + nobody + "\" password = \"secret\" }");
+  EXPECT_THAT(GetError("away", "build_database"), AllOf(HasSubstr(nobody), Not(HasSubstr("secret"))));
+}
+
+TEST_F(DatabaseServerTest, ServesSeveralProfilesThatKeepTheirTablesApart) {
+  const std::string server = GetServerGroup("mysql");
+  AddServerProfile("one", server);
+  AddServerProfile("two", server);
+  AddServerProfile("three", server, "three_");
+  Output({"-p", "one", "-a", "build_database"});
+  EXPECT_THAT(GetError("two", "build_database"), HasSubstr("has a table main_table already"));
+  Output({"-p", "three", "-a", "build_database"});
+
+  WriteFile("logs/access.log", Line("/a") + Line("/b") + Line("/c"));
+  Output({"-p", "three", "-a", "update_database"});
+  EXPECT_EQ(CountRows("one"), "n\n2\n");
+  EXPECT_EQ(CountRows("three", "three_main_table"), "n\n3\n");
+  EXPECT_EQ(CountRows("three", "three_pageitemnum"), "n\n4\n");
+  Output({"-p", "one", "-a", "build_database"});
+  EXPECT_EQ(CountRows("one"), "n\n3\n");
+
+  AddAction("erase", "erase_database('three')");
+  Output({"-a", "erase"});
+  EXPECT_EQ(CountRows("one", "information_schema.tables where table_name like 'three%'"), "n\n0\n");
+  EXPECT_EQ(CountRows("one"), "n\n3\n");
+}
+
+TEST_F(DatabaseServerTest, IsNoticedWhenItHasLostRows) {
+  AddServerProfile("web", GetServerGroup("mysql"));
+  for (const char* loss : {"delete from main_table", "drop table main_table", "drop database test"}) {
+    SCOPED_TRACE(loss);
+    Output({"-p", "web", "-a", "build_database"});
+    MariaDBServer::Get().Run(std::string("use test; ") + loss);
+    EXPECT_THAT(GetError("web", "update_database"), HasSubstr("lacks log entries that it had"));
+  }
+  Output({"-p", "web", "-a", "build_database"});
+  MariaDBServer::Get().Run("use test; drop table pageitemnum; delete from pagesubitem");
+  WriteFile("logs/access.log", Line("/a") + Line("/b") + Line("/c"));
+  Output({"-p", "web", "-a", "update_database"});
+  EXPECT_EQ(CountRows("web", "pageitemnum"), "n\n4\n");
+  EXPECT_EQ(CountRows("web", "pagesubitem"), "n\n3\n");
+}
