@@ -7,7 +7,10 @@
 #include "foundation/errors.h"
 
 SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
-  std::string_view type = profile.GetOption(ctx, "database.options.server.type", "internal_sql");
+  return GetSQLServerType(ctx, profile.GetOption(ctx, "database.options.server.type", "internal_sql"));
+}
+
+SQLServerType GetSQLServerType(RunContext& ctx, std::string_view type) {
   if (type == "mysql") return SQLServerType::MySQL;
   if (type == "odbc_mssql") return SQLServerType::MSSQL;
   if (type == "odbc_oracle") return SQLServerType::Oracle;

@@ -1,7 +1,10 @@
 #include "sql/sql_server.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <functional>
 
+#include "config/node_access.h"
 #include "fields/profile.h"
 #include "foundation/encrypted_values.h"
 #include "foundation/errors.h"
@@ -17,19 +20,17 @@ std::string SQLServer::GetFullTableName(std::string_view name) const {
   return ToLowerASCII(tablePrefix + std::string(name) + tableSuffix);
 }
 
-SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
-  auto get = [&](const char* option) {
-    return std::string(profile.GetOption(ctx, std::string("database.options.server.") + option));
-  };
+static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
+                            const std::function<std::string(const std::string& option)>& get) {
   auto need = [&](const char* option) {
     std::string value = get(option);
     if (value.empty()) {
       RaiseMessage(ctx, "$lang_messages.ERROR_SQL_OPTION_MISSING",
-                   {profile.GetName(), std::string("database.options.server.") + option});
+                   {profileName, std::string("database.options.server.") + option});
     }
     return value;
   };
-  SQLServer server{.type = GetSQLServerType(ctx, profile)};
+  SQLServer server{.type = GetSQLServerType(ctx, get("type"))};
   if (server.type != SQLServerType::MySQL) {
     server.dataSource = need("dsn");
   } else if (server.socket = get("socket"); server.socket.empty()) {
@@ -37,7 +38,7 @@ SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
     const auto address = ParseHostAndPort(name);
     // The client library would take "x=y" for an option of its own.
     if (!address || Contains(name, '=')) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_INVALID_HOST", {profile.GetName(), name});
+      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_INVALID_HOST", {profileName, name});
     }
     server.host = address->host;
     server.port = address->port;
@@ -45,10 +46,10 @@ SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
   server.username = get("username");
   server.password = DecryptIfEncrypted(ctx, get("password"));
   server.database = get("database_name");
-  if (server.database.empty()) server.database = profile.GetName();
+  if (server.database.empty()) server.database = profileName;
   server.tablePrefix = get("sql_table_name_prefix");
   server.tableSuffix = get("sql_table_name_suffix");
-  server.timeout = std::max(1, profile.GetOptionInt(ctx, "database.options.server.timeout", 600));
+  if (const int timeout = std::atoi(get("timeout").c_str()); timeout > 0) server.timeout = timeout;
   constexpr std::string_view fileMethods[] = {"load_data_server_infile", "bulk_insert", "sqlldr"};
   server.readsLoadFiles = get("bulk_import_method") == fileMethods[static_cast<size_t>(server.type)];
   if (server.readsLoadFiles && server.type != SQLServerType::Oracle) {
@@ -57,6 +58,17 @@ SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
     if (server.loadDirectoryOnServer.empty()) server.loadDirectoryOnServer = server.loadDirectory;
   }
   return server;
+}
+
+SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
+  return ReadServer(ctx, profile.GetName(), [&](const std::string& option) {
+    return std::string(profile.GetOption(ctx, "database.options.server." + option));
+  });
+}
+
+SQLServer GetSQLServer(RunContext& ctx, std::string_view profileName, ConfigNode* options) {
+  return ReadServer(ctx, profileName,
+                    [&](const std::string& option) { return std::string(OptionText(ctx, options, option)); });
 }
 
 static bool IsPlainName(std::string_view name) {

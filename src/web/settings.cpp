@@ -8,7 +8,9 @@
 #include "config/web_text.h"
 #include "foundation/digests.h"
 #include "foundation/directories.h"
+#include "foundation/encrypted_values.h"
 #include "foundation/installation.h"
+#include "foundation/secrets.h"
 #include "script/interp/builtin.h"
 #include "web/web_state.h"
 
@@ -88,6 +90,11 @@ void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view 
     const std::string path = ReplaceAll(field->first, "_DOT_", ".");
     if (!IsPath(path) || !IsInGroup(path, groups)) continue;
     if (std::ranges::find(inFile, path, &AddressFields::value_type::first) != inFile.end()) continue;
+    if (IsSecretName(path)) {
+      inFile.emplace_back(path, "");
+      if (!field->second.empty()) SetNodeString(ctx, ctx.processState.profile, path, EncryptText(ctx, field->second));
+      continue;
+    }
     const std::string value = GetValue(ctx, path);
     inFile.emplace_back(path, value);
     const std::string mark = FindMark(form, path);

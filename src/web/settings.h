@@ -23,5 +23,6 @@ struct SettingsForm {
 void LockSettings(RunContext& ctx, std::string_view profile);
 
 // Sets those options of the current profile that the form may change: `groups` are their paths, or those of groups
-// above them, with blanks in between. "volatile.settings_kept" says whether the file had changes of others, which stay.
+// above them, with blanks in between. Passwords are stored encrypted, and an empty one stays as it was, since no form
+// shows them. "volatile.settings_kept" says whether the file had changes of others, which stay.
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups);

@@ -229,6 +229,19 @@ TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
   }
 }
 
+TEST_F(RolesTest, PasswordsOfDatabaseServersStaySecret) {
+  const std::string server = "database_DOT_options_DOT_server_DOT_", settings = "/?dp=settings&p=shop";
+  const std::string form = server + "type=mysql&" + server + "hostname=127.0.0.1:1&" + server + "password=";
+  EXPECT_THAT(administrator.Post(settings, form + "hush").body,
+              AllOf(HasSubstr("no connection to the database server 127.0.0.1:1: "), Not(HasSubstr("hush"))));
+  const std::string profile = ReadFile("profiles/shop.cfg");
+  EXPECT_THAT(profile,
+              AllOf(HasSubstr("hostname = \"127.0.0.1:1\""), HasSubstr("password = \"KEA"), Not(HasSubstr("hush"))));
+  administrator.Post(settings, form);
+  EXPECT_EQ(ReadFile("profiles/shop.cfg"), profile) << "an empty field changes nothing";
+  EXPECT_THAT(administrator.Get(settings).body, Not(HasSubstr("KEA")));
+}
+
 TEST_F(RolesTest, GuessingIsSlowedDown) {
   Browser guesser(server.port);
   const std::string guess = "cgionly_authusername=admin&cgionly_authpassword=";
