@@ -1,6 +1,7 @@
 #include "app/process_start.h"
 
 #include <fcntl.h>
+#include <malloc.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -73,6 +74,13 @@ void EnterProgramDirectory(const std::filesystem::path& program) {
   }
 }
 
+// Large blocks go back to the system as soon as they are free. Otherwise the C library raises this limit, and each
+// thread of a long build keeps what it needed at some time.
+void ReturnLargeBlocksAtOnce() {
+  constexpr int largeBlock = 4 << 20;
+  mallopt(M_MMAP_THRESHOLD, largeBlock);
+}
+
 }  // namespace
 
 ProcessArguments TakeEarlyOptions(std::vector<sstring> words) {
@@ -90,6 +98,7 @@ ProcessArguments TakeEarlyOptions(std::vector<sstring> words) {
 }
 
 void SetUpProcess(ProcessArguments& arguments) {
+  ReturnLargeBlocksAtOnce();
   OpenStandardStreams();
   InstallProcessSignalHandlers();
   ReadSwitches();

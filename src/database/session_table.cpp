@@ -161,15 +161,16 @@ void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& view
   unsorted->Sort(ctx, {{End, SortType::Integer}, {FirstLoadOrder, SortType::Integer}});
 
   int64_t id = 0, lastSession = 0;
-  const char* row = unsorted->GetRows(ctx);
-  for (rownum_t i = 0; i < unsorted->GetNumRows(); i++, row += unsorted->GetRowSize()) {
-    int64_t session = ReadIntCell(row, unsorted->GetColumn(FirstLoadOrder));
-    char* added = sessions.AddRows(ctx, 1);
-    memcpy(added, row, sessions.GetRowSize());
-    if (std::exchange(lastSession, session) != session) id = static_cast<int64_t>(sessions.GetNumRows());
-    const bool isTooLong = ReadIntCell(row, unsorted->GetColumn(Id)) <= 0;
-    if (source.sessionId.empty()) WriteIntCell(added, sessions.GetColumn(Id), isTooLong ? 0 : id);
-  }
+  ReadBlocks(ctx, *unsorted, {}, [&](const char* row, rownum_t, size_t count) {
+    for (size_t i = 0; i < count; i++, row += unsorted->GetRowSize()) {
+      int64_t session = ReadIntCell(row, unsorted->GetColumn(FirstLoadOrder));
+      char* added = sessions.AddRows(ctx, 1);
+      memcpy(added, row, sessions.GetRowSize());
+      if (std::exchange(lastSession, session) != session) id = static_cast<int64_t>(sessions.GetNumRows());
+      const bool isTooLong = ReadIntCell(row, unsorted->GetColumn(Id)) <= 0;
+      if (source.sessionId.empty()) WriteIntCell(added, sessions.GetColumn(Id), isTooLong ? 0 : id);
+    }
+  });
 }
 
 void WriteSessions(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, const SessionSource& source,

@@ -112,20 +112,26 @@ class TotalsWriter {
   }
 
  private:
-  // Most sets have one value, such as the visitor of a host, and the same one in many rows: these share it.
+  struct SetOfOne {
+    int32_t value = 0;
+    uint32_t set = 0;  // 0 for none
+  };
+
+  // Most sets have one value, such as the visitor of a host, and the same one in many rows: these share it, if it was
+  // written a short time ago.
   uint32_t AddSet(colnum_t col, std::span<const int32_t> values) {
     if (values.size() != 1) return table.AddSet(ctx, col, values);
-    std::vector<uint32_t>& known = setsOfOne[col];
-    if (known.size() <= static_cast<size_t>(values[0])) known.resize(2 * values[0] + 1);
-    uint32_t& set = known[values[0]];
-    if (set == 0) set = table.AddSet(ctx, col, values);
-    return set;
+    constexpr size_t manySets = 1 << 20;
+    setsOfOne[col].resize(manySets);
+    SetOfOne& recent = setsOfOne[col][values[0] % manySets];
+    if (recent.set == 0 || recent.value != values[0]) recent = {values[0], table.AddSet(ctx, col, values)};
+    return recent.set;
   }
 
   RunContext& ctx;
   const std::vector<Member> members;
   LocalFileTable& table;
-  std::vector<std::vector<uint32_t>> setsOfOne;  // by column and value; 0 for none
+  std::vector<std::vector<SetOfOne>> setsOfOne;  // by column and value
 };
 
 // The levels of the keys.

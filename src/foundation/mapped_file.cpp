@@ -101,6 +101,10 @@ bool MappedFile::TryRead(uint64_t position, char* buffer, size_t length) const {
   return true;
 }
 
+void MappedFile::ReleaseMemory() const {
+  for (const Mapping& mapping : mappings) madvise(mapping.start, mapping.length, MADV_DONTNEED);
+}
+
 void MappedFile::FollowGrowth(RunContext& ctx) {
   struct stat info;
   int error = fstat(descriptor, &info) == 0 ? Map(info.st_size) : errno;

@@ -39,6 +39,9 @@ class MappedFile {
   // Copies bytes of the file, from any thread. For much that is read once, this is faster than the mapping. False when
   // they cannot be read.
   bool TryRead(uint64_t position, char* buffer, size_t length) const;
+  // For a file that is used from its beginning to its end: what was used so far need not stay in the memory of this
+  // process. It comes back when it is used again.
+  void ReleaseMemory() const;
   // Takes notice of what others have written behind the end.
   void FollowGrowth(RunContext& ctx);
 

@@ -47,6 +47,8 @@ SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   profile.GetDatabaseInfo().SaveCollectedEntries(ctx, collectedEntries);
   SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
   SaveSeenDataRecords(ctx, profile);
+  writer.reset();  // and the memory that they needed
+  follower.reset();
   return finished;
 }
 

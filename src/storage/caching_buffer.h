@@ -42,6 +42,8 @@ class CachingBuffer {
   }
 
   void Flush(RunContext& ctx);
+  // See MappedFile.
+  void ReleaseMemory() const { file.ReleaseMemory(); }
   // Cuts off what lies behind this size. That needs no room on the disk.
   void Truncate(RunContext& ctx, uint64_t size);
 

@@ -29,7 +29,6 @@ void ItemIndex::Clear() {
   file.reset();
   TakeIntoMemory(Slots(firstSlots));
   usedSlots = numItems = 0;
-  isSaved = false;
 }
 
 bool ItemIndex::UseFile(RunContext& ctx) {
@@ -60,7 +59,6 @@ void ItemIndex::SetNumItems(uint32_t count) {
 
 void ItemIndex::Set(const Slot& item, const Slot* old) {
   const size_t place = old ? old - slots.data() : 0;
-  isSaved = false;
   if (file && readOnly) TakeIntoMemory({slots.begin(), slots.end()});
   if (old) {
     slots[place] = item;
@@ -95,11 +93,13 @@ void ItemIndex::Double() {
 }
 
 void ItemIndex::Save(RunContext& ctx) {
-  if (file || readOnly || path.empty() || std::exchange(isSaved, true)) return;
+  if (file || readOnly || path.empty()) return;
   const Header header = {seeds, ignoresCase, numItems};
   FileReplacement replacement(ctx, path);
   replacement.SkipFlushToDisk();
   replacement.Write({reinterpret_cast<const char*>(&header), sizeof header});
   replacement.Write({reinterpret_cast<const char*>(slots.data()), slots.size_bytes()});
   replacement.Finish();
+  memory = Slots();
+  UseFile(ctx);
 }

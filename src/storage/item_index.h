@@ -45,6 +45,7 @@ class ItemIndex {
   uint32_t GetNumItems() const;
   void SetNumItems(uint32_t count);
 
+  // From then on the file is used, and the memory is free.
   void Save(RunContext& ctx);
   std::span<const Slot> GetSlots() const { return slots; }
 
@@ -67,5 +68,4 @@ class ItemIndex {
   std::span<Slot> slots;  // a power of two, at least half of them free
   size_t usedSlots = 0;
   uint32_t numItems = 0;  // of the slots in memory
-  bool isSaved = false;
 };

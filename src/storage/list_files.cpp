@@ -221,7 +221,9 @@ void ListFiles::WriteWhole(RunContext& ctx, uint32_t listnum, std::span<const in
 
 // Makes room for the list, and for as many again behind it.
 void ListFiles::GrowNumLists(RunContext& ctx, uint32_t listnum) {
-  uint64_t newNumLists = std::min<uint64_t>(listnum * uint64_t{2} + 1, UINT32_MAX);
+  header->ReleaseMemory();  // most lists are written once
+  const uint64_t largestStep = largestGrowth / EntrySize();
+  uint64_t newNumLists = std::min<uint64_t>(listnum + std::min<uint64_t>(listnum, largestStep) + 1, UINT32_MAX);
   uint64_t newSize = HeaderSize() + newNumLists * EntrySize();
   if (newSize > header->Size()) header->Resize(ctx, newSize);
   char* place = EntryPlace(numLists);
@@ -232,7 +234,10 @@ uint64_t ListFiles::TakeArea(RunContext& ctx, uint32_t max) {
   uint64_t offset = poolPos;
   poolPos += uint64_t{max} * sizeof(int32_t);
   uint64_t end = areasStart + poolPos;
-  if (end > lists->Size()) lists->Resize(ctx, end + std::min(end, largestGrowth));
+  if (end > lists->Size()) {
+    lists->ReleaseMemory();
+    lists->Resize(ctx, end + std::min(end, largestGrowth));
+  }
   return offset;
 }
 

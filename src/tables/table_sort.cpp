@@ -34,7 +34,8 @@ struct RowSorter {
     }
   }
 
-  void MergeRuns(const char* runs, rownum_t numRows, rownum_t rowsPerRun, CachingBuffer& target) {
+  void MergeRuns(CachingBuffer& buffer, rownum_t numRows, rownum_t rowsPerRun, CachingBuffer& target) {
+    const char* runs = buffer.GetBytes(ctx, 0, numRows * rowSize);
     struct Head {
       uint64_t value;  // of the first key
       const char* row;
@@ -55,10 +56,11 @@ struct RowSorter {
     for (rownum_t first = 0; first < numRows; first += rowsPerRun)
       push(runs + first * rowSize, runs + std::min(first + rowsPerRun, numRows) * rowSize);
 
-    for (uint64_t position = 0; !heads.empty(); position += rowSize) {
+    for (rownum_t row = 0; !heads.empty(); row++) {
+      if (row % rowsPerRun == 0) buffer.ReleaseMemory();
       Head head = heads.top();
       heads.pop();
-      target.Write(ctx, position, head.row, rowSize);
+      target.Write(ctx, row * rowSize, head.row, rowSize);
       push(head.row + rowSize, head.end);
     }
   }
@@ -81,12 +83,14 @@ void LocalFileTable::SortInRuns(RunContext& ctx, const std::vector<SortKey>& key
   DeleteFileRetry(ctx, runsPath);
   {
     CachingBuffer runs(ctx, isOneRun ? newDataPath : runsPath, false);
-    for (rownum_t first = 0; first < numRows; first += rowsPerRun)
+    for (rownum_t first = 0; first < numRows; first += rowsPerRun) {
       sorter.WriteSorted(rows + first * rowSize, static_cast<uint32_t>(std::min(numRows - first, rowsPerRun)), runs);
+      data->ReleaseMemory();
+    }
     runs.Flush(ctx);
     if (!isOneRun) {
       CachingBuffer target(ctx, newDataPath, false);
-      sorter.MergeRuns(runs.GetBytes(ctx, 0, numRows * rowSize), numRows, rowsPerRun, target);
+      sorter.MergeRuns(runs, numRows, rowsPerRun, target);
       target.Flush(ctx);
     }
   }
