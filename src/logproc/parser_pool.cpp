@@ -43,8 +43,9 @@ ParserPool::~ParserPool() {
   for (std::thread& thread : threads) thread.join();
 }
 
+// A log may be cut into files of which only the first has headers.
 void ParserPool::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
-  file = std::make_shared<ParsedFile>(std::string(pathname));
+  file = std::make_shared<ParsedFile>(std::string(pathname), file ? file->headers : "");
   if (mayHaveHeaders) NoteHeaders(skippedBeginning.substr(0, FindEndOfLines(skippedBeginning)));
 }
 

@@ -134,6 +134,7 @@ static void RelayUntil(int listener, uint16_t server, size_t bytes, Fault fault)
         if (fault == Fault::Closes) return;
         if (fault == Fault::FallsSilent) pause();
         std::fill(buffer, buffer + n, 'x');
+        buffer[n - 1] = '\n';
       }
       if (from == 1) bytes -= std::min(bytes, static_cast<size_t>(n));
       for (ssize_t sent = 0; sent < n;) {
@@ -157,7 +158,6 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
   EXPECT_EQ(warnings, "");
   EXPECT_EQ(std::memcmp(&counts, &expectedCounts, sizeof counts), 0);
 
-  SetNodeString(ctx, state.preferences, "miscellaneous.ipc_timeout", "1");
   const struct {
     Fault fault;
     size_t bytes;
@@ -168,6 +168,7 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
       {Fault::FallsSilent, 20'000, "it does not answer"},
   };
   for (const auto& c : cases) {
+    SetNodeString(ctx, state.preferences, "miscellaneous.ipc_timeout", c.fault == Fault::FallsSilent ? "1" : "600");
     std::string reason;
     const int listener = ListenDescriptor("127.0.0.1", 0, reason);
     const Listener relay(GetLocalEnd(listener).port, [&] {
@@ -231,11 +232,16 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
     EXPECT_THAT(ReceiveLine(ctx, *stranger), StartsWith("500 ")) << command;
   }
 
+  const std::string anything = "\\n\n\"$x {=now()=}\\";
+  const std::string info = WriteInfo({{"pathname", anything}});
+  EXPECT_EQ(std::ranges::count(info, '\n'), 0);
+  EXPECT_EQ(GetNodeString(ctx, ScopedNode(ctx, ReadInfo(ctx, info)).get(), "pathname"), anything);
+
   auto feeder = connect(challenge);
   const Proofs proofs("open sesame", challenge, "x");
   SendLine(ctx, *feeder,
            "LOG " + std::to_string(lines.size()) + " " +
-               WriteInfo({{"pathname", "/logs/\\n.log"}, {"challenge", "x"}, {"key", proofs.ofFeeder}}));
+               WriteInfo({{"pathname", log}, {"challenge", "x"}, {"key", proofs.ofFeeder}}));
   EXPECT_EQ(ReceiveLine(ctx, *feeder), "200 Ok; waiting for log data " + proofs.ofServer);
   feeder->WriteBytes(ctx, lines);
   const std::string expected =

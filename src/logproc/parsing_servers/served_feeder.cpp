@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -110,7 +109,7 @@ void ServedFeeder::Introduce(ConfigNode* info) {
   } else {
     settings = {.profileName = sentProfileName,
                 .profileText = std::string(parsing),
-                .languageName = std::string(OptionText(ctx, info, "language")),
+                .languageName = MakeSafeNodeName(OptionText(ctx, info, "language")),
                 .textKind = CfgKind::Option};
   }
 }
@@ -170,7 +169,7 @@ void ServedFeeder::SendParsedData(const LogBlock& block, ParsedDataWriter& write
   for (const EntryBlock& entries : block.entries) writer.Add(entries);
   const std::string data = writer.Finish();
   if (!problem.empty()) {
-    std::printf("#### ERROR IN PARSING SERVER PARSING: %s\n", problem.c_str());
+    *ctx.outputStream << "#### ERROR IN PARSING SERVER PARSING: " << problem << std::endl;
     SendLine(ctx, socket, "ERROR " + ReplaceAll(problem, "\n", "\\n"));
   }
   const LineCounts& counts = block.counts;
