@@ -41,6 +41,14 @@ ConfigNode* ReadInfo(RunContext& ctx, std::string_view text) {
   return info.Release();
 }
 
+std::string GetParsingVersion(RunContext& ctx) {
+  std::string text = GetVersionString();
+  for (const char* list : {"spiders", "worms", "search_engines"}) {
+    if (ConfigNode* node = ctx.processState.root->GetSubnodeByPath(ctx, list)) text += ToConfigText(ctx, node);
+  }
+  return ComputeMD5HexOfString(text);
+}
+
 std::string GetParsingServerSecret(RunContext& ctx) {
   const std::string_view password = OptionText(ctx, ctx.processState.preferences, "parsing_servers.password");
   return password.empty() ? SignText(ctx, "parsing servers") : DecryptIfEncrypted(ctx, password);
@@ -73,9 +81,15 @@ std::string ReceiveLine(RunContext& ctx, PISocket& socket) {
   return line;
 }
 
+void RaiseComplaint(RunContext& ctx, const std::string& line) {
+  if (!line.starts_with("500 ") && !line.starts_with("ERROR ")) return;
+  const size_t start = line.find(' ') + 1;
+  RaiseText(ctx, "it says: " + line.substr(start, line.find("\\n") - start));
+}
+
 std::string ReceiveOk(RunContext& ctx, PISocket& socket) {
   std::string line = ReceiveLine(ctx, socket);
-  if (line.starts_with("500 ")) RaiseText(ctx, "it says: " + line.substr(4));
+  RaiseComplaint(ctx, line);
   if (!line.starts_with("200")) RaiseText(ctx, "it answered '" + line + "'");
   return line;
 }

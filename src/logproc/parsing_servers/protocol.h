@@ -24,7 +24,7 @@ class PISocket;
 //   key, challenge   the feeder's proof that it knows the password, and its own challenge for the server's proof
 //   parsing          how to parse: the profile as DescribeParsing gives it. Without, the server uses its own profile.
 //   language         of the texts that entries get
-//   version          of the feeder's program
+//   version          what GetParsingVersion gives for the feeder
 // A feeder that sends "parsing" also gets items in their escaped form, and behind REJECTED how many lines were headers,
 // of another format, without a date, and rejected by filters.
 
@@ -34,6 +34,9 @@ constexpr std::string_view readyForLog = "200 Ok; waiting for log data";
 std::string WriteInfo(std::initializer_list<std::pair<std::string_view, std::string_view>> values);
 // All values are data. The caller owns the node.
 ConfigNode* ReadInfo(RunContext& ctx, std::string_view text);
+
+// Stands for all that decides about an entry besides the profile: the program, and its lists of spiders and the like.
+std::string GetParsingVersion(RunContext& ctx);
 
 // The password that the machines of an administrator share. Without one, only processes of one installation know each
 // other.
@@ -50,6 +53,8 @@ void SendWithoutDelay(int descriptor);
 void SendLine(RunContext& ctx, PISocket& socket, std::string_view line);
 // The next line. Raises when none comes.
 std::string ReceiveLine(RunContext& ctx, PISocket& socket);
+// Raises when the line is the complaint of a server: what it says, without further lines.
+void RaiseComplaint(RunContext& ctx, const std::string& line);
 // An answer, which must begin with "200".
 std::string ReceiveOk(RunContext& ctx, PISocket& socket);
 // Raises when not all came.

@@ -56,6 +56,7 @@ FeederSettings::FeederSettings(RunContext& ctx, Profile& profile)
       parsing(DescribeParsing(ctx, profile)),
       languageName(ctx.processState.currentLanguage->GetName()),
       secret(GetParsingServerSecret(ctx)),
+      version(GetParsingVersion(ctx)),
       secondsOfSilence(static_cast<unsigned>(std::max(GetOptionInt(ctx, "miscellaneous.ipc_timeout", 60), 1))) {}
 
 RemoteParser::RemoteParser(RunContext& ctx, const ParsingPlace& server, const FeederSettings& settings,
@@ -86,7 +87,7 @@ void RemoteParser::Introduce(const FeederSettings& settings) {
   SendLine(ctx, socket,
            "LOG 0 " + WriteInfo({{"key", proofs.ofFeeder},
                                  {"challenge", challenge},
-                                 {"version", GetVersionString()},
+                                 {"version", settings.version},
                                  {"language", settings.languageName},
                                  {"parsing", settings.parsing}}));
   if (!ReceiveOk(ctx, socket).ends_with(proofs.ofServer))
@@ -116,7 +117,7 @@ void RemoteParser::Parse(LogBlock& block) {
 
 LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
   const std::string line = ReceiveLine(ctx, socket);
-  if (line.starts_with("ERROR ")) RaiseText(ctx, "it says: " + line.substr(6, line.find("\\n") - 6));
+  RaiseComplaint(ctx, line);
   const std::vector<uint64_t> numbers = ReadNumbers(std::string_view(line).substr(std::min<size_t>(7, line.size())));
   if (!line.starts_with("PARSED ") || numbers.size() != 8 || numbers[0] > mostParsedBytes)
     RaiseText(ctx, "it answered '" + line + "'");

@@ -17,6 +17,7 @@ struct FeederSettings {
   std::string parsing;  // see DescribeParsing
   std::string languageName;
   std::string secret;
+  std::string version;
   unsigned secondsOfSilence;  // after which a server that is at work counts as lost
 };
 

@@ -98,11 +98,9 @@ void ServedFeeder::Introduce(ConfigNode* info) {
   const Proofs proofs(GetParsingServerSecret(ctx), serverChallenge, challenge);
   if (!EqualInConstantTime(OptionText(ctx, info, "key"), proofs.ofFeeder))
     RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
-  const std::string ownVersion = GetVersionString();
-  const std::string_view version = OptionText(ctx, info, "version", ownVersion);
-  if (version != ownVersion) RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_VERSION", {ownVersion, version});
   proof = proofs.ofServer;
 
+  version = OptionText(ctx, info, "version");
   const std::string_view parsing = OptionText(ctx, info, "parsing");
   if (parsing.empty()) {
     settings = DescribeRun(ctx, GetCurrentProfile(ctx));
@@ -112,6 +110,12 @@ void ServedFeeder::Introduce(ConfigNode* info) {
                 .languageName = MakeSafeNodeName(OptionText(ctx, info, "language")),
                 .textKind = CfgKind::Option};
   }
+}
+
+void ServedFeeder::StartRun() {
+  run = std::make_unique<Run>(settings, IsOfOwnKind() ? ItemForm::Escaped : ItemForm::Plain);
+  if (!version.empty() && version != GetParsingVersion(run->context.ctx))
+    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_VERSION");
 }
 
 void ServedFeeder::ParseLines(std::string_view command) {
@@ -127,7 +131,7 @@ void ServedFeeder::ParseLines(std::string_view command) {
   block.text.resize(size);
   block.size = size;
   ReceiveBytes(ctx, socket, block.text.data(), size);
-  if (!run) run = std::make_unique<Run>(settings, IsOfOwnKind() ? ItemForm::Escaped : ItemForm::Plain);
+  if (!run) StartRun();
   const std::string_view pathname = OptionText(ctx, info.get(), "pathname");
   if (!run->file || run->file->pathname != pathname) run->file = std::make_shared<ParsedFile>(std::string(pathname));
   block.file = run->file;

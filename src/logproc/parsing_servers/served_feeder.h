@@ -21,6 +21,7 @@ class ServedFeeder {
   struct Run;  // that parses its lines
 
   void Introduce(ConfigNode* info);
+  void StartRun();
   void ParseLines(std::string_view command);
   void ParseFile(const std::string& pathname);
   // `problem` is the error that ended the parsing, if there was one.
@@ -33,5 +34,6 @@ class ServedFeeder {
   std::string serverChallenge;
   std::string proof;        // that this server knows the secret; empty until the feeder has proved it
   ParserSettings settings;  // for its lines
+  std::string version;      // that the feeder has; empty where it does not tell
   std::unique_ptr<Run> run;
 };
