@@ -87,6 +87,15 @@ void ReportWarning(RunContext& ctx, const char* message, std::initializer_list<s
   LogToMessagesFile(text);
 }
 
+SQLStatementError::SQLStatementError(RunContext& ctx, std::string_view server, std::string_view reason,
+                                     std::string_view statement, std::source_location where)
+    : Error("", where) {
+  constexpr size_t longest = 500;
+  const std::string shown(statement.substr(0, longest));
+  message = GetMessageText(ctx, "$lang_messages.ERROR_SQL_STATEMENT",
+                           {server, reason, statement.size() > longest ? shown + "..." : shown});
+}
+
 void WithErrorNote(const std::function<std::string()>& note, const std::function<void()>& work) {
   try {
     work();

@@ -33,7 +33,8 @@ struct ConnectionLost : Error {
 
 // A database server refuses a statement. The connection goes on.
 struct SQLStatementError : Error {
-  using Error::Error;
+  SQLStatementError(RunContext& ctx, std::string_view server, std::string_view reason, std::string_view statement,
+                    std::source_location where = std::source_location::current());
 };
 
 // Ends the run, task or request from wherever it is: all is done. It is no error, and no handler of errors sees it.

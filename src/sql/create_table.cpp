@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "sql/sql_table_loader.h"
+#include "sql/sql_connection.h"
 
 namespace {
 
@@ -49,40 +49,39 @@ std::string DescribeColumns(RunContext& ctx, SQLServerType server, const std::ve
   return hasKey ? parts + ", primary key (" + QuoteName(ctx, server, columns[0].name) + ")" : parts;
 }
 
-// What an index can hold of a text: in MySQL it may be only the beginning. 0: none.
-constexpr int longestIndexed = 190;
-bool CanIndex(SQLServerType server, const SQLColumn& column) {
-  const int longest = server == SQLServerType::MSSQL ? 425 : server == SQLServerType::Oracle ? 1000 : INT32_MAX;
-  return column.type != SQLColumn::Text || column.length <= longest;
+// What the server can index of a column; empty when that is nothing.
+std::string GetIndexedPart(RunContext& ctx, SQLServerType server, const SQLColumn& column) {
+  const std::string name = QuoteName(ctx, server, column.name);
+  if (column.type != SQLColumn::Text) return name;
+  switch (server) {
+    case SQLServerType::MSSQL:
+      return column.length <= 425 ? name : "";
+    case SQLServerType::Oracle:
+      return column.length <= 1000 ? name : "";
+    default:
+      return column.length <= 190 ? name : name + "(190)";
+  }
 }
 
 }  // namespace
 
-std::string MakeCreateTableStatement(RunContext& ctx, const SQLServer& server, std::string_view table,
-                                     const std::vector<SQLColumn>& columns, bool hasKey) {
-  return "create table " + QuoteName(ctx, server.type, server.GetFullTableName(table)) + " (" +
-         DescribeColumns(ctx, server.type, columns, hasKey) + ")";
-}
-
 void CreateTable(RunContext& ctx, SQLConnection& connection, std::string_view table,
                  const std::vector<SQLColumn>& columns, bool hasKey, const std::vector<SQLIndex>& indices) {
   const SQLServerType server = connection.GetServer().type;
+  const std::string name = connection.GetTableName(table);
   std::string parts = DescribeColumns(ctx, server, columns, hasKey);
-
-  // MySQL waits for the disk after each statement of this kind.
   std::vector<std::string> furtherStatements;
   for (const SQLIndex& index : indices) {
-    const SQLColumn& column = *std::ranges::find(columns, index.column, &SQLColumn::name);
-    if (!CanIndex(server, column)) continue;
-    const std::string name = connection.GetTableName(index.name), quoted = QuoteName(ctx, server, column.name);
-    if (server == SQLServerType::MySQL) {
-      const bool isLong = column.type == SQLColumn::Text && column.length > longestIndexed;
-      parts += ", index " + name + " (" + quoted + (isLong ? "(" + std::to_string(longestIndexed) + ")" : "") + ")";
+    const std::string indexed =
+        GetIndexedPart(ctx, server, *std::ranges::find(columns, index.column, &SQLColumn::name));
+    if (indexed.empty()) continue;
+    const std::string indexName = connection.GetTableName(index.name);
+    if (server == SQLServerType::MySQL) {  // which waits for the disk after each statement of this kind
+      parts += ", index " + indexName + " (" + indexed + ")";
     } else {
-      furtherStatements.push_back("create index " + name + " on " + connection.GetTableName(table) + " (" + quoted +
-                                  ")");
+      furtherStatements.push_back("create index " + indexName + " on " + name + " (" + indexed + ")");
     }
   }
-  connection.Run("create table " + connection.GetTableName(table) + " (" + parts + ")");
+  connection.Run("create table " + name + " (" + parts + ")");
   for (const std::string& statement : furtherStatements) connection.Run(statement);
 }

@@ -31,6 +31,7 @@ static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
     return value;
   };
   SQLServer server{.type = GetSQLServerType(ctx, get("type"))};
+  if (server.type == SQLServerType::Internal) RaiseInternalError(ctx);
   if (server.type != SQLServerType::MySQL) {
     server.dataSource = need("dsn");
   } else if (server.socket = get("socket"); server.socket.empty()) {

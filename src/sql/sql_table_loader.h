@@ -8,10 +8,6 @@
 
 #include "sql/sql_connection.h"
 
-// "create table ..." in the words of the server. The first column can be made its key.
-std::string MakeCreateTableStatement(RunContext& ctx, const SQLServer& server, std::string_view table,
-                                     const std::vector<SQLColumn>& columns, bool hasKey);
-
 // Brings rows into a table that exists, many at a time. They may count for others at any moment until Finish returns.
 //
 //   loader->AddInt(1); loader->AddText("/docs/"); ... for each column in its order, row after row; then

@@ -56,7 +56,7 @@ OdbcConnection::~OdbcConnection() {
 }
 
 void OdbcConnection::Close() {
-  if (statement) SQLFreeHandle(SQL_HANDLE_STMT, statement);
+  EndQuery();
   SQLEndTran(SQL_HANDLE_DBC, connection, SQL_ROLLBACK);  // what an error has left open would keep it from closing
   SQLDisconnect(connection);
   SQLFreeHandle(SQL_HANDLE_DBC, connection);
@@ -80,7 +80,7 @@ void OdbcConnection::RaiseReason(SQLHANDLE failed, std::string_view text) const 
   SQLUINTEGER isDead = SQL_CD_FALSE;
   SQLGetConnectAttr(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
   if (isDead == SQL_CD_TRUE || reason.state.starts_with("08") || reason.state.starts_with("HYT")) RaiseLost(reason);
-  throw SQLStatementError(GetMessageText(ctx, "$lang_messages.ERROR_SQL_STATEMENT", {dataSource, reason.text, text}));
+  throw SQLStatementError(ctx, dataSource, reason.text, text);
 }
 
 void OdbcConnection::CheckConnection(SQLRETURN result) const {
@@ -103,10 +103,14 @@ void OdbcConnection::Commit() {
   CheckConnection(SQLSetConnectAttr(connection, SQL_ATTR_AUTOCOMMIT, Number(SQL_AUTOCOMMIT_ON), 0));
 }
 
-void OdbcConnection::StartQuery(const std::string& text) {
+void OdbcConnection::EndQuery() {
   if (statement) SQLFreeHandle(SQL_HANDLE_STMT, statement);
   statement = nullptr;
   columns.clear();
+}
+
+void OdbcConnection::StartQuery(const std::string& text) {
+  EndQuery();
   query = text;
   statement = NewStatement();
 }

@@ -45,6 +45,8 @@ class OdbcConnection {
   bool FetchRow();
   // The value of a column of the row, in order from 0; nothing where there is none (NULL).
   std::optional<std::string> ReadValue(size_t column);
+  // Forgets the rows that are left.
+  void EndQuery();
 
   // Queries from here to Commit count all at once, or not at all when the connection ends before.
   void BeginTransaction();

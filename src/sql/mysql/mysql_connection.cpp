@@ -103,6 +103,8 @@ void MySQLConnection::SetOptions() {
   mysql_options(connection, MYSQL_OPT_READ_TIMEOUT, &longestSilence);
   mysql_options(connection, MYSQL_OPT_WRITE_TIMEOUT, &longestSilence);
   mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  const unsigned overNetwork = MYSQL_PROTOCOL_TCP;  // or else the usual socket stands for "localhost", with any port
+  if (server.port != 0) mysql_options(connection, MYSQL_OPT_PROTOCOL, &overNetwork);
   // Whatever the server is set to: what cannot be stored as it is gets refused, and it waits for us as long as we do.
   mysql_options(connection, MYSQL_INIT_COMMAND,
                 "set session sql_mode = 'STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION', wait_timeout = 86400, "
@@ -140,27 +142,26 @@ void MySQLConnection::SelectDatabase(Mode mode) {
 void MySQLConnection::RaiseLastError(std::string_view statement) const {
   const unsigned code = mysql_errno(connection);
   const std::string reason = mysql_error(connection);
-  const bool isOfClient = (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || code >= CR_MYSQL_LAST_ERROR;
+  const bool isOfClient = (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || IS_MARIADB_ERROR(code);
   if (isOfClient || code == ER_SERVER_SHUTDOWN || code == ER_CONNECTION_KILLED) {
     throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_SQL_CONNECTION_LOST", {server.GetName(), reason}));
   }
-  throw SQLStatementError(
-      GetMessageText(ctx, "$lang_messages.ERROR_SQL_STATEMENT", {server.GetName(), reason, statement}));
+  throw SQLStatementError(ctx, server.GetName(), reason, statement);
 }
 
-void MySQLConnection::Send(std::string_view statement) {
+bool MySQLConnection::Send(std::string_view statement) {
   DebugLine(ctx, 'q', "Running SQL query [conn=", this, "]: ", statement);
-  if (mysql_real_query(connection, statement.data(), statement.size()) != 0) RaiseLastError(statement);
+  return mysql_real_query(connection, statement.data(), statement.size()) == 0;
 }
 
 uint64_t MySQLConnection::Run(std::string_view statement) {
-  Send(statement);
+  if (!Send(statement)) RaiseLastError(statement);
   if (MYSQL_RES* result = mysql_use_result(connection)) mysql_free_result(result);
   return mysql_affected_rows(connection);
 }
 
 std::unique_ptr<SQLQueryResult> MySQLConnection::Query(std::string_view statement) {
-  Send(statement);
+  if (!Send(statement)) RaiseLastError(statement);
   MYSQL_RES* result = mysql_use_result(connection);
   if (result) return std::make_unique<MySQLResult>(*this, connection, result, statement);
   if (mysql_errno(connection) != 0) RaiseLastError(statement);
@@ -170,17 +171,12 @@ std::unique_ptr<SQLQueryResult> MySQLConnection::Query(std::string_view statemen
 void MySQLConnection::Load(std::string_view statement, std::string_view text, uint64_t numRows) {
   textToLoad = text;
   isLoading = true;
-  try {
-    Send(statement);
-    isLoading = false;
-  } catch (...) {
-    isLoading = false;
-    throw;
-  }
+  const bool isDone = Send(statement);
+  isLoading = false;
+  if (!isDone) RaiseLastError(statement);
   // What is wrong with data from a client does not end the statement.
   if (mysql_affected_rows(connection) == numRows && mysql_warning_count(connection) == 0) return;
   auto warnings = Query("show warnings");
   const std::string reason(warnings->FetchNextRow() ? warnings->GetText(2) : "Rows are missing.");
-  throw SQLStatementError(
-      GetMessageText(ctx, "$lang_messages.ERROR_SQL_STATEMENT", {server.GetName(), reason, statement}));
+  throw SQLStatementError(ctx, server.GetName(), reason, statement);
 }

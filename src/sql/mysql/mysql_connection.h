@@ -26,7 +26,7 @@ class MySQLConnection : public SQLConnection {
   void Connect();
   void SelectDatabase(Mode mode);
   void SetOptions();
-  void Send(std::string_view statement);
+  bool Send(std::string_view statement);  // false: see the last error
 
   st_mysql* connection;
   std::string_view textToLoad;  // what is left of it

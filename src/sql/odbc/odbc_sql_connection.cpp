@@ -10,6 +10,7 @@ namespace {
 class OdbcResult : public SQLQueryResult {
  public:
   explicit OdbcResult(OdbcConnection& connection) : connection(connection), row(connection.GetColumns().size()) {}
+  ~OdbcResult() override { connection.EndQuery(); }
 
   size_t GetNumColumns() const override { return row.size(); }
   std::string GetColumnName(size_t column) const override { return connection.GetColumns()[column].name; }
