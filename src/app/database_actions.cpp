@@ -92,10 +92,12 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
   const size_t numColumns = result->GetNumColumns();
   std::vector<int> itemFields(numColumns, -1);  // of columns whose numbers are to be shown as texts
   if (OptionBool(ctx, ctx.processState.commandLine, "resolve_sql_itemnums", false)) {
-    for (const MainTableColumn& column : GetMainTableColumns(ctx, database.GetFields(ctx))) {
-      for (size_t i = 0; i < numColumns; i++) {
-        if (column.kind == MainTableColumn::Item && result->GetColumnName(i) == column.name) itemFields[i] = column.field;
-      }
+    const DatabaseFieldSet& fields = database.GetFields(ctx);
+    for (size_t i = 0; i < numColumns; i++) {
+      if (result->GetColumnType(i) != SQLColumn::Int) continue;  // those of items have their texts
+      const std::string name = result->GetColumnName(i);
+      const int field = name == "bottomleveldate" ? fields.Numbers().dateTime : fields.FindField(name);
+      if (field != -1 && fields.GetField(field).HasItemNums()) itemFields[i] = field;
     }
   }
   PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });

@@ -6,7 +6,9 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/main_table.h"
+#include "database/server/server_main_table.h"
 #include "database/server/server_tables.h"
+#include "database/server/table_copies.h"
 #include "database/xref_groups.h"
 #include "foundation/errors.h"
 #include "foundation/task_files.h"
@@ -61,7 +63,10 @@ void UpdateHierarchyTablesAction(RunContext& ctx) {
   SQLDatabase database = OpenForWriting(ctx);
   const int field = database.GetFields(ctx).FindField(name);
   if (field == -1) RaiseText(ctx, "Unknown database field '" + std::string(name) + "'");
-  if (IsRebuildForced(ctx)) ForgetHierarchy(ctx, database, field);
+  if (IsRebuildForced(ctx)) {
+    ForgetHierarchy(ctx, database, field);
+    if (database.IsOnServer()) ForgetTableCopies(ctx, database);
+  }
   UpdateTables(ctx, database);
 }
 
@@ -86,6 +91,10 @@ void RebuildIndicesAction(RunContext& ctx) {
     if (!IsIndexed(ctx, column, fields)) continue;
     const std::string name = fields.GetField(column.field).GetName();
     if (!wanted.empty() && wanted != name) continue;
+    if (database.IsOnServer()) {
+      IndexServerColumn(ctx, database.ConnectToServer(ctx), column.name);
+      continue;
+    }
     table->GetIndices().Add(ctx, "mt_" + name, column.name);
     table->GetIndices().Update(ctx, column.name);
   }

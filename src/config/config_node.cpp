@@ -6,6 +6,7 @@
 #include "config/node_saving.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
+#include "foundation/hooks.h"
 
 const std::vector<ConfigNode*>& ConfigNode::Subnodes(RunContext& ctx) {
   static const std::vector<ConfigNode*> none;
@@ -90,9 +91,11 @@ void ConfigNode::DeleteAllSubnodes(RunContext& ctx) {
 
 void ConfigNode::DeleteSubnode(RunContext& ctx, ConfigNode* node) {
   EnsureLoaded(ctx);
+  const bool isProfile = this == ctx.processState.profiles;
+  if (isProfile && hooks.deleteServerTables) hooks.deleteServerTables(ctx, node);
   if (!RemoveFromList(node)) return;
   ScopedNode removed(ctx, node);
-  if (this == ctx.processState.profiles) DeleteProfileData(ctx, node);
+  if (isProfile) DeleteProfileData(ctx, node);
 }
 
 void ConfigNode::DeleteNodeByPath(RunContext& ctx, const char* path) {

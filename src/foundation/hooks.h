@@ -23,6 +23,8 @@ struct Hooks {
   std::string (*expandNode)(RunContext& ctx, ConfigNode* node) = nullptr;
   // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
   std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
+  // database/: deletes what a profile has on a database server. Called before the profile is deleted.
+  void (*deleteServerTables)(RunContext& ctx, ConfigNode* profile) = nullptr;
   // app/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
 };

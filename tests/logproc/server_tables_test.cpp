@@ -104,10 +104,9 @@ class ServerTablesTest : public LogRunTest {
     }
     EXPECT_FALSE(result->FetchNextRow());
   }
-  std::string GetTotal() {
+  int64_t Query(const std::string& statement) {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    auto total = database.Query(ctx, "select sum(views) as n from xref0 where page = 1");
-    return std::to_string(total->GetIntCell(ctx, 0, 0));
+    return database.Query(ctx, statement)->GetIntCell(ctx, 0, 0);
   }
 
   int lines = 0;
@@ -125,9 +124,21 @@ TEST_F(ServerTablesTest, FollowTheLogWhereverAnUpdateIsKilled) {
     Load(ReadMode::New);
     SCOPED_TRACE(systemCall);
     CheckTables();
-    EXPECT_EQ(GetTotal(), std::to_string(lines));
+    EXPECT_EQ(Query("select sum(views) as n from xref0 where page = 1"), lines);
     if (HasFailure()) return;
   }
+}
+
+// Also by whoever only reads: he gets the log entries back from the server.
+TEST_F(ServerTablesTest, FollowTheSettings) {
+  AddLines(3000);
+  Load(ReadMode::All);
+  EXPECT_EQ(Query("select sum(ssession_entrances) as n from sessions"), 9);
+  Set("statistics.miscellaneous.session_timeout", "60");
+  EXPECT_EQ(Query("select sum(ssession_entrances) as n from sessions"), lines);
+  AddLines(10);
+  Load(ReadMode::New);
+  CheckTables();
 }
 
 }  // namespace

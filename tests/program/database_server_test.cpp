@@ -60,9 +60,11 @@ TEST_F(DatabaseServerTest, ServesSeveralProfilesThatKeepTheirTablesApart) {
   Output({"-p", "one", "-a", "build_database"});
   EXPECT_EQ(CountRows("one"), "n\n3\n");
 
-  AddAction("erase", "erase_database('three')");
-  Output({"-a", "erase"});
-  EXPECT_EQ(CountRows("one", "information_schema.tables where table_name like 'three%'"), "n\n0\n");
+  for (const char* deletion : {"erase_database('three')", "delete_node('profiles.three')"}) {
+    Output({"-p", "three", "-a", "build_database"});
+    Evaluate(deletion);
+    EXPECT_EQ(CountRows("one", "information_schema.tables where table_name like 'three%'"), "n\n0\n") << deletion;
+  }
   EXPECT_EQ(CountRows("one"), "n\n3\n");
 }
 

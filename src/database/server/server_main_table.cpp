@@ -87,3 +87,20 @@ void FetchRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable
   }
   RunJobs(ctx, jobs);
 }
+
+static bool HasIndex(SQLConnection& server, const std::string& name) {
+  if (server.GetServer().type != SQLServerType::MySQL) return false;  // then the server itself refuses a second one
+  auto indices = server.Query("show index from " + server.GetTableName("main_table"));
+  constexpr size_t keyName = 2;
+  while (indices->FetchNextRow()) {
+    if (indices->GetText(keyName) == name) return true;
+  }
+  return false;
+}
+
+void IndexServerColumn(RunContext& ctx, SQLConnection& server, const std::string& column) {
+  const std::string name = "mt_" + column, table = server.GetTableName("main_table");
+  if (HasIndex(server, server.GetServer().GetFullTableName(name))) return;
+  server.Run("create index " + server.GetTableName(name) + " on " + table + " (" +
+             QuoteName(ctx, server.GetServer().type, column) + ")");
+}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "database/table_access.h"
 #include "tables/row_ranges.h"
@@ -21,5 +22,8 @@ void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows);
 // Reads rows from the server as ReadBlocks does from the table here.
 void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows,
                     const RowBlockBody& body);
+// Makes an index on a column, if there is none. The server keeps it up to date.
+void IndexServerColumn(RunContext& ctx, SQLConnection& server, const std::string& column);
+
 // Puts rows from the server back into the table here.
 void FetchRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows);

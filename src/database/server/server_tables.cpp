@@ -9,13 +9,17 @@
 #include "database/server/server_main_table.h"
 #include "database/server/table_copies.h"
 #include "foundation/errors.h"
+#include "foundation/hooks.h"
 #include "foundation/split_string.h"
+#include "tasks/task_progress.h"
 
 namespace {
 
 // In the database's info: where its tables are, and their names.
 constexpr const char* placeOption = "server";
 constexpr const char* namesOption = "server_tables";
+
+constexpr const char* serverStep = "updating_normalization_tables";
 
 std::string DescribePlace(const SQLServer& server) {
   return server.GetName() + "/" + server.database + "/" + server.GetFullTableName("*");
@@ -25,6 +29,7 @@ std::string DescribePlace(const SQLServer& server) {
 
 void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   if (!database.IsOnServer()) return;
+  StartProgressStep(ctx, serverStep, 1);
   {
     const DerivedTablesInUse inUse(ctx, database);
     if (database.GetRowsOnServer(ctx) < database.GetNumRows()) {
@@ -35,6 +40,7 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   }
   const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   database.LeaveRowsToServer(ctx);
+  FinishProgressStep(ctx, serverStep);
 }
 
 bool HasServerTables(RunContext& ctx, Profile& profile) {
@@ -76,9 +82,20 @@ void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile) {
 }
 
 void DropServerTables(RunContext& ctx, Profile& profile) {
+  if (profile.GetOption(ctx, "database.options.server.type", "internal_sql") == "internal_sql") return;
   ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  if (!info->FindSubnode(ctx, placeOption) || GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
+  if (!info->FindSubnode(ctx, placeOption)) return;
   if (!HasServerTables(ctx, profile)) return;  // the profile does not say any more how to get there
   const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
-  for (const sstring& name : SplitString(OptionText(ctx, info, namesOption), ",")) connection->DropTableIfExists(name);
+  const std::set<std::string> existing = connection->ListTables();
+  for (const sstring& name : SplitString(OptionText(ctx, info, namesOption), ",")) {
+    if (existing.contains(name)) connection->Run("drop table " + connection->GetTableName(name));
+  }
 }
+
+static const bool hooksRegistered = [] {
+  hooks.deleteServerTables = [](RunContext& ctx, ConfigNode* profile) {
+    DropServerTables(ctx, GetProfile(ctx, profile));
+  };
+  return true;
+}();

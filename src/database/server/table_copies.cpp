@@ -31,7 +31,8 @@ std::string GetItemMark(const DatabaseFieldDef& field) {
 // The name that a table of a field has on a server, which may not allow long ones.
 std::string GetServerName(const SQLServer& server, int field, const std::string& name, const char* kind) {
   const size_t longest = server.type == SQLServerType::Oracle ? 30 : 64;
-  return server.GetFullTableName(name).size() <= longest ? name : "dbf" + std::to_string(field) + kind;
+  const bool fits = server.GetFullTableName(name).size() <= longest;
+  return fits ? std::string(ToLowerASCII(name)) : "dbf" + std::to_string(field) + kind;
 }
 
 // The first row with at least this number in a column that ascends.
