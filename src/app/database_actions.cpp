@@ -19,7 +19,7 @@ namespace {
 
 void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
   std::vector<std::string> steps = GetReadingSteps(ctx, profile);
-  std::ranges::copy(GetDerivedTableSteps(), std::back_inserter(steps));
+  std::ranges::copy(GetUpkeepSteps(ctx, profile), std::back_inserter(steps));
   DefineProgressSteps(ctx, steps);
 
   DatabaseLoader loader(ctx, profile, mode);
@@ -60,7 +60,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   RunOnDatabase(ctx, profile, [&] {
     constexpr const char* removalStep = "removing_database_data";
-    std::vector<std::string> steps = GetDerivedTableSteps();
+    std::vector<std::string> steps = GetUpkeepSteps(ctx, profile);
     steps.insert(steps.begin(), removalStep);
     DefineProgressSteps(ctx, steps);
 

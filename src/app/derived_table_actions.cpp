@@ -34,7 +34,7 @@ SQLDatabase OpenForWriting(RunContext& ctx) {
 }
 
 void UpdateTables(RunContext& ctx, SQLDatabase& database) {
-  DefineProgressSteps(ctx, GetDerivedTableSteps());
+  DefineProgressSteps(ctx, GetUpkeepSteps(ctx, database.GetProfile()));
   UpdateDerivedTables(ctx, database);
   UpdateServerTables(ctx, database);
 }

@@ -1,10 +1,12 @@
 #include "database/server/server_tables.h"
 
+#include <algorithm>
 #include <set>
 
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
+#include "database/parallel_jobs.h"
 #include "database/server/row_upload.h"
 #include "database/server/server_main_table.h"
 #include "database/server/table_copies.h"
@@ -41,6 +43,12 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   database.LeaveRowsToServer(ctx);
   FinishProgressStep(ctx, serverStep);
+}
+
+std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile) {
+  std::vector<std::string> steps = GetDerivedTableSteps();
+  if (GetSQLServerType(ctx, profile) != SQLServerType::Internal) steps.push_back(serverStep);
+  return steps;
 }
 
 bool HasServerTables(RunContext& ctx, Profile& profile) {
@@ -86,11 +94,23 @@ void DropServerTables(RunContext& ctx, Profile& profile) {
   ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
   if (!info->FindSubnode(ctx, placeOption)) return;
   if (!HasServerTables(ctx, profile)) return;  // the profile does not say any more how to get there
-  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
-  const std::set<std::string> existing = connection->ListTables();
-  for (const sstring& name : SplitString(OptionText(ctx, info, namesOption), ",")) {
-    if (existing.contains(name)) connection->Run("drop table " + connection->GetTableName(name));
+  const SQLServer server = GetSQLServer(ctx, profile);
+  const std::set<std::string> existing =
+      SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase)->ListTables();
+  std::vector<sstring> names = SplitString(OptionText(ctx, info, namesOption), ",");
+  std::erase_if(names, [&](const sstring& name) { return !existing.contains(name); });
+  // The server waits for the disk after each table: side by side they take a quarter of the time.
+  constexpr size_t numJobs = 8;
+  std::vector<Job> jobs;
+  for (size_t job = 0; job < std::min(names.size(), numJobs); job++) {
+    jobs.push_back([&, job](RunContext& ctx) {
+      const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase);
+      for (size_t i = job; i < names.size(); i += numJobs) {
+        connection->Run("drop table " + connection->GetTableName(names[i]));
+      }
+    });
   }
+  RunJobs(ctx, jobs);
 }
 
 static const bool hooksRegistered = [] {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 class Profile;
 class RunContext;
@@ -19,6 +20,8 @@ class SQLDatabase;
 // Brings all of them up to date, and the derived tables here before that. Then the rows of the main table take no room
 // here any more. Does nothing for own tables. The caller has the write lock, and has written the database's info.
 void UpdateServerTables(RunContext& ctx, SQLDatabase& database);
+// The steps in which the derived tables here and these show their progress.
+std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile);
 
 // Whether they are where the profile says.
 bool HasServerTables(RunContext& ctx, Profile& profile);
