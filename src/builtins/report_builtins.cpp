@@ -112,7 +112,7 @@ Value WriteCsvTable(Call& call) {
   ConfigNode* node = call.Node(0);
   const std::string path(call.Text(1));
   const CsvFormat format{.disarmsFormulas = call.Bool(2)};
-  ReportQuery query(ctx, GetCurrentDatabase(ctx), node, GetCurrentView(ctx));
+  ReportQuery query(ctx, GetCurrentDatabase(ctx), node, GetCurrentView(ctx), ReportQuery::ElementsAlone);
   ScopedFile file(ctx, path.empty() ? nullptr : OpenFile(ctx, path, "w"));
   auto write = [&](std::string_view text) {
     if (file) {

@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "program/program_test.h"
+#include "support/database_types.h"
 
 using testing::HasSubstr;
 
@@ -64,7 +65,17 @@ class ReportsTest : public ProgramTest {
   void Build(const std::string& log) {
     WriteFile("access.log", log);
     Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "access.log"});
+    SetServerOptions();
     Output({"-p", "web", "-a", "build_database"});
+  }
+  // Puts these options in the place of those that new profiles have.
+  void SetServerOptions() {
+    std::string profile = ReadFile("profiles/web.cfg");
+    const std::string begin = "\n      server = {", end = "\n      }";
+    const size_t group = profile.find(begin, profile.find("\n    options = {"));
+    ASSERT_NE(group, profile.npos);
+    profile.replace(group, profile.find(end, group) + end.size() - group, "\n      server = " + server);
+    WriteFile("profiles/web.cfg", profile);
   }
   void AddFonts() { std::filesystem::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/Fonts", logAnalysisInfo + "Fonts"); }
   std::string ExportTable(const std::string& report, const std::string& filter = "") {
@@ -94,9 +105,17 @@ class ReportsTest : public ProgramTest {
     )",
                     {"-p", "web"});
   }
+
+  std::string server = GetServerGroup("internal_sql");
 };
 
-TEST_F(ReportsTest, EveryNumberEqualsAPlainCount) {
+class ReportsOfAnyDatabaseTest : public ReportsTest, public testing::WithParamInterface<const char*> {
+ protected:
+  ReportsOfAnyDatabaseTest() { server = GetServerGroup(GetParam()); }
+};
+INSTANTIATE_FOR_DATABASE_TYPES(ReportsOfAnyDatabaseTest);
+
+TEST_P(ReportsOfAnyDatabaseTest, EveryNumberEqualsAPlainCount) {
   Build(MakeLog(1500));
   const std::vector<Record> entries = ReadRecords(Run({"-p", "web", "-a", "process_logs"}).output);
   ASSERT_EQ(entries.size(), 1500U);
@@ -161,7 +180,7 @@ TEST_F(ReportsTest, EveryNumberEqualsAPlainCount) {
   }
 }
 
-TEST_F(ReportsTest, PagesGetTheRowsThatTheyAskFor) {
+TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
   const char* pages[] = {"/",       "/docs/",      "/docs/a.html", "/docs/a.html", "/docs/old/Garden-Tables.html",
                          "/docs/b", "/docs/c.gif", "/tables?x=1",  "/tables",      "/gardens"};
   std::string log;
@@ -251,7 +270,7 @@ TEST_F(ReportsTest, PagesGetTheRowsThatTheyAskFor) {
 }
 
 // One visitor, and another one who only takes a picture and looks at one page twice.
-TEST_F(ReportsTest, SessionsCountWithAllTheirPages) {
+TEST_P(ReportsOfAnyDatabaseTest, SessionsCountWithAllTheirPages) {
   auto line = [](const char* host, const char* time, const char* page) {
     return std::string(host) + " - - [" + time + " +0000] \"GET " + page + " HTTP/1.1\" 200 10 \"-\" \"x\"\n";
   };
@@ -287,13 +306,30 @@ TEST_F(ReportsTest, SessionsCountWithAllTheirPages) {
               HasSubstr("\n10.0.0.1,01/Mar/2024 23:50:00,01/Mar/2024 23:58:00,/b,420\n"));
 }
 
-TEST_F(ReportsTest, RemovedDataIsGoneFromAllOfThem) {
+TEST_P(ReportsOfAnyDatabaseTest, RemovedDataIsGoneFromAllOfThem) {
   Build(MakeLog(300));
   std::vector<std::string> reports = {"page", "date_time", "entry_pages", "log_entries"}, expected;
   for (const std::string& report : reports) expected.push_back(ExportTable(report, "date_time >= '10/Jan/2024'"));
   Output({"-p", "web", "-a", "remove_database_data", "-f", "date_time < '10/Jan/2024'"});
   Output({"-p", "web", "-a", "update_database"});
   for (size_t i = 0; i < reports.size(); i++) EXPECT_EQ(ExportTable(reports[i]), expected[i]);
+}
+
+TEST_F(ReportsTest, ADatabaseServerThatIsAwayStopsOnlyWhatNeedsIt) {
+  const std::string socket = logAnalysisInfo + "socket";
+  std::filesystem::create_symlink(MariaDBServer::Get().GetSocket(), socket);
+  MariaDBServer::Get().Run("drop database if exists test");
+  server = "{ type = \"mysql\" socket = \"" + socket + "\" database_name = \"test\" }";
+  Build(MakeLog(100));
+  const std::string pages = ExportTable("page", "page within '/docs/'");
+  std::filesystem::remove(socket);
+  EXPECT_EQ(ExportTable("page", "page within '/docs/'"), pages);
+  const RunResult run =
+      Run({"-p", "web", "-a", "export_csv_table", "-rn", "page", "-f", "server_response within '404'"});
+  EXPECT_EQ(run.status, 255);
+  EXPECT_EQ(run.output, "");
+  EXPECT_THAT(run.errors, HasSubstr("There is no connection to the database server " + socket));
+  EXPECT_EQ(std::ranges::count(run.errors, '\n'), 1);
 }
 
 // Pages that open without a server: links lead to files that are there, and nothing needs a server or a script.
@@ -405,7 +441,7 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
   for (auto& c : cases) EXPECT_EQ(Evaluate(c.script, {"-p", "web"}), c.value) << c.script;
 }
 
-TEST_F(ReportsTest, ActionsPrintWhatTheDatabaseHolds) {
+TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
   Build(
       "10.0.0.1 - - [01/Mar/2024:23:50:00 +0000] \"GET /docs/a HTTP/1.1\" 200 10 \"-\" \"x\"\n"
       "10.0.0.2 - - [02/Mar/2024:23:50:00 +0000] \"GET /b HTTP/1.1\" 200 2000 \"-\" \"x\"\n");

@@ -14,11 +14,11 @@
 
 namespace {
 
-bool LooksAtEntries(const FilterCondition& condition, int dateTimeField) {
-  if (condition.kind == FilterCondition::Kind::IsRow) return true;
-  if (condition.field != -1 && condition.field != dateTimeField) return true;
+// Sessions themselves know their times and pages.
+bool LooksAtEntries(const FilterCondition& condition, const DatabaseFieldNumbers& fields) {
+  if (condition.field != -1 && condition.field != fields.dateTime && condition.field != fields.sessionPage) return true;
   return std::ranges::any_of(condition.parts,
-                             [&](const FilterCondition& part) { return LooksAtEntries(part, dateTimeField); });
+                             [&](const FilterCondition& part) { return LooksAtEntries(part, fields); });
 }
 
 // Finds the stored item of the field with date and time in whose period a time lies.
@@ -106,24 +106,29 @@ ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFie
   }
 }
 
-// Runs the filter on copies of the log entries, behind which stands the time of the session's begin.
+// Runs the filter on copies of the log entries, behind which stands what the session knows itself. Their time is that
+// of its begin.
 void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                                      const FilterCondition& filter) {
-  const int dateTime = fields.fields.Numbers().dateTime;
+  const DatabaseFieldNumbers& numbers = fields.fields.Numbers();
   QueriedEntries entries;
-  if (LooksAtEntries(filter, dateTime)) {
+  if (LooksAtEntries(filter, numbers)) {
     entries = OpenEntries(ctx, database, {.filters = {&filter}, .hasOwnTime = true});
   }
   const EntryFinder finder(ctx, entries);
-  const size_t entrySize = finder.GetEntrySize();
-  const TableColumn beginTime{.integerBytes = 8, .offset = static_cast<uint32_t>(entrySize)};
-  const TableColumn beginItem{.offset = static_cast<uint32_t>(entrySize + 8)};
-  const size_t copySize = entrySize + 12;
-  entries.columns.time = &beginTime;
+  uint32_t copySize = static_cast<uint32_t>(finder.GetEntrySize());
+  auto addColumn = [&](uint32_t bytes) {
+    copySize += bytes;
+    return TableColumn{.integerBytes = bytes, .offset = copySize - bytes};
+  };
+  const TableColumn ownLoadOrder = addColumn(8), ownTime = addColumn(8), ownDay = addColumn(4), ownPage = addColumn(4);
+  entries.columns.loadOrder = &ownLoadOrder;
+  entries.columns.time = &ownTime;
   entries.columns.ofField.resize(fields.fields.GetNumFields());
-  entries.columns.ofField[dateTime] = &beginItem;
+  entries.columns.ofField[numbers.dateTime] = &ownDay;
+  if (numbers.sessionPage != -1) entries.columns.ofField[numbers.sessionPage] = &ownPage;
   const RowConditionPtr condition = entries.MakeCondition(filter);
-  const TimeItems timeItems(fields.GetItems(dateTime));
+  const TimeItems timeItems(fields.GetItems(numbers.dateTime));
   const rownum_t rowCount = table->GetNumRows();
   passes.resize(rowCount);
 
@@ -138,10 +143,13 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
       size_t count = 0;
       for (rownum_t row = first; row < std::min(first + RowBlock::mostRows, end); row++) {
         char* copy = copies.data() + count * copySize;
-        if (!finder.CopyEntry(ReadIntCell(GetRow(row), *loadOrder), copy)) continue;
+        const int64_t entry = ReadIntCell(GetRow(row), *loadOrder);
         const int64_t beginOfSession = ReadIntCell(GetRow(row), *begin);
-        WriteIntCell(copy, beginTime, beginOfSession);
-        WriteIntCell(copy, beginItem, timeItems.Find(beginOfSession));
+        if (!finder.CopyEntry(entry, copy)) continue;
+        WriteIntCell(copy, ownLoadOrder, entry);
+        WriteIntCell(copy, ownTime, beginOfSession);
+        WriteIntCell(copy, ownDay, timeItems.Find(beginOfSession));
+        WriteIntCell(copy, ownPage, ReadIntCell(GetRow(row), *page));
         rowOfCopy[count++] = row;
       }
       chosen.ChooseAll(count);

@@ -12,6 +12,7 @@ class ItemSet {
   void Add(uint32_t item) { bits[item / 64] |= Bit(item); }
   bool Contains(uint32_t item) const { return item <= highestItem && (bits[item / 64] & Bit(item)) != 0; }
   bool IsEmpty() const;
+  uint32_t GetHighest() const { return highestItem; }  // that could be in it
 
   void Unite(const ItemSet& other);
   void Intersect(const ItemSet& other);

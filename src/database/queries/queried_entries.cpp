@@ -4,6 +4,7 @@
 
 #include "database/database.h"
 #include "database/main_table.h"
+#include "database/queries/server_entries.h"
 
 namespace {
 
@@ -23,7 +24,9 @@ QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const Entries
   if (!query.hasOwnTime) {
     entries.ranges = FindRangesOfTime(ctx, *entries.table, entries.columns, GetTimeOfAny(query.filters));
   }
-  return entries;
+  // On a server the rows of this table are empty, but it knows their number and their times.
+  SQLConnection* server = database.GetServer(ctx);
+  return server ? FetchEntries(ctx, database, *server, query, entries.ranges) : std::move(entries);
 }
 
 QueriedEntries OpenAllEntries(RunContext& ctx, SQLDatabase& database) {

@@ -17,7 +17,7 @@ struct EntriesQuery {
   // greatest or least is kept, as the fields say. Otherwise a row has the load order of its entry, and also the time
   // where the query reads the field with date and time.
   bool mayAddUp = false;
-  // The filters are meant for another time than that of the entries.
+  // The filters look at another time than that of the entries, which only the caller knows.
   bool hasOwnTime = false;
 };
 

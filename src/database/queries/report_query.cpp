@@ -12,7 +12,7 @@
 #include "database/queries/single_sessions_answer.h"
 #include "foundation/errors.h"
 
-ReportQuery::ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* node, const ReportView& view)
+ReportQuery::ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* node, const ReportView& view, Parts parts)
     : ctx(ctx),
       database(database),
       view(view),
@@ -20,7 +20,7 @@ ReportQuery::ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* nod
       tables(ctx, database),
       fields(ctx, database) {
   ChooseElements();
-  if (!definition.isSingleElement) PrepareOverview();
+  if (!definition.isSingleElement && parts == Everything) PrepareOverview();
 
   std::vector<TotalsRequest*> requests;
   for (Element& element : elements) element.answer->AddRequests(requests);

@@ -25,10 +25,14 @@ class SQLDatabase;
 // All of it comes from one state of the database, which stays as it is while this object lives.
 class ReportQuery {
  public:
-  // `node` is the report, or an element. Raises when it asks for what the database does not have.
-  ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* node, const ReportView& view);
+  // Of a report, the totals and the graph belong to it as well as its elements.
+  enum Parts { Everything, ElementsAlone };
 
-  // Writes the answer below a node:
+  // `node` is the report, or an element. Raises when it asks for what the database does not have.
+  ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* node, const ReportView& view,
+              Parts parts = Everything);
+
+  // Writes the whole answer below a node:
   //
   //   totals = { hits = 12 ... }                        of the filtered log
   //   numbers = { hits = { label = "Hits" ... } ... }   all that there are
