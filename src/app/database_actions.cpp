@@ -2,6 +2,7 @@
 
 #include "app/actions.h"
 #include "app/database_operation.h"
+#include "app/talkback.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/data_removal.h"
@@ -41,10 +42,17 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
 void WriteDatabase(RunContext& ctx, bool onlyNewData) {
   Profile& profile = GetCurrentProfile(ctx);
   SQLDatabase::CheckKind(ctx, profile);
-  RunOnDatabase(ctx, profile, [&] {
-    const bool isUpdate = onlyNewData && SQLDatabase::IsBuilt(ctx, profile);
-    LoadLogData(ctx, profile, isUpdate ? ReadMode::New : ReadMode::All);
-  });
+  bool isBuild = false;
+  try {
+    RunOnDatabase(ctx, profile, [&] {
+      isBuild = !onlyNewData || !SQLDatabase::IsBuilt(ctx, profile);
+      LoadLogData(ctx, profile, isBuild ? ReadMode::All : ReadMode::New);
+    });
+  } catch (const Error&) {
+    if (isBuild) StartTalkback(ctx, profile);
+    throw;
+  }
+  if (isBuild) StartTalkback(ctx, profile);
 }
 
 void BuildDatabaseAction(RunContext& ctx) {

@@ -140,6 +140,13 @@ std::vector<std::string> ProgramTest::Files() {
   return files;
 }
 
+void ProgramTest::SetPreference(const std::string& name, const std::string& value) {
+  std::string preferences = ReadFile("preferences.cfg");
+  const size_t start = preferences.find(" " + name + " = \"") + name.size() + 5;
+  preferences.replace(start, preferences.find('"', start) - start, value);
+  WriteFile("preferences.cfg", preferences);
+}
+
 // As the value of a .cfg node.
 static std::string Quoted(const std::string& text) {
   std::string quoted = "\"";

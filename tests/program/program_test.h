@@ -31,6 +31,9 @@ class ProgramTest : public testing::Test {
   bool Exists(const std::string& path);
   std::vector<std::string> Files();  // all of them
 
+  // Changes an option in the preferences, which the first start of the program has made.
+  void SetPreference(const std::string& name, const std::string& value);
+
   // Adds an action that prints the value of a Tivlex expression, without its single quotes being touched.
   void AddAction(const std::string& name, const std::string& expression);
   // The value of an expression, evaluated by the program with these options.

@@ -50,13 +50,6 @@ class UpdateTest : public ProgramTest {
     SetPreference("update_key", key.substr(0, key.find('\n')));
   }
 
-  void SetPreference(const std::string& name, const std::string& value) {
-    std::string preferences = ReadFile("preferences.cfg");
-    const size_t start = preferences.find(name + " = \"") + name.size() + 4;
-    preferences.replace(start, preferences.find('"', start) - start, value);
-    WriteFile("preferences.cfg", preferences);
-  }
-
   // This program with another version.
   static std::string MakeProgram(const std::string& version) {
     std::string text = ReadText(KORVANE_INSTALLATION "/korvane");

@@ -22,7 +22,7 @@
 #include "foundation/ipc_files.h"
 #include "foundation/processes.h"
 #include "foundation/system_facts.h"
-#include "logsource/sockets.h"
+#include "logsource/remote/http_download.h"
 #include "tasks/running_update.h"
 #include "tasks/task_list.h"
 
@@ -142,11 +142,11 @@ bool DoesServerAnswer(RunContext& ctx) {
   const std::string url = ReadFileIfExists(ctx, GetIpcFilePath("URL")).value_or("");
   ServerAddress address;
   if (url.empty() || !ParseLogSourceURL(TrimTrailingWhitespace(url), address)) return false;
-  const auto socket = ConnectUnixSocket(ctx, address.host, address.port, false);
-  if (socket->failed) return false;
-  if (address.scheme == "https" && !socket->StartTLS(address.host, nullptr, Certificates::Any).empty()) return false;
-  socket->WriteString(ctx, "GET / HTTP/1.1\r\nHost: " + address.host + "\r\nConnection: close\r\n\r\n");
-  return Contains(socket->ReadLine(ctx), " 200 ");
+  try {
+    return RequestStatus(ctx, address, Certificates::Any).starts_with("HTTP/1.1 200");
+  } catch (const Error&) {
+    return false;  // it starts just now
+  }
 }
 
 // Whether a server of the new version starts and answers. Those that are at work share the lock `servers`.

@@ -5,7 +5,8 @@
 #include "app/update/release_list.h"
 #include "logsource/remote/server_address.h"
 
-// The server that the preferences name, and what the holder of the key that they name has signed there.
+// The server that the preferences name, and what the holder of the key that they name has signed there. A FileExchange
+// must live: what is downloaded goes through its directory.
 class UpdateSource {
  public:
   // Raises when the preferences name none.

@@ -1,15 +1,11 @@
 #include <string>
 
-#include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
-#include "config/rights.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
-#include "foundation/file_replacement.h"
 #include "foundation/files.h"
-#include "foundation/installation.h"
 #include "foundation/task_files.h"
 #include "logparse/formats/format_detection.h"
 #include "logparse/formats/log_sample.h"
@@ -70,10 +66,6 @@ static Value AutodetectLogFormat(Call& call) {
     AddSubnode(ctx, result, std::to_string(number++).c_str(), format.name);
   }
   FinishProgressStep(ctx, "detecting_log_format");
-
-  std::string record = GetLogAnalysisInfoDirectory() + "talkback/autodetected_formats.cfg";
-  CreateParentDirectories(ctx, record, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
-  WriteStringToFile(ctx, ToConfigText(ctx, result), record);
   return {};
 }
 

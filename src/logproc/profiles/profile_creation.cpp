@@ -161,24 +161,6 @@ void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
   SaveModifiedNodes(ctx);
 }
 
-// An installation that reports its use keeps a record of the set-up. The profile is good without it.
-void RecordSetup(RunContext& ctx, const std::string& name, ConfigNode* answers) {
-  if (!GetOptionBool(ctx, "miscellaneous.talkback", false)) return;
-  try {
-    std::string talkback = GetLogAnalysisInfoDirectory() + "talkback/";
-    std::string directory = talkback + "profiles/" + name + "/";
-    CreateDirectoryRecursive(ctx, directory,
-                             PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
-    bool isStandalone = OptionText(ctx, answers, "log_format_type") == "standalone";
-    const char* format = isStandalone ? "log_format" : "syslog_required_format";
-    WriteStringToFile(ctx, OptionText(ctx, answers, format), directory + "log_format.cfv");
-    WriteStringToFile(ctx, isStandalone ? "" : OptionText(ctx, answers, "syslog_format"),
-                      directory + "syslog_format.cfv");
-    CopyFile(ctx, talkback + "autodetected_formats.cfg", directory + "autodetected_formats.cfg", false);
-  } catch (const Error&) {
-  }
-}
-
 // Everything but the reports. The answers learn which format was found.
 void FillProfile(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   SetLogFormat(ctx, profile, answers, sample);
@@ -221,7 +203,6 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
   profile->MarkModified(ctx, true, true);
   SaveNewProfile(ctx, profile, isMadeAgain);
   created.Keep();
-  RecordSetup(ctx, name, answers);
 }
 
 void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* result) {

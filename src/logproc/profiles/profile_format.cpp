@@ -29,8 +29,8 @@ std::string ListFormatNames(RunContext& ctx) {
   return names;
 }
 
-// Files of other formats, as a folder may hold them, leave the sample.
-std::string DetectFormat(RunContext& ctx, LogSample& sample) {
+// Answers which format it is. Files of other formats, as a folder may hold them, leave the sample.
+void DetectFormat(RunContext& ctx, ConfigNode* answers, LogSample& sample) {
   std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
   const DetectedFormat* format = ChooseFormat(formats);
   if (!format) {
@@ -39,7 +39,10 @@ std::string DetectFormat(RunContext& ctx, LogSample& sample) {
   std::vector<LogSample::File> files;
   for (size_t file : format->files) files.push_back(std::move(sample.files[file]));
   sample.files = std::move(files);
-  return format->name;
+  std::string names;
+  for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
+  SetNodeString(ctx, answers, "log_format", format->name);
+  SetNodeString(ctx, answers, "autodetected_formats", names);
 }
 
 void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name) {
@@ -51,9 +54,7 @@ void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name
 
 void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   if (OptionText(ctx, answers, "log_format_type") == "standalone") {
-    if (OptionText(ctx, answers, "log_format").empty()) {
-      SetNodeString(ctx, answers, "log_format", DetectFormat(ctx, sample));
-    }
+    if (OptionText(ctx, answers, "log_format").empty()) DetectFormat(ctx, answers, sample);
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
   } else {
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_format"));

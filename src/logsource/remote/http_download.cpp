@@ -1,5 +1,6 @@
 #include "logsource/remote/http_download.h"
 
+#include "foundation/errors.h"
 #include "foundation/file_replacement.h"
 #include "foundation/system_facts.h"
 #include "logsource/remote/remote_file_client.h"
@@ -23,4 +24,17 @@ bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std
       SleepMilliseconds(100 * attempt);  // a server that is being restarted needs some seconds
     }
   }
+}
+
+std::string RequestStatus(RunContext& ctx, const ServerAddress& address, Certificates accepted) {
+  const auto socket = ConnectUnixSocket(ctx, address.host, address.port);
+  if (address.scheme == "https") {
+    const std::string reason = socket->StartTLS(address.host, nullptr, accepted);
+    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
+  }
+  const std::string server = address.GetServerName();
+  const std::string path = address.pathname.empty() ? "/" : address.pathname;
+  socket->WriteString(ctx, "GET " + path + " HTTP/1.1\r\nHost: " + server.substr(server.find("//") + 2) +
+                               "\r\nConnection: close\r\n\r\n");
+  return socket->ReadLine(ctx);
 }

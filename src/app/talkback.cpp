@@ -1,0 +1,153 @@
+#include "app/talkback.h"
+
+#include <ctime>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "app/actions.h"
+#include "app/update/release_list.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "database/database.h"
+#include "foundation/dates.h"
+#include "foundation/directories.h"
+#include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
+#include "foundation/processes.h"
+#include "foundation/split_string.h"
+#include "foundation/system_facts.h"
+#include "logsource/remote/http_download.h"
+#include "tasks/database_outcome.h"
+
+namespace {
+
+// What was sent, and when: talkback_sent = { time = "05/Mar/2024 14:03:09" request = "https://..." }
+std::string GetRecordPath(const Profile& profile) {
+  return GetLogAnalysisInfoDirectory() + "talkback/profiles/" + std::string(profile.GetName()) + "/talkback_sent.cfg";
+}
+
+bool IsAllowed(RunContext& ctx) {
+  return GetOptionBool(ctx, "miscellaneous.talkback", false) && *GetOption(ctx, "miscellaneous.talkback_address", "");
+}
+
+// The name of a format that somebody has made here may tell who he is.
+std::string GetFormatName(RunContext& ctx, std::string_view format) {
+  if (format.empty()) return "";
+  const std::string path = GetLogAnalysisInfoDirectory() + "checksums.cfg";
+  const std::string file = "log_formats/" + std::string(format) + ".cfg";
+  const bool isOfProgram =
+      FileExists(path) && ReadReleaseList(ctx, ReadWholeFile(ctx, path), path).files.contains(file);
+  return isOfProgram ? std::string(format) : "custom";
+}
+
+// The names in the query and their values.
+using Fields = std::vector<std::pair<const char*, std::vector<std::string>>>;
+
+Fields DescribeBuild(RunContext& ctx, Profile& profile, ConfigNode* outcome) {
+  ConfigNode* node = profile.GetNode();
+  const auto getTime = [&](const char* name) { return OptionInt(ctx, outcome, name, 0); };
+  const auto getFormats = [&](const char* answer) {
+    const std::string path = "create_profile_wizard_info." + std::string(answer);
+    std::vector<std::string> names = SplitString(OptionText(ctx, node, path), ",");
+    for (std::string& name : names) name = GetFormatName(ctx, name);
+    return names;
+  };
+  const bool hasSyslog = !getFormats("syslog_format")[0].empty();
+  std::vector<std::string> sources;
+  for (ConfigNode* source : node->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise)->Subnodes(ctx)) {
+    sources.emplace_back(OptionText(ctx, source, "type"));
+  }
+  return {
+      {"log_entries_accepted", {std::to_string(SQLDatabase::ReadExtent(ctx, profile).numRows)}},
+      {"build_duration", {std::to_string(std::max(0, getTime("ended") - getTime("begun")))}},
+      {"build_error", {OptionText(ctx, outcome, "state") == "failed" ? "true" : "false"}},
+      {"log_format", getFormats(hasSyslog ? "syslog_required_format" : "log_format")},
+      {"syslog_format", getFormats("syslog_format")},
+      {"version", {GetVersionString()}},
+      {"autodetect_formats", getFormats("autodetected_formats")},
+      {"log_source_types", sources},
+      {"database_type", {std::string(OptionText(ctx, node, "database.options.server.type"))}},
+      {"arch", {DetectPlatformArchitecture()}},
+  };
+}
+
+std::string MakeQuery(RunContext& ctx, Profile& profile) {
+  const ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get())) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
+  }
+  std::string query;
+  for (const auto& [name, values] : DescribeBuild(ctx, profile, outcome.get())) {
+    query += (query.empty() ? "?" : "&") + std::string(name);
+    const char* divider = "=";
+    for (const std::string& value : values) query += std::exchange(divider, ",") + EncodeForAddress(value);
+  }
+  return query;
+}
+
+void Tell(RunContext& ctx, std::string_view text) {
+  if (!processSwitches.background) *ctx.outputStream << text << std::endl;
+}
+
+void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
+  ServerAddress address;
+  if (!ParseLogSourceURL(request, address) || address.scheme != "https") {
+    RaiseMessage(ctx, "$lang_messages.ERROR_TALKBACK_ADDRESS", {GetOption(ctx, "miscellaneous.talkback_address", "")});
+  }
+  const std::string status = RequestStatus(ctx, address, Certificates::Valid);
+  const bool hasArrived = status.substr(status.find(' ') + 1).starts_with('2');
+  if (!hasArrived) RaiseMessage(ctx, "$lang_messages.ERROR_HTTP_ANSWER", {address.GetServerName(), status});
+
+  const ScopedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
+  SetNodeString(ctx, record.get(), "time", std::string_view(FormatLogDateTime(time(nullptr))));
+  SetNodeString(ctx, record.get(), "request", request);
+  const std::string path = GetRecordPath(profile);
+  CreateParentDirectories(ctx, path, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+  WriteStringToFile(ctx, ToConfigText(ctx, record.get()), path);
+}
+
+// Shows what is sent, whether that is allowed or not.
+void Report(RunContext& ctx) {
+  Profile& profile = GetCurrentProfile(ctx);
+  if (const auto text = ReadFileIfExists(ctx, GetRecordPath(profile))) {
+    const ScopedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
+    ParseConfigText(ctx, record.get(), *text, GetRecordPath(profile), CfgKind::Text, TextKind::Data);
+    Tell(ctx, GetNodeString(ctx, record.get(), "request"));
+    const std::string time = GetNodeString(ctx, record.get(), "time");
+    return Tell(ctx, GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_WAS_SENT", {time}));
+  }
+  const std::string request = GetOption(ctx, "miscellaneous.talkback_address", "") + MakeQuery(ctx, profile);
+  Tell(ctx, request);
+  if (!IsAllowed(ctx)) return Tell(ctx, GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_NOT_ALLOWED"));
+  Send(ctx, profile, request);
+  Tell(ctx, GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_SENT"));
+}
+
+void TalkbackAction(RunContext& ctx) {
+  try {
+    Report(ctx);
+  } catch (const Error&) {
+    if (!processSwitches.background) throw;  // the next build tries again
+  }
+}
+
+const ActionFamily actions({
+    {"talkback", "t", TalkbackAction},
+});
+
+}  // namespace
+
+void StartTalkback(RunContext& ctx, const Profile& profile) {
+  if (!IsAllowed(ctx) || FileExists(GetRecordPath(profile))) return;
+  const std::string name(profile.GetName());
+  try {
+    SpawnBackgroundProcess(ctx, GetExecutablePathname(), {"background", "-p", name, "-a", "talkback", "-v", "0"}, true);
+  } catch (const Error&) {
+    // The build is good without it.
+  }
+}
