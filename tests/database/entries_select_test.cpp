@@ -65,7 +65,7 @@ TEST_F(EntriesSelectTest, FetchesNoMoreThanAQueryNeeds) {
        " and page in (9) group by hostname"},
       {SQLServerType::MSSQL,
        {{&pages}, {host, hits}, true},
-       "hostname, sum(cast(hits as bigint)), count(*)",
+       "hostname, sum(cast(hits as decimal(19))), count(*)",
        " and page in (9) group by hostname"},
       {SQLServerType::Oracle,
        {{&sizes}, {Field("size")}},

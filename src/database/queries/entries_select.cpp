@@ -53,7 +53,7 @@ std::string GetTotal(const MainTableColumn& column, const std::string& name, con
     default:
       // This one would add up in as few bytes as the column has.
       const bool mayOverflow = server == SQLServerType::MSSQL && column.kind == MainTableColumn::Int;
-      return mayOverflow ? "sum(cast(" + name + " as bigint))" : "sum(" + name + ")";
+      return mayOverflow ? "sum(cast(" + name + " as decimal(19)))" : "sum(" + name + ")";
   }
 }
 
