@@ -25,7 +25,8 @@ TEST_F(BuiltinsDatesTest, NormalizesTheLayoutsOfLogs) {
       {"string layout; for (int i = 0; i < 2; i++) (if (i == 0) then layout = 'mm/dd/yyyy' else layout = 'dd/mm/yyyy';"
        "normalize_date('03/05/2024', layout) . ' ')",
        "05/Mar/2024 03/May/2024 "},
-      {"substr(normalize_date('03/05', 'mm/dd'), 7) eq substr(epoc_to_date_time(now()), 7, 4)", "true"},
+      // Without a year it is the last one that had the day: of this one the first day is never in the future.
+      {"substr(normalize_date('01/01', 'mm/dd'), 7) eq substr(epoc_to_date_time(now()), 7, 4)", "true"},
   });
   ExpectErrors({
       {"normalize_date('', 'no layout')", "$lang_messages.ERROR_LOG_DATE_FORMAT"},
