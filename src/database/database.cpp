@@ -165,8 +165,10 @@ SQLConnection& SQLDatabase::ConnectToServer(RunContext& ctx) {
 
 SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
   if (firstRowHere == 0) return nullptr;
-  if (!HasServerTables(ctx, profile)) RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName()});
-  if (!server) CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
+  if (!server) {
+    if (!HasServerTables(ctx, profile)) RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName()});
+    CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
+  }
   return server.get();
 }
 
@@ -202,7 +204,7 @@ std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
 void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
   SetNodeBool(ctx, info.GetNode(ctx), removalMark, true);
-  SetRowsOnServer(ctx, 0);
+  if (isOnServer) SetRowsOnServer(ctx, 0);
   info.Write(ctx);
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, files, "main_table", false);
   table->CutRows(ctx, extent.numRows);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <fstream>
 
+#include "database/data_removal.h"
 #include "database/derived_tables.h"
+#include "database/queries/report_view.h"
 #include "database/server/server_table.h"
 #include "foundation/files.h"
 #include "logproc/database_loader.h"
@@ -82,13 +84,13 @@ class ServerTablesTest : public LogRunTest {
     return Sort(rows);
   }
   // All entries are there once, and all other tables are as those here.
-  void CheckTables() {
+  void CheckTables(int64_t numEntries) {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
     SQLConnection& server = database.ConnectToServer(ctx);
     auto result =
         server.Query("select count(*), count(distinct loadorder), max(loadorder), sum(views) from main_table");
     ASSERT_TRUE(result->FetchNextRow());
-    for (size_t column = 0; column < 4; column++) EXPECT_EQ(result->GetInt(column), lines) << column;
+    for (size_t column = 0; column < 4; column++) EXPECT_EQ(result->GetInt(column), numEntries) << column;
     result.reset();
     for (const char* name : {"sessions", "pagesubitem", "pagebottomlevelitem", "hostsubitem", "hostbottomlevelitem",
                              "bottomleveldatebottomlevelitem"}) {
@@ -115,7 +117,7 @@ class ServerTablesTest : public LogRunTest {
 TEST_F(ServerTablesTest, FollowTheLogWhereverAnUpdateIsKilled) {
   AddLines(200);
   Load(ReadMode::All);
-  CheckTables();
+  CheckTables(lines);
   bool isKilled = true;
   for (int systemCall = 0; isKilled; systemCall += 151) {
     AddLines(20);
@@ -123,7 +125,7 @@ TEST_F(ServerTablesTest, FollowTheLogWhereverAnUpdateIsKilled) {
     if (systemCall % 2) AddLines(1);
     Load(ReadMode::New);
     SCOPED_TRACE(systemCall);
-    CheckTables();
+    CheckTables(lines);
     EXPECT_EQ(Query("select sum(views) as n from xref0 where page = 1"), lines);
     if (HasFailure()) return;
   }
@@ -138,7 +140,20 @@ TEST_F(ServerTablesTest, FollowTheSettings) {
   EXPECT_EQ(Query("select sum(ssession_entrances) as n from sessions"), lines);
   AddLines(10);
   Load(ReadMode::New);
-  CheckTables();
+  CheckTables(lines);
+}
+
+TEST_F(ServerTablesTest, FollowARemovalOfDataThatAnUpdateFinishes) {
+  Set("statistics.miscellaneous.session_timeout", "60");
+  AddLines(100);
+  Load(ReadMode::All);
+  {
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    EXPECT_EQ(RemoveDatabaseData(ctx, database, {.filters = "page within '/0/'"}), 20u);
+  }
+  AddLines(40);
+  Load(ReadMode::New);
+  CheckTables(120);
 }
 
 }  // namespace

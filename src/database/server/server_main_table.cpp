@@ -7,6 +7,7 @@
 #include "database/parallel_jobs.h"
 #include "database/server/server_table.h"
 #include "database/server/server_tables.h"
+#include "database/server/table_copies.h"
 #include "foundation/errors.h"
 
 namespace {
@@ -59,16 +60,19 @@ void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows) {
 }
 
 uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
+  Profile& profile = database.GetProfile();
+  if (!HasServerTables(ctx, profile)) {
+    if (database.GetFirstRowHere() > 0) RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName()});
+    database.SetRowsOnServer(ctx, 0);  // a new server gets all rows
+  }
   SQLConnection& server = database.ConnectToServer(ctx);
-  // Another server gets all rows, if they are here.
-  if (!HasServerTables(ctx, database.GetProfile())) database.SetRowsOnServer(ctx, 0);
+  ClaimServerTables(ctx, profile);
   const uint64_t numRows = database.GetRowsOnServer(ctx);
-  if (numRows < database.GetFirstRowHere()) database.GetServer(ctx);  // raises
-  ClaimServerTables(ctx, database.GetProfile());
   if (numRows > 0) {
     CheckServerRows(ctx, server, numRows);
     server.Run("delete from " + server.GetTableName("main_table") + " where loadorder > " + std::to_string(numRows));
   } else {
+    ForgetTableCopies(ctx, database);  // the sessions name rows by their numbers
     server.DropTableIfExists("main_table");
     CreateTable(ctx, server, "main_table", GetServerColumns(*database.OpenMainTable(ctx)), true, {});
   }
