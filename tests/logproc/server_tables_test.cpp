@@ -6,14 +6,13 @@
 #include "database/data_removal.h"
 #include "database/derived_tables.h"
 #include "database/queries/report_view.h"
+#include "database/server/row_upload.h"
 #include "database/server/server_table.h"
-#include "foundation/files.h"
+#include "foundation/threads.h"
 #include "logproc/database_loader.h"
 #include "logproc/log_run_fixture.h"
 #include "support/database_types.h"
-#include "support/error_of.h"
 #include "support/killed_run.h"
-#include "tables/table_directory.h"
 
 namespace {
 
@@ -154,6 +153,22 @@ TEST_F(ServerTablesTest, FollowARemovalOfDataThatAnUpdateFinishes) {
   AddLines(40);
   Load(ReadMode::New);
   CheckTables(120);
+}
+
+TEST_F(ServerTablesTest, GetRowsThroughSeveralConnectionsWhileOthersAreAdded) {
+  AddLines(3000);
+  Load(ReadMode::All);
+  EnableThreads();
+  SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+  EXPECT_EQ(Query("select count(loadorder) as n from main_table"), 3000);  // brings them here
+  database.Refresh(ctx);
+  database.SetRowsOnServer(ctx, 0);
+  RowUpload upload(ctx, database, 100);
+  for (int rows = 0; rows <= 2950; rows += 30) upload.ReachRow(ctx, rows);
+  upload.Finish(ctx, 3000);
+  database.GetProfile().GetDatabaseInfo().Write(ctx);
+  UpdateServerTables(ctx, database);
+  CheckTables(3000);
 }
 
 }  // namespace
