@@ -1,6 +1,8 @@
 #include "logproc/database_loader.h"
 
 #include "config/node_access.h"
+#include "database/derived_tables.h"
+#include "database/server/table_copies.h"
 #include "fields/profile.h"
 #include "foundation/file_trees.h"
 #include "logproc/log_reading.h"
@@ -37,11 +39,23 @@ void DatabaseLoader::RestoreCollectedEntries(RunContext& ctx, LogEntries& entrie
   if (isUpdate) entries.ReadCollectedEntries(profile.GetDatabaseInfo().ReadCollectedEntries(ctx));
 }
 
+// Nobody reads a database that is being built. So its other tables are made, and sent, while the server still takes
+// rows of the main table.
+void DatabaseLoader::FinishUpload(RunContext& ctx) {
+  if (!isUpdate) {
+    upload->ReachRow(ctx, database->GetNumRows());
+    profile.GetDatabaseInfo().Write(ctx);
+    UpdateDerivedTables(ctx, *database);
+    UpdateTableCopies(ctx, *database);
+  }
+  upload->Finish(ctx, database->GetNumRows());
+}
+
 SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   if (writer) writer->Finish(ctx);
   if (follower) follower->Finish();
   SQLDatabase& finished = GetDatabase(ctx);
-  if (upload) upload->Finish(ctx, finished.GetNumRows());
+  if (upload) FinishUpload(ctx);
   // Should the power fail soon, a new database can be built again, but the log data of an update may be gone.
   if (isUpdate) FlushChangedFiles(ctx, profile.GetMainDirectory(ctx), begin);
   profile.GetDatabaseInfo().SaveCollectedEntries(ctx, collectedEntries);

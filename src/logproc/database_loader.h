@@ -26,6 +26,8 @@ class DatabaseLoader {
   SQLDatabase& GetDatabase(RunContext& ctx);
 
  private:
+  void FinishUpload(RunContext& ctx);
+
   Profile& profile;
   const bool isUpdate;
   const time_t begin = time(nullptr);
