@@ -15,9 +15,10 @@
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
-// The actions in the help come with the program: what their scripts raise is for whoever uses them.
-static bool IsInActionOfTheHelp(RunContext& ctx, std::string_view place) {
+// Templates and the actions in the help come with the program: what they raise is for whoever uses them.
+static bool IsInScriptOfTheProgram(RunContext& ctx, std::string_view place) {
   constexpr std::string_view actions = "actions.";
+  if (place.starts_with("templates.")) return true;
   if (!place.starts_with(actions)) return false;
   place.remove_prefix(actions.size());
   try {
@@ -36,7 +37,7 @@ static std::string FindScriptPlace(RunContext& ctx, const Error& error) {
   const size_t start = position.rfind(" at ", end);
   if (start == position.npos) return "";
   const std::string place(position.substr(start + 4, end - start - 4));
-  return Contains(error.message, place) || IsInActionOfTheHelp(ctx, place) ? "" : " (" + place + ")";
+  return Contains(error.message, place) || IsInScriptOfTheProgram(ctx, place) ? "" : " (" + place + ")";
 }
 
 static void PrintError(RunContext& ctx, const Error& error) {

@@ -16,6 +16,11 @@
 
 namespace {
 
+// Pages show the text in one piece, where the lines of a script that could not be read would not be understood.
+std::string_view WithoutExcerpt(std::string_view message) {
+  return message.substr(0, message.find(":\n\n---"));
+}
+
 void Write(RunContext& ctx, const std::string& directory, ConfigNode* outcome) {
   const std::string path = directory + "outcome.cfg";
   CreateParentDirectories(ctx, path);
@@ -58,7 +63,7 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
   } catch (const Error& error) {
     ctx.State<TaskState>().lastOperationResult = error.message;
     ctx.State<TaskState>().operationFailed = true;
-    writeEnd("failed", error.message);
+    writeEnd("failed", WithoutExcerpt(error.message));
     throw;
   }
   WriteEnd(ctx, directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);

@@ -172,6 +172,7 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
   }
   if (position == 0) return;
   std::vector<sstring> forProfile = arguments;
+  std::string failed;
   for (const sstring& profile : FindProfiles(ctx, GetProfilePattern(arguments[position]))) {
     forProfile[position] = profile;
     const int status = RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
@@ -179,6 +180,8 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
     if (WIFSIGNALED(status)) {
       fprintf(stderr, "#### The run for the profile '%s' was ended by signal %d.\n", profile.c_str(), WTERMSIG(status));
     }
+    if (status != 0) failed += (failed.empty() ? "" : ", ") + std::string(profile);
   }
+  if (!failed.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_PROFILES_FAILED", {failed});
   throw EndOfRun();
 }

@@ -145,6 +145,11 @@ TEST_F(CommandLineTest, PatternsRunEveryMatchingProfile) {
   EXPECT_EQ(Output({"-v", "0", "-a", "name", "-p", "pattern:web*"}), "web_one\nweb_two\n");
   EXPECT_EQ(Output({"-v", "0", "-p", "*", "-a", "name"}), "mail\nweb_one\nweb_two\n");
   EXPECT_EQ(Output({"-v", "0", "-p", "pattern:web", "-a", "name"}), "");
+
+  AddAction("fail", "if (internal.profile_name ne 'mail') then error('no')");
+  const RunResult result = Run({"-v", "0", "-p", "*", "-a", "fail"});
+  EXPECT_EQ(result.status, 255);
+  EXPECT_THAT(result.errors, HasSubstr("failed for some profiles: web_one, web_two."));
 }
 
 TEST_F(CommandLineTest, ListsNames) {

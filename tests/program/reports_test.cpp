@@ -232,6 +232,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
   for (auto [field, typed, item, shown] : {
            std::array{"page", "/docs", "/docs/", "/docs/"},
            std::array{"page", "/tables", "/tables", "/tables"},
+           std::array{"page", " Docs ", "/docs/", "/docs/"},
            std::array{"page", "/", "/{default}", "/ (default page)"},
            std::array{"page", "/docs/old/garden-tables.HTML", "/docs/old/Garden-Tables.html",
                       "/docs/old/Garden-Tables.html"},

@@ -27,11 +27,18 @@ const ItemLabels& ReportFields::GetLabels(int field) {
   return labels.emplace(field, ItemLabels(ctx, definition, logField)).first->second;
 }
 
+static std::string_view WithoutOuter(std::string_view characters, std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
+  return text.substr(0, text.find_last_not_of(characters) + 1);
+}
+
 uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
   const FieldItems& fieldItems = GetItems(field);
   const LogFieldDef& logField = logFields.GetField(fields.GetField(field).GetLogFieldNum(ctx));
+  const std::string_view dividers = logField.GetHierarchyDividers();
+  text = WithoutOuter(" \t", text);
   std::vector<std::string> wanted;
-  for (char divider : std::string_view(logField.GetHierarchyDividers())) {
+  for (char divider : dividers) {
     wanted.push_back(logField.IsLeftToRight() ? std::string(text) + divider : divider + std::string(text));
   }
   wanted.insert(wanted.begin() + std::min<size_t>(wanted.size(), 1), std::string(text));
@@ -42,9 +49,12 @@ uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
 
   const ItemLabels& fieldLabels = GetLabels(field);
   std::string buffer;
+  uint32_t similar = 0;
   for (uint32_t item = FieldItems::root + 1; item <= fieldItems.GetHighest(); item++) {
     std::string stored = fieldItems.GetText(item);
-    if (EqualsIgnoreCase(fieldLabels.GetSearchText(stored, buffer), text)) return item;
+    const std::string_view shown = fieldLabels.GetSearchText(stored, buffer);
+    if (EqualsIgnoreCase(shown, text)) return item;
+    if (similar == 0 && EqualsIgnoreCase(WithoutOuter(dividers, shown), WithoutOuter(dividers, text))) similar = item;
   }
-  return 0;
+  return similar;
 }

@@ -21,7 +21,7 @@ class ReportFields {
   const FieldItems& GetItems(int field);
   const ItemLabels& GetLabels(int field);
   // The item that somebody means who types this text into a filter: a level, which needs no divider behind it, or an
-  // item as it is stored or shown. 0 when there is none.
+  // item as it is stored or shown, with or without the dividers at its ends. 0 when there is none.
   uint32_t FindTypedItem(int field, std::string_view text);
 
   const DatabaseFieldSet& fields;

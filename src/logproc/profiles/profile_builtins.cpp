@@ -11,6 +11,7 @@
 #include "logparse/formats/log_sample.h"
 #include "logproc/profiles/profile_creation.h"
 #include "script/interp/builtin.h"
+#include "script/parser/parser.h"
 #include "tasks/task_progress.h"
 
 static Value CreateProfileBuiltin(Call& call) {
@@ -69,8 +70,24 @@ static Value AutodetectLogFormat(Call& call) {
   return {};
 }
 
+// check_log_filter(filter): whether the text of this node can be a log filter of the current profile.
+// "volatile.error_message" says why not.
+static Value CheckLogFilter(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* filter = call.Node(0);
+  try {
+    ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
+    return true;
+  } catch (const Error& error) {
+    const std::string reason = error.message.substr(0, error.message.find('\n'));
+    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason);
+    return false;
+  }
+}
+
 static const BuiltinFamily family{
     {"create_profile", CreateProfileBuiltin, Reach::Outside},
     {"preview_profile", PreviewProfileBuiltin, Reach::Outside},
     {"autodetect_log_format", AutodetectLogFormat, Reach::Outside},
+    {"check_log_filter", CheckLogFilter},
 };

@@ -107,6 +107,7 @@ static constinit NodeKind nodeKinds[] = {
     {"set_active_profile", 115, Fixed, {"profile_name"}},
     {"get_database_info", 211, Fixed, {"profile_name", "node_name", "get_date_range"}},
     {"verify_database_server_connection", 212, Fixed, {"server"}},
+    {"check_log_filter", NodeKind::unnumbered, Fixed, {"filter"}},
     {"build_database", 213, Fixed, {"profile_name", "report_id"}},
     {"update_database", 214, Fixed, {"profile_name", "report_id"}},
     {"remove_database_data", NodeKind::unnumbered, Fixed, {"profile_name", "filters"}},
