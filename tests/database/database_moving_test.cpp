@@ -80,8 +80,8 @@ struct DatabaseMovingTest : testing::Test, TestContext {
     UpdateDerivedTables(ctx, *database);
   }
 
-  // All that it holds: rows with the texts of their items, totals, and the log data that it knows
-  std::string Show() {
+  // Its rows with the texts of their items, and totals
+  std::string ShowEntries() {
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
     SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
     std::string text;
@@ -93,8 +93,12 @@ struct DatabaseMovingTest : testing::Test, TestContext {
         text += '\n';
       }
     }
-    const SQLDatabase::Extent& extent = database.GetExtent();
-    return text + std::to_string(extent.numRows) + " " + std::to_string(extent.firstTime) + " " +
+    return text;
+  }
+  // All that it holds: also the log data that it knows
+  std::string Show() {
+    const SQLDatabase::Extent extent = SQLDatabase(ctx, profile, DatabaseFiles::ReadOnly).GetExtent();
+    return ShowEntries() + std::to_string(extent.numRows) + " " + std::to_string(extent.firstTime) + " " +
            std::to_string(extent.lastTime) + " " +
            std::string(OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), "seen_data.0.log_filename")) +
            profile.GetDatabaseInfo().ReadCollectedEntries(ctx);
@@ -147,7 +151,7 @@ TEST_F(DatabaseMovingTest, RefusesWhatIsDamagedOrDoesNotFit) {
       {table, ",-2,\n", ",-2,", "Line 5 of '" + folder + "/main_table.txt' is damaged", false},
       {pages, "3=", "3", "Line 3 of '" + folder + "/itemnums/dbfieldnum_1.txt' is damaged"},
       {pages, "3=", "2=", "Line 3 of '" + folder + "/itemnums/dbfieldnum_1.txt' is damaged", false},
-      {pages, "3=", "3000000000=", "Line 3 of '" + folder + "/itemnums/dbfieldnum_1.txt' is damaged"},
+      {pages, "3=", "3000000000=", "Line 3 of '" + folder + "/itemnums/dbfieldnum_1.txt' is damaged", false},
       {pages, "/two", "/tvo", "dbfieldnum_1.txt' is not as it was exported"},
       {fields, "page = {", "page = ", "database_fields.cfg", false},
       {fields, "size = {", "bytes = {", "Database field 4 is 'bytes' in", false},
@@ -182,15 +186,17 @@ TEST_F(DatabaseMovingTest, RefusesWhatIsDamagedOrDoesNotFit) {
   EXPECT_EQ(Show(), old);
 }
 
-// An export of another program: without a description, and without the items of the days.
+// An export of another program: without a description, the items of the days, and those above others.
 TEST_F(DatabaseMovingTest, AcceptsPlainExports) {
   Build();
+  const std::string whole = ShowEntries();
   Export();
   std::filesystem::remove(folder + "/export.cfg");
   Change("main_table.txt", "1709337600,5,", "1709337600,0,");
+  Change("itemnums/dbfieldnum_1.txt", "2=/a,b=\"c\"/\n", "");
   Build(1);
   EXPECT_FALSE(Import().knowsLogData);
-  EXPECT_THAT(Show(), testing::HasSubstr("|1709337600|02/Mar/2024 __:__:__|"));
+  EXPECT_EQ(ShowEntries(), ReplaceAll(whole, "\r\nlines%0A%", "%0D%0Alines%250A%25"));  // nothing says which had line ends
 }
 
 TEST_F(DatabaseMovingTest, ReplacesOnlyExports) {

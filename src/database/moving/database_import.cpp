@@ -84,16 +84,10 @@ class Importer {
         numbersOfItems(fields.GetNumFields()) {}
 
   void ReadItems() {
-    std::vector<int> itemFields;
-    for (const MainTableColumn& column : columns) {
-      if (column.kind == MainTableColumn::Item) itemFields.push_back(column.field);
-    }
-    // Those that share the items of another field come after it.
-    std::ranges::stable_partition(itemFields, [&](int field) { return HasOwnItems(field); });
-    StepProgress progress(ctx, itemStep, itemFields.size());
-    for (size_t i = 0; i < itemFields.size(); i++) {
+    StepProgress progress(ctx, itemStep, columns.size());
+    for (size_t i = 0; i < columns.size(); i++) {
       progress.Reach(i);
-      ReadItemsOf(itemFields[i]);
+      if (columns[i].kind == MainTableColumn::Item) ReadItemsOf(columns[i].field);
     }
     database.GetFiles().SaveItems(ctx);
   }
@@ -135,17 +129,15 @@ class Importer {
  private:
   static constexpr uint64_t rowsOfBlock = 16'384;
 
-  bool HasOwnItems(int field) const { return database.GetFiles().GetField(field).fieldOfItems == field; }
-
+  // Exports of other programs may lack items above others, or name them later than these: AddItem adds them in time.
   void ReadItemsOf(int field) {
     const std::string name = export_names::GetItemFile(field);
     ConfigNode* description = folder.FindFile(ctx, name);
     std::istringstream list{std::string(OptionText(ctx, description, "with_line_ends"))};
     const std::unordered_set<uint32_t> withLineEnds{std::istream_iterator<uint32_t>(list), {}};
 
-    ItemNums& items = database.GetItems(ctx, field);
     std::vector<uint32_t>& numbers = numbersOfItems[field];
-    const uint64_t highest = std::strtoull(OptionText(ctx, description, "items", "4294967294").data(), nullptr, 10);
+    const uint64_t highest = GetFileSize(ctx, folder.GetPath(name));  // as each item takes some bytes
     ExportFileReader file(ctx, folder.GetPath(name));
     uint32_t itemnum;
     for (std::string_view line, text; file.ReadLine(line);) {
@@ -156,12 +148,7 @@ class Importer {
       std::string restored;
       if (withLineEnds.contains(itemnum)) text = restored = RestoreItemText(text);
       numbers.resize(itemnum + 1);
-      if (HasOwnItems(field)) {
-        items.AddItemWithNum(ctx, itemnum, text);
-        numbers[itemnum] = itemnum;
-      } else {
-        numbers[itemnum] = database.AddItem(ctx, field, text);
-      }
+      numbers[itemnum] = database.AddItem(ctx, field, text);
     }
     folder.CheckSum(ctx, name, file.GetSum());
   }
