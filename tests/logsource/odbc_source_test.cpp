@@ -92,6 +92,8 @@ TEST_F(ODBCSourceTest, OldRowsAreNeverTakenForNewOnes) {
 }
 
 TEST_F(ODBCSourceTest, SaysWhyATableCannotBeRead) {
+  SetQuery("");
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("Nothing says which rows of odbc://weblog/web are the log.")));
   SetQuery("select nothing from log");
   EXPECT_THAT(Read(), ElementsAre(HasSubstr("Unknown column 'nothing'")));
   Set("log.source.0.server.database_name", "missing");

@@ -49,9 +49,11 @@ class ODBCLogSource : public LogSource {
         server{GetNodeString(ctx, entry, "server.dsn"), std::string(OptionText(ctx, entry, "server.database_name")),
                std::string(OptionText(ctx, entry, "server.username")),
                DecryptIfEncrypted(ctx, OptionText(ctx, entry, "server.password"))},
-        query(GetNodeString(ctx, entry, "query")),
+        query(OptionText(ctx, entry, "query")),
         name("odbc://" + server.dataSource + "/" + server.database),
-        lastRow{ComputeMD5HexOfString(name + "\n" + query), "0"} {}
+        lastRow{ComputeMD5HexOfString(name + "\n" + query), "0"} {
+    if (query.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_ODBC_NO_QUERY", {name});
+  }
 
   void ScanForMatches(RunContext&) override { matchedPathnames = {name}; }
   // Whether the database answers; it may be long until it is asked for rows.
