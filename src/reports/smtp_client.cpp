@@ -8,7 +8,6 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/base64.h"
-#include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/split_string.h"
 #include "foundation/system_facts.h"
@@ -280,7 +279,7 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
 
   Delivery delivery(ctx, server, std::string(sender), std::move(addresses), message);
   for (bool isDone = delivery.Attempt(); !isDone && !pauses.empty(); pauses = pauses.subspan(1)) {
-    DebugLine(ctx, 'g', "The mail is sent again in ", pauses[0].count(), " seconds: ", delivery.DescribeDelay());
+    ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS", {std::to_string(pauses[0].count()), delivery.DescribeDelay()});
     for (std::chrono::seconds left = pauses[0]; left.count() > 0; left--) {
       LookForTaskRequests(ctx.taskId);
       StopIfCancelled(ctx);
