@@ -12,12 +12,19 @@ class PISocket;
 // How a feeder, which has the log and the database, and a parsing server talk. Lines end with CR LF.
 //
 //   server   200 Korvane Parsing Server protocol v1.0 CHALLENGE
-//   feeder   LOG N INFO                       or "LOG AT PATH": the server reads a file of its own, and goes on with
-//   PARSED server   200 Ok; waiting for log data PROOF feeder   N bytes: lines of the log server   PARSED BYTES LINES
-//   ACCEPTED REJECTED     after "ERROR MESSAGE" when something went wrong feeder   200 Ready for parsed data server
-//   BYTES bytes: see parsed_data.h feeder   200 Parsed data received server   200 Parse cycle complete         and the
-//   feeder goes on with the next LOG, feeder   GOODBYE                          or with this, or with "QUIT", which
-//   ends the server, too server   200 Goodbye
+//   feeder   LOG N INFO                  see below
+//   server   200 Ok; waiting for log data PROOF
+//   feeder   (N bytes: lines of the log)
+//   server   PARSED BYTES LINES ACCEPTED REJECTED
+//   feeder   200 Ready for parsed data
+//   server   (BYTES bytes: see parsed_data.h)
+//   feeder   200 Parsed data received
+//   server   200 Parse cycle complete    the feeder goes on with the next LOG
+//   feeder   GOODBYE                     or QUIT, which ends the server, too
+//   server   200 Goodbye
+//
+// In place of "LOG N INFO" there may be "LOG AT PATH": the server reads a file of its own, and goes on with PARSED. A
+// line "ERROR MESSAGE" in front of PARSED tells that something went wrong.
 //
 // INFO is a group "info" as in .cfg files, with "\n" for its line ends: the "pathname" of the log file, and in the
 // first one of a connection
