@@ -196,7 +196,8 @@ TEST_F(DatabaseMovingTest, AcceptsPlainExports) {
   Change("itemnums/dbfieldnum_1.txt", "2=/a,b=\"c\"/\n", "");
   Build(1);
   EXPECT_FALSE(Import().knowsLogData);
-  EXPECT_EQ(ShowEntries(), ReplaceAll(whole, "\r\nlines%0A%", "%0D%0Alines%250A%25"));  // nothing says which had line ends
+  EXPECT_EQ(ShowEntries(),
+            ReplaceAll(whole, "\r\nlines%0A%", "%0D%0Alines%250A%25"));  // nothing says which had line ends
 }
 
 TEST_F(DatabaseMovingTest, ReplacesOnlyExports) {

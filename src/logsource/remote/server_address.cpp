@@ -125,9 +125,9 @@ bool ParseLogSourceURL(std::string_view url, ServerAddress& address) {
   const size_t schemeEnd = url.find("://");
   if (schemeEnd != url.npos) {
     address.scheme = url.substr(0, schemeEnd);
-    if (!IsKnownScheme(address.scheme)) return false;
     url.remove_prefix(schemeEnd + 3);
   }
+  if (!IsKnownScheme(address.scheme)) return false;
   const size_t serverEnd = FindServerEnd(url);
   std::string_view path = url.substr(std::min(serverEnd + 1, url.size()));
   if (!path.empty()) address.pathname = IsWeb(address) ? "/" + std::string(path) : UrlDecode(path);
