@@ -225,11 +225,13 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
 
   std::string challenge;
   for (const std::string& command :
-       {std::string("QUIT"), std::string("LOG 5"), "LOG AT " + log,
+       {std::string("QUIT"), std::string("LOG 5"), "LOG AT " + log, "\x1b[2J" + std::string(5000, 'x'),
         "LOG 5 " + WriteInfo({{"challenge", "x"}, {"key", Proofs("", "", "x").ofFeeder}})}) {
     auto stranger = connect(challenge);
     SendLine(ctx, *stranger, command);
-    EXPECT_THAT(ReceiveLine(ctx, *stranger), StartsWith("500 ")) << command;
+    const std::string answer = ReceiveLine(ctx, *stranger);
+    EXPECT_THAT(answer, StartsWith("500 ")) << command;
+    EXPECT_TRUE(answer.size() < 1000 && !HasControlCharacter(answer)) << "as the server's terminal shows it";
   }
 
   const std::string anything = "\\n\n\"$x {=now()=}\\";
