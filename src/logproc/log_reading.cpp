@@ -76,6 +76,5 @@ LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, LineHandler& han
 
   LineCounts counts = handler.FinishLogProcessing();
   ctx.State<TaskState>().logEntriesAccepted = counts.accepted;
-  ctx.State<TaskState>().logSourceDescription = source->GetReadingMessage(ctx);
   return counts;
 }

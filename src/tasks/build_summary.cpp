@@ -17,7 +17,6 @@ void ReportBuildSummary(RunContext& ctx, bool build) {
     return FormatByDisplayType(ctx, std::to_string(value).c_str(), type);
   };
   const auto set = [&](const char* name, const sstring& value) { SetMessageParameter(ctx, name, value); };
-  set("LOG_SOURCE_DESCRIPTION", state.logSourceDescription);
   set("NUM_LOG_ENTRIES", "");
   set("NUM_LOG_ENTRIES_PER_SECOND", "");
   set("LOG_ENTRIES_ACCEPTED", std::to_string(state.logEntriesAccepted));

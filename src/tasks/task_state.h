@@ -27,7 +27,6 @@ struct TaskState : FolderState {
   timespec scheduleTime = {};  // of the schedule file that was read last
 
   // Left by a log-processing run for the summary of a build or update.
-  sstring logSourceDescription;
   uint64_t logEntriesAccepted = 0;
 };
 

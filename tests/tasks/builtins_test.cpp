@@ -62,13 +62,11 @@ TEST_F(TaskBuiltins, ScriptsRunProgramsWithExactArguments) {
 TEST_F(TaskBuiltins, TheSummaryOfABuildIsKept) {
   AddShippedData(ctx, "language/english/lang_admin", ctx.processState.currentLanguage);
   TaskState& state = ctx.State<TaskState>();
-  state.logSourceDescription = "/var/log/$x{=1=}.log";
   state.logEntriesAccepted = 12;
   GetTaskProgress(ctx).AddLogLines(1234567);
   ReportBuildSummary(ctx, true);
   const std::string summary = state.lastOperationResult;
-  EXPECT_THAT(summary, testing::EndsWith(" per second). /var/log/$x{=1=}.log"));
-  EXPECT_THAT(summary, testing::HasSubstr("Log lines read: 1234567 (n"));
+  EXPECT_THAT(summary, testing::EndsWith("Log entries: 12, from 1234567 lines (0 B)."));
   EXPECT_THAT(installation.Read("TaskLog"), testing::HasSubstr("\tRESULT\t"));
   EndTaskProgress(ctx);
 }
