@@ -21,18 +21,20 @@ class MariaDBServer {
   // Runs statements, without double quotes in them, in the client program.
   void Run(const std::string& statements) const {
     const std::string command =
-        "mariadb --no-defaults --default-character-set=utf8mb4 -S " + GetSocket() + " -e \"" + statements + "\"";
+        "mariadb --no-defaults --default-character-set=utf8mb4 -h " + GetOwnAddress() + " -P 3399 -e \"" + statements +
+        "\"";
     ASSERT_EQ(std::system(command.c_str()), 0);
   }
 
   const ScratchDirectory directory;
 
  private:
-  MariaDBServer() = default;
+  // It opens the port before the socket, and serves when both are open.
+  MariaDBServer() { Run("do 0"); }
 
   const ServerProcess process{
       directory,
-      {"/usr/sbin/mariadbd", "--no-defaults", "--skip-grant-tables",
+      {"/usr/sbin/mariadbd", "--no-defaults", "--skip-grant-tables", "--skip-name-resolve",
        "--user=" + std::string(getuid() == 0 ? "root" : ""), "--datadir=" + directory.Path(), "--socket=" + GetSocket(),
        "--port=3399", "--bind-address=" + GetOwnAddress(), "--innodb-flush-log-at-trx-commit=0"},
       3399};
