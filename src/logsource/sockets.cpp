@@ -14,6 +14,7 @@
 #include <climits>
 
 #include "foundation/debug_output.h"
+#include "foundation/descriptor.h"
 #include "foundation/errors.h"
 #include "foundation/system_facts.h"
 
@@ -263,18 +264,15 @@ int ConnectDescriptor(const std::string& host, uint16_t port, bool datagrams, st
     reason = error == EAI_SYSTEM ? SystemErrorText(errno) : std::string(gai_strerror(error));
     return -1;
   }
+  const std::unique_ptr<addrinfo, void (*)(addrinfo*)> owned(addresses, freeaddrinfo);
   const Clock::time_point deadline = GetDeadline(patience);
-  int descriptor = -1;
-  for (const addrinfo* address = addresses; address && descriptor < 0; address = address->ai_next) {
-    descriptor = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    int error = descriptor < 0 ? errno : Connect(descriptor, *address, deadline, patience.whenIdle);
-    if (error == 0) break;
+  for (const addrinfo* address = addresses; address; address = address->ai_next) {
+    Descriptor descriptor(socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    const int error = descriptor.IsOpen() ? Connect(descriptor.Get(), *address, deadline, patience.whenIdle) : errno;
+    if (error == 0) return descriptor.Release();
     reason = SystemErrorText(error);
-    if (descriptor >= 0) close(descriptor);
-    descriptor = -1;
   }
-  freeaddrinfo(addresses);
-  return descriptor;
+  return -1;
 }
 
 int ListenDescriptor(const std::string& host, uint16_t port, std::string& reason) {

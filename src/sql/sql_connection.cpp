@@ -62,6 +62,11 @@ bool SQLConnection::TableExists(std::string_view name) {
   return ListTables().contains(ToLowerASCII(name));
 }
 
+// MySQL itself also waits for a table that somebody is just making, such as a run that was killed.
 void SQLConnection::DropTableIfExists(std::string_view name) {
-  if (TableExists(name)) Run("drop table " + GetTableName(name));
+  if (server.type == SQLServerType::MySQL) {
+    Run("drop table if exists " + GetTableName(name));
+  } else if (TableExists(name)) {
+    Run("drop table " + GetTableName(name));
+  }
 }

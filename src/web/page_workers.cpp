@@ -21,6 +21,7 @@ namespace {
 constexpr size_t longestQueue = 1'000;
 constexpr int pagesOfOneWorker = 1'000;  // then a new one takes its place, whatever the pages have left behind in it
 constexpr auto timeToEnd = 1s;
+constexpr auto timeForPageInstead = 60s;  // it is short, but the machine may be busy
 constexpr auto longestWriting = 1h;
 constexpr auto longestPause = 30s;
 constexpr size_t mostSessions = 10'000;
@@ -231,7 +232,7 @@ void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
     ended.push_back(worker.pid);
     workers.erase(worker.pid);
   } else if (worker.askedToEnd == Clock::time_point()) {
-    if (now - worker.jobStart < timeForPage) return;
+    if (now - worker.jobStart < (worker.job->request.pageInstead.empty() ? timeForPage : timeForPageInstead)) return;
     kill(worker.pid, SIGTERM);
     worker.askedToEnd = now;
   } else if (now - worker.askedToEnd > timeToEnd && worker.job->client) {

@@ -84,6 +84,7 @@ TEST_P(DataRemovalTest, LeavesAllOrTheRestWheneverItIsKilled) {
   const int step = GetParam() == std::string("mysql") ? 140 : 7;  // a server takes its time
   for (int systemCall = 0; isKilled; systemCall += step) {
     isKilled = RunUntilCall(systemCall, [&] { Remove("page within '/0'"); });
+    AwaitServer(GetParam());
     const std::string count = Count();
     EXPECT_THAT(count, isKilled ? testing::AnyOf(all, rest) : testing::AnyOf(rest, rest)) << systemCall;
     if (count == rest && isKilled) Build();

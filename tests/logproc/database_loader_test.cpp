@@ -98,6 +98,7 @@ TEST_P(LoadedDatabaseTest, CountsEachLineOnceWhereverAnUpdateIsKilled) {
           for (;;) report(0);
         },
         reports);
+    AwaitServer(GetParam());
     // The update had come to its end or changes nothing.
     auto after = CountDatabase();
     EXPECT_TRUE(after == before || after == sizeOfPage) << reports;

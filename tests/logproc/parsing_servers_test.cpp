@@ -11,13 +11,13 @@
 #include "logproc/log_run_fixture.h"
 #include "logproc/parsing_servers/parsing_server.h"
 #include "logproc/parsing_servers/protocol.h"
-#include "support/child_process.h"
+#include "support/server_process.h"
 #include "support/shipped_data.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// A process that listens on a port of the loopback.
+// A process that listens on a port of this machine.
 class Listener {
  public:
   Listener(uint16_t port, const std::function<void()>& body) : port(port) {
@@ -56,7 +56,7 @@ class ParsingServersTest : public LogRunTest {
                   {"database.fields.c_ip", ""},
                   {"database.fields.cs_uri_stem.suppress_bottom", "9"},
                   {"database.fields.seconds.type", "float"}});
-    SetNodeString(ctx, state.commandLine, "parsing_server_hostname", "127.0.0.1");
+    SetNodeString(ctx, state.commandLine, "parsing_server_hostname", address);
     SetNodeString(ctx, state.commandLine, "parsing_server_port", "0");
     EnableThreads();
   }
@@ -86,7 +86,7 @@ class ParsingServersTest : public LogRunTest {
         ->DeleteAllSubnodes(ctx);
     for (size_t i = 0; i < ports.size(); i++) {
       const std::string server = "log.processing.distributed.servers." + std::to_string(i);
-      Set(server + ".hostname", "127.0.0.1");
+      Set(server + ".hostname", address);
       Set(server + ".port", std::to_string(ports[i]));
     }
   }
@@ -114,15 +114,17 @@ class ParsingServersTest : public LogRunTest {
     return database;
   }
 
+  // Tests at the same time would get each other's connections to ports that were free again.
+  const std::string address = GetOwnAddress();
   std::string warnings;
 };
 
 // Passes everything on between a feeder and a server, until the server has sent so many bytes.
 enum class Fault { Closes, FallsSilent, TalksNonsense };
-static void RelayUntil(int listener, uint16_t server, size_t bytes, Fault fault) {
+static void RelayUntil(int listener, const std::string& address, uint16_t server, size_t bytes, Fault fault) {
   std::string reason;
   pollfd ends[] = {{accept(listener, nullptr, nullptr), POLLIN, 0},
-                   {ConnectDescriptor("127.0.0.1", server, false, reason), POLLIN, 0}};
+                   {ConnectDescriptor(address, server, false, reason), POLLIN, 0}};
   for (;;) {
     poll(ends, 2, -1);
     for (int from : {0, 1}) {
@@ -140,6 +142,7 @@ static void RelayUntil(int listener, uint16_t server, size_t bytes, Fault fault)
       for (ssize_t sent = 0; sent < n;) {
         pollfd to{ends[1 - from].fd, POLLOUT, 0};
         poll(&to, 1, -1);
+        if (to.revents & POLLERR) return;
         sent += std::max<ssize_t>(send(to.fd, buffer + sent, static_cast<size_t>(n - sent), MSG_NOSIGNAL), 0);
       }
     }
@@ -170,16 +173,16 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
   for (const auto& c : cases) {
     SetNodeString(ctx, state.preferences, "miscellaneous.ipc_timeout", c.fault == Fault::FallsSilent ? "1" : "600");
     std::string reason;
-    const int listener = ListenDescriptor("127.0.0.1", 0, reason);
+    const int listener = ListenDescriptor(address, 0, reason);
     const Listener relay(GetLocalEnd(listener).port, [&] {
       pollfd waiting{listener, POLLIN, 0};
       poll(&waiting, 1, -1);
-      RelayUntil(listener, server->port, c.bytes, c.fault);
+      RelayUntil(listener, address, server->port, c.bytes, c.fault);
     });
     close(listener);
     UseServers({relay.port});
     EXPECT_TRUE(BuildAndUpdate() == expected) << c.reason;
-    EXPECT_THAT(warnings, HasSubstr("The parsing server 127.0.0.1:" + std::to_string(relay.port) + " failed ("));
+    EXPECT_THAT(warnings, HasSubstr("The parsing server " + address + ":" + std::to_string(relay.port) + " failed ("));
     EXPECT_THAT(warnings, HasSubstr(c.reason));
     EXPECT_EQ(std::ranges::count(warnings, '\n'), 1) << warnings;
   }
@@ -205,7 +208,7 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
   SetNodeString(ctx, state.preferences, "parsing_servers.password", "open sesame");
   const auto server = StartServer();
   auto connect = [&](std::string& challenge) {
-    auto socket = ConnectUnixSocket(ctx, "127.0.0.1", server->port);
+    auto socket = ConnectUnixSocket(ctx, address, server->port);
     const std::string welcome = ReceiveOk(ctx, *socket);
     EXPECT_THAT(welcome, StartsWith("200 Korvane Parsing Server protocol v1.0 "));
     challenge = welcome.substr(welcome.rfind(' ') + 1);

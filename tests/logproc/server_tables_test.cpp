@@ -121,6 +121,7 @@ TEST_F(ServerTablesTest, FollowTheLogWhereverAnUpdateIsKilled) {
   for (int systemCall = 0; isKilled; systemCall += 151) {
     AddLines(20);
     isKilled = RunUntilCall(systemCall, [&] { Load(ReadMode::New); });
+    AwaitServer("mysql");
     if (systemCall % 2) AddLines(1);
     Load(ReadMode::New);
     SCOPED_TRACE(systemCall);

@@ -4,6 +4,7 @@
 
 #include "logsource/dns_message.h"
 #include "logsource/fake_dns_server.h"
+#include "support/server_process.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -84,11 +85,10 @@ TEST_F(DNSClientTest, TurnsToTheSecondServer) {
     question[3] = 5;
     return std::vector<std::string>{question};
   });
-  LoopbackSocket closed(SOCK_DGRAM);
-  closed.Close();
+  const std::string nobody = GetOwnAddress() + ":1";
   std::vector<std::string> addresses;
   for (int i = 1; i <= 50; i++) addresses.push_back(ToAddress(i));
-  for (const std::string& first : {silent.Address(), refusing.Address(), "127.0.0.1:" + std::to_string(closed.port)}) {
+  for (const std::string& first : {silent.Address(), refusing.Address(), nobody}) {
     FakeDNSServer second(NameOf);
     Set("network.dns_server", first);
     Set("network.secondary_dns_server", second.Address());

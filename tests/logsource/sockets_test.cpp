@@ -14,6 +14,7 @@
 #include "script/interp/evaluate.h"
 #include "support/error_of.h"
 #include "support/plain_context.h"
+#include "support/server_process.h"
 #include "support/test_context.h"
 
 class SocketsTest : public testing::Test, protected TestContext {
@@ -70,9 +71,8 @@ TEST_F(SocketsTest, WritesAllOrGivesUp) {
 }
 
 TEST_F(SocketsTest, SaysWhyItCannotConnect) {
-  listener.Close();
-  EXPECT_TRUE(ConnectUnixSocket(ctx, "127.0.0.1", listener.port, false)->failed);
-  EXPECT_THAT(ErrorOf([&] { ConnectUnixSocket(ctx, "127.0.0.1", listener.port); }),
+  EXPECT_TRUE(ConnectUnixSocket(ctx, GetOwnAddress(), 1, false)->failed);
+  EXPECT_THAT(ErrorOf([&] { ConnectUnixSocket(ctx, GetOwnAddress(), 1); }),
               testing::HasSubstr("ERROR_CANT_CREATE_SOCKET"));
   EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "param3"), "Connection refused");
 }

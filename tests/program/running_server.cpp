@@ -2,7 +2,6 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
-#include <poll.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/socket.h>
@@ -11,7 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -20,7 +19,6 @@
 #include <utility>
 
 namespace fs = std::filesystem;
-using Clock = std::chrono::steady_clock;
 
 extern char** environ;
 
@@ -145,14 +143,12 @@ HttpResponse HttpConnection::Receive(bool hasBody) {
   return response;
 }
 
-bool HttpConnection::IsClosed(int seconds) {
-  const auto deadline = Clock::now() + std::chrono::seconds(seconds);
-  while (Clock::now() < deadline) {
-    pollfd waiting = {descriptor, POLLIN, 0};
-    char buffer[4096];
-    if (poll(&waiting, 1, 100) > 0 && recv(descriptor, buffer, sizeof buffer, 0) <= 0) return true;
+bool HttpConnection::IsClosed() {
+  char buffer[4096];
+  ssize_t n;
+  while ((n = recv(descriptor, buffer, sizeof buffer, 0)) > 0) {
   }
-  return false;
+  return n == 0 || errno == ECONNRESET;
 }
 
 HttpResponse Browser::Ask(const std::string& method, const std::string& target, const std::string& body) {

@@ -52,8 +52,8 @@ class HttpConnection {
   void Send(const std::string& bytes);
   // The next response. One to a HEAD request has no body.
   HttpResponse Receive(bool hasBody = true);
-  // Whether the server closes the connection within so many seconds.
-  bool IsClosed(int seconds);
+  // Waits for that.
+  bool IsClosed();
 
  private:
   int descriptor;

@@ -9,7 +9,7 @@ TEST_F(ProgramTest, TellsOfTheFirstBuildOnlyWhereThatIsAllowed) {
   const ScratchDirectory servers;
   const TestCertificate tls(servers);
   const WebServer web(servers, directory + "site", tls);
-  const std::string address = "https://" + GetOwnAddress() + ":8443/report";
+  const std::string address = "https://" + GetOwnAddress() + ":2443/report";
   const std::string record = "talkback/profiles/site/talkback_sent.cfg";
   RunCommand(KORVANE_SOURCE "/scripts/install-data " + logAnalysisInfo);
   std::string format = ReadFile("log_formats/apache_combined.cfg");

@@ -45,7 +45,7 @@ class UpdateTest : public ProgramTest {
     RunCommand("openssl genpkey -algorithm ed25519 -out " + directory + "key");
     RunCommand("openssl pkey -in " + directory + "key -pubout | sed -n 2p >" + directory + "key.pub");
     Output({"-a", "list_profiles"});  // the first start makes the preferences
-    SetPreference("update_server", "https://" + GetOwnAddress() + ":8443");
+    SetPreference("update_server", "https://" + GetOwnAddress() + ":2443");
     const std::string key = ReadText(directory + "key.pub");
     SetPreference("update_key", key.substr(0, key.find('\n')));
   }

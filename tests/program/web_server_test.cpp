@@ -245,8 +245,12 @@ TEST_F(RolesTest, PasswordsOfDatabaseServersStaySecret) {
 TEST_F(RolesTest, GuessingIsSlowedDown) {
   Browser guesser(server.port);
   const std::string guess = "cgionly_authusername=admin&cgionly_authpassword=";
-  for (int i = 0; i < 5; i++) EXPECT_THAT(guesser.Post("/", guess + "x", false).body, HasSubstr("is wrong"));
-  EXPECT_THAT(guesser.Post("/", guess + "secret", false).body, HasSubstr("Try again in"));
+  std::string answer;
+  for (int i = 0; i < 100 && answer.find("Try again in") == answer.npos; i++) {  // he is let in if this took seconds
+    for (int i = 0; i < 5; i++) EXPECT_THAT(guesser.Post("/", guess + "x", false).body, HasSubstr("is wrong"));
+    answer = guesser.Post("/", guess + "secret", false).body;
+  }
+  EXPECT_THAT(answer, HasSubstr("Try again in"));
   // A proxy on this machine says who its clients are.
   guesser.headers = "X-Forwarded-For: 10.0.0.1, 10.0.0.2\r\n";
   EXPECT_EQ(guesser.Post("/", guess + "secret", false).status, 303);
@@ -326,7 +330,7 @@ TEST_F(ConnectionsTest, CarryOneRequestAfterAnother) {
   EXPECT_THAT(connection.Receive().body, HasSubstr("value=\"xyz\""));
   connection.Send("GET /none.html HTTP/1.0\r\n\r\n");
   EXPECT_EQ(connection.Receive().status, 404);
-  EXPECT_TRUE(connection.IsClosed(10));
+  EXPECT_TRUE(connection.IsClosed());
 }
 
 TEST_F(ConnectionsTest, ThatAreNotSoundHurtNobody) {
@@ -408,12 +412,13 @@ TEST_F(WebServerTest, SpeaksHttps) {
 }
 
 TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
-  WriteFile("preferences.cfga", "preferences = { miscellaneous = { ipc_timeout = 5 } }");
+  WriteFile("preferences.cfga",
+            "preferences = { miscellaneous = { ipc_timeout = 1 } security = { trusted_hosts = \"127.0.0.1\" } }");
+  WriteFile("system.cfg", "system = { setup_done = true }");
   WriteFile("templates/hang.cfv", "{= int i; while (true) i = 1 =}");
   RunningServer server(logAnalysisInfo);
-  Browser browser(server.port);
-  SetUpInstallation(browser);
-  EXPECT_THAT(browser.Get("/?dp=hang&d=2026").body, AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
+  EXPECT_THAT(Browser(server.port).Get("/?dp=hang&d=2026").body,
+              AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
 }
 
 TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {

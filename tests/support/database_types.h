@@ -26,3 +26,8 @@ inline std::string GetServerGroup(const std::string& type) {
   for (const auto& [option, value] : GetServerOptions(type)) group += " " + option + " = \"" + value + "\"";
   return group + " }";
 }
+
+// To be called when a process that wrote such a database was killed.
+inline void AwaitServer(const std::string& type) {
+  if (type != "internal_sql") MariaDBServer::Get().AwaitEndOfConnections();
+}

@@ -19,11 +19,13 @@ class MariaDBServer {
   std::string GetSocket() const { return directory + "socket"; }
 
   // Runs statements, without double quotes in them, in the client program.
-  void Run(const std::string& statements) const {
-    const std::string command =
-        "mariadb --no-defaults --default-character-set=utf8mb4 -h " + GetOwnAddress() + " -P 3399 -e \"" + statements +
-        "\"";
-    ASSERT_EQ(std::system(command.c_str()), 0);
+  void Run(const std::string& statements) const { ASSERT_EQ(std::system(GetCommand(statements).c_str()), 0); }
+
+  // The last statement of a process that was killed may still be on its way. Nobody else may be connected.
+  void AwaitEndOfConnections() const {
+    const std::string count =
+        "select count(*) from information_schema.processlist where command <> 'Daemon' and id <> connection_id()";
+    ASSERT_EQ(std::system(("until " + GetCommand(count) + " | grep -qx 0; do :; done").c_str()), 0);
   }
 
   const ScratchDirectory directory;
@@ -31,6 +33,11 @@ class MariaDBServer {
  private:
   // It opens the port before the socket, and serves when both are open.
   MariaDBServer() { Run("do 0"); }
+
+  static std::string GetCommand(const std::string& statements) {
+    return "mariadb --no-defaults --default-character-set=utf8mb4 -h " + GetOwnAddress() + " -P 3399 -e \"" +
+           statements + "\"";
+  }
 
   const ServerProcess process{
       directory,

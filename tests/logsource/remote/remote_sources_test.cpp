@@ -26,8 +26,8 @@ class RemoteSourcesTest : public LogSourceTest {
 
   void SetServer(const std::string& scheme) {
     static const std::map<std::string, std::pair<std::string, int>> types{
-        {"ftp", {"ftp", 2121}},   {"ftps", {"ftp", 2121}},   {"sftp", {"sftp", 2222}},
-        {"http", {"http", 8080}}, {"https", {"http", 8443}},
+        {"ftp", {"ftp", 2121}},   {"ftps", {"ftp", 2121}},   {"sftp", {"sftp", 2022}},
+        {"http", {"http", 2080}}, {"https", {"http", 2443}},
     };
     const auto& [type, port] = types.at(scheme);
     Set("log.source.0.type", type);

@@ -53,12 +53,12 @@ class FtpServer {
   }
 };
 
-// SFTP at port 2222, for the user who runs the tests. The key that it accepts, "user_key", is in an agent.
+// SFTP at port 2022, for the user who runs the tests. The key that it accepts, "user_key", is in an agent.
 class SshServer {
  public:
   explicit SshServer(const ScratchDirectory& directory)
       : agent(directory, {"/usr/bin/ssh-agent", "-D", "-a", directory + "agent"}),
-        process(directory, {"/usr/sbin/sshd", "-D", "-e", "-f", WriteConfiguration(directory)}, 2222) {
+        process(directory, {"/usr/sbin/sshd", "-D", "-e", "-f", WriteConfiguration(directory)}, 2022) {
     setenv("SSH_AUTH_SOCK", (directory + "agent").c_str(), 1);
     RunCommand("until ssh-add " + directory.Path() + "user_key; do sleep 0.01; done");
   }
@@ -66,7 +66,7 @@ class SshServer {
 
   // The line of a file "known_hosts" that says which key the server has.
   static std::string GetKnownHost(const ScratchDirectory& directory, const std::string& key = "host_key") {
-    return "[" + GetOwnAddress() + "]:2222 " + directory.Read(key + ".pub");
+    return "[" + GetOwnAddress() + "]:2022 " + directory.Read(key + ".pub");
   }
 
   const ServerProcess agent;
@@ -78,18 +78,18 @@ class SshServer {
       RunCommand("ssh-keygen -q -t ed25519 -N '' -f " + directory.Path() + key);
     }
     if (getuid() == 0) RunCommand("mkdir -p /run/sshd");
-    directory.Write("sshd.conf", "ListenAddress " + GetOwnAddress() + "\nPort 2222\nHostKey " + directory.Path() +
+    directory.Write("sshd.conf", "ListenAddress " + GetOwnAddress() + "\nPort 2022\nHostKey " + directory.Path() +
                                      "host_key\nAuthorizedKeysFile " + directory.Path() +
                                      "user_key.pub\nStrictModes no\nPidFile none\nSubsystem sftp internal-sftp\n");
     return directory + "sshd.conf";
   }
 };
 
-// HTTP at port 8080, HTTPS at port 8443. What lies in "private" needs the user "reader" and the password "secret".
+// HTTP at port 2080, HTTPS at port 2443. What lies in "private" needs the user "reader" and the password "secret".
 class WebServer {
  public:
   WebServer(const ScratchDirectory& directory, const std::string& root, const TestCertificate& tls)
-      : process(directory, {"/usr/sbin/nginx", "-c", WriteConfiguration(directory, root, tls)}, 8080) {}
+      : process(directory, {"/usr/sbin/nginx", "-c", WriteConfiguration(directory, root, tls)}, 2080) {}
 
  private:
   static std::string WriteConfiguration(const ScratchDirectory& directory, const std::string& root,
@@ -103,12 +103,12 @@ class WebServer {
             "client_body_temp_path " +
             directory.Path() + "body; proxy_temp_path " + directory.Path() + "proxy; fastcgi_temp_path " +
             directory.Path() + "fastcgi; uwsgi_temp_path " + directory.Path() + "uwsgi; scgi_temp_path " +
-            directory.Path() + "scgi;\nserver {\n" + listen + ":8080; " + listen + ":8443 ssl;\nssl_certificate " +
+            directory.Path() + "scgi;\nserver {\n" + listen + ":2080; " + listen + ":2443 ssl;\nssl_certificate " +
             tls.certificate + "; ssl_certificate_key " + tls.key + ";\nroot " + root +
             ";\nautoindex on; gzip on; gzip_types *; gzip_min_length 1;\n"
             "location /private { auth_basic x; auth_basic_user_file " +
             directory.Path() + "web_passwords; }\n" +
-            "location /moved { return 301 https://$host:8443/logs$request_uri; }\n}\n}\n");
+            "location /moved { return 301 https://$host:2443/logs$request_uri; }\n}\n}\n");
     return directory + "nginx.conf";
   }
 
