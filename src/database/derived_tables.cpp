@@ -60,14 +60,14 @@ class CommonMark {
   UpkeepMark current;
 };
 
-bool IsUpToDate(RunContext& ctx, SQLDatabase& database) {
-  return CommonMark(ctx, database, UpkeepPlan(ctx, database)).IsUpToDate();
+bool IsUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
+  return CommonMark(ctx, database, UpkeepPlan(ctx, database, newGroups)).IsUpToDate();
 }
 
 // With the lock held.
 void RemoveMarks(RunContext& ctx, SQLDatabase& database, const std::vector<std::string>& names) {
   DeleteFileRetry(ctx, CommonMark::GetPath(database));
-  for (const std::string& name : names) DeleteFileRetry(ctx, database.GetFiles().GetDirectory() + name);
+  for (const std::string& name : names) DeleteDirectoryTree(ctx, database.GetFiles().GetDirectory() + name);
 }
 
 void RunAll(RunContext& ctx, const std::vector<Job>& jobs, bool inThreads) {
@@ -85,9 +85,9 @@ rownum_t FindFirstNeededRow(RunContext& ctx, DatabaseFiles& files, const UpkeepP
 }
 
 // With the lock held.
-void UpdateAll(RunContext& ctx, SQLDatabase& database) {
+void UpdateAll(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
   database.Refresh(ctx);
-  UpkeepPlan plan(ctx, database);
+  UpkeepPlan plan(ctx, database, newGroups);
   CommonMark mark(ctx, database, plan);
   if (mark.IsUpToDate()) return;
   if (mark.IsMissing()) plan.SetIsBuild();
@@ -108,12 +108,16 @@ void UpdateAll(RunContext& ctx, SQLDatabase& database) {
   mark.Write(ctx);
 }
 
+void BringUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
+  if (IsUpToDate(ctx, database, newGroups)) return;  // also for those who have the tables in use
+  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
+  UpdateAll(ctx, database, newGroups);
+}
+
 }  // namespace
 
 void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
-  if (IsUpToDate(ctx, database)) return;  // also for those who have the tables in use
-  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
-  UpdateAll(ctx, database);
+  BringUpToDate(ctx, database, UpkeepPlan::Make);
 }
 
 FileLock LockDerivedTables(RunContext& ctx, const Profile& profile) {
@@ -136,10 +140,7 @@ void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group) {
 
 void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change) {
   const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
-  std::vector<std::string> names = {sessionMarkName};
-  for (size_t group = 0; group < GetXrefGroupCount(ctx, database.GetProfile()); group++)
-    names.push_back(GetXrefTable(ctx, database, GetXrefGroup(ctx, database.GetProfile(), group)).markName);
-  RemoveMarks(ctx, database, names);
+  RemoveMarks(ctx, database, {sessionMarkName, xrefMarks});
   change();
 }
 
@@ -156,11 +157,11 @@ DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, R
   while (true) {
     newLock->Acquire(ctx);
     database.Refresh(ctx);
-    const bool isUpToDate = IsUpToDate(ctx, database);
+    const bool isUpToDate = IsUpToDate(ctx, database, UpkeepPlan::LeaveToUpdates);
     const bool lacksRows = rows == AllRows && database.GetFirstRowHere() > 0;
     if (isUpToDate && !lacksRows) break;
     newLock->Release(ctx);
-    if (!isUpToDate) UpdateDerivedTables(ctx, database);
+    if (!isUpToDate) BringUpToDate(ctx, database, UpkeepPlan::LeaveToUpdates);
     if (lacksRows) BringAllRowsHere(ctx, database);
   }
   database.derivedTablesLock = lock = std::move(newLock);
@@ -180,15 +181,18 @@ std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int
   return above;
 }
 
-const XrefGroup* FindSmallestXrefGroup(RunContext& ctx, SQLDatabase& database, const std::vector<bool>& fields) {
+const XrefGroup* FindSmallestXrefGroup(RunContext& ctx, SQLDatabase& database, const std::vector<bool>& fields,
+                                       bool withEntryCount) {
   const XrefGroup* smallest = nullptr;
   uint64_t fewestRows = 0;
   for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
     const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
-    bool fits = !group.disabled;
+    bool fits = !group.disabled && group.countsEntries >= withEntryCount;
     for (size_t field = 0; field < fields.size(); field++) fits &= !fields[field] || group.Contains(field);
     if (!fits) continue;
-    uint64_t numRows = CountXrefRows(ctx, database.GetFiles(), GetXrefTable(ctx, database, group));
+    const XrefTable table = GetXrefTable(ctx, database, group);
+    if (group.isForReports && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;  // not made yet
+    uint64_t numRows = CountXrefRows(ctx, database.GetFiles(), table);
     if (!smallest || numRows < fewestRows) {
       smallest = &group;
       fewestRows = numRows;
@@ -210,5 +214,5 @@ std::string GetBottomLevelItemTableName(const DatabaseFieldDef& field) {
 }
 
 std::string GetXrefTableName(const XrefGroup& group) {
-  return "xref" + std::to_string(group.index);
+  return "xref" + group.id;
 }

@@ -54,6 +54,7 @@ std::string GetXrefTableName(const XrefGroup& group);
 // The item above each item of a field, by their numbers; 0 above the root. Empty when all stand right below the root.
 std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field);
 
-// The group with the smallest table that has all of these fields; null when none has. The flags are by the numbers of
-// the database fields.
-const XrefGroup* FindSmallestXrefGroup(RunContext& ctx, SQLDatabase& database, const std::vector<bool>& fields);
+// The group with the smallest table that has all of these fields, and where it is asked for the number of log entries;
+// null when none has. The flags are by the numbers of the database fields.
+const XrefGroup* FindSmallestXrefGroup(RunContext& ctx, SQLDatabase& database, const std::vector<bool>& fields,
+                                       bool withEntryCount);

@@ -63,9 +63,8 @@ Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
 XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& group) {
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, fields);
-  XrefTable table{.name = GetXrefTableName(group),
-                  .markName = "main_table/xrefs/" + std::to_string(group.index) + ".cfg",
-                  .hasLevels = group.aggregated};
+  XrefTable table{
+      .name = GetXrefTableName(group), .markName = xrefMarks + group.id + ".cfg", .hasLevels = group.aggregated};
   for (int field : group.fields) {
     const DatabaseFieldDef& definition = fields.GetField(field);
     table.columns.push_back({.name = GetColumnName(columns, field),
@@ -74,17 +73,22 @@ XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& 
                              .isItem = definition.HasItemNums(),
                              .subitems = GetSubitemTableName(definition)});
   }
+  if (group.countsEntries) table.columns.push_back({.name = "loadorder", .aggregation = Aggregation::Count});
   return table;
 }
 
-UpkeepPlan::UpkeepPlan(RunContext& ctx, SQLDatabase& database) {
+UpkeepPlan::UpkeepPlan(RunContext& ctx, SQLDatabase& database, NewGroups newGroups) {
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
     if (HasHierarchy(fields, field)) hierarchies.push_back(GetHierarchy(ctx, database, field));
   }
   for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
     const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
-    if (!group.disabled) xrefs.push_back(GetXrefTable(ctx, database, group));
+    if (group.disabled) continue;
+    XrefTable table = GetXrefTable(ctx, database, group);
+    const bool canWait = newGroups == LeaveToUpdates && group.isForReports && database.GetFirstRowHere() > 0;
+    if (canWait && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;
+    xrefs.push_back(std::move(table));
   }
   if (fields.AreSessionsPossible()) sessions = GetSessionSource(ctx, database);
 }

@@ -15,7 +15,10 @@ struct XrefGroup;
 // What the derived tables of a database are made from, and how. It knows all that it needs of the profile, so any
 // thread can work by it.
 struct UpkeepPlan {
-  UpkeepPlan(RunContext& ctx, SQLDatabase& database);
+  // A new group for reports whose log entries are on a server needs all of them once more. Updates do that, pages do
+  // without the group until then.
+  enum NewGroups { Make, LeaveToUpdates };
+  UpkeepPlan(RunContext& ctx, SQLDatabase& database, NewGroups newGroups = Make);
 
   std::vector<Hierarchy> hierarchies;
   std::vector<XrefTable> xrefs;  // of the groups that are not disabled
@@ -34,3 +37,5 @@ std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files);
 
 Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field);
 XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& group);
+// The directory of all their marks, in that of the database.
+constexpr const char* xrefMarks = "main_table/xrefs/";

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "config/node_access.h"
+#include "database/queries/report_groups.h"
 #include "fields/database_fields.h"
 #include "fields/profile.h"
+#include "fields/sql_names.h"
 #include "foundation/errors.h"
 
 namespace {
@@ -15,7 +17,7 @@ struct XrefGroups {
 };
 
 XrefGroup ReadGroup(RunContext& ctx, ConfigNode* node, const DatabaseFieldSet& fields, size_t index) {
-  XrefGroup group{.index = index,
+  XrefGroup group{.id = std::to_string(index),
                   .name = node->GetName(),
                   .label = std::string(OptionText(ctx, node, "label", std::to_string(index))),
                   .disabled = OptionBool(ctx, node, "disabled", false),
@@ -36,9 +38,9 @@ XrefGroup ReadGroup(RunContext& ctx, ConfigNode* node, const DatabaseFieldSet& f
 void XrefGroups::Load(RunContext& ctx, Profile& profile) {
   groups.clear();
   ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.cross_reference_groups");
-  if (!node) return;
-  for (ConfigNode* group : node->Subnodes(ctx))
+  for (ConfigNode* group : node ? node->Subnodes(ctx) : std::vector<ConfigNode*>())
     groups.push_back(ReadGroup(ctx, group, profile.GetDatabaseFields(ctx), groups.size()));
+  if (GetSQLServerType(ctx, profile) != SQLServerType::Internal) AddGroupsForReports(ctx, profile, groups);
 }
 
 }  // namespace

@@ -9,14 +9,17 @@ class Profile;
 class RunContext;
 
 // A cross-reference group: database fields whose totals are kept ready in a table. The profile describes them under
-// "database.cross_reference_groups".
+// "database.cross_reference_groups". Where the log entries lie on a server, the reports of the profile add groups of
+// their own, so that they need no entries: see queries/report_groups.h.
 struct XrefGroup {
-  size_t index = 0;  // among the groups
+  std::string id;  // in the names of its files: its number in the profile, or the fields of a group for reports
   std::string name;
   std::string label;
   bool disabled = false;
-  bool aggregated = true;   // the table has the totals of all levels of its keys
-  std::vector<int> fields;  // database fields, without those of sessions, which have a table of their own
+  bool isForReports = false;   // and not described by the profile
+  bool aggregated = true;      // the table has the totals of all levels of its keys
+  bool countsEntries = false;  // the table also has the number of log entries
+  std::vector<int> fields;     // database fields, without those of sessions, which have a table of their own
 
   bool Contains(int databaseField) const;
 };

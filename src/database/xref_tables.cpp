@@ -44,6 +44,7 @@ const char* GetColumnType(RunContext& ctx, const XrefTable::Column& column) {
     case Aggregation::IntSum:
     case Aggregation::IntMax:
     case Aggregation::IntMin:
+    case Aggregation::Count:
       return "int64";
     case Aggregation::Sum:
     case Aggregation::Max:
@@ -160,7 +161,7 @@ class RowMerger {
         members(GetMembers(xref)),
         table(table),
         columns(FindColumns(ctx, xref, table)),
-        totals(WithoutItems(columns)) {}
+        totals(OfTotals(columns)) {}
 
   // The rows with the same keys are in the same part.
   const XrefTotals& MergePart(size_t part, size_t numParts) {
@@ -192,8 +193,8 @@ class RowMerger {
         totals.AddToSet(members[col].place, total, value);
     }
   }
-  static XrefColumns WithoutItems(XrefColumns columns) {
-    columns.rowsHoldItems = false;
+  static XrefColumns OfTotals(XrefColumns columns) {
+    columns.rowsAreEntries = false;
     return columns;
   }
 

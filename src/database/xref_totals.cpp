@@ -12,11 +12,16 @@ constexpr size_t rowsAtOnce = 1024;
 constexpr uint32_t noTotal = 0xFFFFFFFF;
 
 bool IsInteger(Aggregation aggregation) {
-  return aggregation == Aggregation::IntSum || aggregation == Aggregation::IntMax || aggregation == Aggregation::IntMin;
+  return aggregation == Aggregation::IntSum || aggregation == Aggregation::IntMax ||
+         aggregation == Aggregation::IntMin || aggregation == Aggregation::Count;
+}
+
+bool IsIntegerSum(Aggregation aggregation) {
+  return aggregation == Aggregation::IntSum || aggregation == Aggregation::Count;
 }
 
 int64_t CombineInts(Aggregation aggregation, int64_t a, int64_t b) {
-  if (aggregation == Aggregation::IntSum) return a + b;
+  if (IsIntegerSum(aggregation)) return a + b;
   if (b == nullInt) return a;
   if (a == nullInt) return b;
   return aggregation == Aggregation::IntMax ? std::max(a, b) : std::min(a, b);
@@ -54,7 +59,7 @@ XrefTotals::XrefTotals(XrefColumns xrefColumns) : columns(std::move(xrefColumns)
   for (const auto& [column, aggregation] : columns.numbers) {
     Value value;
     if (IsInteger(aggregation)) {
-      value.integer = aggregation == Aggregation::IntSum ? 0 : nullInt;
+      value.integer = IsIntegerSum(aggregation) ? 0 : nullInt;
     } else {
       value.real = aggregation == Aggregation::Sum ? 0 : nullFloat;
     }
@@ -112,7 +117,9 @@ void XrefTotals::AddNumbers(const char* rows, size_t rowSize, std::span<const ui
     const auto& [column, aggregation] = columns.numbers[number];
     Value* values = numbers.data() + number;
     const char* row = rows;
-    if (IsInteger(aggregation)) {
+    if (aggregation == Aggregation::Count && columns.rowsAreEntries) {
+      for (uint32_t total : totals) values[total * numNumbers].integer++;
+    } else if (IsInteger(aggregation)) {
       for (uint32_t total : totals) {
         int64_t& value = values[total * numNumbers].integer;
         int64_t cell = ReadIntCell(row, column);
@@ -127,7 +134,7 @@ void XrefTotals::AddNumbers(const char* rows, size_t rowSize, std::span<const ui
       }
     }
   }
-  for (size_t set = 0; set < sets.size() && columns.rowsHoldItems; set++) {
+  for (size_t set = 0; set < sets.size() && columns.rowsAreEntries; set++) {
     const char* row = rows;
     for (uint32_t total : totals) {
       sets[set].Add(total, static_cast<uint32_t>(ReadIntCell(row, columns.sets[set])));

@@ -20,7 +20,7 @@ struct XrefColumns {
   std::vector<TableColumn> keys;
   std::vector<Number> numbers;
   std::vector<TableColumn> sets;  // of distinct items, such as the visitors
-  bool rowsHoldItems = true;      // for the sets; else whoever adds the rows adds the items with AddToSet
+  bool rowsAreEntries = true;     // of the log; else totals: whoever adds them adds the items of sets with AddToSet
 };
 
 // Adds up rows that have the same keys.

@@ -17,7 +17,7 @@
 namespace {
 
 struct Total {
-  int64_t hits = 0;
+  int64_t hits = 0, entries = 0;
   double size = 0;
   std::set<int32_t> visitors;
   bool operator==(const Total&) const = default;
@@ -42,7 +42,8 @@ struct XrefTablesTest : testing::Test, TestContext {
                           {"bottomleveldate", "database_itemnum", "date_time"},
                           {"hits", "int8"},
                           {"size", "float"},
-                          {"visitors", "database_itemnum", "visitors"}});
+                          {"visitors", "database_itemnum", "visitors"},
+                          {"loadorder", "int64"}});
   }
 
   const ItemLevels& Levels(const char* field) {
@@ -59,13 +60,15 @@ struct XrefTablesTest : testing::Test, TestContext {
     rownum_t row = mainTable->GetNumRows();
     mainTable->SetIntCell(ctx, row, 0, AddItem("page", storedPage));
     mainTable->SetIntCell(ctx, row, 1, AddItem("date_time", day));
-    mainTable->SetIntCell(ctx, row, 2, 1);
+    mainTable->SetIntCell(ctx, row, 2, 2);
     mainTable->SetFloatCell(ctx, row, 3, size);
     mainTable->SetIntCell(ctx, row, 4, visitor);
+    mainTable->SetIntCell(ctx, row, 5, static_cast<int64_t>(row) + 1);
     for (std::string upPage = storedPage;; upPage = Levels("page").GetItemAbove(upPage)) {
       for (std::string upDay = day;; upDay = Levels("date_time").GetItemAbove(upDay)) {
         Total& total = expected[{upPage, upDay}];
-        total.hits++;
+        total.hits += 2;
+        total.entries++;
         total.size += size;
         total.visitors.insert(visitor);
         if (upDay.empty()) break;
@@ -94,6 +97,7 @@ struct XrefTablesTest : testing::Test, TestContext {
       Total& total = totals[{Items("page").GetItemFromNum(ctx, table->GetIntCell(ctx, row, 0)),
                              Items("date_time").GetItemFromNum(ctx, table->GetIntCell(ctx, row, 1))}];
       total.hits += table->GetIntCell(ctx, row, 2);
+      total.entries += table->GetIntCell(ctx, row, 5);
       total.size += table->GetFloatCell(ctx, row, 3);
       IntegerLists& lists = table->GetSetColumnIntegerLists(ctx, 4);
       IntegerLists::Cursor cursor;
@@ -111,7 +115,8 @@ struct XrefTablesTest : testing::Test, TestContext {
                              {"bottomleveldate", "date_time", Aggregation::None, true, "date_timesubitem"},
                              {"hits", "", Aggregation::IntSum},
                              {"size", "", Aggregation::Sum},
-                             {"visitors", "visitors", Aggregation::Unique}}};
+                             {"visitors", "visitors", Aggregation::Unique},
+                             {"loadorder", "", Aggregation::Count}}};
   Totals expected;
   rownum_t numXrefRows = 0;
 };

@@ -172,4 +172,22 @@ TEST_F(ServerTablesTest, GetRowsThroughSeveralConnectionsWhileOthersAreAdded) {
   CheckTables(3000);
 }
 
+// Its totals need all log entries once more. No page waits for that.
+TEST_F(ServerTablesTest, GetTheTotalsOfANewReportWithTheNextUpdate) {
+  AddLines(3000);
+  Load(ReadMode::All);
+  Set("statistics.reports.hosts.report_elements.hosts.report_element_type", "table");
+  Set("statistics.reports.hosts.report_elements.hosts.header.host", "");
+  for (const bool isUpdated : {false, true}) {
+    if (isUpdated) Load(ReadMode::New);
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    const DerivedTablesInUse inUse(ctx, database);
+    EXPECT_EQ(database.GetFirstRowHere(), 3000U);
+    std::vector<bool> fields(database.GetFields(ctx).GetNumFields());
+    for (const char* field : {"host", "date_time", "views"}) fields[database.GetFields(ctx).FindField(field)] = true;
+    EXPECT_EQ(FindSmallestXrefGroup(ctx, database, fields, true) != nullptr, isUpdated);
+  }
+  EXPECT_EQ(Query("select sum(loadorder) as n from xref_date_time_host"), lines);
+}
+
 }  // namespace

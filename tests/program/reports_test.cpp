@@ -317,16 +317,42 @@ TEST_P(ReportsOfAnyDatabaseTest, RemovedDataIsGoneFromAllOfThem) {
 }
 
 TEST_F(ReportsTest, ADatabaseServerThatIsAwayStopsOnlyWhatNeedsIt) {
+  // What the pages of all standard reports get, but single log entries: of all days, of some, and of one hour by hour;
+  // and a table inside one of its items.
+  auto askForAllReports = [&] {
+    return Evaluate(R"(
+      node report;
+      node filter;
+      volatile.asked.all = "";
+      volatile.asked.ten_days = "date_time >= '10/Jan/2024' and date_time <= '19/Jan/2024'";
+      volatile.asked.one_day = "date_time >= '11/Jan/2024' and date_time <= '11/Jan/2024'";
+      foreach report "profiles.web.statistics.reports" (
+        if (node_name(report) ne "log_entries") then foreach filter "volatile.asked" (
+          volatile.filters = node_value(filter);
+          query_db_for_report(report, "volatile.result", "");
+          node_name(report) . node_as_string("volatile.result");
+          delete_node("volatile.result");
+        );
+      );
+    )",
+                    {"-p", "web"});
+  };
+  const std::string log = MakeLog(400);
+  Build(log);
+  const std::string reports = askForAllReports();
+  const std::string errors = ExportTable("server_response", "server_response matches '4*'");
+
   const std::string socket = logAnalysisInfo + "socket";
   std::filesystem::create_symlink(MariaDBServer::Get().GetSocket(), socket);
   MariaDBServer::Get().Run("drop database if exists test");
   server = "{ type = \"mysql\" socket = \"" + socket + "\" database_name = \"test\" }";
-  Build(MakeLog(100));
-  const std::string pages = ExportTable("page", "page within '/docs/'");
+  Evaluate("delete_node('profiles.web')");
+  Build(log);
   std::filesystem::remove(socket);
-  EXPECT_EQ(ExportTable("page", "page within '/docs/'"), pages);
-  const RunResult run =
-      Run({"-p", "web", "-a", "export_csv_table", "-rn", "page", "-f", "server_response within '404'"});
+  EXPECT_EQ(askForAllReports(), reports);
+  EXPECT_EQ(ExportTable("server_response", "server_response matches '4*'"), errors);
+  const RunResult run = Run({"-p", "web", "-a", "export_csv_table", "-rn", "page", "-f",
+                             "server_response within '200' and hostname within '10.0.0.7'"});
   EXPECT_EQ(run.status, 255);
   EXPECT_EQ(run.output, "");
   EXPECT_THAT(run.errors, HasSubstr("There is no connection to the database server " + socket));

@@ -11,7 +11,7 @@ class DatabaseFieldSet;
 struct FilteredColumns {
   std::vector<const TableColumn*> ofField;  // by database field; null for fields that the table lacks
   const TableColumn* time = nullptr;        // in seconds since 1970; a table of totals has none
-  const TableColumn* loadOrder = nullptr;   // the number of the entry, from 1; nor has it this
+  const TableColumn* loadOrder = nullptr;   // the number of the entry, from 1; or of totals, how many entries there are
 };
 
 // In the main table, or in one of cross-references. The columns are those of the table, which must stay open.

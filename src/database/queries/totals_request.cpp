@@ -34,6 +34,7 @@ class QueriedTable {
     if (group) {
       source.table = OpenLocalFileTable(ctx, database.GetFiles(), GetXrefTableName(*group), true);
       source.columns = FindColumns(ctx, *source.table, fields.fields);
+      source.entryCount = source.columns.loadOrder;
     } else {
       source = OpenEntries(ctx, database, DescribeNeeds(requests));
     }
@@ -154,10 +155,10 @@ class QueriedTable {
 
 const XrefGroup* ChooseGroup(RunContext& ctx, SQLDatabase& database, const TotalsRequest& request) {
   std::vector<bool> fields(database.GetFields(ctx).GetNumFields());
-  if (request.countsEntries || !MarkFields(*request.filter, fields)) return nullptr;
+  if (!MarkFields(*request.filter, fields)) return nullptr;
   for (const TotalsRequest::Key& key : request.keys) fields[key.field] = true;
   for (int number : request.numbers) fields[number] = true;
-  return FindSmallestXrefGroup(ctx, database, fields);
+  return FindSmallestXrefGroup(ctx, database, fields, request.countsEntries);
 }
 
 }  // namespace
