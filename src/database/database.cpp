@@ -126,7 +126,7 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   extent = ReadExtent(ctx, profile);
   files.LimitRows("main_table", extent.numRows);
   firstRowHere = ReadUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey).value_or(UpkeepMark()).covered;
-  if (firstRowHere > 0 && !isOnServer) RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName()});
+  if (firstRowHere > 0) RequireServerTables(ctx, profile);
   std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
   if (table->GetNumRows() == extent.numRows) return;
   if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark))
@@ -166,7 +166,6 @@ SQLConnection& SQLDatabase::ConnectToServer(RunContext& ctx) {
 SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
   if (firstRowHere == 0) return nullptr;
   if (!server) {
-    if (!HasServerTables(ctx, profile)) RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName()});
     CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
   }
   return server.get();

@@ -71,7 +71,7 @@ class ServerTablesTest : public LogRunTest {
     std::vector<std::string> rows;
     while (result->FetchNextRow()) {
       std::string& row = rows.emplace_back(table.GetRowSize(), '\0');
-      ReadServerRow(*result, table, row.data());
+      ReadServerRow(*result, GetServerColumns(table), table, row.data());
     }
     return Sort(rows);
   }

@@ -68,6 +68,28 @@ TEST_F(DatabaseServerTest, ServesSeveralProfilesThatKeepTheirTablesApart) {
   EXPECT_EQ(CountRows("one"), "n\n3\n");
 }
 
+TEST_F(DatabaseServerTest, KeepsItsPlaceUntilTheDatabaseIsBuiltAnew) {
+  AddServerProfile("web", GetServerGroup("mysql"));
+  Output({"-p", "web", "-a", "build_database"});
+  const std::vector<std::pair<std::string, std::string>> otherPlaces = {
+      {"-database.options.server.sql_table_name_prefix", "new_"}, {"-database.options.server.type", "internal_sql"}};
+  for (const auto& [option, value] : otherPlaces) {
+    SCOPED_TRACE(option);
+    for (const char* action : {"update_database", "print_values"}) {
+      const RunResult run = Run({"-p", "web", "-a", action, option, value});
+      EXPECT_EQ(run.status, 255);
+      EXPECT_THAT(run.errors, HasSubstr("are in the database test on the server " + MariaDBServer::GetHostName()));
+    }
+  }
+  // That deletes the tables in the old place.
+  const auto& [option, prefix] = otherPlaces[0];
+  Output({"-p", "web", "-a", "build_database", option, prefix});
+  EXPECT_EQ(Output({"-p", "web", "-a", "esq", "-sq", "show tables like 'main_table'", option, prefix}),
+            "Tables_in_test (main_table)\n");
+  EXPECT_EQ(Output({"-p", "web", "-a", "esq", "-sq", "select count(*) as n from new_main_table", option, prefix}),
+            "n\n2\n");
+}
+
 TEST_F(DatabaseServerTest, IsNoticedWhenItHasLostRows) {
   AddServerProfile("web", GetServerGroup("mysql"));
   for (const char* loss : {"delete from main_table", "drop table main_table", "drop database test"}) {

@@ -52,10 +52,11 @@ class AnswerTable {
  private:
   std::vector<char> ReadRows(SQLQueryResult& answer) const {
     const size_t rowSize = table->GetRowSize();
+    const std::vector<SQLColumn> columns = GetServerColumns(*table);
     std::vector<char> rows;
     while (answer.FetchNextRow()) {
       rows.resize(rows.size() + rowSize);
-      ReadServerRow(answer, *table, rows.data() + rows.size() - rowSize);
+      ReadServerRow(answer, columns, *table, rows.data() + rows.size() - rowSize);
     }
     return rows;
   }

@@ -45,7 +45,7 @@ void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& tabl
       if (!result->FetchNextRow() || result->GetInt(0) != static_cast<int64_t>(first + i + 1)) {
         RaiseRowsMissing(ctx, server);
       }
-      ReadServerRow(*result, table, rows.data() + i * table.GetRowSize());
+      ReadServerRow(*result, columns, table, rows.data() + i * table.GetRowSize());
     }
     body(rows.data(), first, count);
   }
@@ -61,10 +61,7 @@ void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows) {
 
 uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
   Profile& profile = database.GetProfile();
-  if (!HasServerTables(ctx, profile)) {
-    if (database.GetFirstRowHere() > 0) RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName()});
-    database.SetRowsOnServer(ctx, 0);  // a new server gets all rows
-  }
+  if (!HasServerTables(ctx, profile)) database.SetRowsOnServer(ctx, 0);  // a new server gets all rows, which are here
   SQLConnection& server = database.ConnectToServer(ctx);
   ClaimServerTables(ctx, profile);
   const uint64_t numRows = database.GetRowsOnServer(ctx);

@@ -14,12 +14,6 @@ SQLColumn::Type GetType(const TableColumn& column) {
   return std::ranges::find(times, column.name) == std::end(times) ? SQLColumn::Int : SQLColumn::Time;
 }
 
-std::vector<SQLColumn::Type> GetTypes(LocalFileTable& table) {
-  std::vector<SQLColumn::Type> types;
-  for (const TableColumn& column : table.GetColumns()) types.push_back(GetType(column));
-  return types;
-}
-
 rownum_t CountNewRows(const ServerTable& table) {
   return table.newRows.end - table.newRows.first;
 }
@@ -73,14 +67,14 @@ std::vector<SQLColumn> GetServerColumns(LocalFileTable& table) {
 }
 
 void LoadRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader) {
-  const std::vector<SQLColumn::Type> types = GetTypes(table);
+  const std::vector<SQLColumn> columns = GetServerColumns(table);
   ReadBlocks(ctx, table, rows, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += table.GetRowSize()) {
-      for (colnum_t col = 0; col < types.size(); col++) {
+      for (colnum_t col = 0; col < columns.size(); col++) {
         const TableColumn& column = table.GetColumn(col);
-        if (types[col] == SQLColumn::Float) {
+        if (columns[col].type == SQLColumn::Float) {
           loader.AddFloat(ReadCell<double>(row, column));
-        } else if (const int64_t value = ReadIntCell(row, column); types[col] == SQLColumn::Time) {
+        } else if (const int64_t value = ReadIntCell(row, column); columns[col].type == SQLColumn::Time) {
           loader.AddTime(value);
         } else if (value == nullInt) {
           loader.AddNull();
@@ -92,10 +86,11 @@ void LoadRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoa
   });
 }
 
-void ReadServerRow(const SQLQueryResult& result, LocalFileTable& table, char* row) {
-  for (colnum_t col = 0; col < table.GetNumColumns(); col++) {
+void ReadServerRow(const SQLQueryResult& result, const std::vector<SQLColumn>& columns, LocalFileTable& table,
+                   char* row) {
+  for (colnum_t col = 0; col < columns.size(); col++) {
     const TableColumn& column = table.GetColumn(col);
-    const SQLColumn::Type type = GetType(column);
+    const SQLColumn::Type type = columns[col].type;
     if (type == SQLColumn::Float) {
       WriteCell(row, column, result.GetFloat(col));
     } else {

@@ -31,4 +31,5 @@ void SendNewRows(RunContext& ctx, SQLConnection& server, const std::vector<Serve
 std::vector<SQLColumn> GetServerColumns(LocalFileTable& table);
 // Gives rows of the table to a loader, and back from what a server answers.
 void LoadRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader);
-void ReadServerRow(const SQLQueryResult& result, LocalFileTable& table, char* row);
+void ReadServerRow(const SQLQueryResult& result, const std::vector<SQLColumn>& columns, LocalFileTable& table,
+                   char* row);

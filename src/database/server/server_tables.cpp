@@ -17,14 +17,48 @@
 
 namespace {
 
-// In the database's info: where its tables are, and their names.
-constexpr const char* placeOption = "server";
-constexpr const char* namesOption = "server_tables";
+// In the database's info, a group: its tables on a server, and the options of the profile that led there. Who may do so
+// stands in the profile alone.
+constexpr const char* noteName = "server";
+constexpr const char* tablesOption = "tables";
+constexpr const char* placeOptions[] = {
+    "type", "hostname", "socket", "dsn", "database_name", "sql_table_name_prefix", "sql_table_name_suffix"};
 
 constexpr const char* serverStep = "updating_normalization_tables";
 
-std::string DescribePlace(const SQLServer& server) {
-  return server.GetName() + "/" + server.database + "/" + server.GetFullTableName("*");
+std::string GetServerOption(RunContext& ctx, const Profile& profile, const std::string& option) {
+  return std::string(profile.GetOption(ctx, "database.options.server." + option));
+}
+
+ConfigNode* FindNote(RunContext& ctx, Profile& profile) {
+  return profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, noteName);
+}
+
+// The server that has the tables, wherever the profile leads now.
+SQLServer GetNotedServer(RunContext& ctx, Profile& profile, ConfigNode* note) {
+  const ScopedNode options(ctx, note->Clone(ctx));
+  for (const char* option : {"username", "password", "timeout"}) {
+    SetNodeString(ctx, options.get(), option, GetServerOption(ctx, profile, option));
+  }
+  return GetSQLServer(ctx, profile.GetName(), options.get());
+}
+
+void DropTables(RunContext& ctx, const SQLServer& server, SQLConnection::Mode mode, std::string_view tables) {
+  const std::set<std::string> existing = SQLConnection::Connect(ctx, server, mode)->ListTables();
+  std::vector<sstring> names = SplitString(tables, ",");
+  std::erase_if(names, [&](const sstring& name) { return !existing.contains(name); });
+  // The server waits for the disk after each table: side by side they take a quarter of the time.
+  constexpr size_t numJobs = 8;
+  std::vector<Job> jobs;
+  for (size_t job = 0; job < std::min(names.size(), numJobs); job++) {
+    jobs.push_back([&, job](RunContext& ctx) {
+      const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase);
+      for (size_t i = job; i < names.size(); i += numJobs) {
+        connection->Run("drop table " + connection->GetTableName(names[i]));
+      }
+    });
+  }
+  RunJobs(ctx, jobs);
 }
 
 }  // namespace
@@ -52,8 +86,18 @@ std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile)
 }
 
 bool HasServerTables(RunContext& ctx, Profile& profile) {
-  const std::string place = DescribePlace(GetSQLServer(ctx, profile));
-  return OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), placeOption) == place;
+  ConfigNode* note = FindNote(ctx, profile);
+  return note && std::ranges::all_of(placeOptions, [&](const char* option) {
+           std::string value = GetServerOption(ctx, profile, option);
+           if (value.empty() && option == std::string_view("database_name")) value = profile.GetName();
+           return OptionText(ctx, note, option) == value;
+         });
+}
+
+void RequireServerTables(RunContext& ctx, Profile& profile) {
+  if (HasServerTables(ctx, profile)) return;
+  const SQLServer server = GetNotedServer(ctx, profile, FindNote(ctx, profile));
+  RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName(), server.database, server.GetName()});
 }
 
 void CheckServerIsFree(RunContext& ctx, Profile& profile) {
@@ -74,43 +118,36 @@ void ClaimServerTables(RunContext& ctx, Profile& profile) {
   CheckServerIsFree(ctx, profile);
   DatabaseInfo& info = profile.GetDatabaseInfo();
   const SQLServer server = GetSQLServer(ctx, profile);
+  ConfigNode* node = info.GetNode(ctx);
+  if (ConfigNode* old = node->FindSubnode(ctx, noteName)) node->DeleteSubnode(ctx, old);
+  ConfigNode* note = AddSubnode(ctx, node, noteName);
+  for (const char* option : placeOptions) SetNodeString(ctx, note, option, GetServerOption(ctx, profile, option));
+  SetNodeString(ctx, note, "database_name", server.database);
   std::string names;
   for (const std::string& name : GetServerTableNames(ctx, profile, server)) names += (names.empty() ? "" : ",") + name;
-  SetNodeString(ctx, info.GetNode(ctx), placeOption, DescribePlace(server));
-  SetNodeString(ctx, info.GetNode(ctx), namesOption, names);
+  SetNodeString(ctx, note, tablesOption, names);
   info.Write(ctx);
 }
 
 void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile) {
-  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  for (const char* option : {placeOption, namesOption}) {
-    if (ConfigNode* node = info->FindSubnode(ctx, option))
-      SetNodeString(ctx, newProfile.GetDatabaseInfo().GetNode(ctx), option, node->GetText(ctx));
-  }
+  ConfigNode* note = FindNote(ctx, profile);
+  if (!note) return;
+  ConfigNode* newNote = AddSubnode(ctx, newProfile.GetDatabaseInfo().GetNode(ctx), noteName);
+  for (ConfigNode* option : note->Subnodes(ctx)) SetNodeString(ctx, newNote, option->GetName(), option->GetText(ctx));
 }
 
 void DropServerTables(RunContext& ctx, Profile& profile) {
-  if (profile.GetOption(ctx, "database.options.server.type", "internal_sql") == "internal_sql") return;
-  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  if (!info->FindSubnode(ctx, placeOption)) return;
-  if (!HasServerTables(ctx, profile)) return;  // the profile does not say any more how to get there
-  const SQLServer server = GetSQLServer(ctx, profile);
-  const std::set<std::string> existing =
-      SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase)->ListTables();
-  std::vector<sstring> names = SplitString(OptionText(ctx, info, namesOption), ",");
-  std::erase_if(names, [&](const sstring& name) { return !existing.contains(name); });
-  // The server waits for the disk after each table: side by side they take a quarter of the time.
-  constexpr size_t numJobs = 8;
-  std::vector<Job> jobs;
-  for (size_t job = 0; job < std::min(names.size(), numJobs); job++) {
-    jobs.push_back([&, job](RunContext& ctx) {
-      const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase);
-      for (size_t i = job; i < names.size(); i += numJobs) {
-        connection->Run("drop table " + connection->GetTableName(names[i]));
-      }
-    });
+  ConfigNode* note = FindNote(ctx, profile);
+  if (!note) return;
+  const SQLServer server = GetNotedServer(ctx, profile, note);
+  const std::string_view tables = OptionText(ctx, note, tablesOption);
+  if (HasServerTables(ctx, profile)) return DropTables(ctx, server, SQLConnection::CreateDatabase, tables);
+  // The profile leads to another place, and may not say any more who can get to this one.
+  try {
+    DropTables(ctx, server, SQLConnection::ExistingDatabase, tables);
+  } catch (const Error& error) {
+    ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY", {server.database, server.GetName(), error.message});
   }
-  RunJobs(ctx, jobs);
 }
 
 static const bool hooksRegistered = [] {

@@ -23,8 +23,9 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database);
 // The steps in which the derived tables here and these show their progress.
 std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile);
 
-// Whether they are where the profile says.
+// Whether they are where the profile says. The other one raises when they are elsewhere.
 bool HasServerTables(RunContext& ctx, Profile& profile);
+void RequireServerTables(RunContext& ctx, Profile& profile);
 // Raises when a server that the profile names has tables of others in the place of these.
 void CheckServerIsFree(RunContext& ctx, Profile& profile);
 // The same, before the first one is made. From then on they belong to the profile's database.
