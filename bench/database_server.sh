@@ -10,7 +10,7 @@ log=$(bench/make_log.sh "$lines")
 directory=$(mktemp -d /tmp/korvane-bench-XXXXXX)
 mkdir "$directory/data"
 /usr/sbin/mariadbd --no-defaults --skip-grant-tables --skip-networking --user="$(id -un)" \
-  --datadir="$directory/data" --socket="$directory/socket" >"$directory/server.log" 2>&1 &
+  --datadir="$directory/data" --tmpdir="$directory" --socket="$directory/socket" >"$directory/server.log" 2>&1 &
 server=$!
 trap 'kill $server; wait $server; rm -rf "$directory"' EXIT
 sql() { mariadb --no-defaults -S "$directory/socket" -N -e "$1" "${@:2}"; }

@@ -43,6 +43,7 @@ class MariaDBServer {
       directory,
       {"/usr/sbin/mariadbd", "--no-defaults", "--skip-grant-tables", "--skip-name-resolve",
        "--user=" + std::string(getuid() == 0 ? "root" : ""), "--datadir=" + directory.Path(), "--socket=" + GetSocket(),
-       "--port=3399", "--bind-address=" + GetOwnAddress(), "--innodb-flush-log-at-trx-commit=0"},
+       "--port=3399", "--bind-address=" + GetOwnAddress(), "--innodb-flush-log-at-trx-commit=0",
+       "--tmpdir=" + directory.Path()},  // in a common one each new server deletes what others have there
       3399};
 };

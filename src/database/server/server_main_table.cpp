@@ -63,7 +63,7 @@ uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
   Profile& profile = database.GetProfile();
   if (!HasServerTables(ctx, profile)) database.SetRowsOnServer(ctx, 0);  // a new server gets all rows, which are here
   SQLConnection& server = database.ConnectToServer(ctx);
-  ClaimServerTables(ctx, profile);
+  ClaimServerTables(ctx, profile, server);
   const uint64_t numRows = database.GetRowsOnServer(ctx);
   if (numRows > 0) {
     CheckServerRows(ctx, server, numRows);

@@ -13,6 +13,7 @@
 #include "foundation/errors.h"
 #include "foundation/hooks.h"
 #include "foundation/split_string.h"
+#include "foundation/system_facts.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -43,9 +44,42 @@ SQLServer GetNotedServer(RunContext& ctx, Profile& profile, ConfigNode* note) {
   return GetSQLServer(ctx, profile.GetName(), options.get());
 }
 
+// Whether the statement changes one of the tables, or makes or deletes it.
+bool Changes(std::string_view statement, const SQLServer& server, const std::vector<sstring>& tables) {
+  if (statement.starts_with("select")) return false;
+  return std::ranges::any_of(tables, [&](const sstring& table) {
+    const std::string name = server.GetFullTableName(table);
+    auto isPartOfName = [&](size_t place) {
+      return place < statement.size() &&
+             (isalnum(static_cast<unsigned char>(statement[place])) || statement[place] == '_');
+    };
+    const size_t place = statement.find(name);
+    return place != statement.npos && !isPartOfName(place - 1) && !isPartOfName(place + name.size());
+  });
+}
+
+// A process that was killed may have left a statement at which the server is still at work. It would meet those that
+// make the tables anew.
+void WaitForKilledWriter(SQLConnection& connection, const std::vector<sstring>& tables) {
+  if (connection.GetServer().type != SQLServerType::MySQL) return;
+  for (int attempts = 6000; attempts > 0; attempts--) {  // for a minute: then the server tells what is wrong
+    auto processes = connection.Query("show full processlist");
+    constexpr size_t database = 3, statement = 7;  // columns
+    bool isAtWork = false;
+    while (processes->FetchNextRow()) {
+      isAtWork |= processes->GetText(database) == connection.GetServer().database &&
+                  Changes(processes->GetText(statement), connection.GetServer(), tables);
+    }
+    if (!isAtWork) return;
+    SleepMilliseconds(10);
+  }
+}
+
 void DropTables(RunContext& ctx, const SQLServer& server, SQLConnection::Mode mode, std::string_view tables) {
-  const std::set<std::string> existing = SQLConnection::Connect(ctx, server, mode)->ListTables();
   std::vector<sstring> names = SplitString(tables, ",");
+  const auto connection = SQLConnection::Connect(ctx, server, mode);
+  WaitForKilledWriter(*connection, names);
+  const std::set<std::string> existing = connection->ListTables();
   std::erase_if(names, [&](const sstring& name) { return !existing.contains(name); });
   // The server waits for the disk after each table: side by side they take a quarter of the time.
   constexpr size_t numJobs = 8;
@@ -113,11 +147,13 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
   }
 }
 
-void ClaimServerTables(RunContext& ctx, Profile& profile) {
-  if (HasServerTables(ctx, profile)) return;
+void ClaimServerTables(RunContext& ctx, Profile& profile, SQLConnection& connection) {
+  if (HasServerTables(ctx, profile)) {
+    return WaitForKilledWriter(connection, SplitString(OptionText(ctx, FindNote(ctx, profile), tablesOption), ","));
+  }
   CheckServerIsFree(ctx, profile);
   DatabaseInfo& info = profile.GetDatabaseInfo();
-  const SQLServer server = GetSQLServer(ctx, profile);
+  const SQLServer& server = connection.GetServer();
   ConfigNode* node = info.GetNode(ctx);
   if (ConfigNode* old = node->FindSubnode(ctx, noteName)) node->DeleteSubnode(ctx, old);
   ConfigNode* note = AddSubnode(ctx, node, noteName);

@@ -5,6 +5,7 @@
 
 class Profile;
 class RunContext;
+class SQLConnection;
 class SQLDatabase;
 
 // The tables that a profile with its log entries on a database server has there: main_table (see server_main_table.h),
@@ -28,8 +29,8 @@ bool HasServerTables(RunContext& ctx, Profile& profile);
 void RequireServerTables(RunContext& ctx, Profile& profile);
 // Raises when a server that the profile names has tables of others in the place of these.
 void CheckServerIsFree(RunContext& ctx, Profile& profile);
-// The same, before the first one is made. From then on they belong to the profile's database.
-void ClaimServerTables(RunContext& ctx, Profile& profile);
+// Before they are written: the same, if they do not belong to the profile's database yet. From then on they do.
+void ClaimServerTables(RunContext& ctx, Profile& profile, SQLConnection& connection);
 // Gives them to another database of the profile, which is to take the place of this one. The caller writes its info.
 void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile);
 // Deletes those that do.
