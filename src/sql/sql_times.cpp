@@ -18,6 +18,10 @@ ShortText<20> FormatSQLTime(int64_t secondsSince1970) {
   return result;
 }
 
+std::string QuoteSQLTime(int64_t secondsSince1970) {
+  return "{ts '" + std::string(FormatSQLTime(secondsSince1970)) + "'}";
+}
+
 int64_t ParseSQLTime(std::string_view text) {
   if (text.size() < 19) return 0;
   auto part = [&](size_t place, size_t length) {

@@ -102,11 +102,9 @@ EntrySieve CompareNumber(const std::string& column, const char* comparison, doub
 }
 
 EntrySieve IsDuring(const std::string& column, TimeRange time) {
-  // All servers know this form, whatever their language and the layout of their dates.
-  auto write = [](int64_t seconds) { return "{ts '" + std::string(FormatSQLTime(seconds)) + "'}"; };
   std::vector<std::string> conditions;
-  if (time.first != INT64_MIN) conditions.push_back(column + " >= " + write(time.first));
-  if (time.last != INT64_MAX) conditions.push_back(column + " <= " + write(time.last));
+  if (time.first != INT64_MIN) conditions.push_back(column + " >= " + QuoteSQLTime(time.first));
+  if (time.last != INT64_MAX) conditions.push_back(column + " <= " + QuoteSQLTime(time.last));
   return {Join(conditions, " and ")};
 }
 

@@ -189,7 +189,7 @@ class TableList {
     table.hasKey = true;
     table.indices = {{"sessions_end", "ssession_end"}};
     table.isNew = isNew;
-    table.outdated = "ssession_end >= '" + std::string(FormatSQLTime(std::max<int64_t>(firstEnd, 0))) + "'";
+    table.outdated = "ssession_end >= " + QuoteSQLTime(std::max<int64_t>(firstEnd, 0));
   }
 
   ServerTable& AddCopy(std::shared_ptr<LocalFileTable> table, RowRange newRows) {
