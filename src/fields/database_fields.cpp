@@ -84,8 +84,7 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
   levels = logField != -1 ? ItemLevels(*this, logFields.GetField(logField)) : ItemLevels();
   caseSensitive = logField != -1 && logFields.GetField(logField).IsCaseSensitive();
 
-  bool odbc = profile->GetOption(ctx, "database.options.server.type").starts_with("odbc");
-  fieldLength = OptionInt(ctx, node, "field_length", odbc ? 255 : 65535);
+  fieldLength = OptionInt(ctx, node, "field_length", 65535);
   integerTypeName = IntegerTypeName(OptionInt(ctx, node, "integer_bits", 0));
   entriesField = OptionBool(ctx, node, "entries_field", false);
 }
