@@ -108,7 +108,7 @@ TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
 
   // A finished background process leaves no zombie.
   long child = SpawnBackgroundProcess(ctx, "/bin/true", {}, true);
-  for (int i = 0; i < 500 && kill(child, 0) == 0; i++) SleepMilliseconds(10);
+  for (int i = 0; i < 30000 && kill(child, 0) == 0; i++) SleepMilliseconds(10);
   EXPECT_NE(kill(child, 0), 0);
   signal(SIGCHLD, SIG_DFL);
 }

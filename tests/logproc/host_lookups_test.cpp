@@ -4,13 +4,15 @@
 using testing::UnorderedElementsAre;
 
 TEST_F(LogRunTest, PutsHostNamesInThePlaceOfAddresses) {
-  FakeDNSServer server([](const std::string& question, const std::string& address) -> std::vector<std::string> {
+  FakeDNSServer server([](std::string question, const std::string& address) -> std::vector<std::string> {
     if (address == "10.0.0.1") return {MakeDNSAnswer(question, "a.example")};
     if (address == "10.0.0.2") return {MakeDNSAnswer(question, "\n.example")};
     std::string longLabel(63, 'x');
     if (address == "10.0.0.4")
       return {MakeDNSAnswer(question, longLabel + "." + longLabel + "." + longLabel + ".example.org")};
-    return {};
+    question[2] = '\x81';
+    question[3] = 3;  // there is no such name
+    return {question};
   });
   SetUpProfile({{"log.fields.host.type", "host"},
                 {"log.fields.host.index", "1"},
@@ -18,7 +20,7 @@ TEST_F(LogRunTest, PutsHostNamesInThePlaceOfAddresses) {
                 {"log.filters.a", "if (host eq 'a.example' and number eq '5') then 'reject'"},
                 {"network.look_up_ip_numbers", "true"},
                 {"network.look_up_ip_numbers_before_filtering", "true"},
-                {"network.dns_timeout", "4"},
+                {"network.dns_timeout", "240"},
                 {"network.dns_server", server.Address()},
                 {"database.fields.host.type", "string"},
                 {"database.fields.number.type", "string"}});

@@ -72,7 +72,7 @@ TEST_F(TasksTest, AFailedChildTellsItsParentWhy) {
 
 TEST_F(TasksTest, ARunningTaskIsSeenAndCancelledAndMissedWhenItIsKilled) {
   AddProfile("site");
-  AddAction("work", "int i; for (i = 0; i < 30000; i++) (set_progress_meter_position(i); sleep_milliseconds(1))");
+  AddAction("work", "int i; for (i = 0; i < 300000; i++) (set_progress_meter_position(i); sleep_milliseconds(1))");
   WriteFile("schedule.cfg", "schedule = { job = {" + always + "actions = { 0 = { type = work profile = site } } } }");
   const auto start = [&] {
     const size_t before = Count("TaskLog", "BEGIN_TASK\twork");

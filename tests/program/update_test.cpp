@@ -90,7 +90,8 @@ class UpdateTest : public ProgramTest {
     for (int i = 0; i < 10'000; i++) {
       server.WaitForAddress();
       answer = Browser(server.port).Get("/").Header("Server");
-      const bool isInstalled = fs::equivalent("/proc/" + std::to_string(server.process) + "/exe", program);
+      std::error_code notThere;
+      const bool isInstalled = fs::equivalent("/proc/" + std::to_string(server.process) + "/exe", program, notThere);
       if (isInstalled && answer == "Korvane/" + version) return;
       usleep(10'000);
     }

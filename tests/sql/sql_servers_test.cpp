@@ -194,16 +194,17 @@ TEST_P(SQLServersTest, ATransactionCountsAllAtOnceOrNotAtAll) {
 }
 
 TEST_P(SQLServersTest, ErrorsTellWhatTheServerRefusesFromALostConnection) {
-  auto connection = SQLConnection::Connect(ctx, GetServer({{"timeout", "1"}}), SQLConnection::CreateDatabase);
+  auto connection = Connect();
   EXPECT_THROW(connection->Run("select nothing"), SQLStatementError);
   EXPECT_THAT(ErrorOf([&] { connection->Query("select nothing"); }),
               AllOf(HasSubstr(connection->GetServer().GetName()), HasSubstr("Unknown column 'nothing'")));
   EXPECT_EQ(connection->Run("create table t (n int)"), 0u);
   EXPECT_EQ(connection->Run("insert into t (n) values (1), (2)"), 2u);
   EXPECT_EQ(connection->Run("delete from t where n = 3"), 0u);
-  EXPECT_THROW(connection->Run("select sleep(100)"), ConnectionLost) << "within the time-out";
+  const SQLServer impatient = GetServer({{"timeout", "1"}});
+  EXPECT_THROW(SQLConnection::Connect(ctx, impatient, SQLConnection::ExistingDatabase)->Run("select sleep(100)"),
+               ConnectionLost);
 
-  connection = Connect();
   auto id = connection->Query("select connection_id()");
   ASSERT_TRUE(id->FetchNextRow());
   MariaDBServer::Get().Run("kill " + std::string(id->GetText(0)));

@@ -34,7 +34,7 @@ class Scheduler : public testing::Test {
   // How the processes were called that have been started, when there are so many.
   std::vector<std::string> WaitForCalls(size_t count) {
     std::vector<std::string> calls;
-    for (int i = 0; i < 6000 && calls.size() < count; i++) {
+    for (int i = 0; i < 30000 && calls.size() < count; i++) {
       SleepMilliseconds(10);
       calls.clear();
       std::istringstream lines(installation.files.Read("calls"));

@@ -129,7 +129,7 @@ bool EndServers(RunContext& ctx, FileLock& servers) {
   if (servers.TryAcquire(ctx)) return false;
   AskServersToEnd(ctx);
   bool haveEnded = false;
-  for (const auto end = Clock::now() + 60s; !haveEnded && Clock::now() < end; haveEnded = servers.TryAcquire(ctx)) {
+  for (const auto end = Clock::now() + 2min; !haveEnded && Clock::now() < end; haveEnded = servers.TryAcquire(ctx)) {
     SleepMilliseconds(50);
   }
   LetServersStart(ctx);
@@ -151,7 +151,7 @@ bool DoesServerAnswer(RunContext& ctx) {
 
 // Whether a server of the new version starts and answers. Those that are at work share the lock `servers`.
 bool IsServerBack(RunContext& ctx, FileLock& servers) {
-  const auto end = Clock::now() + 30s;
+  const auto end = Clock::now() + 2min;
   const auto isNoneAtWork = [&] {
     const bool isFree = servers.TryAcquire(ctx);
     servers.Release(ctx);

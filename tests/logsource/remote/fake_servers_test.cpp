@@ -58,7 +58,7 @@ class FakeServer {
 class FakeServersTest : public LogSourceTest {
  protected:
   FakeServersTest() {
-    Set("log.source.0.timeout", "1");
+    Set("log.source.0.timeout", "19");  // from 20 on there are pauses between attempts
     Set("log.source.0.pathname", "/a.log");
     AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
   }
@@ -90,7 +90,6 @@ class FakeServersTest : public LogSourceTest {
 }  // namespace
 
 TEST_F(FakeServersTest, AFileIsReadToItsRealEnd) {
-  Set("log.source.0.timeout", "4");
   const std::string log = MakeLines("line", 1000);
   const std::string size = std::to_string(log.size());
   const std::string known = "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 0-0/" + size + "\r\n\r\nl";
@@ -101,7 +100,9 @@ TEST_F(FakeServersTest, AFileIsReadToItsRealEnd) {
   EXPECT_THAT(ReadFrom({known, whole + log + "more than it said"}), ElementsAre(log));
   EXPECT_THAT(ReadFrom({known, whole + log.substr(0, 5000), part + log.substr(3976)}), ElementsAre(log));
   EXPECT_THAT(requests, ElementsAre("bytes=0-0", "", "bytes=3976-"));
+  Set("log.source.0.timeout", "2");
   EXPECT_THAT(ReadFrom({known, whole + log.substr(0, 5000) + "|", part + log.substr(3976)}), ElementsAre(log));
+  Set("log.source.0.timeout", "19");
   EXPECT_THAT(ReadFrom({known, whole + log.substr(0, 5000), whole + log}), ElementsAre(log)) << "it ignores ranges";
   EXPECT_EQ(warnings, "");
 
@@ -120,11 +121,13 @@ TEST_F(FakeServersTest, AFileIsReadToItsRealEnd) {
 }
 
 TEST_F(FakeServersTest, NobodyWaitsForEver) {
-  const std::string address = "http://127.0.0.1";
-  EXPECT_THAT(ReadFrom({"|"}), ElementsAre(AllOf(HasSubstr(address), HasSubstr("no answer"))));
   EXPECT_THAT(ReadFrom({"HTTP/1.1 302 Found\r\nLocation: /b.log\r\n\r\n"}), ElementsAre(HasSubstr("302 Found")));
   EXPECT_EQ(requests.size(), 6U);
   EXPECT_THAT(ReadFrom({"HTTP/1.1 503 Busy\r\n\r\n"}), ElementsAre(HasSubstr("503 Busy")));
+
+  Set("log.source.0.timeout", "1");
+  const std::string address = "http://127.0.0.1";
+  EXPECT_THAT(ReadFrom({"|"}), ElementsAre(AllOf(HasSubstr(address), HasSubstr("no answer"))));
   for (const char* type : {"ftp", "sftp"}) {
     FakeServer server([](int, int connection) { FakeServer::ReadTo(connection, "never"); });
     Set("log.source.0.type", type);
