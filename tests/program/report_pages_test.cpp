@@ -110,6 +110,15 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
 }
 
+TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
+  WriteFile("stock.csv", "item;place;amount\nrake;A;3\nspade;B;4\n");
+  Output({"-a", "new_profile", "-name", "stock", "-log", logAnalysisInfo + "stock.csv", "-format", "csv"});
+  Output({"-p", "stock", "-a", "build_database", "-v", "0"});
+  EXPECT_THAT(Page("/?dp=report&p=stock"), AllOf(HasSubstr("Events <b>2</b>"), HasSubstr(">rake</a>")));
+  Output({"-p", "stock", "-a", "generate_report_files", "-rn", "overview", "-od", logAnalysisInfo + "pages"});
+  EXPECT_TRUE(Exists("pages/overview.html"));
+}
+
 TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
   const HttpResponse typed = browser->Get("/?v=?dp%3Dreport%26p%3Dweb&field=page&how=in&value=/docs");
   EXPECT_EQ(typed.status, 303);
