@@ -79,8 +79,8 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     FinishProgressStep(ctx, removalStep);
     UpdateDerivedTables(ctx, database);
     UpdateServerTables(ctx, database);
-    SetOperationResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
-                                           {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
+    PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
+                                    {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
   });
 }
 

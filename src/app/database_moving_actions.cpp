@@ -9,11 +9,9 @@
 #include "database/database.h"
 #include "database/moving/database_export.h"
 #include "database/moving/database_import.h"
-#include "foundation/debug_output.h"
 #include "foundation/errors.h"
 #include "foundation/installation.h"
 #include "foundation/task_files.h"
-#include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -23,12 +21,6 @@ std::string GetDirectoryOption(RunContext& ctx, const char* direction) {
   if (directory.empty())
     RaiseText(ctx, std::string("You must specify the directory to ") + direction + " with -d {pathname}");
   return std::filesystem::absolute(directory).lexically_normal().string();
-}
-
-void PrintResult(RunContext& ctx, const std::string& result) {
-  SetOperationResult(ctx, result);
-  EndTaskProgress(ctx);  // whose last line belongs above this one
-  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('P'))) *out << result << std::endl;
 }
 
 void ExportDatabaseAction(RunContext& ctx) {

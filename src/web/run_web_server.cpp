@@ -37,6 +37,7 @@ uint16_t ChoosePort(RunContext& ctx) {
   for (const char* variable : {"WEB_SERVER_PORT", "WEB_SERVER_PORT8"}) {
     if (const char* value = getenv(variable)) port = atoi(value);
   }
+  if (port < 0 || port > UINT16_MAX) RaiseMessage(ctx, "$lang_messages.ERROR_WEB_SERVER_PORT", {std::to_string(port)});
   return static_cast<uint16_t>(port);
 }
 
