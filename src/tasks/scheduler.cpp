@@ -8,12 +8,16 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
+#include <utility>
 
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "foundation/errors.h"
+#include "foundation/files.h"
 #include "foundation/installation.h"
+#include "foundation/ipc_files.h"
 #include "foundation/processes.h"
 #include "foundation/regexp.h"
 #include "foundation/system_facts.h"
@@ -125,11 +129,23 @@ void StartScheduleEntry(RunContext& ctx, ConfigNode* entry) {
                             .independent = true});
 }
 
+// True once in each minute. A file tells other processes, such as a server that starts again.
+static bool IsNewMinute(RunContext& ctx, const tm& localTime) {
+  constexpr const char* file = "LastSchedulerPass";
+  char minute[20];
+  strftime(minute, sizeof minute, "%Y-%m-%d %H:%M", &localTime);
+  if (std::exchange(ctx.State<TaskState>().lastSchedulerPass, minute) == minute) return false;
+  if (ReadFileIfExists(ctx, GetIpcFilePath(file)) == std::string(minute) + "\n") return false;
+  try {
+    WriteIpcFile(ctx, file, minute);
+  } catch (const Error&) {
+    // A full disk keeps no job from its time.
+  }
+  return true;
+}
+
 void RunScheduler(RunContext& ctx, const tm& localTime) {
-  tm& lastPass = ctx.State<TaskState>().lastSchedulerPass;
-  const auto minute = [](const tm& t) { return std::array{t.tm_year, t.tm_mon, t.tm_mday, t.tm_hour, t.tm_min}; };
-  if (minute(localTime) == minute(lastPass)) return;
-  lastPass = localTime;
+  if (!IsNewMinute(ctx, localTime)) return;
   ReloadScheduleIfChanged(ctx);
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
     try {

@@ -23,8 +23,8 @@ struct TaskState : FolderState {
   sstring childErrorText;                                // why the last foreground child failed; "" when it did not
   bool cleanTempFoldersAtEnd = true;                     // off in the short runs that only look at a task
 
-  tm lastSchedulerPass = {};
-  timespec scheduleTime = {};  // of the schedule file that was read last
+  std::string lastSchedulerPass;  // its minute
+  timespec scheduleTime = {};     // of the schedule file that was read last
 
   // Left by a log-processing run for the summary of a build or update.
   uint64_t logEntriesAccepted = 0;

@@ -9,7 +9,6 @@
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_lock.h"
-#include "foundation/files.h"
 #include "foundation/installation.h"
 #include "foundation/ipc_files.h"
 #include "foundation/processes.h"
@@ -56,20 +55,10 @@ void WaitForSignal(std::chrono::nanoseconds atMost = 1s) {
   ppoll(nullptr, 0, &longest, &none);
 }
 
-// True once in each minute, also when the server is started again in it: what is due must not be done twice.
-bool IsNewMinute(RunContext& ctx, const tm& localTime) {
-  char minute[20];
-  strftime(minute, sizeof minute, "%Y-%m-%d %H:%M", &localTime);
-  if (ReadFileIfExists(ctx, GetIpcFilePath("LastSchedulerPass")) == std::string(minute) + "\n") return false;
-  WriteIpcFile(ctx, "LastSchedulerPass", minute);
-  return true;
-}
-
 // Nothing that goes wrong here may end the server.
 void DoRegularWork(RunContext& ctx) {
   try {
-    const tm now = GetLocalTime();
-    if (IsNewMinute(ctx, now)) RunScheduler(ctx, now);
+    RunScheduler(ctx, GetLocalTime());
     DoPeriodicTasks(ctx, true);
     FlushStandardOutput(ctx);
   } catch (const Error& error) {

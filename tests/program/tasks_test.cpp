@@ -5,6 +5,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <functional>
 
 #include "program/program_test.h"
@@ -76,6 +77,7 @@ TEST_F(TasksTest, ARunningTaskIsSeenAndCancelledAndMissedWhenItIsKilled) {
   WriteFile("schedule.cfg", "schedule = { job = {" + always + "actions = { 0 = { type = work profile = site } } } }");
   const auto start = [&] {
     const size_t before = Count("TaskLog", "BEGIN_TASK\twork");
+    std::filesystem::remove(logAnalysisInfo + "IPC/LastSchedulerPass");  // as if a new minute had begun
     Run({"-scheduler"});
     EXPECT_TRUE(WaitFor([&] { return Count("TaskLog", "BEGIN_TASK\twork") > before; }));
   };

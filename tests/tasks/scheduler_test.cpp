@@ -12,6 +12,7 @@
 #include "installation.h"
 #include "support/error_of.h"
 #include "tasks/background_task.h"
+#include "tasks/task_state.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -81,6 +82,8 @@ TEST_F(Scheduler, DueEntriesStartOnceAlsoAfterABrokenOne) {
                                                " } }");
   tm now = {.tm_min = 5, .tm_mday = 15, .tm_mon = 9, .tm_year = 124};
   for (now.tm_sec = 0; now.tm_sec < 60; now.tm_sec += 30) RunScheduler(ctx, now);
+  ctx.State<TaskState>().lastSchedulerPass.clear();  // as in a server that starts again
+  RunScheduler(ctx, now);
   EXPECT_THAT(WaitForCalls(2),
               testing::UnorderedElementsAre(
                   "background|-a|run_scheduler_task|-volatile.task_originator|run_scheduler_task|tnn|first",
