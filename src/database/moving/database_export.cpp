@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -41,9 +42,12 @@ std::string FindOtherThing(const std::string& folder) {
   return "";
 }
 
-bool IsMountPoint(const std::string& folder) {
+// Whether another folder can take its place in the one above.
+bool CanBeReplaced(const std::string& folder) {
   struct statx info;
-  return statx(AT_FDCWD, folder.c_str(), 0, 0, &info) == 0 && (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+  const bool isMountPoint =
+      statx(AT_FDCWD, folder.c_str(), 0, 0, &info) == 0 && (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+  return !isMountPoint && access(std::filesystem::path(folder).parent_path().c_str(), W_OK) == 0;
 }
 
 // As for -p '*', which exports one after the other.
@@ -66,7 +70,7 @@ void CheckMayReplace(RunContext& ctx, const std::string& folder, std::string_vie
   if (!std::filesystem::exists(folder, error)) return;
   std::filesystem::directory_iterator(folder, error);
   if (error) RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {folder, error.message()});
-  if (IsMountPoint(folder)) RaiseMessage(ctx, "$lang_messages.ERROR_EXPORT_TO_MOUNT_POINT", {folder});
+  if (!CanBeReplaced(folder)) RaiseMessage(ctx, "$lang_messages.ERROR_EXPORT_FOLDER_STAYS", {folder});
   const std::string other = FindOtherThing(folder);
   if (!other.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_EXPORT_FOLDER_IN_USE", {folder, other});
   CheckProfileOfExport(ctx, folder, profile);
