@@ -15,7 +15,8 @@
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
-// Templates, their libraries and the actions in the help come with the program: what they raise is for whoever uses them.
+// Templates, their libraries and the actions in the help come with the program: what they raise is for whoever uses
+// them.
 static bool IsInScriptOfTheProgram(RunContext& ctx, std::string_view place) {
   constexpr std::string_view actions = "actions.";
   if (place.starts_with("templates.") || place.starts_with("lib.")) return true;

@@ -247,6 +247,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
   }
   for (auto [script, value] : {
            std::pair{"num_items('hostname')", "10"},
+           std::pair{"include 'lib.days'; day_text(36890) . ' ' . day_of_text('29/Feb/2024')", "01/Jan/2071 19782"},
            std::pair{"db_item_has_subitems('page', '%2Fdocs/') . db_item_has_subitems('page', '/docs/b')", "truefalse"},
            std::pair{"int n = database_item_to_itemnum(3, '/docs/old/'); "
                      "database_itemnum_to_item(3, database_get_superitem(3, n)) . database_item_to_itemnum(3, '/x')",
