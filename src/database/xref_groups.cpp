@@ -18,8 +18,6 @@ struct XrefGroups {
 
 XrefGroup ReadGroup(RunContext& ctx, ConfigNode* node, const DatabaseFieldSet& fields, size_t index) {
   XrefGroup group{.id = std::to_string(index),
-                  .name = node->GetName(),
-                  .label = std::string(OptionText(ctx, node, "label", std::to_string(index))),
                   .disabled = OptionBool(ctx, node, "disabled", false),
                   .aggregated = !OptionBool(ctx, node, "use_flat_table", false)};
   ConfigNode* members = node->GetSubnodeByPath(ctx, "fields", IfMissing::Create);

@@ -13,8 +13,6 @@ class RunContext;
 // their own, so that they need no entries: see queries/report_groups.h.
 struct XrefGroup {
   std::string id;  // in the names of its files: its number in the profile, or the fields of a group for reports
-  std::string name;
-  std::string label;
   bool disabled = false;
   bool isForReports = false;   // and not described by the profile
   bool aggregated = true;      // the table has the totals of all levels of its keys
