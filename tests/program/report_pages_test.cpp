@@ -115,6 +115,7 @@ TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
   Output({"-a", "new_profile", "-name", "stock", "-log", logAnalysisInfo + "stock.csv", "-format", "csv"});
   Output({"-p", "stock", "-a", "build_database", "-v", "0"});
   EXPECT_THAT(Page("/?dp=report&p=stock"), AllOf(HasSubstr("Events <b>2</b>"), HasSubstr(">rake</a>")));
+  EXPECT_THAT(Page("/?dp=report&p=stock&f=item~in~hoe"), HasSubstr("The database holds 2 entries."));
   Output({"-p", "stock", "-a", "generate_report_files", "-rn", "overview", "-od", logAnalysisInfo + "pages"});
   EXPECT_TRUE(Exists("pages/overview.html"));
 }
