@@ -67,7 +67,7 @@ class ElementWriter {
     ConfigNode* node = AddSubnode(ctx, cells, column.name, item);
     auto inside = scope.insideOf.find(column.field);
     std::string above = inside == scope.insideOf.end() ? "" : items.GetText(inside->second);
-    AddSubnode(ctx, node, "label", fields.GetLabels(column.field).GetLabel(item, above));
+    AddSubnode(ctx, node, "label", fields.GetLabels(column.field).GetShortLabel(item, above));
     if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(ctx, node, "has_subitems", "true");
   }
 

@@ -43,6 +43,15 @@ std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside)
   return label + (label.empty() ? "" : " ") + std::string(name ? name->GetText(ctx) : "(default page)");
 }
 
+std::string ItemLabels::GetShortLabel(std::string_view item, std::string_view inside) const {
+  constexpr size_t longest = 400;
+  std::string label = GetLabel(item, inside);
+  if (label.size() <= longest) return label;
+  size_t end = longest;
+  while (end > 0 && (label[end] & 0xC0) == 0x80) end--;  // not within a character of UTF-8
+  return label.substr(0, end) + "\u2026";
+}
+
 std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {
   if (item == noValue || (item == "-" && emptyLabel != noValue)) return emptyLabel;
   if (isPage) return item.ends_with(defaultPage) ? item.substr(0, item.size() - defaultPage.size() + 1) : item;

@@ -15,7 +15,9 @@ class ItemLabels {
 
   // Inside a level its own text is left out: "a.html" in "/docs/".
   std::string GetLabel(std::string_view item, std::string_view inside = "") const;
-  // The same without "(default page)": what people type to find the item. It lives as long as the item's text and
+  // For pages: of the long addresses that attacks send only the beginning.
+  std::string GetShortLabel(std::string_view item, std::string_view inside = "") const;
+  // The label without "(default page)": what people type to find the item. It lives as long as the item's text and
   // `buffer`.
   std::string_view GetSearchText(std::string_view item, std::string& buffer) const;
 

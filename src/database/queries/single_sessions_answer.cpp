@@ -69,7 +69,7 @@ void SingleSessionsAnswer::WriteMoreOfRow(RunContext& ctx, ConfigNode* row) cons
     WriteNumberNode(ctx, node, "time", ReportCell::OfTime(page.time));
     if (pageField != -1) {
       std::string item = fields.GetItems(pageField).GetText(page.item);
-      AddSubnode(ctx, AddSubnode(ctx, node, "page", item), "label", fields.GetLabels(pageField).GetLabel(item));
+      AddSubnode(ctx, AddSubnode(ctx, node, "page", item), "label", fields.GetLabels(pageField).GetShortLabel(item));
     }
     const bool isLast = i + 1 == shown.pages.size();
     WriteNumberNode(ctx, node, "duration", isLast ? ReportCell() : ReportCell::OfInt(page.duration));
