@@ -120,10 +120,18 @@ void HttpConnection::Send(const std::string& bytes) {
   }
 }
 
+// Also when this process was stopped meanwhile.
+static ssize_t ReceiveBytes(int descriptor, char* buffer, size_t size) {
+  ssize_t n;
+  while ((n = recv(descriptor, buffer, size, 0)) < 0 && errno == EINTR) {
+  }
+  return n;
+}
+
 HttpResponse HttpConnection::Receive(bool hasBody) {
   char buffer[65536];
   const auto receive = [&] {
-    const ssize_t n = recv(descriptor, buffer, sizeof buffer, 0);
+    const ssize_t n = ReceiveBytes(descriptor, buffer, sizeof buffer);
     if (n > 0) received.append(buffer, static_cast<size_t>(n));
     return n > 0;
   };
@@ -146,7 +154,7 @@ HttpResponse HttpConnection::Receive(bool hasBody) {
 bool HttpConnection::IsClosed() {
   char buffer[4096];
   ssize_t n;
-  while ((n = recv(descriptor, buffer, sizeof buffer, 0)) > 0) {
+  while ((n = ReceiveBytes(descriptor, buffer, sizeof buffer)) > 0) {
   }
   return n == 0 || errno == ECONNRESET;
 }
