@@ -75,6 +75,7 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
     AddPair(ctx, *subitems, itemsAbove.Find(item), item);
     if (itemsAbove.IsStored()) stored.push_back(item);
   }
+  items.ReleaseMemory();
   const ItemTree tree(subitems->GetRows(ctx));
   for (uint32_t item : stored) {
     AddPair(ctx, *bottomLevelItems, item, item);

@@ -50,6 +50,9 @@ class ItemNums {
   // Saves, and goes on as a table that can or cannot be written.
   void SetReadOnly(RunContext& ctx, bool newReadOnly);
 
+  // After all items were read, of which most are not needed again soon.
+  void ReleaseMemory() const { texts->ReleaseMemory(); }
+
   void Dump(RunContext& ctx, std::ostream& out);
   struct Statistics {
     uint64_t allocated = 0;

@@ -33,6 +33,11 @@ class ItemTexts {
   // Gives a text a number, in place of the one that had it. Returns where it is. The text has no NUL in it.
   uint32_t Store(RunContext& ctx, uint32_t itemnum, std::string_view text);
 
+  // See MappedFile.
+  void ReleaseMemory() const {
+    for (const auto* file : {&offsets, &pool}) (*file)->ReleaseMemory();
+  }
+
   // For statistics.
   uint64_t GetFileSizes() const { return offsets->Size() + pool->Size(); }
   size_t GetNumOffsets() const { return offsets->Size() / sizeof(uint32_t); }
