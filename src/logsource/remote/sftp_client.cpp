@@ -129,7 +129,8 @@ void SftpClient::Connect() {
 
 void SftpClient::SetOptions() {
   const unsigned port = address.port;
-  const long timeout = patience.timeoutSeconds + 1L;  // for where ours has no effect: the agent's connection
+  // For where ours has no effect: the agent's connection. Elsewhere ours comes first, also on a busy machine.
+  const long timeout = patience.timeoutSeconds + 10L;
   const int libraryConnection = dup(connection);      // which the library closes
   const int no = 0;  // the user's own settings may lead to another server, or run a command
   ssh_options_set(session, SSH_OPTIONS_PROCESS_CONFIG, &no);
