@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <sstream>
 
 #include "foundation/debug_output.h"
 #include "foundation/descriptor.h"
@@ -218,7 +219,29 @@ std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vecto
   return text;
 }
 
+// A process that starts again keeps its children: this variable tells it of those that nobody waits for.
+static constexpr const char* childrenVariable = "KORVANE_CHILDREN";
+
+static std::string ListBackgroundProcesses() {
+  std::string list;
+  for (const pid_t process : backgroundProcesses) {
+    if (process != 0) list += std::to_string(process) + " ";
+  }
+  return list;
+}
+
+static void TakeOverBackgroundProcesses() {
+  const char* list = getenv(childrenVariable);
+  if (!list) return;
+  std::istringstream children(list);
+  for (auto& place : backgroundProcesses) {
+    if (pid_t process; children >> process) place = process;
+  }
+  unsetenv(childrenVariable);
+}
+
 std::vector<sstring> TakeArguments(int argc, char** argv) {
+  TakeOverBackgroundProcesses();
   std::vector<sstring> arguments(argv, argv + argc);
   std::error_code ignored;
   start = {.arguments = arguments, .directory = std::filesystem::current_path(ignored)};
@@ -239,6 +262,7 @@ std::vector<sstring> TakeArguments(int argc, char** argv) {
 
 void StartAgain(RunContext& ctx) {
   LogToMessagesFile("Starting again");
+  start.environment.push_back(std::string(childrenVariable) + "=" + ListBackgroundProcesses());
   std::vector<char*> argv, environment;
   AddPointers(argv, start.arguments);
   AddPointers(environment, start.environment);
@@ -258,4 +282,5 @@ void InstallProcessSignalHandlers() {
   action.sa_handler = [](int) { CollectFinishedProcesses(); };
   action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
   sigaction(SIGCHLD, &action, nullptr);
+  CollectFinishedProcesses();  // which a process that started again has taken over
 }

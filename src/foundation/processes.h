@@ -23,9 +23,8 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
 // its process id, for which the caller must wait.
 long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int input = 0);
 
-// Starts a command of the shell, whose standard output can be read from the descriptor `output`. The arguments are
-// "$1",
-// "$2" ... in it, and reach it as they are. Returns its process id, for which the caller must wait.
+// Starts a command of the shell, whose standard output can be read from the descriptor `output`. The arguments are "$1"
+// and so on in it, and reach it as they are. Returns its process id, for which the caller must wait.
 long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments = {});
 
 // Runs such a command to its end. Returns all that it printed, and its wait status.

@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -7,6 +8,7 @@
 #include <map>
 #include <sstream>
 
+#include "foundation/sstring.h"
 #include "logsource/remote/servers.h"
 #include "program/program_test.h"
 #include "program/running_server.h"
@@ -140,6 +142,28 @@ TEST_F(UpdateTest, InstallsASignedReleaseAndKeepsWhatPeopleHaveChanged) {
   EXPECT_EQ(newest, "Version 8.1.1.2 is the newest one.\n");
   ExpectServer(server, "8.1.1.2");
   EXPECT_EQ(server.End(SIGTERM), 0);
+}
+
+TEST_F(UpdateTest, RunsFromTheScheduleOfTheServerThatItReplaces) {
+  Release(newProgram);
+  WriteFile("schedule.cfg",
+            "schedule = { job = { disabled = false month = * day = * hour = * minute = * actions = { "
+            "0 = { type = update_installation } "
+            "1 = { type = run_command command = \"until [ -e " +
+                directory + "end ]; do sleep 0.01; done\" } } } }");
+  RunningServer server(logAnalysisInfo, {}, {program, "-laid"});
+  ExpectServer(server, "8.1.1.2");
+  // The new version knows nothing of the job that the old one has started, but has to collect its process.
+  WriteText(directory + "end", "");
+  while (!server.Processes("run_scheduler_task").empty()) usleep(10'000);
+  const auto hasEndedChild = [&] {
+    const std::string state = " Z " + std::to_string(server.process) + " ";
+    return std::ranges::any_of(fs::directory_iterator("/proc"), [&](const fs::directory_entry& entry) {
+      return Contains(ReadText(entry.path() / "stat"), state);
+    });
+  };
+  for (int i = 0; i < 300 && hasEndedChild(); i++) usleep(10'000);
+  EXPECT_FALSE(hasEndedChild());
 }
 
 TEST_F(UpdateTest, ChangesNothingWhenTheReleaseIsNotGood) {
