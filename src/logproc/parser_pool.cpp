@@ -11,6 +11,7 @@
 #include "logparse/entries/log_options.h"
 #include "logproc/database_loader.h"
 #include "logproc/header_lines.h"
+#include "logproc/parsing_servers/protocol.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 
@@ -174,7 +175,7 @@ std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t
     return nullptr;
   } catch (const Error& failure) {
     std::lock_guard lock(mutex);
-    failedServers.push_back({server.host + ":" + std::to_string(server.port), failure.message});
+    failedServers.push_back({server.host + ":" + std::to_string(server.port), MakePlainLine(failure.message)});
   }
   return block ? block : TakeBlock();
 }

@@ -5,7 +5,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 
 #include "config/node_access.h"
@@ -30,15 +29,6 @@ void NoticeLostMachine(int descriptor) {
   setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
   setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, &secondsBetween, sizeof secondsBetween);
   setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPCNT, &attempts, sizeof attempts);
-}
-
-// An error may repeat what a stranger has sent, who could fill the log with it or change the terminal.
-std::string MakePlainLine(std::string_view message) {
-  constexpr size_t longestMessage = 500;
-  std::string line(message.substr(0, longestMessage));
-  std::ranges::replace_if(
-      line, [](unsigned char c) { return c < ' ' || c == 127; }, ' ');
-  return line;
 }
 
 }  // namespace

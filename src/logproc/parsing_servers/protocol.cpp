@@ -4,6 +4,8 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
@@ -96,4 +98,12 @@ std::string ReceiveOk(RunContext& ctx, PISocket& socket) {
 
 void ReceiveBytes(RunContext& ctx, PISocket& socket, char* bytes, size_t size) {
   if (socket.ReadBytes(ctx, bytes, size) != size) RaiseLostPeer(ctx, socket);
+}
+
+std::string MakePlainLine(std::string_view message) {
+  constexpr size_t longestMessage = 500;
+  std::string line(message.substr(0, longestMessage));
+  std::ranges::replace_if(
+      line, [](unsigned char c) { return c < ' ' || c == 127; }, ' ');
+  return line;
 }
