@@ -200,6 +200,9 @@ TEST_F(ReportPagesTest, NoPageShowsThePasswordOfALog) {
   WriteFile("WebServerRoot/log.txt", ReadFile("web.log"));
   EXPECT_THAT(Page("/?dp=new_profile"), HasSubstr("File, folder or address"));
   const std::string place = "127.0.0.1%3A" + std::to_string(server->port);
+  // A link, which anybody can send, brings the program to no server.
+  EXPECT_THAT(Page("/?dp=new_profile&path=http%3A%2F%2Freader%40" + place + "%2Flog.txt"),
+              AllOf(HasSubstr("value=\"reader\""), Not(HasSubstr("/docs/a.html"))));
   const std::string page =
       browser->Post("/?dp=new_profile", "look=log&path=http%3A%2F%2Freader%3Agreensleeves%40" + place + "%2Flog.txt")
           .body;

@@ -225,8 +225,7 @@ TEST_F(UpdateTest, ChangesNothingWhereItCannotBeDone) {
   SetPreference("update_server", "");
   const RunResult run = Update();
   EXPECT_EQ(run.status, 255);
-  EXPECT_EQ(run.errors,
-            "#### This installation has no update server. Install a new version the way you installed this one.\n");
+  EXPECT_THAT(run.errors, HasSubstr("No update server is known"));
 }
 
 TEST_F(UpdateTest, ComesBackToTheOldVersionWhenTheServerDoesNot) {

@@ -114,14 +114,9 @@ void TryProgram(RunContext& ctx, const std::string& program, const std::string& 
   RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_PROGRAM", {version, answer.substr(0, answer.find('\n'))});
 }
 
-bool AreTasksRunning(RunContext& ctx) {
-  const size_t own = ctx.taskId != 0;
-  return CountRunningTasks(ctx) > own;
-}
-
 void WaitForTasks(RunContext& ctx) {
-  if (AreTasksRunning(ctx)) Tell(ctx, "$lang_messages.MSG_UPDATE_WAITS", {});
-  while (AreTasksRunning(ctx)) SleepMilliseconds(500);
+  if (CountRunningTasks(ctx) > 0) Tell(ctx, "$lang_messages.MSG_UPDATE_WAITS", {});
+  while (CountRunningTasks(ctx) > 0) SleepMilliseconds(500);
 }
 
 // Returns whether there were any.
@@ -173,7 +168,7 @@ void Install(RunContext& ctx, FileExchange& files, const std::string& version) {
     servers.Release(ctx);
     WaitForTasks(ctx);
     hasServers = EndServers(ctx, servers) || hasServers;
-  } while (AreTasksRunning(ctx));  // one has begun meanwhile
+  } while (CountRunningTasks(ctx) > 0);  // one has begun meanwhile
 
   files.PutInPlace();
   if (hasServers) {
