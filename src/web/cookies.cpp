@@ -20,14 +20,11 @@ std::string_view GetCookie(const HttpRequest& request, std::string_view name) {
   return {};
 }
 
-// A character that would begin another attribute or header.
-static bool HasForbiddenCharacter(std::string_view text) {
-  return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 127 || c == ';'; });
-}
-
 void SetCookie(RunContext& ctx, const std::string& name, const std::string& value, int64_t lifetime) {
   const std::string domain = GetOption(ctx, "server.cookie_domain", "");
-  if (HasForbiddenCharacter(name + value + domain)) RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_COOKIE", {name});
+  // What would begin another attribute or header.
+  const std::string text = name + value + domain;
+  if (Contains(text, ';') || HasControlCharacter(text)) RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_COOKIE", {name});
   WebState& web = ctx.State<WebState>();
   std::string header = "Set-Cookie: " + name + "=" + value + "; Path=/; HttpOnly; SameSite=Lax";
   if (lifetime != 0) header += "; Max-Age=" + std::to_string(std::max<int64_t>(lifetime, 0));

@@ -1,6 +1,5 @@
 #include "logsource/remote/remote_file_client.h"
 
-#include <algorithm>
 
 #include "config/node_access.h"
 #include "foundation/debug_output.h"
@@ -8,8 +7,7 @@
 
 // A name that leads out of its folder, or that would change a command, is not asked for.
 static bool IsPlainName(const std::string& name) {
-  return !name.empty() && name != "." && name != ".." &&
-         std::ranges::none_of(name, [](unsigned char c) { return c < ' ' || c == 127 || c == '/'; });
+  return !name.empty() && name != "." && name != ".." && !Contains(name, '/') && !HasControlCharacter(name);
 }
 
 // Servers hang up when nobody asks them anything for a while.

@@ -41,10 +41,6 @@ size_t FindServerEnd(std::string_view rest) {
   return std::min(rest.find('/', lastAt), rest.size());
 }
 
-bool HasControlCharacters(const std::string& text) {
-  return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 127; });
-}
-
 [[noreturn]] void RaiseInvalid(RunContext& ctx, const std::string& url) {
   RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_FTP_URL_FORMAT", {HideAddressPassword(url)});
 }
@@ -155,7 +151,7 @@ ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry) {
   const std::string url = GetNodeString(ctx, entry, "hostname");
   bool isValid = ParseLogSourceURL(url, address) && address.scheme != "odbc";
   for (const std::string* text : {&address.host, &address.username, &address.password, &address.pathname}) {
-    isValid = isValid && !HasControlCharacters(*text);
+    isValid = isValid && !HasControlCharacter(*text);
   }
   if (!isValid) RaiseInvalid(ctx, url);
   if (IsWeb(address) && !address.pathname.starts_with('/')) address.pathname.insert(0, "/");
