@@ -9,6 +9,8 @@
 #include "config/process_state.h"
 #include "foundation/base64.h"
 #include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/ipc_files.h"
 #include "foundation/split_string.h"
 #include "foundation/system_facts.h"
 #include "logsource/host_names.h"
@@ -49,12 +51,16 @@ struct TryLater : Error {
   using Error::Error;
 };
 
+std::string GetPlace(const MailServer& server) {
+  return server.host + ":" + std::to_string(server.port);
+}
+
 class SmtpConnection {
  public:
   SmtpConnection(RunContext& ctx, const MailServer& server) : ctx(ctx), server(server) {
     socket = ConnectUnixSocket(ctx, server.host, server.port, false);
     if (socket->failed) {
-      throw TryLater(GetMessageText(ctx, "$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetServerName()}));
+      throw TryLater(GetMessageText(ctx, "$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)}));
     }
     clientName = DescribeClient(*socket);
     if (server.hasTLSFromStart) StartTLS();
@@ -75,7 +81,7 @@ class SmtpConnection {
   }
   void Expect(std::string_view code, const std::string& answer) {
     if (answer.starts_with(code)) return;
-    const std::string message = GetMessageText(ctx, "$lang_messages.ERROR_MAIL_REFUSED", {GetServerName(), answer});
+    const std::string message = GetMessageText(ctx, "$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), answer});
     if (answer.starts_with('4')) throw TryLater(message);
     RaiseText(ctx, message);
   }
@@ -97,7 +103,6 @@ class SmtpConnection {
     socket->TryToSend("QUIT\r\n", events);
   }
 
-  std::string GetServerName() const { return server.host + ":" + std::to_string(server.port); }
 
   std::string clientName;
 
@@ -110,7 +115,7 @@ class SmtpConnection {
   std::string DescribeLoss() {
     const std::string reason = socket->timedOut ? "no answer for " + std::to_string(socket->timeoutSeconds) + " seconds"
                                                 : "it was closed by the server";
-    return GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetServerName(), reason});
+    return GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetPlace(server), reason});
   }
 
   void Greet() {
@@ -135,7 +140,7 @@ class SmtpConnection {
     const bool mustBeValid = server.security != "unchecked" && (server.hasTLSFromStart || !server.username.empty());
     const std::string reason =
         socket->StartTLS(server.host, nullptr, mustBeValid ? Certificates::Valid : Certificates::Any);
-    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_TLS", {GetServerName(), reason});
+    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_TLS", {GetPlace(server), reason});
     hasTLS = true;
   }
 
@@ -148,7 +153,7 @@ class SmtpConnection {
 
   void SignIn() {
     if (!hasTLS && server.security != "none" && !IsSameMachine(*socket)) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN_IN_CLEAR", {GetServerName()});
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN_IN_CLEAR", {GetPlace(server)});
     }
     const std::string* offer = FindOffer("AUTH");
     const std::string ways = offer ? ToUpperASCII(*offer) : "LOGIN";
@@ -161,10 +166,10 @@ class SmtpConnection {
       const std::string nul(1, '\0');
       answer = AskSecretly("AUTH PLAIN " + EncodeBase64(nul + server.username + nul + server.password));
     } else {
-      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_NO_LOGIN", {GetServerName(), *offer});
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), *offer});
     }
     if (!answer.starts_with("235")) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN", {GetServerName(), server.username, answer});
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, answer});
     }
   }
 
@@ -174,6 +179,9 @@ class SmtpConnection {
   bool hasTLS = false;
   std::vector<std::string> offers;
 };
+
+// Names the mail server for which somebody has waited in vain, until it answers again.
+constexpr const char* serverAway = "MailServerAway";
 
 void AddToList(std::string& list, const std::string& entry) {
   list += (list.empty() ? "" : ", ") + entry;
@@ -198,6 +206,8 @@ class Delivery {
     return waiting.empty();
   }
 
+  // Whether the last attempt got no answer for those who wait.
+  bool IsServerAway() const { return !problem.empty(); }
   // Why somebody must wait.
   const std::string& DescribeDelay() const { return problem.empty() ? postponed : problem; }
 
@@ -209,7 +219,7 @@ class Delivery {
     }
     if (!postponed.empty()) AddToList(refused, postponed);
     if (refused.empty()) return;
-    const std::string name = server.host + ":" + std::to_string(server.port);
+    const std::string name = GetPlace(server);
     if (delivered.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_RECIPIENTS", {name, refused});
     RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {name, refused, delivered});
   }
@@ -277,6 +287,11 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
   for (const std::string& address : SplitAddresses(recipients)) addresses.push_back(CheckAddress(ctx, address));
   if (addresses.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
 
+  const std::string place = GetPlace(server);
+  const bool wasAway = ReadFileIfExists(ctx, GetIpcFilePath(serverAway)) == place + "\n";
+  if (wasAway) pauses = {};
+  const bool mayWait = !pauses.empty();
+
   Delivery delivery(ctx, server, std::string(sender), std::move(addresses), message);
   for (bool isDone = delivery.Attempt(); !isDone && !pauses.empty(); pauses = pauses.subspan(1)) {
     ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS", {std::to_string(pauses[0].count()), delivery.DescribeDelay()});
@@ -287,5 +302,7 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
     }
     isDone = delivery.Attempt();
   }
+  if (mayWait && delivery.IsServerAway()) WriteIpcFile(ctx, serverAway, place);
+  if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(ctx, serverAway);
   delivery.Finish();
 }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <csignal>
 
 #include "config/node_access.h"
@@ -90,6 +91,19 @@ TEST_F(SmtpClientTest, TriesAgainForThoseWhoMustWait) {
                          "greylisted)"));
   EXPECT_EQ(server.Read(1, "mail['x-to']") + "|" + server.Read(2, "mail['x-to']"),
             "c@example.com|later2@example.com");
+}
+
+TEST_F(SmtpClientTest, WaitsOnlyOnceForAServerThatIsAway) {
+  pauses = {std::chrono::seconds(0), std::chrono::seconds(0)};
+  const auto countPauses = [&](int port) {
+    testing::internal::CaptureStderr();
+    EXPECT_NE(Send(port), "no error");
+    const std::string output = testing::internal::GetCapturedStderr();
+    return std::ranges::count(output, '\n');
+  };
+  EXPECT_EQ(countPauses(1), 2);
+  EXPECT_EQ(countPauses(1), 0);
+  EXPECT_EQ(countPauses(2), 2);
 }
 
 TEST_F(SmtpClientTest, LetsNobodyAddCommands) {

@@ -1,6 +1,5 @@
 #include "logsource/remote/remote_file_client.h"
 
-
 #include "config/node_access.h"
 #include "foundation/debug_output.h"
 #include "tasks/task_progress.h"
