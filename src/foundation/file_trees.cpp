@@ -182,9 +182,11 @@ void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& ta
 
 void FlushChangedFiles(RunContext& ctx, const sstring& path, time_t since) {
   std::error_code ignored;
-  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(path, ignored)) {
+  for (const fs::directory_entry& entry : fs::directory_iterator(path, ignored)) {
     struct stat info;
-    if (lstat(entry.path().c_str(), &info) != 0 || !S_ISREG(info.st_mode) || info.st_mtime < since) continue;
+    if (lstat(entry.path().c_str(), &info) != 0) continue;  // others may delete theirs meanwhile
+    if (S_ISDIR(info.st_mode)) FlushChangedFiles(ctx, entry.path().string(), since);
+    if (!S_ISREG(info.st_mode) || info.st_mtime < since) continue;
     int file = open(entry.path().c_str(), O_RDONLY | O_CLOEXEC);
     int error = file != -1 && fdatasync(file) != 0 ? errno : 0;
     close(file);
