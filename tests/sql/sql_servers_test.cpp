@@ -212,6 +212,17 @@ TEST_P(SQLServersTest, ErrorsTellWhatTheServerRefusesFromALostConnection) {
   EXPECT_THROW(connection->Run("select 1"), ConnectionLost);
 }
 
+TEST_P(MySQLTest, ChangesCountAtOnceWhateverTheServerIsSetTo) {
+  const MariaDBServer& server = MariaDBServer::Get();
+  server.Run("set global autocommit = 0, sql_select_limit = 1");
+  auto writer = Connect(), reader = Connect();
+  server.Run("set global autocommit = 1, sql_select_limit = default");
+  CreateTable(ctx, *writer, "t", {{"n", SQLColumn::Int}}, true);
+  writer->Run("insert into t (n) values (1), (2)");
+  auto rows = reader->Query("select n from t order by n");
+  EXPECT_TRUE(rows->FetchNextRow() && rows->FetchNextRow());
+}
+
 TEST_P(MySQLTest, TheServerGetsNoFileThatItAsksFor) {
   auto connection = Connect();
   connection->Run("create table t (word varchar(2000))");

@@ -105,9 +105,11 @@ void MySQLConnection::SetOptions() {
   mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
   const unsigned overNetwork = MYSQL_PROTOCOL_TCP;  // or else the usual socket stands for "localhost", with any port
   if (server.port != 0) mysql_options(connection, MYSQL_OPT_PROTOCOL, &overNetwork);
-  // Whatever the server is set to: what cannot be stored as it is gets refused, and it waits for us as long as we do.
+  // Whatever the server is set to: what cannot be stored as it is gets refused, each statement counts at once and gives
+  // all of its rows, and the server waits for us as long as we do.
   mysql_options(connection, MYSQL_INIT_COMMAND,
-                "set session sql_mode = 'STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION', wait_timeout = 86400, "
+                "set session sql_mode = 'STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION', autocommit = 1, "
+                "sql_select_limit = 18446744073709551615, sql_safe_updates = 0, wait_timeout = 86400, "
                 "net_read_timeout = 600, net_write_timeout = 600");
 
   mysql_options(connection, MYSQL_OPT_LOCAL_INFILE, &on);
@@ -168,11 +170,20 @@ std::unique_ptr<SQLQueryResult> MySQLConnection::Query(std::string_view statemen
   return nullptr;
 }
 
+// Each server says it with a code of its own. MySQL 8 refuses unless it is set up otherwise.
+static bool RefusesLocalData(unsigned code) {
+  constexpr unsigned ofMySQL = 3948;
+  return code == ER_NOT_ALLOWED_COMMAND || code == ER_LOAD_INFILE_CAPABILITY_DISABLED || code == ofMySQL;
+}
+
 void MySQLConnection::Load(std::string_view statement, std::string_view text, uint64_t numRows) {
   textToLoad = text;
   isLoading = true;
   const bool isDone = Send(statement);
   isLoading = false;
+  if (!isDone && RefusesLocalData(mysql_errno(connection))) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_SQL_NO_LOCAL_DATA", {server.GetName()});
+  }
   if (!isDone) RaiseLastError(statement);
   // What is wrong with data from a client does not end the statement.
   if (mysql_affected_rows(connection) == numRows && mysql_warning_count(connection) == 0) return;
