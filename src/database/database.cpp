@@ -13,6 +13,7 @@
 #include "database/upkeep_mark.h"
 #include "fields/sql_names.h"
 #include "foundation/errors.h"
+#include "foundation/file_trees.h"
 #include "tables/ksql/ksql_query.h"
 #include "tables/table_cells.h"
 #include "tables/temporary_tables.h"
@@ -179,21 +180,27 @@ void SQLDatabase::SetRowsOnServer(RunContext& ctx, uint64_t numRows) {
   SetNodeInt(ctx, profile.GetDatabaseInfo().GetNode(ctx), rowsOnServer, static_cast<int64_t>(numRows));
 }
 
+// The disk has it before a hole grows, and after rows have filled one: a power failure must not turn the hole into
+// entries without anything in them.
+void SQLDatabase::SetFirstRowHere(RunContext& ctx, uint64_t row) {
+  firstRowHere = row;
+  WriteUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey, {.covered = row}, true);
+}
+
 // The mark changes last: rows are read from the server as long as one of them is not here.
 void SQLDatabase::BringRowsHere(RunContext& ctx, uint64_t first) {
   if (first >= firstRowHere) return;
-  FetchRows(ctx, *GetServer(ctx), *OpenMainTable(ctx), {first, firstRowHere});
-  firstRowHere = first;
-  WriteUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey, {.covered = firstRowHere});
+  std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
+  FetchRows(ctx, *GetServer(ctx), *table, {first, firstRowHere});
+  FlushChangedFiles(ctx, table->GetDirectory(), 0);
+  SetFirstRowHere(ctx, first);
 }
 
 void SQLDatabase::LeaveRowsToServer(RunContext& ctx) {
-  std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
-  const uint64_t before = std::exchange(firstRowHere, extent.numRows);
-  WriteUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey, {.covered = firstRowHere});
-  if (table->LeaveOutRows(extent.numRows)) return;
-  firstRowHere = before;
-  WriteUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey, {.covered = firstRowHere});
+  const uint64_t before = firstRowHere;
+  if (before == extent.numRows) return;
+  SetFirstRowHere(ctx, extent.numRows);
+  if (!OpenMainTable(ctx)->LeaveOutRows(extent.numRows)) SetFirstRowHere(ctx, before);
 }
 
 std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
@@ -203,7 +210,7 @@ std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
 void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
   SetNodeBool(ctx, info.GetNode(ctx), removalMark, true);
-  if (isOnServer) SetRowsOnServer(ctx, 0);
+  if (GetRowsOnServer(ctx) > 0) SetRowsOnServer(ctx, 0);  // also when the profile names no server at present
   info.Write(ctx);
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, files, "main_table", false);
   table->CutRows(ctx, extent.numRows);

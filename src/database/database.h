@@ -83,6 +83,7 @@ class SQLDatabase {
  private:
   struct New {};
   SQLDatabase(RunContext& ctx, Profile& profile, New);
+  void SetFirstRowHere(RunContext& ctx, uint64_t row);
 
   friend class DerivedTablesInUse;
 

@@ -21,12 +21,13 @@ std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& pat
                     .settings = std::string(OptionText(ctx, node.get(), "settings"))};
 }
 
-void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark) {
+void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark,
+                     bool waitForDisk) {
   ScopedNode node(ctx, NewNode(ctx, nullptr, "progress"));
   SetNodeInt(ctx, node.get(), key, static_cast<int64_t>(mark.covered));
   SetNodeInt(ctx, node.get(), "table_rows", static_cast<int64_t>(mark.tableRows));
   if (mark.mergedRows != 0) SetNodeInt(ctx, node.get(), "merged_rows", static_cast<int64_t>(mark.mergedRows));
   if (!mark.settings.empty()) SetNodeString(ctx, node.get(), "settings", mark.settings);
   CreateParentDirectories(ctx, path);
-  WriteTemporaryFile(ctx, ToConfigText(ctx, node.get()) + "\n", path);
+  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ctx, ToConfigText(ctx, node.get()) + "\n", path);
 }

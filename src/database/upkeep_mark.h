@@ -17,4 +17,5 @@ struct UpkeepMark {
 
 // The key is the name of `covered` in the file. Nothing when there is no such file.
 std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key);
-void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark);
+void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark,
+                     bool waitForDisk = false);

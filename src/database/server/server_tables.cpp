@@ -46,7 +46,7 @@ SQLServer GetNotedServer(RunContext& ctx, Profile& profile, ConfigNode* note) {
 
 // Whether the statement changes one of the tables, or makes or deletes it.
 bool Changes(std::string_view statement, const SQLServer& server, const std::vector<sstring>& tables) {
-  if (statement.starts_with("select")) return false;
+  if (ToLowerASCII(statement.substr(0, 6)) == "select") return false;  // other programs may take their time
   return std::ranges::any_of(tables, [&](const sstring& table) {
     const std::string name = server.GetFullTableName(table);
     auto isPartOfName = [&](size_t place) {
@@ -62,12 +62,13 @@ bool Changes(std::string_view statement, const SQLServer& server, const std::vec
 // make the tables anew.
 void WaitForKilledWriter(SQLConnection& connection, const std::vector<sstring>& tables) {
   if (connection.GetServer().type != SQLServerType::MySQL) return;
+  const std::string name = ToLowerASCII(connection.GetServer().database);  // as some servers call it
   for (int attempts = 6000; attempts > 0; attempts--) {  // for a minute: then the server tells what is wrong
     auto processes = connection.Query("show full processlist");
     constexpr size_t database = 3, statement = 7;  // columns
     bool isAtWork = false;
     while (processes->FetchNextRow()) {
-      isAtWork |= processes->GetText(database) == connection.GetServer().database &&
+      isAtWork |= ToLowerASCII(processes->GetText(database)) == name &&
                   Changes(processes->GetText(statement), connection.GetServer(), tables);
     }
     if (!isAtWork) return;
@@ -75,18 +76,17 @@ void WaitForKilledWriter(SQLConnection& connection, const std::vector<sstring>& 
   }
 }
 
-void DropTables(RunContext& ctx, const SQLServer& server, SQLConnection::Mode mode, std::string_view tables) {
+void DropTables(RunContext& ctx, SQLConnection& server, std::string_view tables) {
   std::vector<sstring> names = SplitString(tables, ",");
-  const auto connection = SQLConnection::Connect(ctx, server, mode);
-  WaitForKilledWriter(*connection, names);
-  const std::set<std::string> existing = connection->ListTables();
+  WaitForKilledWriter(server, names);
+  const std::set<std::string> existing = server.ListTables();
   std::erase_if(names, [&](const sstring& name) { return !existing.contains(name); });
   // The server waits for the disk after each table: side by side they take a quarter of the time.
   constexpr size_t numJobs = 8;
   std::vector<Job> jobs;
   for (size_t job = 0; job < std::min(names.size(), numJobs); job++) {
     jobs.push_back([&, job](RunContext& ctx) {
-      const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase);
+      const auto connection = SQLConnection::Connect(ctx, server.GetServer(), SQLConnection::ExistingDatabase);
       for (size_t i = job; i < names.size(); i += numJobs) {
         connection->Run("drop table " + connection->GetTableName(names[i]));
       }
@@ -177,18 +177,28 @@ void DropServerTables(RunContext& ctx, Profile& profile) {
   if (!note) return;
   const SQLServer server = GetNotedServer(ctx, profile, note);
   const std::string_view tables = OptionText(ctx, note, tablesOption);
-  if (HasServerTables(ctx, profile)) return DropTables(ctx, server, SQLConnection::CreateDatabase, tables);
+  if (HasServerTables(ctx, profile)) {
+    const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
+    SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);  // readers are told so
+    profile.GetDatabaseInfo().Write(ctx);
+    return DropTables(ctx, *connection, tables);
+  }
   // The profile leads to another place, and may not say any more who can get to this one.
   try {
-    DropTables(ctx, server, SQLConnection::ExistingDatabase, tables);
+    DropTables(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), tables);
   } catch (const Error& error) {
     ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY", {server.database, server.GetName(), error.message});
   }
 }
 
 static const bool hooksRegistered = [] {
-  hooks.deleteServerTables = [](RunContext& ctx, ConfigNode* profile) {
-    DropServerTables(ctx, GetProfile(ctx, profile));
+  hooks.deleteServerTables = [](RunContext& ctx, ConfigNode* node) {
+    Profile& profile = GetProfile(ctx, node);
+    try {
+      DropServerTables(ctx, profile);
+    } catch (const ConnectionLost& error) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), error.message});
+    }
   };
   return true;
 }();
