@@ -44,6 +44,13 @@ class Renaming {
     }
     directories.insert(fs::path(target).parent_path());
   }
+  // A second name needs no room on the disk, and the file is there at any moment.
+  void Link(const std::string& path, const std::string& secondPath) {
+    std::error_code error;
+    fs::create_hard_link(path, secondPath, error);
+    if (error) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {secondPath, SystemErrorText(error.value())});
+    directories.insert(fs::path(secondPath).parent_path());
+  }
   void Delete(const std::string& path) {
     std::error_code ignored;
     fs::remove(path, ignored);
@@ -111,13 +118,6 @@ std::string FileExchange::GetNewPath(const std::string& path) {
   return newPath;
 }
 
-// A second name needs no room on the disk, and each file is there at any moment.
-static void KeepOldFile(RunContext& ctx, const std::string& path, const std::string& oldPath) {
-  std::error_code error;
-  fs::create_hard_link(path, oldPath, error);
-  if (error) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {oldPath, SystemErrorText(error.value())});
-}
-
 void FileExchange::PutInPlace() {
   const std::vector<std::string> added = ListFiles(GetDirectory() + "new/");
   const unsigned permissions = PermissionsOption(ctx, "security.log_analysis_info_directory_permissions");
@@ -131,14 +131,15 @@ void FileExchange::PutInPlace() {
       changes += path + "\n";
     }
   }
+  Renaming renaming(ctx);
   for (const std::string& path : replaced) {
     CreateParentDirectories(ctx, GetDirectory() + "old/" + path, permissions);
-    KeepOldFile(ctx, GetLogAnalysisInfoDirectory() + path, GetDirectory() + "old/" + path);
+    renaming.Link(GetLogAnalysisInfoDirectory() + path, GetDirectory() + "old/" + path);
   }
-  KeepOldFile(ctx, program, program + ".old");
+  renaming.Link(program, program + ".old");
+  renaming.Flush();  // the old files must be on the disk before it hears of changes
   WriteStringToFile(ctx, changes, GetChangesPath());
 
-  Renaming renaming(ctx);
   for (const std::string& path : added) {
     const std::string target = GetLogAnalysisInfoDirectory() + path;
     CreateParentDirectories(ctx, target, permissions);
