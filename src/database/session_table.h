@@ -39,8 +39,8 @@ struct SessionSource {
 //
 // A reload counts nowhere: its place, event, duration, entrance and exit are 0. Of a session that was too long there is
 // one row, with begin, end, user and last page; all else is 0, but for an id from the log, which is negative then. The
-// rows of a session stand together. The sessions are
-// in the order of their ends, so an update needs to make anew only the last ones.
+// rows of a session stand together. The sessions are in the order of their ends, so an update needs to make anew only
+// the last ones.
 void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSource& source);
 // The rows of the main table, from the first one on, that the next update will not read.
 uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const SessionSource& source);
