@@ -28,6 +28,9 @@ MYSQL* mysql_real_connect(MYSQL* connection, const char* host, const char* user,
                           const char* database, unsigned port, const char* socket, unsigned long flags) {
   CALL_LATE_LIBRARY(mysql_real_connect, connection, host, user, password, database, port, socket, flags);
 }
+my_socket mysql_get_socket(MYSQL* connection) {
+  CALL_LATE_LIBRARY(mysql_get_socket, connection);
+}
 int mysql_select_db(MYSQL* connection, const char* database) {
   CALL_LATE_LIBRARY(mysql_select_db, connection, database);
 }

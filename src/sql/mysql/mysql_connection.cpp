@@ -3,6 +3,9 @@
 #include <mariadb/errmsg.h>
 #include <mariadb/mysql.h>
 #include <mariadb/mysqld_error.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 
@@ -91,6 +94,9 @@ void MySQLConnection::Connect() {
   if (mysql_real_connect(connection, hasSocket ? "localhost" : server.host.c_str(), server.username.c_str(),
                          server.password.c_str(), nullptr, server.port, hasSocket ? server.socket.c_str() : nullptr,
                          0)) {
+    // Firewalls forget connections that are silent for minutes, as some are while a log is read.
+    const int secondsOfSilence = 60;
+    setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
     return;
   }
   throw ConnectionLost(
@@ -106,11 +112,12 @@ void MySQLConnection::SetOptions() {
   const unsigned overNetwork = MYSQL_PROTOCOL_TCP;  // or else the usual socket stands for "localhost", with any port
   if (server.port != 0) mysql_options(connection, MYSQL_OPT_PROTOCOL, &overNetwork);
   // Whatever the server is set to: what cannot be stored as it is gets refused, each statement counts at once and gives
-  // all of its rows, and the server waits for us as long as we do.
+  // all of its rows, and the server waits for us as long as we do. When other programs keep a table from being deleted it
+  // says so, before we give up waiting.
   mysql_options(connection, MYSQL_INIT_COMMAND,
                 "set session sql_mode = 'STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION', autocommit = 1, "
-                "sql_select_limit = 18446744073709551615, sql_safe_updates = 0, wait_timeout = 86400, "
-                "net_read_timeout = 600, net_write_timeout = 600");
+                "sql_select_limit = 18446744073709551615, sql_safe_updates = 0, lock_wait_timeout = 300, "
+                "wait_timeout = 86400, net_read_timeout = 600, net_write_timeout = 600");
 
   mysql_options(connection, MYSQL_OPT_LOCAL_INFILE, &on);
   mysql_set_local_infile_handler(
