@@ -6,7 +6,7 @@
 #include "fields/profile.h"
 #include "foundation/errors.h"
 #include "script/interp/builtin.h"
-#include "sql/sql_connection.h"
+#include "sql/sql_table_loader.h"
 
 // verify_database_server_connection(options): whether a build could use the server that such options name, like
 // database.options.server of the current profile. "volatile.error_message" says why not.
@@ -17,7 +17,7 @@ static Value VerifyDatabaseServerConnection(Call& call) {
   try {
     SQLServer server = GetSQLServer(ctx, GetCurrentProfile(ctx).GetName(), options);
     server.timeout = std::min(server.timeout, 10u);  // somebody waits for the page
-    SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
+    TryLoading(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase));
     return true;
   } catch (const Error& error) {
     SetNodeString(ctx, ctx.processState.volatileNode, "error_message", error.message);

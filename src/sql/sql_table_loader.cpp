@@ -1,5 +1,9 @@
 #include "sql/sql_table_loader.h"
 
+#include <unistd.h>
+
+#include "foundation/errors.h"
+#include "sql/create_table.h"
 #include "sql/mysql/mysql_table_loader.h"
 #include "sql/odbc/bulk_insert_loader.h"
 #include "sql/odbc/odbc_table_loader.h"
@@ -20,4 +24,20 @@ std::unique_ptr<SQLTableLoader> SQLTableLoader::New(RunContext& ctx, SQLConnecti
     return std::make_unique<BulkInsertLoader>(ctx, connection, table, std::move(columns));
   }
   return std::make_unique<SqlldrLoader>(ctx, connection, table, std::move(columns));
+}
+
+void TryLoading(RunContext& ctx, SQLConnection& connection) {
+  const std::string table = "try_" + std::to_string(getpid());  // short, as Oracle wants it
+  const std::vector<SQLColumn> columns = {{"loadorder", SQLColumn::Int, 8}};
+  const std::string deletion = "drop table " + connection.GetTableName(table);
+  CreateTable(ctx, connection, table, columns, true);
+  try {
+    auto loader = SQLTableLoader::New(ctx, connection, table, columns);
+    loader->AddInt(1);
+    loader->Finish();
+  } catch (const Error&) {
+    connection.Run(deletion);
+    throw;
+  }
+  connection.Run(deletion);
 }

@@ -29,3 +29,6 @@ class SQLTableLoader {
   // Raises unless the server has taken every row as it was given.
   virtual void Finish() = 0;
 };
+
+// Raises unless the server lets us make a table, bring rows into it, and delete it.
+void TryLoading(RunContext& ctx, SQLConnection& connection);

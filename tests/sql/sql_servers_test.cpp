@@ -223,6 +223,16 @@ TEST_P(MySQLTest, ChangesCountAtOnceWhateverTheServerIsSetTo) {
   EXPECT_TRUE(rows->FetchNextRow() && rows->FetchNextRow());
 }
 
+TEST_P(MySQLTest, AServerThatTakesNoRowsIsNoticedBeforeABuild) {
+  const MariaDBServer& server = MariaDBServer::Get();
+  auto connection = Connect();
+  TryLoading(ctx, *connection);
+  server.Run("set global local_infile = 0");
+  EXPECT_THAT(ErrorOf([&] { TryLoading(ctx, *Connect()); }), HasSubstr("set global local_infile = 1"));
+  server.Run("set global local_infile = 1");
+  EXPECT_TRUE(connection->ListTables().empty());
+}
+
 TEST_P(MySQLTest, TheServerGetsNoFileThatItAsksFor) {
   auto connection = Connect();
   connection->Run("create table t (word varchar(2000))");

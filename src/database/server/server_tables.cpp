@@ -14,6 +14,7 @@
 #include "foundation/hooks.h"
 #include "foundation/split_string.h"
 #include "foundation/system_facts.h"
+#include "sql/sql_table_loader.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -145,6 +146,7 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
     RaiseMessage(ctx, "$lang_messages.ERROR_SQL_TABLE_EXISTS",
                  {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
   }
+  TryLoading(ctx, *connection);
 }
 
 void ClaimServerTables(RunContext& ctx, Profile& profile, SQLConnection& connection) {

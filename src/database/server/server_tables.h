@@ -27,7 +27,7 @@ std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile)
 // Whether they are where the profile says. The other one raises when they are elsewhere.
 bool HasServerTables(RunContext& ctx, Profile& profile);
 void RequireServerTables(RunContext& ctx, Profile& profile);
-// Raises when a server that the profile names has tables of others in the place of these.
+// Raises when a server that the profile names has tables of others in the place of these, or takes none.
 void CheckServerIsFree(RunContext& ctx, Profile& profile);
 // Before they are written: the same, if they do not belong to the profile's database yet. From then on they do.
 void ClaimServerTables(RunContext& ctx, Profile& profile, SQLConnection& connection);
