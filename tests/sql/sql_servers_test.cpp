@@ -212,6 +212,13 @@ TEST_P(SQLServersTest, ErrorsTellWhatTheServerRefusesFromALostConnection) {
   EXPECT_THROW(connection->Run("select 1"), ConnectionLost);
 }
 
+TEST_P(MySQLTest, TheTalkIsEncryptedWhereTheServerOffersIt) {
+  auto connection = Connect();
+  auto row = connection->Query("show status like 'ssl_cipher'");
+  ASSERT_TRUE(row->FetchNextRow());
+  EXPECT_NE(row->GetText(1), "");
+}
+
 TEST_P(MySQLTest, ChangesCountAtOnceWhateverTheServerIsSetTo) {
   const MariaDBServer& server = MariaDBServer::Get();
   server.Run("set global autocommit = 0, sql_select_limit = 1");

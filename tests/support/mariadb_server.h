@@ -39,11 +39,22 @@ class MariaDBServer {
            statements + "\"";
   }
 
+  std::string MakeCertificate() const {
+    const std::string path = directory + "tls.pem";
+    const std::string command =
+        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 -subj /CN=test -keyout " + path +
+        " -out " + path + ".crt 2>/dev/null && cat " + path + ".crt >>" + path;
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    return path;
+  }
+
+  const std::string certificate = MakeCertificate();  // with its key
   const ServerProcess process{
       directory,
       {"/usr/sbin/mariadbd", "--no-defaults", "--skip-grant-tables", "--skip-name-resolve",
        "--user=" + std::string(getuid() == 0 ? "root" : ""), "--datadir=" + directory.Path(), "--socket=" + GetSocket(),
        "--port=3399", "--bind-address=" + GetOwnAddress(), "--innodb-flush-log-at-trx-commit=0",
+       "--ssl-cert=" + certificate, "--ssl-key=" + certificate,
        "--tmpdir=" + directory.Path()},  // in a common one each new server deletes what others have there
       3399};
 };

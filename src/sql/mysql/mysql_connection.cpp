@@ -111,9 +111,12 @@ void MySQLConnection::SetOptions() {
   mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
   const unsigned overNetwork = MYSQL_PROTOCOL_TCP;  // or else the usual socket stands for "localhost", with any port
   if (server.port != 0) mysql_options(connection, MYSQL_OPT_PROTOCOL, &overNetwork);
+  // TLS where the server offers it. Its certificate is not checked: most servers make one for themselves.
+  const my_bool whenOffered = 1;
+  if (server.socket.empty()) mysql_options(connection, MYSQL_OPT_SSL_ENFORCE, &whenOffered);
   // Whatever the server is set to: what cannot be stored as it is gets refused, each statement counts at once and gives
-  // all of its rows, and the server waits for us as long as we do. When other programs keep a table from being deleted it
-  // says so, before we give up waiting.
+  // all of its rows, and the server waits for us as long as we do. When other programs keep a table from being deleted
+  // it says so, before we give up waiting.
   mysql_options(connection, MYSQL_INIT_COMMAND,
                 "set session sql_mode = 'STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION', autocommit = 1, "
                 "sql_select_limit = 18446744073709551615, sql_safe_updates = 0, lock_wait_timeout = 300, "
