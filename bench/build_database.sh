@@ -5,19 +5,13 @@
 set -eu
 cd "$(dirname "$0")/.."
 lines=${1:-1000000}
-log=$(bench/make_log.sh "$lines")
+. bench/installation.sh
 
-installation=$(mktemp -d /tmp/korvane-bench-XXXXXX)
-trap 'rm -rf "$installation"' EXIT
-cp -R build/korvane/. "$installation"
-# What a build makes for its user may be older than the program.
-rm -rf "$installation"/LogAnalysisInfo/{Databases/*,profiles/*,default_profile.cfg}
 measure() {
   local TIMEFORMAT="$1: %R s (%U s in the program, %S s in the system)"
   time "${@:2}" >/dev/null
 }
 
-korvane=$installation/korvane
 "$korvane" -a new_profile -name bench -log "$log" >/dev/null
 measure "One core" taskset -c 0 "$korvane" -p bench -a build_database
 measure "All cores" "$korvane" -p bench -a build_database

@@ -5,35 +5,32 @@
 set -eu
 cd "$(dirname "$0")/.."
 lines=${1:-1000000}
-log=$(bench/make_log.sh "$lines")
+. bench/installation.sh
 
-directory=$(mktemp -d /tmp/korvane-bench-XXXXXX)
-mkdir "$directory/data"
+mkdir "$installation/data"
 /usr/sbin/mariadbd --no-defaults --skip-grant-tables --skip-networking --user="$(id -un)" \
-  --datadir="$directory/data" --tmpdir="$directory" --socket="$directory/socket" >"$directory/server.log" 2>&1 &
+  --datadir="$installation/data" --tmpdir="$installation" --socket="$installation/socket" \
+  >"$installation/server.log" 2>&1 &
 server=$!
-trap 'kill $server; wait $server; rm -rf "$directory"' EXIT
-sql() { mariadb --no-defaults -S "$directory/socket" -N -e "$1" "${@:2}"; }
+trap 'kill $server; wait $server; rm -rf "$installation"' EXIT
+sql() { mariadb --no-defaults -S "$installation/socket" -N -e "$1" "${@:2}"; }
 until sql "create database logs" 2>/dev/null; do sleep 0.1; done
 
-cp -R build/korvane/. "$directory"
-# What a build makes for its user may be older than the program.
-rm -rf "$directory"/LogAnalysisInfo/{Databases/*,profiles/*,default_profile.cfg}
 measure() {
   local TIMEFORMAT="$1: %R s"
   time "${@:2}" >/dev/null
 }
-korvane() {
-  "$directory/korvane" -p bench -database.options.server.type mysql -database.options.server.database_name logs \
-    -database.options.server.socket "$directory/socket" "$@"
+run() {
+  "$korvane" -p bench -database.options.server.type mysql -database.options.server.database_name logs \
+    -database.options.server.socket "$installation/socket" "$@"
 }
 
-"$directory/korvane" -a new_profile -name bench -log "$log" >/dev/null
-measure "A build with all tables on the server" korvane -a build_database
-sql "select * from main_table" logs >"$directory/rows"
+"$korvane" -a new_profile -name bench -log "$log" >/dev/null
+measure "A build with all tables on the server" run -a build_database
+sql "select * from main_table" logs >"$installation/rows"
 sql "create table copy like main_table" logs
 measure "The server reads the rows of main_table from a file" \
-  sql "load data local infile '$directory/rows' into table copy" logs
-tail -n $((lines / 100)) "$log" >"$directory/more.log"
+  sql "load data local infile '$installation/rows' into table copy" logs
+tail -n $((lines / 100)) "$log" >"$installation/more.log"
 measure "An update with $((lines / 100)) lines" \
-  korvane -a update_database -log.source.0.pathname "$directory/more.log"
+  run -a update_database -log.source.0.pathname "$installation/more.log"

@@ -5,17 +5,14 @@
 #   bench/parsing_servers.sh [LINES]    (after scripts/build)
 set -eu
 cd "$(dirname "$0")/.."
-source=$(bench/make_log.sh "${1:-200000}")
-installation=$(mktemp -d /tmp/korvane-bench-XXXXXX)
+lines=${1:-200000}
+. bench/installation.sh
 servers=()
 trap 'kill "${servers[@]}" 2>/dev/null; rm -rf "$installation"' EXIT
-cp -R build/korvane/. "$installation"
-rm -rf "$installation"/LogAnalysisInfo/{Databases/*,profiles/*,default_profile.cfg}
 
-log=$installation/access.json
-sed -E 's/^([^ ]+) - - \[([^]]+)\] "([^"]*)" ([0-9]+) ([0-9]+) "([^"]*)" "([^"]*)"$/{"time_local":"\2","remote_addr":"\1","request":"\3","status":"\4","body_bytes_sent":"\5","http_referrer":"\6","http_user_agent":"\7"}/' "$source" >"$log"
-korvane=$installation/korvane
-"$korvane" -a new_profile -name bench -log "$log" >/dev/null
+json=$installation/access.json
+sed -E 's/^([^ ]+) - - \[([^]]+)\] "([^"]*)" ([0-9]+) ([0-9]+) "([^"]*)" "([^"]*)"$/{"time_local":"\2","remote_addr":"\1","request":"\3","status":"\4","body_bytes_sent":"\5","http_referrer":"\6","http_user_agent":"\7"}/' "$log" >"$json"
+"$korvane" -a new_profile -name bench -log "$json" >/dev/null
 
 ticks() { awk '{ print $14 + $15 }' "/proc/$1/stat"; }
 measure() {  # with so many servers

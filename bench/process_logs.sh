@@ -5,11 +5,8 @@
 set -eu
 cd "$(dirname "$0")/.."
 lines=${1:-1000000}
-log=$(bench/make_log.sh "$lines")
+. bench/installation.sh
 
-installation=$(mktemp -d /tmp/korvane-bench-XXXXXX)
-trap 'rm -rf "$installation"' EXIT
-cp -R build/korvane/. "$installation"
 cat >"$installation/LogAnalysisInfo/profiles/bench.cfg" <<PROFILE
 bench = {
   inherit = "default_profile"
@@ -26,5 +23,5 @@ bench = {
 PROFILE
 
 TIMEFORMAT="$lines lines: %R s (%U s in the program, %S s in the system)"
-time taskset -c 0 "$installation/korvane" -p bench -a process_logs >"$installation/entries.csv"
+time taskset -c 0 "$korvane" -p bench -a process_logs >"$installation/entries.csv"
 echo "$(($(wc -l <"$installation/entries.csv") - 1)) entries, $(sha256sum <"$installation/entries.csv" | cut -c1-16)"

@@ -4,9 +4,8 @@
 set -eu
 cd "$(dirname "$0")/.."
 lines=${1:-1000000}
-log=$(bench/make_log.sh "$lines")
+. bench/installation.sh
 
-installation=$(mktemp -d /tmp/korvane-bench-XXXXXX)
 server=
 end() {
   [ -z "$server" ] || { kill "$server" && wait "$server" || true; }
@@ -14,13 +13,11 @@ end() {
 }
 trap end EXIT
 data=$installation/LogAnalysisInfo
-scripts/install-data "$data"
-korvane=(build/korvane/korvane -laid "$data/")
-"${korvane[@]}" -a new_profile -name bench -log "$log" >/dev/null
-"${korvane[@]}" -p bench -a build_database >/dev/null
+"$korvane" -a new_profile -name bench -log "$log" >/dev/null
+"$korvane" -p bench -a build_database >/dev/null
 for ((i = 1; i < 200; i++)); do sed "s/^bench = /bench$i = /" "$data/profiles/bench.cfg" >"$data/profiles/bench$i.cfg"; done
 
-WEB_SERVER_PORT=0 "${korvane[@]}" -ws t >"$installation/output" &
+WEB_SERVER_PORT=0 "$korvane" -ws t >"$installation/output" &
 server=$!
 until [ -e "$data/IPC/URL" ]; do sleep 0.1; done
 address=http://127.0.0.1:$(sed 's/.*:\([0-9]*\).*/\1/' "$data/IPC/URL")/
