@@ -1,6 +1,7 @@
 #include "app/talkback.h"
 
 #include <ctime>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -36,13 +37,9 @@ bool IsAllowed(RunContext& ctx) {
 }
 
 // The name of a format that somebody has made here may tell who he is.
-std::string GetFormatName(RunContext& ctx, std::string_view format) {
-  if (format.empty()) return "";
-  const std::string path = GetLogAnalysisInfoDirectory() + "checksums.cfg";
-  const std::string file = "log_formats/" + std::string(format) + ".cfg";
-  const bool isOfProgram =
-      FileExists(path) && ReadReleaseList(ctx, ReadWholeFile(ctx, path), path).files.contains(file);
-  return isOfProgram ? std::string(format) : "custom";
+std::string GetFormatName(const std::optional<ReleaseList>& installed, const std::string& format) {
+  const bool isOfProgram = installed && installed->files.contains("log_formats/" + format + ".cfg");
+  return format.empty() || isOfProgram ? format : "custom";
 }
 
 // The names in the query and their values.
@@ -51,10 +48,11 @@ using Fields = std::vector<std::pair<const char*, std::vector<std::string>>>;
 Fields DescribeBuild(RunContext& ctx, Profile& profile, ConfigNode* outcome) {
   ConfigNode* node = profile.GetNode();
   const auto getTime = [&](const char* name) { return OptionInt(ctx, outcome, name, 0); };
+  const std::optional<ReleaseList> installed = ReadInstalledList(ctx);
   const auto getFormats = [&](const char* answer) {
     const std::string path = "create_profile_wizard_info." + std::string(answer);
     std::vector<std::string> names = SplitString(OptionText(ctx, node, path), ",");
-    for (std::string& name : names) name = GetFormatName(ctx, name);
+    for (std::string& name : names) name = GetFormatName(installed, name);
     return names;
   };
   const bool hasSyslog = !getFormats("syslog_format")[0].empty();

@@ -7,6 +7,8 @@
 #include "config/cfg_reader.h"
 #include "config/node_access.h"
 #include "foundation/errors.h"
+#include "foundation/files.h"
+#include "foundation/installation.h"
 #include "foundation/split_string.h"
 
 namespace {
@@ -47,6 +49,13 @@ ReleaseList ReadReleaseList(RunContext& ctx, std::string_view text, const std::s
     if (!IsOfUsers(path)) list.files[path] = GetNodeString(ctx, file, "checksum");
   }
   return list;
+}
+
+std::optional<ReleaseList> ReadInstalledList(RunContext& ctx) {
+  const std::string path = GetLogAnalysisInfoDirectory() + releaseListName;
+  const std::optional<std::string> text = ReadFileIfExists(ctx, path);
+  if (!text) return {};
+  return ReadReleaseList(ctx, *text, path);
 }
 
 bool IsLaterVersion(std::string_view version, std::string_view other) {

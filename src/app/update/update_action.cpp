@@ -32,8 +32,6 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr const char* listName = "checksums.cfg";
-
 void Tell(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
   *ctx.outputStream << GetMessageText(ctx, message, parameters) << std::endl;
 }
@@ -66,13 +64,6 @@ void CheckForLinks(RunContext& ctx, const std::string& path) {
   }
 }
 
-// The installed files as they came, before somebody changed them.
-ReleaseList ReadInstalledList(RunContext& ctx) {
-  const std::string path = GetLogAnalysisInfoDirectory() + listName;
-  if (!FileExists(path)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_NO_LIST", {path});
-  return ReadReleaseList(ctx, ReadWholeFile(ctx, path), path);
-}
-
 // The copies that the program makes of files in "default" are made anew, unless somebody has changed them.
 void RemoveCopiesOfDefaults(RunContext& ctx, FileExchange& files) {
   for (const std::string copy : {"default_profile.cfg", "spiders.cfg"}) {
@@ -85,23 +76,25 @@ void RemoveCopiesOfDefaults(RunContext& ctx, FileExchange& files) {
 // Fetches what is new. Returns the files that people have changed here: they stay, and the new ones come beside them.
 std::vector<std::string> FetchFiles(RunContext& ctx, UpdateSource& source, const ReleaseList& release,
                                     FileExchange& files) {
-  ReleaseList installed = ReadInstalledList(ctx);
+  std::optional<ReleaseList> installed = ReadInstalledList(ctx);
+  if (!installed)
+    RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_NO_LIST", {GetLogAnalysisInfoDirectory() + releaseListName});
   std::vector<std::string> changed;
   for (const auto& [path, checksum] : release.files) {
     CheckForLinks(ctx, path);
     const std::string present = GetChecksum(ctx, GetLogAnalysisInfoDirectory() + path);
-    const std::string& original = installed.files[path];
+    const std::string& original = installed->files[path];
     const bool isChanged = !present.empty() && present != original;
     if (present == checksum || (isChanged && original == checksum)) continue;
     if (isChanged) changed.push_back(path);
     source.DownloadFile(path, files.GetNewPath(isChanged ? path + ".new" : path));
   }
-  for (const auto& [path, checksum] : installed.files) {
+  for (const auto& [path, checksum] : installed->files) {
     const bool isGone = !release.files.contains(path);
     if (isGone && GetChecksum(ctx, GetLogAnalysisInfoDirectory() + path) == checksum) files.Remove(path);
   }
   RemoveCopiesOfDefaults(ctx, files);
-  WriteStringToFile(ctx, source.GetListText(), files.GetNewPath(listName));
+  WriteStringToFile(ctx, source.GetListText(), files.GetNewPath(releaseListName));
   return changed;
 }
 
