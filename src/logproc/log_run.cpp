@@ -72,7 +72,6 @@ LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
   // For the scripts of the profile.
   SetNodeString(ctx, volatileNode, "database_directory", profile.GetDatabaseDirectory(ctx));
   SetNodeString(ctx, volatileNode, "log_line_insertions", "");
-  SetNodeString(ctx, volatileNode, "global_date_line", "");
   RunProfileScript("log.filter_initialization");
   RunProfileScript("log.filter_initialization_syslog");
   sink.RestoreCollectedEntries(ctx, entries);

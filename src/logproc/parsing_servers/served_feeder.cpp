@@ -113,7 +113,7 @@ void ServedFeeder::Introduce(ConfigNode* info) {
 }
 
 void ServedFeeder::StartRun() {
-  run = std::make_unique<Run>(settings, IsOfOwnKind() ? ItemForm::Escaped : ItemForm::Plain);
+  run = std::make_unique<Run>(settings, GetItemForm());
   if (!version.empty() && version != GetParsingVersion(run->context.ctx))
     RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_VERSION");
 }
@@ -150,7 +150,7 @@ void ServedFeeder::ParseLines(std::string_view command) {
 void ServedFeeder::ParseFile(const std::string& pathname) {
   if (proof.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
   ProfileContext own(settings);
-  ParsedDataWriter writer(GetSentFields(own.ctx, *own.profile), IsOfOwnKind() ? ItemForm::Escaped : ItemForm::Plain);
+  ParsedDataWriter writer(GetSentFields(own.ctx, *own.profile), GetItemForm());
   EntryPacker packer;
   LogBlock block;
   std::string problem;

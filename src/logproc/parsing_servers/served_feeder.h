@@ -28,6 +28,7 @@ class ServedFeeder {
   void SendParsedData(const LogBlock& block, ParsedDataWriter& writer, const std::string& problem);
   // Of this program: it has sent how to parse its lines.
   bool IsOfOwnKind() const { return settings.textKind == CfgKind::Option; }
+  ItemForm GetItemForm() const { return IsOfOwnKind() ? ItemForm::Escaped : ItemForm::Plain; }
 
   RunContext& ctx;
   PISocket& socket;
