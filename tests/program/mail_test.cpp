@@ -61,7 +61,7 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   {
     RunningServer webServer(logAnalysisInfo);
     Browser browser(webServer.port);
-    browser.Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
+    browser.SetUp(ReadFile("SetupCode"));
     EXPECT_THAT(readPage(browser), Not(HasSubstr(">Mail</button>"))) << "nobody would take it";
   }
   WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
@@ -86,7 +86,7 @@ TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
   {
     RunningServer webServer(logAnalysisInfo);
     Browser browser(webServer.port);
-    browser.Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
+    browser.SetUp(ReadFile("SetupCode"));
     browser.Get("/?dp=job&job=");
     const std::string job = "label=Monday&month=*&day=monday&hour=7&minute=30&type_0=update_database&all_0=true";
     const std::string mail = "&type_1=send_report_by_email&profile_1=web&report_1=page&dates_1=";

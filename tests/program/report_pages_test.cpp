@@ -37,7 +37,7 @@ class ReportPagesTest : public ProgramTest {
     Output({"-p", "web", "-a", "build_database", "-v", "0"});
     server.emplace(logAnalysisInfo);
     browser.emplace(server->port);
-    browser->Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
+    browser->SetUp(ReadFile("SetupCode"));
   }
 
   std::string Page(const std::string& target) { return browser->Get(target).body; }

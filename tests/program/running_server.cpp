@@ -190,6 +190,10 @@ HttpResponse Browser::Post(const std::string& target, const std::string& fields,
   return Ask("POST", target, withKey ? "k=" + key + "&" + fields : fields);
 }
 
+HttpResponse Browser::SetUp(const std::string& code) {
+  return Post("/", "code=" + code + "&username=admin&password1=secret&password2=secret", false);
+}
+
 void Browser::SignIn(const std::string& username, const std::string& password) {
   Post("/", "cgionly_authusername=" + username + "&cgionly_authpassword=" + password, false);
   Get("/");

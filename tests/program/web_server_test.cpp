@@ -21,8 +21,7 @@ class WebServerTest : public ProgramTest {
  protected:
   // Does what a new user does, and signs in.
   void SetUpInstallation(Browser& browser) {
-    const HttpResponse response =
-        browser.Post("/", "code=" + ReadFile("SetupCode") + "&username=admin&password1=secret&password2=secret", false);
+    const HttpResponse response = browser.SetUp(ReadFile("SetupCode"));
     ASSERT_EQ(response.status, 303) << response.body;
     ASSERT_EQ(browser.Get("/").status, 200);
   }
