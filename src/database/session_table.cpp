@@ -89,7 +89,7 @@ class SessionWriter {
   SessionWriter(RunContext& ctx, LocalFileTable& table, const SessionRules& rules, bool logGivesIds)
       : ctx(ctx), table(table), rules(rules), logGivesIds(logGivesIds) {}
 
-  void Write(const std::vector<PageView>& views, const Session& session) {
+  void Write(const std::vector<PageView>& views, const FoundSession& session) {
     char* row = table.AddRows(ctx, session.isTooLong ? 1 : session.count);
     const PageView& first = views[session.first];
     const int64_t owner = first.owner;
@@ -111,7 +111,7 @@ class SessionWriter {
 
  private:
   void Set(char* row, colnum_t column, int64_t value) { WriteIntCell(row, table.GetColumn(column), value); }
-  void WriteCommon(char* row, const Session& session, const PageView& view, uint32_t page, int64_t id) {
+  void WriteCommon(char* row, const FoundSession& session, const PageView& view, uint32_t page, int64_t id) {
     Set(row, LoadOrder, static_cast<int64_t>(view.loadOrder));
     Set(row, Id, id);
     Set(row, DateTime, view.time);
@@ -151,7 +151,7 @@ void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& view
   SessionWriter writer(ctx, *unsorted, source.rules, true);
   for (size_t part = 0; part < numParts; part++) {
     std::vector<PageView> some = views.TakePart(part);
-    for (const Session& session : FindSessions(some, source.rules)) {
+    for (const FoundSession& session : FindSessions(some, source.rules)) {
       rownum_t first = unsorted->GetNumRows();
       writer.Write(some, session);
       for (rownum_t row = first; row < unsorted->GetNumRows(); row++)
@@ -179,7 +179,7 @@ void WriteSessions(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, 
   if (numParts > 1) return WriteSortedParts(ctx, files, views, numParts, source, sessions);
   std::vector<PageView> all = views.TakePart(0);
   SessionWriter writer(ctx, sessions, source.rules, !source.sessionId.empty());
-  for (const Session& session : FindSessions(all, source.rules)) writer.Write(all, session);
+  for (const FoundSession& session : FindSessions(all, source.rules)) writer.Write(all, session);
 }
 
 // Sessions that ended so long before the earliest new page view that it cannot belong to them stay as they are.

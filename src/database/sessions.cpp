@@ -16,12 +16,12 @@ void SortViews(std::vector<PageView>& views, GetValue getValue) {
   views.swap(sorted);
 }
 
-Session Begin(const std::vector<PageView>& views, uint64_t first) {
+FoundSession Begin(const std::vector<PageView>& views, uint64_t first) {
   const PageView& view = views[first];
   return {.first = first, .count = 1, .begin = view.time, .end = view.endTime, .lastPage = view.page};
 }
 
-bool Continues(const Session& session, const PageView& view, const SessionRules& rules) {
+bool Continues(const FoundSession& session, const PageView& view, const SessionRules& rules) {
   if (view.time < session.end) return true;  // within the time of a session that was too long
   if (rules.logoutPage != 0 && session.lastPage == rules.logoutPage) return false;
   return rules.timeout == 0 || view.time - session.end <= rules.timeout;
@@ -29,34 +29,34 @@ bool Continues(const Session& session, const PageView& view, const SessionRules&
 
 }  // namespace
 
-std::vector<Session> FindSessions(std::vector<PageView>& views, const SessionRules& rules) {
+std::vector<FoundSession> FindSessions(std::vector<PageView>& views, const SessionRules& rules) {
   if (!std::ranges::is_sorted(views, {}, &PageView::loadOrder))
     SortViews(views, [](const PageView& view) { return view.loadOrder; });
   SortViews(views, [](const PageView& view) { return uint64_t{view.owner} << 32 | view.time; });
 
-  std::vector<Session> sessions;
+  std::vector<FoundSession> sessions;
   for (uint64_t i = 0; i < views.size(); i++) {
     const PageView& view = views[i];
     if (i == 0 || view.owner != views[i - 1].owner || !Continues(sessions.back(), view, rules)) {
       sessions.push_back(Begin(views, i));
       continue;
     }
-    Session& session = sessions.back();
+    FoundSession& session = sessions.back();
     session.count++;
     if (view.endTime < session.end) continue;
     session.end = view.endTime;
     session.lastPage = view.page;
   }
-  for (Session& session : sessions)
+  for (FoundSession& session : sessions)
     session.isTooLong = rules.longestDuration != 0 && session.end - session.begin > rules.longestDuration;
 
-  std::ranges::sort(sessions, [&](const Session& a, const Session& b) {
+  std::ranges::sort(sessions, [&](const FoundSession& a, const FoundSession& b) {
     return a.end != b.end ? a.end < b.end : views[a.first].loadOrder < views[b.first].loadOrder;
   });
   return sessions;
 }
 
-void FindVisits(const std::vector<PageView>& views, const Session& session, const SessionRules& rules,
+void FindVisits(const std::vector<PageView>& views, const FoundSession& session, const SessionRules& rules,
                 std::vector<Visit>& visits) {
   visits.assign(session.count, {});
   uint32_t place = 0;

@@ -21,7 +21,7 @@ struct PageView {
 };
 
 // Page views that follow one another in the vector that was split.
-struct Session {
+struct FoundSession {
   uint64_t first = 0, count = 0;
   uint32_t begin = 0, end = 0;  // times of the first and the last page view
   uint32_t lastPage = 0;
@@ -30,7 +30,7 @@ struct Session {
 
 // Puts the page views in the order of owner, time and load order, and finds the sessions. These are in the order of
 // their ends; those that end in the same second, in the load order of their first page views.
-std::vector<Session> FindSessions(std::vector<PageView>& views, const SessionRules& rules);
+std::vector<FoundSession> FindSessions(std::vector<PageView>& views, const SessionRules& rules);
 
 // What a page view is in its session.
 struct Visit {
@@ -39,5 +39,5 @@ struct Visit {
   bool isLast = false;
 };
 // One for each page view of the session.
-void FindVisits(const std::vector<PageView>& views, const Session& session, const SessionRules& rules,
+void FindVisits(const std::vector<PageView>& views, const FoundSession& session, const SessionRules& rules,
                 std::vector<Visit>& visits);

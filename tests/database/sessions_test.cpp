@@ -25,7 +25,7 @@ PageView View(uint32_t visitor, uint32_t minute, uint32_t page, uint64_t loadOrd
 std::vector<std::string> Describe(std::vector<PageView> views, const SessionRules& rules) {
   std::vector<std::string> sessions;
   std::vector<Visit> visits;
-  for (const Session& session : FindSessions(views, rules)) {
+  for (const FoundSession& session : FindSessions(views, rules)) {
     std::string text = std::to_string(views[session.first].loadOrder) + ":";
     FindVisits(views, session, rules, visits);
     for (size_t i = 0; i < session.count && !session.isTooLong; i++) {
