@@ -1,9 +1,6 @@
 #include "database/build_follower.h"
 
-#include "config/process_state.h"
 #include "database/database.h"
-#include "foundation/errors.h"
-#include "foundation/run_context.h"
 #include "foundation/threads.h"
 
 BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep)
@@ -37,11 +34,8 @@ void BuildFollower::Finish() {
 }
 
 void BuildFollower::Work() {
-  ProcessState state;
-  RunContext ctx(state);
   try {
-    TranslateExceptions(ctx, [&] {
-      state.SetUpRoot(ctx);
+    RunWithOwnContext([&](RunContext& ctx) {
       uint64_t nextStep = rowsOfStep;
       std::unique_lock lock(mutex);
       while (true) {

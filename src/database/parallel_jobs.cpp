@@ -9,15 +9,21 @@
 #include "foundation/run_context.h"
 #include "foundation/threads.h"
 
+void RunWithOwnContext(const Job& job) {
+  ProcessState state;
+  RunContext ctx(state);
+  TranslateExceptions(ctx, [&] {
+    state.SetUpRoot(ctx);
+    job(ctx);
+  });
+}
+
 void RunJobs(RunContext& ctx, const std::vector<Job>& jobs) {
   std::atomic<size_t> next = 0;
   const size_t numThreads = std::min<size_t>(jobs.size(), std::thread::hardware_concurrency());
   RunSideBySide(ctx, numThreads, [&](size_t) {
-    ProcessState state;
-    RunContext ownContext(state);
-    TranslateExceptions(ownContext, [&] {
-      state.SetUpRoot(ownContext);
-      for (size_t job; (job = next++) < jobs.size();) jobs[job](ownContext);
+    RunWithOwnContext([&](RunContext& own) {
+      for (size_t job; (job = next++) < jobs.size();) jobs[job](own);
     });
   });
 }

@@ -7,6 +7,9 @@ class RunContext;
 
 using Job = std::function<void(RunContext& ctx)>;
 
-// Runs independent jobs, the first ones first, on all processors. Each thread has a context of its own, which jobs use
-// in place of any other. The first error is raised here, when no job runs any more.
+// Runs a job with a context of its own, as each thread needs one. The job uses it in place of any other.
+void RunWithOwnContext(const Job& job);
+
+// Runs independent jobs, the first ones first, on all processors, each thread with its own context. The first error is
+// raised here, when no job runs any more.
 void RunJobs(RunContext& ctx, const std::vector<Job>& jobs);

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 
-#include "config/process_state.h"
 #include "database/database.h"
+#include "database/parallel_jobs.h"
 #include "database/server/server_main_table.h"
 #include "database/server/server_table.h"
-#include "foundation/errors.h"
-#include "foundation/run_context.h"
 #include "foundation/threads.h"
 
 RowUpload::RowUpload(RunContext& ctx, SQLDatabase& itsDatabase, uint64_t rowsAtOnce)
@@ -70,11 +68,8 @@ std::optional<RowRange> RowUpload::WaitForRows() {
 }
 
 void RowUpload::Work() {
-  ProcessState state;
-  RunContext ctx(state);
   try {
-    TranslateExceptions(ctx, [&] {
-      state.SetUpRoot(ctx);
+    RunWithOwnContext([&](RunContext& ctx) {
       auto connection = SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase);
       while (std::optional<RowRange> rows = WaitForRows()) SendRows(ctx, *connection, *rows);
     });
