@@ -41,7 +41,7 @@ class CommonMark {
 
   CommonMark(RunContext& ctx, SQLDatabase& database, const UpkeepPlan& plan)
       : path(GetPath(database)),
-        stored(ReadUpkeepMark(ctx, path, key)),
+        stored(ReadUpkeepMark(ctx, path, coveredRowsKey)),
         current{.covered = database.GetNumRows(), .settings = plan.Describe()} {}
 
   // Another process may have brought the tables further than this one knows the main table.
@@ -50,11 +50,9 @@ class CommonMark {
   }
   bool IsMissing() const { return !stored; }
   uint64_t CountNewRows() const { return current.covered - std::min(stored ? stored->covered : 0, current.covered); }
-  void Write(RunContext& ctx) { WriteUpkeepMark(ctx, path, key, current); }
+  void Write(RunContext& ctx) { WriteUpkeepMark(ctx, path, coveredRowsKey, current); }
 
  private:
-  static constexpr const char* key = "last_main_table_line_number_processed_plus_one";
-
   std::string path;
   std::optional<UpkeepMark> stored;
   UpkeepMark current;

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr const char* markKey = "last_main_table_line_number_processed_plus_one";
-
 enum Columns : colnum_t {
   LoadOrder,
   Id,
@@ -202,11 +200,8 @@ std::string SessionSource::Describe() const {
   return text;
 }
 
-// An empty one when the table has to be made anew.
 static UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
-  const UpkeepMark mark = ReadUpkeepMark(ctx, files.GetDirectory() + sessionMarkName, markKey).value_or(UpkeepMark());
-  const bool isUsable = mark.settings == source.Describe() && HasRows(ctx, files, "sessions", mark.tableRows);
-  return isUsable ? mark : UpkeepMark();
+  return ReadMarkOfTable(ctx, files, sessionMarkName, "sessions", source.Describe());
 }
 
 uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
@@ -251,5 +246,5 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
   mark.covered = numRows;
   mark.tableRows = sessions->GetNumRows();
   sessions->Close(ctx);
-  WriteUpkeepMark(ctx, markPath, markKey, mark);
+  WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);
 }

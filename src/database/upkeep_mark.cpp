@@ -3,8 +3,10 @@
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
+#include "database/table_access.h"
 #include "foundation/directories.h"
 #include "foundation/files.h"
+#include "storage/database_files.h"
 
 std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key) {
   std::optional<std::string> text = ReadFileIfExists(ctx, path);
@@ -30,4 +32,11 @@ void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, 
   if (!mark.settings.empty()) SetNodeString(ctx, node.get(), "settings", mark.settings);
   CreateParentDirectories(ctx, path);
   (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ctx, ToConfigText(ctx, node.get()) + "\n", path);
+}
+
+UpkeepMark ReadMarkOfTable(RunContext& ctx, DatabaseFiles& files, const std::string& markName, std::string_view table,
+                           const std::string& settings) {
+  const UpkeepMark mark = ReadUpkeepMark(ctx, files.GetDirectory() + markName, coveredRowsKey).value_or(UpkeepMark());
+  const bool isUsable = mark.settings == settings && HasRows(ctx, files, table, mark.tableRows);
+  return isUsable ? mark : UpkeepMark();
 }

@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr const char* markKey = "last_main_table_line_number_processed_plus_one";
 constexpr size_t mostMergedRows = 1 << 20;  // that are in memory at a time
 
 // What a column is in XrefTotals.
@@ -279,11 +278,8 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   table->Close(ctx);
 }
 
-// An empty one for a table that has to be made anew.
 UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
-  const UpkeepMark mark = ReadUpkeepMark(ctx, files.GetDirectory() + xref.markName, markKey).value_or(UpkeepMark());
-  const bool isUsable = mark.settings == xref.Describe() && HasRows(ctx, files, xref.name, mark.tableRows);
-  return isUsable ? mark : UpkeepMark();
+  return ReadMarkOfTable(ctx, files, xref.markName, xref.name, xref.Describe());
 }
 
 }  // namespace
@@ -302,11 +298,11 @@ void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xre
   if (mark.covered > mainTable->GetNumRows()) mark = {};
   if (mark.settings.empty() || mark.covered < mainTable->GetNumRows()) {
     AddNewRows(ctx, files, xref, *mainTable, mark);
-    WriteUpkeepMark(ctx, markPath, markKey, mark);
+    WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);
   }
   if (mark.tableRows > 2 * mark.mergedRows + 1000) {
     mark.tableRows = mark.mergedRows = MergeRows(ctx, files, xref);
-    WriteUpkeepMark(ctx, markPath, markKey, mark);
+    WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);
   }
 }
 
@@ -315,5 +311,5 @@ uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable
 }
 
 uint64_t CountXrefRows(RunContext& ctx, const DatabaseFiles& files, const XrefTable& xref) {
-  return ReadUpkeepMark(ctx, files.GetDirectory() + xref.markName, markKey).value_or(UpkeepMark()).tableRows;
+  return ReadUpkeepMark(ctx, files.GetDirectory() + xref.markName, coveredRowsKey).value_or(UpkeepMark()).tableRows;
 }

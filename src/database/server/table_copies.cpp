@@ -21,7 +21,6 @@
 namespace {
 
 constexpr const char* sessionCopyMark = "sessions_on_server.cfg";
-constexpr const char* sessionCopyKey = "last_main_table_line_number_processed_plus_one";
 
 // In the database's info: the highest number of an item that the server has.
 std::string GetItemMark(const DatabaseFieldDef& field) {
@@ -78,7 +77,7 @@ class TableList {
   // When the server has all rows.
   void WriteMarks() {
     if (hasNewItems) database.GetProfile().GetDatabaseInfo().Write(ctx);
-    if (newSessionMark) WriteUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, sessionCopyKey, *newSessionMark);
+    if (newSessionMark) WriteUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, coveredRowsKey, *newSessionMark);
   }
 
  private:
@@ -174,7 +173,7 @@ class TableList {
   // An update changes only sessions that end so late that its entries can belong to them. They stand at the end.
   void AddSessions() {
     const UpkeepMark mark =
-        ReadUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, sessionCopyKey).value_or(UpkeepMark());
+        ReadUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, coveredRowsKey).value_or(UpkeepMark());
     const UpkeepMark newMark = {.covered = database.GetNumRows(), .settings = plan.sessions->Describe()};
     const bool isNew = mark.settings != newMark.settings || !existing.contains("sessions");
     if (!isNew && mark.covered == newMark.covered) return;
