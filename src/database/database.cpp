@@ -166,9 +166,7 @@ SQLConnection& SQLDatabase::ConnectToServer(RunContext& ctx) {
 
 SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
   if (firstRowHere == 0) return nullptr;
-  if (!server) {
-    CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
-  }
+  if (!server) CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
   return server.get();
 }
 

@@ -16,8 +16,6 @@
 struct FileSum {
   uint64_t size = 0;
   std::string sha256;
-
-  bool operator==(const FileSum&) const = default;
 };
 
 class ExportFileWriter {
