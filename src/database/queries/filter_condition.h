@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -17,7 +18,11 @@ struct ReportView;
 struct TimeRange {
   int64_t first = INT64_MIN;
   int64_t last = INT64_MAX;
+
+  // Makes it long enough for the other one, too.
+  void Include(const TimeRange& other) { *this = {std::min(first, other.first), std::max(last, other.last)}; }
 };
+inline constexpr TimeRange noTime{INT64_MAX, INT64_MIN};
 
 // A condition on log entries, by which reports are filtered: what its text says, apart from any data.
 struct FilterCondition {

@@ -54,7 +54,7 @@ LogEntriesAnswer::WantedDays LogEntriesAnswer::ChooseDays() const {
   if (dateTime == -1) return {*entries.filter};
   const uint32_t highestDay = fields.GetItems(dateTime).GetHighest();
   ItemSet wantedDays(highestDay), otherDays(highestDay);
-  TimeRange wantedTime{INT64_MAX, INT64_MIN};
+  TimeRange wantedTime = noTime;
   bool wantsUndated = false;
   uint64_t passed = 0, entriesBefore = 0;
   for (const Day& day : CountDays()) {
@@ -65,8 +65,7 @@ LogEntriesAnswer::WantedDays LogEntriesAnswer::ChooseDays() const {
       wantsUndated = isWanted;
     } else {
       (isWanted ? wantedDays : otherDays).Add(day.item);
-      if (isWanted)
-        wantedTime = {std::min(wantedTime.first, day.time), std::max(wantedTime.last, day.time + day.length - 1)};
+      if (isWanted) wantedTime.Include({day.time, day.time + day.length - 1});
     }
   }
 

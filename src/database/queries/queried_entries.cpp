@@ -1,7 +1,5 @@
 #include "database/queries/queried_entries.h"
 
-#include <algorithm>
-
 #include "database/database.h"
 #include "database/main_table.h"
 #include "database/queries/server_entries.h"
@@ -9,10 +7,8 @@
 namespace {
 
 TimeRange GetTimeOfAny(const std::vector<const FilterCondition*>& filters) {
-  TimeRange time{INT64_MAX, INT64_MIN};
-  for (const FilterCondition* filter : filters) {
-    time = {std::min(time.first, filter->time.first), std::max(time.last, filter->time.last)};
-  }
+  TimeRange time = noTime;
+  for (const FilterCondition* filter : filters) time.Include(filter->time);
   return time;
 }
 

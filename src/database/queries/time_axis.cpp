@@ -85,11 +85,8 @@ TimeRange GetFilteredTime(const FilterCondition& condition, int dateTimeField) {
     if (first > 0) return {first, first + GetDateBucketSeconds(condition.text) - 1};
   }
   if (condition.kind == Kind::Any) {
-    TimeRange all{INT64_MAX, INT64_MIN};
-    for (const FilterCondition& part : condition.parts) {
-      TimeRange time = GetFilteredTime(part, dateTimeField);
-      all = {std::min(all.first, time.first), std::max(all.last, time.last)};
-    }
+    TimeRange all = noTime;
+    for (const FilterCondition& part : condition.parts) all.Include(GetFilteredTime(part, dateTimeField));
     return all;
   }
   TimeRange common;
