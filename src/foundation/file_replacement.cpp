@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "foundation/descriptor.h"
 #include "foundation/errors.h"
 #include "foundation/run_context.h"
 #include "foundation/system_facts.h"
@@ -30,25 +31,25 @@ sstring BehindLinks(const sstring& path) {
 // Gives a file the contents of another one, where the two cannot change places: a file of a container is often a place
 // of its own. The old contents come back when there is no room for the new ones. False leaves the reason in errno.
 bool CopyIntoPlace(int source, const std::string& path) {
-  const int target = open(path.c_str(), O_RDWR | O_CLOEXEC);
-  if (target < 0) return false;
-  auto read = [](int file) {
-    std::string bytes;
+  const Descriptor target(open(path.c_str(), O_RDWR | O_CLOEXEC));
+  if (!target.IsOpen()) return false;
+  auto read = [](int file, std::string& bytes) {
     char buffer[1 << 16];
-    for (ssize_t n; (n = pread(file, buffer, sizeof buffer, static_cast<off_t>(bytes.size()))) > 0;)
+    ssize_t n;
+    while ((n = pread(file, buffer, sizeof buffer, static_cast<off_t>(bytes.size()))) > 0)
       bytes.append(buffer, static_cast<size_t>(n));
-    return bytes;
+    return n == 0;
   };
-  auto write = [target](const std::string& bytes) {
+  auto write = [&target](const std::string& bytes) {
     const ssize_t length = static_cast<ssize_t>(bytes.size());
-    return pwrite(target, bytes.data(), bytes.size(), 0) == length && ftruncate(target, length) == 0 &&
-           fsync(target) == 0;
+    return pwrite(target.Get(), bytes.data(), bytes.size(), 0) == length && ftruncate(target.Get(), length) == 0 &&
+           fsync(target.Get()) == 0;
   };
-  const std::string old = read(target);
-  const bool isDone = write(read(source));
+  std::string oldBytes, newBytes;
+  if (!read(target.Get(), oldBytes) || !read(source, newBytes)) return false;
+  const bool isDone = write(newBytes);
   const int error = errno;
-  if (!isDone) write(old);
-  close(target);
+  if (!isDone) write(oldBytes);
   errno = error;
   return isDone;
 }
@@ -56,10 +57,8 @@ bool CopyIntoPlace(int source, const std::string& path) {
 }  // namespace
 
 void FlushDirectory(const std::string& directory) {
-  const int descriptor = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (descriptor < 0) return;
-  fsync(descriptor);
-  close(descriptor);
+  const Descriptor descriptor(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (descriptor.IsOpen()) fsync(descriptor.Get());
 }
 
 sstring HiddenSiblingPath(const sstring& path) {
@@ -139,9 +138,8 @@ void FileReplacement::Finish() {
   if (closed == 0 && isFile)
     closed = flushToDisk ? rename(newPath.c_str(), path.c_str()) : PutInPlaceWithoutFlush(newPath, path);
   if (closed != 0 && isFile && errno == EBUSY) {
-    const int source = open(newPath.c_str(), O_RDONLY | O_CLOEXEC);
-    if (CopyIntoPlace(source, path)) closed = unlink(newPath.c_str());
-    close(source);
+    const Descriptor source(open(newPath.c_str(), O_RDONLY | O_CLOEXEC));
+    if (source.IsOpen() && CopyIntoPlace(source.Get(), path)) closed = unlink(newPath.c_str());
   }
   if (closed != 0) {
     int error = errno;
