@@ -10,6 +10,7 @@
 #include <ctime>
 #include <filesystem>
 
+#include "foundation/descriptor.h"
 #include "foundation/directories.h"
 #include "foundation/errors.h"
 #include "foundation/file_replacement.h"
@@ -187,11 +188,9 @@ void FlushChangedFiles(RunContext& ctx, const sstring& path, time_t since) {
     if (lstat(entry.path().c_str(), &info) != 0) continue;  // others may delete theirs meanwhile
     if (S_ISDIR(info.st_mode)) FlushChangedFiles(ctx, entry.path().string(), since);
     if (!S_ISREG(info.st_mode) || info.st_mtime < since) continue;
-    int file = open(entry.path().c_str(), O_RDONLY | O_CLOEXEC);
-    int error = file != -1 && fdatasync(file) != 0 ? errno : 0;
-    close(file);
-    if (error != 0)
-      RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {entry.path().string(), SystemErrorText(error)});
+    const Descriptor file(open(entry.path().c_str(), O_RDONLY | O_CLOEXEC));
+    if (file.IsOpen() && fdatasync(file.Get()) != 0)
+      RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {entry.path().string(), SystemErrorText(errno)});
   }
 }
 

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <cerrno>
 
@@ -12,27 +11,21 @@
 
 FileWatch::FileWatch(RunContext& ctx, const std::string& path)
     : path(path), descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
-  if (descriptor < 0) RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
-}
-
-FileWatch::~FileWatch() {
-  close(descriptor);
+  if (!descriptor.IsOpen())
+    RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
 }
 
 bool FileWatch::IsReplaced() const {
   struct stat own, current;
-  if (fstat(descriptor, &own) != 0 || stat(path.c_str(), &current) != 0) return true;
+  if (fstat(descriptor.Get(), &own) != 0 || stat(path.c_str(), &current) != 0) return true;
   return own.st_ino != current.st_ino || own.st_dev != current.st_dev;
 }
 
 void FileWatch::Hold() const {
-  flock(descriptor, LOCK_SH | LOCK_NB);
+  flock(descriptor.Get(), LOCK_SH | LOCK_NB);
 }
 
 bool FileWatch::IsHeld(const std::string& directory) {
-  const int descriptor = open(directory.c_str(), O_RDONLY | O_CLOEXEC);
-  if (descriptor < 0) return false;
-  const bool isFree = flock(descriptor, LOCK_EX | LOCK_NB) == 0;
-  close(descriptor);
-  return !isFree;
+  const Descriptor descriptor(open(directory.c_str(), O_RDONLY | O_CLOEXEC));
+  return descriptor.IsOpen() && flock(descriptor.Get(), LOCK_EX | LOCK_NB) != 0;
 }
