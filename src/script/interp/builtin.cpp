@@ -27,6 +27,10 @@ BuiltinFamily::BuiltinFamily(std::initializer_list<Builtin> builtins) {
   }
 }
 
+Value RaiseMissingBuiltin(Call& call) {
+  RaiseText(call.ctx, std::string("This program has no built-in ") + call.Name() + "()");
+}
+
 Call::Call(RunContext& ctx, const ParseNode& node)
     : ctx(ctx), node(node), outer(std::exchange(Interpreter(ctx).innermostCall, this)) {}
 
@@ -37,9 +41,6 @@ Call::~Call() {
 
 const char* Call::Name() const {
   return node.kind->name;
-}
-int Call::Kind() const {
-  return node.kind->number;
 }
 
 const Value& Call::EvaluateOnce(size_t i) {

@@ -36,7 +36,6 @@ class Call {
   const Call* const outer;  // the call whose argument this one is
 
   const char* Name() const;  // of the built-in
-  int Kind() const;          // its kind number, for a handler that serves several
 
   size_t Count() const { return node.arguments.size(); }
   // Whether the optional argument was given.
@@ -82,7 +81,7 @@ class Call {
   alignas(Value) std::byte storage[maxArguments * sizeof(Value)];
 };
 
-// What evaluates a call whose built-in this program does not have.
+// What evaluates a call of a name that the parser knows, but for which this program has no built-in.
 Value RaiseMissingBuiltin(Call& call);
 
 // Whether a built-in acts on the world outside the piece of script that calls it: files, processes,
