@@ -3,17 +3,16 @@
 #include <vector>
 
 #include "config/cfg_tokenizer.h"
+#include "foundation/sstring.h"
 
 namespace {
 
 // The first line of a text, which is taken away from it; without blanks around it.
 std::string_view TakeLine(std::string_view& text) {
   const size_t end = text.find('\n');
-  std::string_view line = text.substr(0, end);
+  const std::string_view line = text.substr(0, end);
   text.remove_prefix(end == text.npos ? text.size() : end + 1);
-  const size_t first = line.find_first_not_of(" \t\r");
-  if (first == line.npos) return {};
-  return line.substr(first, line.find_last_not_of(" \t\r") - first + 1);
+  return TrimLeadingWhitespace(TrimTrailingWhitespace(line));
 }
 
 }  // namespace

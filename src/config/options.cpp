@@ -12,7 +12,6 @@
 #include "config/web_text.h"
 #include "foundation/errors.h"
 #include "foundation/secrets.h"
-#include "foundation/split_string.h"
 
 namespace {
 
@@ -224,10 +223,7 @@ ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name) {
   }
   for (ConfigNode* action : actions->Subnodes(ctx)) {
     ConfigNode* shortcut = action->FindSubnode(ctx, "shortcut");
-    if (!shortcut) continue;
-    for (const sstring& word : SplitString(shortcut->GetText(ctx), " ")) {
-      if (name == word) return action;
-    }
+    if (shortcut && HasWord(shortcut->GetText(ctx), name)) return action;
   }
   return nullptr;
 }

@@ -12,8 +12,6 @@
 #include "foundation/errors.h"
 #include "foundation/log_date_text.h"
 
-// Seconds since 1970, as a text of up to ten characters or with a fraction, else milliseconds. -1 when that gives
-// no plausible time.
 int64_t ReadEpoch(std::string_view text) {
   int64_t number = 0;
   size_t digits = LogText{text}.CountDigits(0);
@@ -24,7 +22,6 @@ int64_t ReadEpoch(std::string_view text) {
   return number < earliest ? -1 : number;
 }
 
-// The first character of a TAI64N label marks the era, the next 15 count seconds, the rest are nanoseconds.
 int64_t ReadTai64(std::string_view text) {
   return strtoll(std::string(text.substr(1, 15)).c_str(), nullptr, 16);
 }

@@ -90,9 +90,9 @@ bool BelongsToRunningTask(RunContext& ctx, const std::string& name, int64_t age)
   constexpr const char* digits = "0123456789";
   for (size_t at = name.find_first_of(digits); at != name.npos; at = name.find_first_of(digits, at)) {
     const size_t end = std::min(name.find_first_not_of(digits, at), name.size());
-    const std::string id = name.substr(at, end - at);
-    const int64_t ageOfTask = GetFileAgeSeconds(GetIpcFilePath("Task-" + id + "-StartTime"));
-    if ((ageOfTask < 0 || age <= ageOfTask + 1) && IsTaskRunning(ctx, atol(id.c_str()))) return true;
+    const long id = atol(name.c_str() + at);
+    const int64_t ageOfTask = GetFileAgeSeconds(GetTaskFilePath(id, TaskFile::StartTime));
+    if ((ageOfTask < 0 || age <= ageOfTask + 1) && IsTaskRunning(ctx, id)) return true;
     at = end;
   }
   return false;

@@ -1,6 +1,5 @@
 #include "tasks/safe_points.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -8,6 +7,7 @@
 #include <mutex>
 
 #include "foundation/errors.h"
+#include "foundation/files.h"
 #include "foundation/run_context.h"
 #include "foundation/task_files.h"
 #include "tasks/periodic_tasks.h"
@@ -20,11 +20,6 @@ constexpr std::chrono::seconds timeForSafePoint(6);
 
 std::mutex endMutex;  // whoever holds it can rely on the process neither ending by force nor beginning to write
 std::atomic<int> unfinishedWork = 0;
-
-bool Exists(const sstring& path) {
-  struct stat info;
-  return stat(path.c_str(), &info) == 0;
-}
 
 // As long as the request is there, pages show that the task is being cancelled.
 void RemoveRequest(long taskId) {
@@ -68,7 +63,7 @@ void EndCancelledTask(RunContext& ctx) {
 void LookForTaskRequests(long taskId) {
   using std::chrono::steady_clock;
   static std::atomic<steady_clock::time_point> cancelledAt;
-  if (!taskRequests.cancel && taskId && Exists(GetTaskFilePath(taskId, TaskFile::Cancel))) {
+  if (!taskRequests.cancel && taskId && FileExists(GetTaskFilePath(taskId, TaskFile::Cancel))) {
     taskRequests.cancel = true;
     cancelledAt = steady_clock::now();
   }

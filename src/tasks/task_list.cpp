@@ -1,7 +1,9 @@
 #include "tasks/task_list.h"
 
+#include <algorithm>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "config/cfg_reader.h"
 #include "config/config_node.h"
@@ -56,25 +58,26 @@ long ReadTaskId(RunContext& ctx, std::string_view taskId) {
   return atol(std::string(taskId).c_str());
 }
 
+// Those that run, and those that have ended a short time ago.
+std::vector<long> ListTasks() {
+  std::vector<long> tasks;
+  for (const std::string& name : ListDirectory(GetIpcFilePath(""))) {
+    const long id = GetTaskOfFile(name);
+    if (id != 0 && name == GetTaskFileName(id, TaskFile::Lock)) tasks.push_back(id);
+  }
+  return tasks;
+}
+
 }  // namespace
 
 void BuildTaskList(RunContext& ctx, ConfigNode* list) {
   CleanIPCDirectory(ctx);
   list->DeleteAllSubnodes(ctx);
-  for (const sstring& name : ListDirectory(GetIpcFilePath(""))) {
-    const long id = GetTaskOfFile(name);
-    if (id == 0 || name != GetTaskFileName(id, TaskFile::Lock)) continue;
-    DescribeTask(ctx, id, AddSubnode(ctx, list, std::to_string(id).c_str()));
-  }
+  for (long id : ListTasks()) DescribeTask(ctx, id, AddSubnode(ctx, list, std::to_string(id).c_str()));
 }
 
 size_t CountRunningTasks(RunContext& ctx) {
-  size_t count = 0;
-  for (const std::string& name : ListDirectory(GetIpcFilePath(""))) {
-    const long id = GetTaskOfFile(name);
-    if (id != 0 && name == GetTaskFileName(id, TaskFile::Lock) && IsTaskRunning(ctx, id)) count++;
-  }
-  return count;
+  return std::ranges::count_if(ListTasks(), [&](long id) { return IsTaskRunning(ctx, id); });
 }
 
 void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
