@@ -35,6 +35,14 @@ std::string SQLConnection::GetTableName(std::string_view name) const {
   return QuoteName(ctx, server.type, server.GetFullTableName(name));
 }
 
+std::string SQLConnection::GetColumnNames(const std::vector<SQLColumn>& columns) const {
+  std::string names;
+  for (const SQLColumn& column : columns) {
+    names += (names.empty() ? "" : ", ") + QuoteName(ctx, server.type, column.name);
+  }
+  return names;
+}
+
 static const char* GetTablesQuery(SQLServerType type) {
   switch (type) {
     case SQLServerType::MSSQL:

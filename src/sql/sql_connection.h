@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "sql/sql_column.h"
 #include "sql/sql_server.h"
@@ -52,6 +53,8 @@ class SQLConnection {
 
   // Names of tables are those of the profile's tables, without prefix, suffix and quotes; this gives them all.
   std::string GetTableName(std::string_view name) const;
+  // As a list in a statement.
+  std::string GetColumnNames(const std::vector<SQLColumn>& columns) const;
   bool TableExists(std::string_view name);
   void DropTableIfExists(std::string_view name);
   std::set<std::string> ListTables();

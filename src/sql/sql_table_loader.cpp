@@ -2,12 +2,15 @@
 
 #include <unistd.h>
 
+#include <charconv>
+
 #include "foundation/errors.h"
 #include "sql/create_table.h"
 #include "sql/mysql/mysql_table_loader.h"
 #include "sql/odbc/bulk_insert_loader.h"
 #include "sql/odbc/odbc_table_loader.h"
 #include "sql/odbc/sqlldr_loader.h"
+#include "sql/sql_times.h"
 
 std::unique_ptr<SQLTableLoader> SQLTableLoader::New(RunContext& ctx, SQLConnection& connection, std::string_view table,
                                                     std::vector<SQLColumn> columns) {
@@ -24,6 +27,20 @@ std::unique_ptr<SQLTableLoader> SQLTableLoader::New(RunContext& ctx, SQLConnecti
     return std::make_unique<BulkInsertLoader>(ctx, connection, table, std::move(columns));
   }
   return std::make_unique<SqlldrLoader>(ctx, connection, table, std::move(columns));
+}
+
+void SQLTableLoader::AddInt(int64_t value) {
+  char digits[24];
+  AddValue({digits, std::to_chars(digits, std::end(digits), value).ptr});
+}
+
+void SQLTableLoader::AddFloat(double value) {
+  char digits[32];
+  AddValue({digits, std::to_chars(digits, std::end(digits), value).ptr});
+}
+
+void SQLTableLoader::AddTime(int64_t secondsSince1970) {
+  AddValue(FormatSQLTime(secondsSince1970));
 }
 
 void TryLoading(RunContext& ctx, SQLConnection& connection) {

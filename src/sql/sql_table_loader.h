@@ -20,14 +20,18 @@ class SQLTableLoader {
                                              std::vector<SQLColumn> columns);
   virtual ~SQLTableLoader() = default;
 
-  virtual void AddInt(int64_t value) = 0;
-  virtual void AddFloat(double value) = 0;
-  virtual void AddTime(int64_t secondsSince1970) = 0;
+  void AddInt(int64_t value);
+  void AddFloat(double value);
+  void AddTime(int64_t secondsSince1970);
   virtual void AddText(std::string_view text) = 0;
   virtual void AddNull() = 0;
 
   // Raises unless the server has taken every row as it was given.
   virtual void Finish() = 0;
+
+ protected:
+  // A number or a time, as a text that every server reads.
+  virtual void AddValue(std::string_view text) = 0;
 };
 
 // Raises unless the server lets us make a table, bring rows into it, and delete it.

@@ -1,9 +1,6 @@
 #include "sql/text_table_loader.h"
 
-#include <charconv>
-
 #include "foundation/charsets.h"
-#include "sql/sql_times.h"
 
 // The server begins to work when it has a block, and has to keep what it does for one until the block is complete.
 constexpr size_t sizeOfBlock = 4 << 20;
@@ -14,11 +11,7 @@ TextTableLoader::TextTableLoader(RunContext& ctx, SQLConnection& connection, std
       connection(connection),
       table(connection.GetTableName(table)),
       columns(std::move(itsColumns)),
-      format(format) {
-  for (const SQLColumn& column : columns) {
-    columnNames += (columnNames.empty() ? "" : ", ") + QuoteName(ctx, connection.GetServer().type, column.name);
-  }
-}
+      format(format) {}
 
 void TextTableLoader::EndValue() {
   if (++column < columns.size()) {
@@ -41,20 +34,8 @@ void TextTableLoader::Finish() {
   if (numRows > 0) SendRows();
 }
 
-void TextTableLoader::AddInt(int64_t value) {
-  char digits[24];
-  lines.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
-  EndValue();
-}
-
-void TextTableLoader::AddFloat(double value) {
-  char digits[32];
-  lines.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
-  EndValue();
-}
-
-void TextTableLoader::AddTime(int64_t secondsSince1970) {
-  lines += FormatSQLTime(secondsSince1970);
+void TextTableLoader::AddValue(std::string_view text) {
+  lines += text;
   EndValue();
 }
 

@@ -5,9 +5,6 @@
 // Makes lines of the rows, with tabs between the values, and hands them on in blocks.
 class TextTableLoader : public SQLTableLoader {
  public:
-  void AddInt(int64_t value) override;
-  void AddFloat(double value) override;
-  void AddTime(int64_t secondsSince1970) override;
   void AddText(std::string_view text) override;
   void AddNull() override;
   void Finish() override;
@@ -31,9 +28,9 @@ class TextTableLoader : public SQLTableLoader {
   SQLConnection& connection;
   const std::string table;  // as it stands in statements
   const std::vector<SQLColumn> columns;
-  std::string columnNames;  // the same
 
  private:
+  void AddValue(std::string_view text) override;
   void EndValue();
   void SendRows();
   void AddControlCharacter(char c);

@@ -28,13 +28,9 @@ void FetchRange(RunContext& ctx, SQLConnection& server, LocalFileTable& table, R
 void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& table, RowRange range,
                     const RowBlockBody& body) {
   const std::vector<SQLColumn> columns = GetServerColumns(table);
-  std::string statement = "select ";
-  for (const SQLColumn& column : columns) {
-    statement += (&column == &columns[0] ? "" : ", ") + QuoteName(ctx, server.GetServer().type, column.name);
-  }
-  statement += " from " + server.GetTableName("main_table") + " where loadorder > " + std::to_string(range.first) +
-               " and loadorder <= " + std::to_string(range.end) + " order by loadorder";
-  auto result = server.Query(statement);
+  auto result = server.Query("select " + server.GetColumnNames(columns) + " from " + server.GetTableName("main_table") +
+                             " where loadorder > " + std::to_string(range.first) +
+                             " and loadorder <= " + std::to_string(range.end) + " order by loadorder");
 
   constexpr rownum_t rowsAtOnce = 8192;
   std::vector<char> rows;

@@ -8,7 +8,8 @@ MySQLTableLoader::MySQLTableLoader(RunContext& ctx, MySQLConnection& connection,
       connection(connection) {}
 
 void MySQLTableLoader::Send(std::string_view lines, uint64_t numRows) {
-  const std::string target = " into table " + table + " character set utf8mb4 (" + columnNames + ")";
+  const std::string target =
+      " into table " + table + " character set utf8mb4 (" + connection.GetColumnNames(columns) + ")";
   if (connection.GetServer().readsLoadFiles) {
     LoadFile file(ctx, connection.GetServer(), lines);
     connection.Load("load data infile " + file.GetQuotedPath() + target, "", numRows);

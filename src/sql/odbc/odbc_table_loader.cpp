@@ -4,11 +4,9 @@
 #include <sqlext.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "foundation/charsets.h"
 #include "foundation/errors.h"
-#include "sql/sql_times.h"
 
 constexpr size_t mostRowsOfBlock = 10'000, mostBytesOfBlock = 32 << 20;
 
@@ -21,14 +19,14 @@ static size_t GetSize(const SQLColumn& column) {
 OdbcTableLoader::OdbcTableLoader(RunContext& ctx, OdbcSQLConnection& itsConnection, std::string_view table,
                                  std::vector<SQLColumn> itsColumns)
     : ctx(ctx), connection(itsConnection.GetOdbc()), columns(std::move(itsColumns)), values(columns.size()) {
-  std::string names, places;
+  std::string places;
   size_t rowSize = 0;
   for (const SQLColumn& column : columns) {
-    names += (names.empty() ? "" : ", ") + QuoteName(ctx, itsConnection.GetServer().type, column.name);
     places += places.empty() ? "?" : ", ?";
     rowSize += GetSize(column) + sizeof(SQLLEN);
   }
-  query = "insert into " + itsConnection.GetTableName(table) + " (" + names + ") values (" + places + ")";
+  query = "insert into " + itsConnection.GetTableName(table) + " (" + itsConnection.GetColumnNames(columns) +
+          ") values (" + places + ")";
   numRowsOfBlock = std::clamp<size_t>(mostBytesOfBlock / rowSize, 1, mostRowsOfBlock);
 }
 
@@ -94,20 +92,6 @@ void OdbcTableLoader::AddValue(std::string_view bytes) {
   Values& its = values[column];
   bytes.copy(&its.space[numRows * its.size], its.size);
   EndValue(static_cast<SQLLEN>(bytes.size()));
-}
-
-void OdbcTableLoader::AddInt(int64_t value) {
-  char digits[24];
-  AddValue({digits, std::to_chars(digits, std::end(digits), value).ptr});
-}
-
-void OdbcTableLoader::AddFloat(double value) {
-  char digits[32];
-  AddValue({digits, std::to_chars(digits, std::end(digits), value).ptr});
-}
-
-void OdbcTableLoader::AddTime(int64_t secondsSince1970) {
-  AddValue(FormatSQLTime(secondsSince1970));
 }
 
 void OdbcTableLoader::AddNull() {

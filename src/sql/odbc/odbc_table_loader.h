@@ -10,9 +10,6 @@ class OdbcTableLoader : public SQLTableLoader {
                   std::vector<SQLColumn> columns);
   ~OdbcTableLoader() override;
 
-  void AddInt(int64_t value) override;
-  void AddFloat(double value) override;
-  void AddTime(int64_t secondsSince1970) override;
   void AddText(std::string_view text) override;
   void AddNull() override;
   void Finish() override;
@@ -27,7 +24,7 @@ class OdbcTableLoader : public SQLTableLoader {
 
   void Prepare();
   void Bind(size_t column);
-  void AddValue(std::string_view bytes);
+  void AddValue(std::string_view bytes) override;
   void EndValue(SQLLEN length);
   void SendRows();
   void Check(SQLRETURN result) const;
