@@ -1,18 +1,11 @@
 #include "logsource/log_source_fixture.h"
 #include "support/error_of.h"
-#include "support/mariadb_server.h"
+#include "support/odbc_sources.h"
 #include "support/shipped_data.h"
 
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-#ifdef __SANITIZE_ADDRESS__
-// The driver of MariaDB keeps some names until the process ends.
-extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libmaodbc";
-}
-#endif
 
 namespace {
 
@@ -20,8 +13,6 @@ class ODBCSourceTest : public LogSourceTest {
  protected:
   ODBCSourceTest() {
     AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
-    servers.Write("odbc.ini", "[weblog]\nDriver=MariaDB Unicode\nSERVER=" + GetOwnAddress() + "\nPORT=3399\n");
-    setenv("ODBCINI", (servers + "odbc.ini").c_str(), 1);
     Sql("CREATE OR REPLACE DATABASE web; CREATE TABLE web.log (id BIGINT, t DATETIME(6), url TEXT, agent VARCHAR(99), "
         "c CHAR(9), "
         "d DATE, h TIME, b BIT, n TINYINT, f DECIMAL(9,2), t2 DATETIME)");
@@ -30,7 +21,6 @@ class ODBCSourceTest : public LogSourceTest {
     Set("log.source.0.server.database_name", "web");
     SetQuery("select * from log");
   }
-  ~ODBCSourceTest() override { unsetenv("ODBCINI"); }
 
   void SetQuery(const std::string& query) { Set("log.source.0.query", query); }
   void Sql(const std::string& statements) { MariaDBServer::Get().Run(statements); }
@@ -44,7 +34,7 @@ class ODBCSourceTest : public LogSourceTest {
     return lines;
   }
 
-  ScratchDirectory servers;
+  const OdbcSources sources{{"weblog"}};
 };
 
 constexpr const char* header = "#Software: Korvane ODBC Query Exporter\n#Fields: id url\n";

@@ -3,7 +3,7 @@
 #include "sql/create_table.h"
 #include "sql/sql_table_loader.h"
 #include "support/error_of.h"
-#include "support/mariadb_server.h"
+#include "support/odbc_sources.h"
 #include "support/shipped_data.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
@@ -11,13 +11,6 @@
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-#ifdef __SANITIZE_ADDRESS__
-// The driver of MariaDB keeps some names until the process ends.
-extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libmaodbc";
-}
-#endif
 
 namespace {
 
@@ -27,11 +20,6 @@ class SQLServersTest : public testing::TestWithParam<std::string> {
   SQLServersTest() {
     AddShippedData(ctx, "language/english/lang_messages", ctx.processState.currentLanguage);
     AddShippedData(ctx, "sql_keywords");
-    const std::string source = "Driver=MariaDB Unicode\nSERVER=" + GetOwnAddress() + "\nPORT=3399\n";
-    odbc.Write("odbc.ini", "[odbc_mssql]\n" + source + "INITSTMT=set sql_mode='MSSQL,STRICT_ALL_TABLES'\n" +
-                               "[odbc_oracle]\n" + source +
-                               "DATABASE=test\nINITSTMT=set sql_mode='ORACLE,STRICT_ALL_TABLES'\n");
-    setenv("ODBCINI", (odbc + "odbc.ini").c_str(), 1);
     MariaDBServer::Get().Run("drop database if exists test");
     // In Oracle each user has a database.
     if (GetParam() == "odbc_oracle") {
@@ -41,7 +29,6 @@ class SQLServersTest : public testing::TestWithParam<std::string> {
           "from information_schema.tables where table_schema = 'test'");
     }
   }
-  ~SQLServersTest() override { unsetenv("ODBCINI"); }
 
   SQLServer GetServer(std::initializer_list<std::pair<std::string_view, std::string_view>> options = {}) {
     Profile& profile = SetUpTestProfile(ctx, {{"database.options.server.type", GetParam()},
@@ -58,7 +45,8 @@ class SQLServersTest : public testing::TestWithParam<std::string> {
     return SQLConnection::Connect(ctx, GetServer(), SQLConnection::CreateDatabase);
   }
 
-  ScratchDirectory odbc;
+  const OdbcSources sources{{"odbc_mssql", "INITSTMT=set sql_mode='MSSQL,STRICT_ALL_TABLES'\n"},
+                            {"odbc_oracle", "DATABASE=test\nINITSTMT=set sql_mode='ORACLE,STRICT_ALL_TABLES'\n"}};
   TestContext context;
   RunContext& ctx = context.ctx;
 };
@@ -251,8 +239,9 @@ TEST_P(MySQLTest, TheServerGetsNoFileThatItAsksFor) {
 }
 
 TEST_P(MySQLTest, TheServerReadsRowsFromFilesWhereTheProfileSaysSo) {
+  const ScratchDirectory directory;
   const SQLServer server =
-      GetServer({{"bulk_import_method", "load_data_server_infile"}, {"load_data_directory", odbc.Path()}});
+      GetServer({{"bulk_import_method", "load_data_server_infile"}, {"load_data_directory", directory.Path()}});
   auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
   connection->Run("create table t (word varchar(20))");
   auto loader = SQLTableLoader::New(ctx, *connection, "t", {{"word", SQLColumn::Text, 20}});
@@ -261,5 +250,5 @@ TEST_P(MySQLTest, TheServerReadsRowsFromFilesWhereTheProfileSaysSo) {
   auto rows = connection->Query("select word from t");
   ASSERT_TRUE(rows->FetchNextRow());
   EXPECT_EQ(rows->GetText(0), "a\tb\n🦊");
-  EXPECT_EQ(odbc.Count(), 1u) << "odbc.ini alone";
+  EXPECT_EQ(directory.Count(), 0u);
 }
