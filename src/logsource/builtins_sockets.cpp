@@ -35,9 +35,7 @@ void CheckConnection(RunContext& ctx, const PISocket& socket, bool isWhole) {
   if (isWhole && !socket.timedOut) return;
   const SocketAddress server = GetRemoteEnd(socket.Descriptor());
   RaiseMessage(ctx, "$lang_messages.ERROR_CONNECTION_LOST",
-               {server.host + ":" + std::to_string(server.port),
-                socket.timedOut ? "no answer for " + std::to_string(socket.timeoutSeconds) + " seconds"
-                                : "it was closed by the server"});
+               {server.host + ":" + std::to_string(server.port), socket.DescribeEnd()});
 }
 
 Value Connect(Call& call) {

@@ -1,7 +1,5 @@
 #include "logsource/server_responses.h"
 
-#include <algorithm>
-#include <cctype>
 #include <string_view>
 
 #include "logsource/sockets.h"
@@ -10,8 +8,7 @@ constexpr size_t codeLength = 3;
 constexpr size_t longestAnswer = 1 << 20;  // a server that never ends must not fill the memory
 
 static bool HasCode(std::string_view line) {
-  return line.size() >= codeLength &&
-         std::all_of(line.begin(), line.begin() + codeLength, [](unsigned char c) { return std::isdigit(c); });
+  return line.size() >= codeLength && IsAllDigits(line.substr(0, codeLength));
 }
 
 // An answer of several lines has a "-" behind the number of the first one, and a blank behind that of the last one.

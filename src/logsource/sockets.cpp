@@ -42,6 +42,10 @@ static bool WaitForEvents(int descriptor, short events, Clock::time_point deadli
   }
 }
 
+std::string Patience::DescribeSilence() const {
+  return "no answer for " + std::to_string(timeoutSeconds) + " seconds";
+}
+
 PISocket::PISocket(int descriptor, SSL_CTX* tlsContext) : descriptor(descriptor) {
   if (descriptor < 0) return;
   fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) | O_NONBLOCK);
@@ -70,6 +74,10 @@ void PISocket::Close() {
   }
   if (descriptor >= 0) close(descriptor);
   descriptor = -1;
+}
+
+std::string PISocket::DescribeEnd() const {
+  return timedOut ? DescribeSilence() : "it was closed by the server";
 }
 
 std::string PISocket::StartTLS(const std::string& host, const PISocket* first, Certificates accepted) {

@@ -17,6 +17,9 @@ class RunContext;
 struct Patience {
   unsigned timeoutSeconds = 60;
   std::function<void()> whenIdle;  // called several times a second
+
+  // For messages, once the time is over.
+  std::string DescribeSilence() const;
 };
 
 // Which servers to trust with what is sent over TLS.
@@ -55,6 +58,8 @@ class PISocket : public Patience {
 
   void Close();
   bool IsOpen() const { return descriptor >= 0; }
+  // For messages: why the last operation did less than it was asked for.
+  std::string DescribeEnd() const;
 
   // --- For who serves many connections at once and never waits: one attempt. The number of bytes; 0 when the
   // connection has ended; -1 when the attempt is to be repeated once one of these events (of poll) has come.

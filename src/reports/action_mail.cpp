@@ -21,9 +21,9 @@ void SendActionCompletedEmail(RunContext& ctx) {
   const auto getText = [&](const char* message) {
     return GetMessageText(ctx, message, {action, profile, state.lastOperationResult});
   };
-  mail.subject = getText(state.operationFailed ? "$lang_admin.action_emails.failed_subject"
-                                               : "$lang_admin.action_emails.subject");
-  mail.text = getText(state.operationFailed ? "$lang_admin.action_emails.failed_content"
-                                            : "$lang_admin.action_emails.content");
+  mail.subject =
+      getText(state.operationFailed ? "$lang_admin.action_emails.failed_subject" : "$lang_admin.action_emails.subject");
+  mail.text =
+      getText(state.operationFailed ? "$lang_admin.action_emails.failed_content" : "$lang_admin.action_emails.content");
   SendMail(ctx, std::move(mail), pausesOfTasks);
 }

@@ -103,7 +103,6 @@ class SmtpConnection {
     socket->TryToSend("QUIT\r\n", events);
   }
 
-
   std::string clientName;
 
  private:
@@ -113,9 +112,7 @@ class SmtpConnection {
     return answer;
   }
   std::string DescribeLoss() {
-    const std::string reason = socket->timedOut ? "no answer for " + std::to_string(socket->timeoutSeconds) + " seconds"
-                                                : "it was closed by the server";
-    return GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetPlace(server), reason});
+    return GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetPlace(server), socket->DescribeEnd()});
   }
 
   void Greet() {

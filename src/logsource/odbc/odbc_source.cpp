@@ -30,8 +30,8 @@ std::string MakeWord(std::string_view value) {
   return '"' + word + '"';
 }
 
-bool IsNumber(const std::string& text) {
-  return !text.empty() && text.find_first_not_of("0123456789") == std::string::npos;
+bool IsNumber(std::string_view text) {
+  return !text.empty() && IsAllDigits(text);
 }
 
 bool Rises(const std::string& before, const std::string& next) {
@@ -134,7 +134,7 @@ std::string ODBCLogSource::MakeHeader() const {
   std::string header = "#Software: Korvane ODBC Query Exporter\n#Fields:";
   bool hasDate = false;
   for (const OdbcConnection::Column& column : connection->GetColumns()) {
-    const bool isDate = column.IsDateTime() && !std::exchange(hasDate, hasDate || column.IsDateTime());
+    const bool isDate = column.IsDateTime() && !std::exchange(hasDate, true);
     header += isDate ? " date time" : " " + ReplaceAll(column.name, " ", "_");
   }
   return header + "\n";

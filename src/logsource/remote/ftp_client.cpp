@@ -64,7 +64,7 @@ class FtpControlClient : public RemoteFileClient {
 
 std::string FtpControlClient::ReadAnswer(Answers expected) {
   const std::string answer = ReadFTPResponse(ctx, *control);
-  if (answer.empty()) RaiseLost(DescribeEnd(*control));
+  if (answer.empty()) RaiseLost(control->DescribeEnd());
   if (answer.starts_with("421")) RaiseLost(answer);  // the server hangs up
   if (std::ranges::any_of(expected, [&](std::string_view start) { return answer.starts_with(start); })) return answer;
   Disconnect();
@@ -73,7 +73,7 @@ std::string FtpControlClient::ReadAnswer(Answers expected) {
 
 std::string FtpControlClient::Send(const std::string& command, Answers expected) {
   if (std::exchange(owesAnswer, false)) ReadAnswer({"2", "4", "5"});
-  if (!control->WriteString(ctx, command + "\r\n")) RaiseLost(DescribeEnd(*control));
+  if (!control->WriteString(ctx, command + "\r\n")) RaiseLost(control->DescribeEnd());
   return ReadAnswer(expected);
 }
 
@@ -112,7 +112,7 @@ void FtpControlClient::SignIn() {
   if (answer.starts_with("230")) return;  // without a password
 
   // Debug output shows what WriteString writes.
-  if (!control->WriteBytes(ctx, "PASS " + password + "\r\n")) RaiseLost(DescribeEnd(*control));
+  if (!control->WriteBytes(ctx, "PASS " + password + "\r\n")) RaiseLost(control->DescribeEnd());
   answer = ReadAnswer({"2", "5"});
   if (answer.starts_with('2')) return;
   Disconnect();
@@ -258,7 +258,7 @@ void FtpControlClient::AcceptData() {
 size_t FtpControlClient::ReadData(char* buffer, size_t size) {
   if (!isTransferring) return 0;
   if (const size_t n = data->Read(ctx, buffer, size)) return n;
-  if (data->timedOut) RaiseLost(DescribeEnd(*data));
+  if (data->timedOut) RaiseLost(data->DescribeEnd());
   data.reset();
   isTransferring = false;
   // Only the server knows whether that was all.

@@ -1,11 +1,11 @@
 #include "logsource/remote/ftp_listing.h"
 
 #include <algorithm>
-#include <cctype>
 #include <charconv>
 
 #include "foundation/dates.h"
 #include "foundation/regexp.h"
+#include "foundation/sstring.h"
 
 namespace {
 
@@ -27,20 +27,14 @@ Number ParseNumber(std::string_view text) {
   return number;
 }
 
-std::string ToLower(std::string_view text) {
-  std::string lower(text);
-  std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-  return lower;
-}
-
 void SetFact(RemoteFile& file, std::string_view fact) {
   const size_t equals = std::min(fact.find('='), fact.size());
-  const std::string name = ToLower(fact.substr(0, equals));
+  const std::string name = ToLowerASCII(fact.substr(0, equals));
   const std::string_view value = fact.substr(std::min(equals + 1, fact.size()));
   if (name == "size") file.size = ParseNumber<uint64_t>(value);
   if (name == "modify") file.modified = ParseFtpTime(value);
   if (name != "type") return;
-  const std::string type = ToLower(value);
+  const std::string type = ToLowerASCII(value);
   file.isDirectory = type.ends_with("dir");
   file.isLink = type.starts_with("os.unix=s");  // "slink:/target", "symlink"
 }
@@ -65,10 +59,7 @@ const Regexp& DosLine() {
 
 int64_t ParseFtpTime(std::string_view text) {
   constexpr size_t length = 14;
-  if (text.size() < length ||
-      !std::all_of(text.begin(), text.begin() + length, [](unsigned char c) { return std::isdigit(c); })) {
-    return 0;
-  }
+  if (text.size() < length || !IsAllDigits(text.substr(0, length))) return 0;
   auto part = [text](size_t start) { return ParseNumber<int>(text.substr(start, 2)); };
   const int64_t days = DateToDays(ParseNumber<int>(text.substr(0, 4)), part(4), part(6));
   return ((days * 24 + part(8)) * 60 + part(10)) * 60 + part(12);

@@ -23,11 +23,6 @@ struct Response {
   }
 };
 
-std::string ToLower(std::string text) {
-  std::ranges::transform(text, text.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-  return text;
-}
-
 // -1 when the text does not begin with a number.
 int64_t ParseNumber(std::string_view text, int base = 10) {
   int64_t number = -1;
@@ -78,7 +73,7 @@ class HttpGetClient : public RemoteFileClient {
   Response Send(const ServerAddress& place, const std::string& range);
   ServerAddress FollowRedirection(const ServerAddress& place, const std::string& location);
   void CheckAnswer(const std::string& path, const Response& response);
-  bool StartNextChunk();
+  void StartNextChunk();
   std::string ReadLine();
 
   std::unique_ptr<PISocket> socket;
@@ -90,7 +85,7 @@ class HttpGetClient : public RemoteFileClient {
 
 std::string HttpGetClient::ReadLine() {
   std::string line = socket->ReadLine(ctx);
-  if (line.empty() && (socket->timedOut || !socket->IsOpen())) RaiseLost(DescribeEnd(*socket));
+  if (line.empty() && (socket->timedOut || !socket->IsOpen())) RaiseLost(socket->DescribeEnd());
   return line;
 }
 
@@ -101,16 +96,14 @@ Response HttpGetClient::Send(const ServerAddress& place, const std::string& rang
     const std::string reason = socket->StartTLS(place.host);
     if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_TLS", {place.GetServerName(), reason});
   }
-  const std::string server = place.GetServerName();
-  std::string request =
-      "GET " + EncodePath(place.pathname) + " HTTP/1.1\r\nHost: " + server.substr(server.find("//") + 2);
+  std::string request = "GET " + EncodePath(place.pathname) + " HTTP/1.1\r\nHost: " + place.GetHostAndPort();
   request += "\r\nUser-Agent: Korvane\r\nAccept-Encoding: identity\r\nConnection: close\r\n";
   if (!range.empty()) request += "Range: bytes=" + range + "\r\n";
   DebugLine(ctx, 'T', "Sent request: ", request);
   if (!address.username.empty() && place.host == address.host) {
     request += "Authorization: Basic " + EncodeBase64(address.username + ":" + address.password) + "\r\n";
   }
-  if (!socket->WriteBytes(ctx, request + "\r\n")) RaiseLost(DescribeEnd(*socket));
+  if (!socket->WriteBytes(ctx, request + "\r\n")) RaiseLost(socket->DescribeEnd());
 
   Response response;
   do {
@@ -120,7 +113,7 @@ Response HttpGetClient::Send(const ServerAddress& place, const std::string& rang
     for (std::string line = ReadLine(); !line.empty(); line = ReadLine()) {
       const size_t colon = std::min(line.find(':'), line.size());
       const size_t value = std::min(line.find_first_not_of(" \t", colon + 1), line.size());
-      response.headers[ToLower(line.substr(0, colon))] = line.substr(value);
+      response.headers[ToLowerASCII(line.substr(0, colon))] = line.substr(value);
     }
   } while (response.status / 100 == 1);  // "wait"
   return response;
@@ -156,7 +149,7 @@ Response HttpGetClient::Get(const std::string& path, const std::string& range) {
   if (response.status / 100 == 5) RaiseLost(response.statusLine);
 
   const int64_t length = ParseNumber(response.Get("content-length"));
-  const bool hasChunks = ToLower(response.Get("transfer-encoding")).ends_with("chunked");
+  const bool hasChunks = ToLowerASCII(response.Get("transfer-encoding")).ends_with("chunked");
   ending = hasChunks ? Ending::Chunks : length >= 0 ? Ending::Length : Ending::EndOfConnection;
   left = ending == Ending::Length ? static_cast<uint64_t>(length) : 0;
   isFirstChunk = true;
@@ -172,8 +165,8 @@ void HttpGetClient::CheckAnswer(const std::string& path, const Response& respons
     RaiseMessage(ctx, "$lang_messages.ERROR_SIGN_IN", {place, user, response.statusLine});
   }
   if (response.status / 100 != 2) RaiseMessage(ctx, "$lang_messages.ERROR_HTTP_ANSWER", {place, response.statusLine});
-  const std::string file = ToLower(path.substr(0, path.find('?')));
-  const bool isPage = ToLower(response.Get("content-type")).starts_with("text/html");
+  const std::string file = ToLowerASCII(path.substr(0, path.find('?')));
+  const bool isPage = ToLowerASCII(response.Get("content-type")).starts_with("text/html");
   if (isPage && !file.ends_with(".htm") && !file.ends_with(".html")) {
     RaiseMessage(ctx, "$lang_messages.ERROR_HTTP_WEB_PAGE", {place});
   }
@@ -207,12 +200,11 @@ std::string HttpGetClient::RequestFile(const std::string& path, uint64_t& offset
   return "";
 }
 
-bool HttpGetClient::StartNextChunk() {
+void HttpGetClient::StartNextChunk() {
   if (!std::exchange(isFirstChunk, false)) ReadLine();  // the end of the one before
   const int64_t size = ParseNumber(ReadLine(), 16);
   if (size < 0) RaiseLost("it sends no chunks, as it said");
   left = static_cast<uint64_t>(size);
-  return left > 0;
 }
 
 size_t HttpGetClient::ReadData(char* buffer, size_t size) {
@@ -224,7 +216,7 @@ size_t HttpGetClient::ReadData(char* buffer, size_t size) {
   }
   if (ending != Ending::EndOfConnection) size = std::min<uint64_t>(size, left);
   const size_t n = socket->Read(ctx, buffer, size);
-  if (n == 0 && (socket->timedOut || ending != Ending::EndOfConnection)) RaiseLost(DescribeEnd(*socket));
+  if (n == 0 && (socket->timedOut || ending != Ending::EndOfConnection)) RaiseLost(socket->DescribeEnd());
   if (n == 0) Disconnect();
   left -= std::min<uint64_t>(left, n);
   return n;

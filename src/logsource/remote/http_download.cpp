@@ -32,9 +32,8 @@ std::string RequestStatus(RunContext& ctx, const ServerAddress& address, Certifi
     const std::string reason = socket->StartTLS(address.host, nullptr, accepted);
     if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
   }
-  const std::string server = address.GetServerName();
   const std::string path = address.pathname.empty() ? "/" : address.pathname;
-  socket->WriteString(ctx, "GET " + path + " HTTP/1.1\r\nHost: " + server.substr(server.find("//") + 2) +
-                               "\r\nConnection: close\r\n\r\n");
+  socket->WriteString(
+      ctx, "GET " + path + " HTTP/1.1\r\nHost: " + address.GetHostAndPort() + "\r\nConnection: close\r\n\r\n");
   return socket->ReadLine(ctx);
 }

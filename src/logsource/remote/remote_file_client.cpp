@@ -76,11 +76,6 @@ void RemoteFileClient::RaiseLost(std::string_view reason) {
   throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {address.GetServerName(), text}));
 }
 
-std::string RemoteFileClient::DescribeEnd(const PISocket& socket) const {
-  if (!socket.timedOut) return "it was closed by the server";
-  return "no answer for " + std::to_string(patience.timeoutSeconds) + " seconds";
-}
-
 std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(RunContext& ctx, ConfigNode* entry) {
   ServerAddress address = ReadServerAddress(ctx, entry);
   std::unique_ptr<RemoteFileClient> client;

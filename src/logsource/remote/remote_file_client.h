@@ -61,8 +61,6 @@ class RemoteFileClient {
   int ConnectToPort(const std::string& host, uint16_t port);
 
   [[noreturn]] void RaiseLost(std::string_view reason);
-  // Why a connection of ours gave nothing more.
-  std::string DescribeEnd(const PISocket& socket) const;
 
   RunContext& ctx;
 

@@ -74,9 +74,8 @@ std::optional<HostAndPort> ParseHostAndPort(std::string_view text) {
   return isPort ? std::optional(server) : std::nullopt;
 }
 
-std::string ServerAddress::GetServerName() const {
-  std::string name = scheme + "://";
-  name += host.find(':') == std::string::npos ? host : "[" + host + "]";
+std::string ServerAddress::GetHostAndPort() const {
+  std::string name = Contains(host, ':') ? "[" + host + "]" : host;
   if (port != GetUsualPort(scheme)) name += ":" + std::to_string(port);
   return name;
 }

@@ -18,7 +18,9 @@ struct ServerAddress {
   std::string pathname;
 
   // As in "ftp://www.example.com:2121", for messages and for the names of files.
-  std::string GetServerName() const;
+  std::string GetServerName() const { return scheme + "://" + GetHostAndPort(); }
+  // The port is left out where it is the usual one.
+  std::string GetHostAndPort() const;
 };
 
 struct HostAndPort {

@@ -106,7 +106,7 @@ void SftpClient::Run(const std::function<void()>& work) {
   worker.join();
   result.get();
   if (isClosed) RaiseLost(GetError());
-  if (isSilent) RaiseLost("no answer for " + std::to_string(patience.timeoutSeconds) + " seconds");
+  if (isSilent) RaiseLost(patience.DescribeSilence());
 }
 
 void SftpClient::Connect() {
@@ -131,7 +131,7 @@ void SftpClient::SetOptions() {
   const unsigned port = address.port;
   // For where ours has no effect: the agent's connection. Elsewhere ours comes first, also on a busy machine.
   const long timeout = patience.timeoutSeconds + 10L;
-  const int libraryConnection = dup(connection);      // which the library closes
+  const int libraryConnection = dup(connection);  // which the library closes
   const int no = 0;  // the user's own settings may lead to another server, or run a command
   ssh_options_set(session, SSH_OPTIONS_PROCESS_CONFIG, &no);
   ssh_options_set(session, SSH_OPTIONS_HOST, address.host.c_str());
