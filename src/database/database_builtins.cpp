@@ -14,7 +14,6 @@
 #include "foundation/file_trees.h"
 #include "foundation/installation.h"
 #include "foundation/system_facts.h"
-#include "foundation/task_files.h"
 #include "script/interp/builtin.h"
 #include "tasks/background_task.h"
 #include "tasks/database_outcome.h"

@@ -179,24 +179,26 @@ std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int
   return above;
 }
 
-const XrefGroup* FindSmallestXrefGroup(RunContext& ctx, SQLDatabase& database, const std::vector<bool>& fields,
-                                       bool withEntryCount) {
-  const XrefGroup* smallest = nullptr;
-  uint64_t fewestRows = 0;
+XrefGroupsBySize ListXrefGroups(RunContext& ctx, SQLDatabase& database) {
+  XrefGroupsBySize groups;
   for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
     const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
-    bool fits = !group.disabled && group.countsEntries >= withEntryCount;
-    for (size_t field = 0; field < fields.size(); field++) fits &= !fields[field] || group.Contains(field);
-    if (!fits) continue;
+    if (group.disabled) continue;
     const XrefTable table = GetXrefTable(ctx, database, group);
     if (group.isForReports && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;  // not made yet
-    uint64_t numRows = CountXrefRows(ctx, database.GetFiles(), table);
-    if (!smallest || numRows < fewestRows) {
-      smallest = &group;
-      fewestRows = numRows;
-    }
+    groups.emplace(CountXrefRows(ctx, database.GetFiles(), table), &group);
   }
-  return smallest;
+  return groups;
+}
+
+const XrefGroup* FindSmallestXrefGroup(const XrefGroupsBySize& groups, const std::vector<bool>& fields,
+                                       bool withEntryCount) {
+  for (const auto& [numRows, group] : groups) {
+    bool fits = group->countsEntries >= withEntryCount;
+    for (size_t field = 0; field < fields.size(); field++) fits &= !fields[field] || group->Contains(field);
+    if (fits) return group;
+  }
+  return nullptr;
 }
 
 std::string GetItemTableName(const DatabaseFieldDef& field) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -54,7 +55,10 @@ std::string GetXrefTableName(const XrefGroup& group);
 // The item above each item of a field, by their numbers; 0 above the root. Empty when all stand right below the root.
 std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field);
 
+// The groups whose tables are there, by the number of their rows.
+using XrefGroupsBySize = std::multimap<uint64_t, const XrefGroup*>;
+XrefGroupsBySize ListXrefGroups(RunContext& ctx, SQLDatabase& database);
 // The group with the smallest table that has all of these fields, and where it is asked for the number of log entries;
 // null when none has. The flags are by the numbers of the database fields.
-const XrefGroup* FindSmallestXrefGroup(RunContext& ctx, SQLDatabase& database, const std::vector<bool>& fields,
+const XrefGroup* FindSmallestXrefGroup(const XrefGroupsBySize& groups, const std::vector<bool>& fields,
                                        bool withEntryCount);

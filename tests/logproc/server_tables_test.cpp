@@ -185,7 +185,7 @@ TEST_F(ServerTablesTest, GetTheTotalsOfANewReportWithTheNextUpdate) {
     EXPECT_EQ(database.GetFirstRowHere(), 3000U);
     std::vector<bool> fields(database.GetFields(ctx).GetNumFields());
     for (const char* field : {"host", "date_time", "views"}) fields[database.GetFields(ctx).FindField(field)] = true;
-    EXPECT_EQ(FindSmallestXrefGroup(ctx, database, fields, true) != nullptr, isUpdated);
+    EXPECT_EQ(FindSmallestXrefGroup(ListXrefGroups(ctx, database), fields, true) != nullptr, isUpdated);
   }
   EXPECT_EQ(Query("select sum(loadorder) as n from xref_date_time_host"), lines);
 }

@@ -153,21 +153,22 @@ class QueriedTable {
   std::map<const FilterCondition*, size_t> partOfFilter;
 };
 
-const XrefGroup* ChooseGroup(RunContext& ctx, SQLDatabase& database, const TotalsRequest& request) {
-  std::vector<bool> fields(database.GetFields(ctx).GetNumFields());
+const XrefGroup* ChooseGroup(const XrefGroupsBySize& groups, size_t numFields, const TotalsRequest& request) {
+  std::vector<bool> fields(numFields);
   if (!MarkFields(*request.filter, fields)) return nullptr;
   for (const TotalsRequest::Key& key : request.keys) fields[key.field] = true;
   for (int number : request.numbers) fields[number] = true;
-  return FindSmallestXrefGroup(ctx, database, fields, request.countsEntries);
+  return FindSmallestXrefGroup(groups, fields, request.countsEntries);
 }
 
 }  // namespace
 
 void AnswerRequests(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                     const std::vector<TotalsRequest*>& requests) {
+  const XrefGroupsBySize groups = ListXrefGroups(ctx, database);
   std::map<const XrefGroup*, std::vector<TotalsRequest*>> requestsOfTable;
   for (TotalsRequest* request : requests) {
-    requestsOfTable[ChooseGroup(ctx, database, *request)].push_back(request);
+    requestsOfTable[ChooseGroup(groups, fields.fields.GetNumFields(), *request)].push_back(request);
   }
   for (auto& [group, requestsHere] : requestsOfTable) {
     QueriedTable(ctx, database, fields, group, requestsHere).Read();
