@@ -8,17 +8,17 @@
 
 namespace {
 
-HandleTable<std::unique_ptr<PISocket>>& Connections(RunContext& ctx) {
+HandleTable<ScriptConnection>& Connections(RunContext& ctx) {
   return ctx.State<LogSourceState>().connections;
 }
 
-PISocket& FindConnection(Call& call) {
-  const std::unique_ptr<PISocket>* found = Connections(call.ctx).Find(call.Int(0));
+const ScriptConnection& FindConnection(Call& call) {
+  const ScriptConnection* found = Connections(call.ctx).Find(call.Int(0));
   if (!found) {
     RaiseText(call.ctx, std::string(call.Name()) + "() got '" + std::string(call.Text(0)) +
                             "', which is no open connection: it was ended, or made by another process");
   }
-  return **found;
+  return *found;
 }
 
 // The bytes of the variable that the call names, in as many as it asks for.
@@ -31,17 +31,16 @@ std::string& ResizeData(Call& call) {
   return data->bytes;  // the variable keeps it
 }
 
-void CheckConnection(RunContext& ctx, const PISocket& socket, bool isWhole) {
-  if (isWhole && !socket.timedOut) return;
-  const SocketAddress server = GetRemoteEnd(socket.Descriptor());
-  RaiseMessage(ctx, "$lang_messages.ERROR_CONNECTION_LOST",
-               {server.host + ":" + std::to_string(server.port), socket.DescribeEnd()});
+void CheckConnection(RunContext& ctx, const ScriptConnection& connection, bool isWhole) {
+  if (isWhole && !connection.socket->timedOut) return;
+  RaiseMessage(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {connection.server, connection.socket->DescribeEnd()});
 }
 
 Value Connect(Call& call) {
   const std::string host(call.Text(0));
   const auto port = static_cast<uint16_t>(call.Int(1));
-  return std::to_string(Connections(call.ctx).Add(ConnectUnixSocket(call.ctx, host, port)));
+  auto socket = ConnectUnixSocket(call.ctx, host, port);
+  return std::to_string(Connections(call.ctx).Add({host + ":" + std::to_string(port), std::move(socket)}));
 }
 
 Value Disconnect(Call& call) {
@@ -51,16 +50,16 @@ Value Disconnect(Call& call) {
 
 // Waits for data. None at all means that the server has closed the connection.
 Value ReadFromSocket(Call& call) {
-  PISocket& socket = FindConnection(call);
+  const ScriptConnection& connection = FindConnection(call);
   std::string& data = ResizeData(call);
-  data.resize(socket.Read(call.ctx, data.data(), data.size()));
-  CheckConnection(call.ctx, socket, true);
+  data.resize(connection.socket->Read(call.ctx, data.data(), data.size()));
+  CheckConnection(call.ctx, connection, true);
   return {};
 }
 
 Value WriteToSocket(Call& call) {
-  PISocket& socket = FindConnection(call);
-  CheckConnection(call.ctx, socket, socket.WriteBytes(call.ctx, ResizeData(call)));
+  const ScriptConnection& connection = FindConnection(call);
+  CheckConnection(call.ctx, connection, connection.socket->WriteBytes(call.ctx, ResizeData(call)));
   return {};
 }
 

@@ -15,6 +15,7 @@
 #include "support/error_of.h"
 #include "support/plain_context.h"
 #include "support/server_process.h"
+#include "support/shipped_data.h"
 #include "support/test_context.h"
 
 class SocketsTest : public testing::Test, protected TestContext {
@@ -99,11 +100,15 @@ TEST_F(SocketsTest, ServesScripts) {
     char answer[] = "\0you said .....";
     recv(connection.Get(), answer + 10, 5, MSG_WAITALL);
     send(connection.Get(), answer, 15, 0);
+    const Descriptor closedAtOnce(listener.Accept());
   });
   const std::string connect = "string s = connect('localhost', " + std::to_string(listener.port) + "); data d; ";
   const std::string talk = "d = 'hello, world'; write_to_socket(s, d, 5); read_from_socket(s, d, 100); ";
   EXPECT_EQ(GetCompiledCode(ctx, connect + talk + "disconnect(s); disconnect(''); d;").Text(ctx),
             std::string("\0you said hello", 15));
+  AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
+  EXPECT_THAT(ErrorOf([&] { GetCompiledCode(ctx, connect + "d = 'x'; while (true) write_to_socket(s, d, 1);"); }),
+              testing::HasSubstr("localhost:" + std::to_string(listener.port) + " broke: it was closed"));
   server.join();
   EXPECT_THAT(ErrorOf([&] { GetCompiledCode(ctx, "data d; read_from_socket('1', d, 1);"); }),
               testing::HasSubstr("read_from_socket() got '1', which is no open connection"));
