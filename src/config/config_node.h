@@ -115,7 +115,6 @@ class alignas(64) ConfigNode {
   uint64_t GetUint64Value(RunContext& ctx);
   int64_t GetInt64Value(RunContext& ctx);  // of a text: a size with an optional unit
   double GetFloatValue(RunContext& ctx);
-  unsigned GetOctalValue(RunContext& ctx);
   ConfigNode* GetNodeValue(RunContext& ctx);  // null once the node referred to was deleted
   ::Table* GetTableValue(RunContext& ctx);
   std::shared_ptr<DataBuffer> GetDataValue(RunContext& ctx);

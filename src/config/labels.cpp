@@ -1,7 +1,5 @@
 #include "config/labels.h"
 
-#include <cstdio>
-#include <cstdlib>
 #include <string>
 
 #include "config/node_access.h"

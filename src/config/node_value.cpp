@@ -3,7 +3,6 @@
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
-#include <functional>
 
 #include "config/config_node.h"
 #include "config/config_state.h"
@@ -217,15 +216,6 @@ double ConfigNode::GetFloatValue(RunContext& ctx) {
     default:
       return 0;
   }
-}
-
-unsigned ConfigNode::GetOctalValue(RunContext& ctx) {
-  unsigned n = 0;
-  for (char c : GetText(ctx)) {
-    if (c < '0' || c > '7') return 0;
-    n = 8 * n + (c - '0');
-  }
-  return n;
 }
 
 ConfigNode* ConfigNode::GetNodeValue(RunContext& ctx) {

@@ -1,7 +1,6 @@
 #include "config/options.h"
 
 #include <algorithm>
-#include <span>
 
 #include "config/cfg_reader.h"
 #include "config/cfg_tokenizer.h"

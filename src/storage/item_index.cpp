@@ -1,6 +1,5 @@
 #include "storage/item_index.h"
 
-#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <utility>

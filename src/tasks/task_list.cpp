@@ -14,7 +14,6 @@
 #include "foundation/file_trees.h"
 #include "foundation/files.h"
 #include "foundation/ipc_files.h"
-#include "foundation/system_facts.h"
 #include "foundation/task_files.h"
 #include "tasks/cleanup.h"
 

@@ -72,7 +72,7 @@ TEST_F(DisplayFormatTest, UsesTheDividersOfTheProfileAsSoonAsThereIsOne) {
   EXPECT_EQ(FormatByteCount(ctx, 1'500'000), "1,50 M");
 }
 
-TEST_F(DisplayFormatTest, LabelsPeriodsAndColors) {
+TEST_F(DisplayFormatTest, LabelsPeriods) {
   const std::pair<const char*, const char*> periods[] = {
       {"", "entire log period"},
       {"__/___/2004 __:__:__", "2004"},
