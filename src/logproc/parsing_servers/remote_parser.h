@@ -37,7 +37,6 @@ class RemoteParser : public BlockParser {
 
  private:
   void Introduce(const FeederSettings& settings);
-  void SendLog(std::string_view headers, std::string_view lines);
   LineCounts ReceiveParsedData(EntryBlock& entries);
 
   RunContext& ctx;
