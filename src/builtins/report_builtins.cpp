@@ -11,14 +11,14 @@
 #include "foundation/errors.h"
 #include "foundation/files.h"
 #include "foundation/standard_output.h"
-#include "foundation/system_facts.h"
 #include "script/interp/builtin.h"
+#include "tables/temporary_tables.h"
 
 namespace {
 
 // Puts the rows into a table, which ends with the run: items as their numbers.
-std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files, const std::string& name,
-                                          ReportFields& fields, ElementAnswer& answer) {
+std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files, ReportFields& fields,
+                                          ElementAnswer& answer) {
   ScopedNode header(ctx, NewNode(ctx, nullptr, "header"));
   for (const ReportColumn& column : answer.GetColumns()) {
     ConfigNode* node = AddSubnode(ctx, header.get(), column.name);
@@ -28,7 +28,7 @@ std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files,
     AddSubnode(ctx, node, "table_field_type", column.isItem ? "database_itemnum" : isFloat ? "float" : "int64");
     if (column.isItem) AddSubnode(ctx, node, "database_field_name", column.name);
   }
-  std::unique_ptr<LocalFileTable> table = NewLocalFileTable(ctx, files, header.get(), name);
+  std::unique_ptr<LocalFileTable> table = NewLocalFileTable(ctx, files, header.get(), NewTemporaryTableName());
   table->SetDropOnClose(true);
   rownum_t row = 0;
   answer.GiveRows([&](std::span<const ReportCell> cells) {
@@ -62,10 +62,7 @@ Value QueryDbForReport(Call& call) {
   for (const ReportQuery::Element& element : query.GetElements()) {
     const bool isWholeReport = node->FindSubnode(ctx, "report_elements") != nullptr;
     const std::string name = isWholeReport ? tableName + "_" + element.definition->name : tableName;
-    // Somebody else may ask for the same report at once.
-    const std::string fileName = "report_" + std::to_string(GetProcessId()) + "_" + std::to_string(ctx.contextNumber) +
-                                 "_" + std::to_string(open.ofReports.size()) + "_" + name;
-    open.ofReports[name] = open.Add(MakeTable(ctx, database.GetFiles(), fileName, query.GetFields(), *element.answer));
+    open.ofReports[name] = open.Add(MakeTable(ctx, database.GetFiles(), query.GetFields(), *element.answer));
   }
   return {};
 }
