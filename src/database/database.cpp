@@ -166,7 +166,14 @@ SQLConnection& SQLDatabase::ConnectToServer(RunContext& ctx) {
 
 SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
   if (firstRowHere == 0) return nullptr;
-  if (!server) CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
+  if (!server) {
+    try {
+      CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
+    } catch (...) {
+      server.reset();  // whoever goes on asks again, and gets the same answer
+      throw;
+    }
+  }
   return server.get();
 }
 

@@ -1,6 +1,5 @@
 #include "foundation/run_context.h"
 
-#include <atomic>
 #include <iostream>
 
 #include "foundation/thread_stream_buffer.h"
@@ -18,13 +17,10 @@ class ConsoleStream : public std::ostream {
   ThreadStreamBuffer buffer;
 };
 
-std::atomic<uint32_t> contextCount{0};
-
 }  // namespace
 
 RunContext::RunContext(ProcessState& state)
     : processState(state),
-      contextNumber(contextCount++),
       outputStream(std::make_unique<ConsoleStream>(std::cout, false)),
       debugStream(std::make_unique<ConsoleStream>(std::cout, true)),
       diagnosticStream(std::make_unique<ConsoleStream>(std::cerr, false)) {}

@@ -45,7 +45,6 @@ class RunContext {
 
   ProcessState& processState;
   sstring productName = "Korvane";
-  uint32_t contextNumber;  // serial number within the process
   long taskId = 0;         // of the task that this process is, once RegisterTask made it one
   int threadNumber = -1;   // of the web worker that owns the context; -1 for the main thread
 
