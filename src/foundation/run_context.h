@@ -45,8 +45,8 @@ class RunContext {
 
   ProcessState& processState;
   sstring productName = "Korvane";
-  long taskId = 0;         // of the task that this process is, once RegisterTask made it one
-  int threadNumber = -1;   // of the web worker that owns the context; -1 for the main thread
+  long taskId = 0;        // of the task that this process is, once RegisterTask made it one
+  int threadNumber = -1;  // of the web worker that owns the context; -1 for the main thread
 
   // The interpreter. While one of the three flags is set, evaluations return an empty text.
   bool nextFlag = false;
