@@ -19,6 +19,6 @@ struct LineCounts {
   LineCounts& operator+=(const LineCounts& other);
 };
 
-// Tells the user how many lines gave entries, and on the standard error stream what the others were if they are more than
-// headers.
+// Tells the user how many lines gave entries, and on the standard error stream what the others were if they are more
+// than headers.
 void ReportLineCounts(RunContext& ctx, const LineCounts& counts);

@@ -18,7 +18,8 @@ namespace {
 constexpr size_t longestName = 100;
 
 std::string CheckName(RunContext& ctx, std::string_view oldName, std::string_view name) {
-  if (name.empty() || name.size() > longestName || HasControlCharacter(name) || name.front() == ' ' || name.back() == ' ') {
+  if (name.empty() || name.size() > longestName || HasControlCharacter(name) || name.front() == ' ' ||
+      name.back() == ' ') {
     return GetMessageText(ctx, "$lang_messages.USER_NAME_INVALID");
   }
   if (name != oldName && FindUser(ctx, name)) return GetMessageText(ctx, "$lang_messages.USER_NAME_TAKEN", {name});

@@ -23,7 +23,8 @@ class DatabaseTest : public ProgramTest, public testing::WithParamInterface<cons
         hits = { type = "int" entries_field = "true" }
         size = { type = "float" }
       }
-      database.options.server = )" + GetServerGroup(GetParam()));
+      database.options.server = )" +
+                          GetServerGroup(GetParam()));
   }
 
   static std::string Line(int day, const std::string& page, int size) {

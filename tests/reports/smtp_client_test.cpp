@@ -38,10 +38,10 @@ class SmtpClientTest : public testing::Test, protected InstalledContext {
 TEST_F(SmtpClientTest, DeliversAnyTextUnchanged) {
   const std::string text = "Süd\n.\n..two dots\n.hidden \n" + std::string(3000, 'x') + "\na\rb = c\t\n\nFrom here\n";
   for (const int port : {2525, 2527}) {
-    EXPECT_EQ(Send(port, "\"Zürich, Sales\" <b@example.com>; c@example.com ,",
-                   "Subject: Hits in Süd, " + std::string(80, 'y') +
-                       "ü\nTo: \"Zürich, Sales\" <b@example.com>\n\n" + text),
-              "no error");
+    EXPECT_EQ(
+        Send(port, "\"Zürich, Sales\" <b@example.com>; c@example.com ,",
+             "Subject: Hits in Süd, " + std::string(80, 'y') + "ü\nTo: \"Zürich, Sales\" <b@example.com>\n\n" + text),
+        "no error");
   }
   ASSERT_EQ(server.CountMails(), 2);
   EXPECT_EQ(server.Read(1, "mail['x-from'] + ' to ' + mail['x-to']"), "a@example.com to b@example.com c@example.com");
@@ -89,8 +89,7 @@ TEST_F(SmtpClientTest, TriesAgainForThoseWhoMustWait) {
                          server.GetPlace() +
                          " refused nobody@example.com (550 5.1.1 nobody has this name), later9@example.com (450 4.2.0 "
                          "greylisted)"));
-  EXPECT_EQ(server.Read(1, "mail['x-to']") + "|" + server.Read(2, "mail['x-to']"),
-            "c@example.com|later2@example.com");
+  EXPECT_EQ(server.Read(1, "mail['x-to']") + "|" + server.Read(2, "mail['x-to']"), "c@example.com|later2@example.com");
 }
 
 TEST_F(SmtpClientTest, WaitsOnlyOnceForAServerThatIsAway) {

@@ -26,9 +26,7 @@ struct TableFixture : testing::Test, TestContext {
     OpenDatabase();
   }
 
-  void OpenDatabase() {
-    database.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-  }
+  void OpenDatabase() { database.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite); }
   // Gives an item a number if it has none.
   uint32_t ItemNum(const char* field, std::string_view item) {
     return database->GetItems(ctx, database->FindField(field)).GetNumFromItem(ctx, item, true);

@@ -15,8 +15,8 @@ class TimeAxis {
  public:
   enum Period { Year = 1, Month, Day, Hour };  // the level of its item
 
-  // All hours of up to three days, days for up to a year, then months, as far as the field with date and time tells them
-  // apart. The range is not empty.
+  // All hours of up to three days, days for up to a year, then months, as far as the field with date and time tells
+  // them apart. The range is not empty.
   TimeAxis(const DatabaseFieldSet& fields, TimeRange time);
   TimeAxis(TimeRange time, Period period);
 

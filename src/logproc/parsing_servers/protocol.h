@@ -67,5 +67,6 @@ std::string ReceiveOk(RunContext& ctx, PISocket& socket);
 // Raises when not all came.
 void ReceiveBytes(RunContext& ctx, PISocket& socket, char* bytes, size_t size);
 
-// Makes an error fit to be shown: it may repeat what a stranger has sent, who could fill the log or change the terminal.
+// Makes an error fit to be shown: it may repeat what a stranger has sent, who could fill the log or change the
+// terminal.
 std::string MakePlainLine(std::string_view message);

@@ -43,7 +43,7 @@ void gdImageDestroy(gdImagePtr image) {
 void gdImageCopyResampled(gdImagePtr target, gdImagePtr source, int targetX, int targetY, int sourceX, int sourceY,
                           int targetWidth, int targetHeight, int sourceWidth, int sourceHeight) {
   CALL_LATE_LIBRARY(gdImageCopyResampled, target, source, targetX, targetY, sourceX, sourceY, targetWidth, targetHeight,
-               sourceWidth, sourceHeight);
+                    sourceWidth, sourceHeight);
 }
 
 // --- Colors
