@@ -1,9 +1,9 @@
 #include <benchmark/benchmark.h>
 
+#include "base/dates.h"
+#include "base/debug_output.h"
+#include "base/log_dates.h"
 #include "context.h"
-#include "foundation/dates.h"
-#include "foundation/debug_output.h"
-#include "foundation/log_dates.h"
 
 namespace {
 

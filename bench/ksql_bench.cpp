@@ -1,10 +1,10 @@
 #include <benchmark/benchmark.h>
 
+#include "engine/sql/ksql_query.h"
+#include "engine/sql/ksql_tables.h"
+#include "engine/sql/row_filter.h"
+#include "engine/tables/join_table.h"
 #include "table_context.h"
-#include "tables/join_table.h"
-#include "tables/ksql/ksql_query.h"
-#include "tables/ksql/ksql_tables.h"
-#include "tables/ksql/row_filter.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <fstream>
 #include <string>
 
+#include "base/installation.h"
 #include "config/node_access.h"
 #include "context.h"
-#include "foundation/installation.h"
-#include "logsource/log_data_reader.h"
+#include "logs/sources/log_data_reader.h"
 
 namespace {
 

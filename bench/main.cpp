@@ -5,8 +5,8 @@
 #include <iostream>
 #include <string>
 
-#include "foundation/errors.h"
-#include "foundation/installation.h"
+#include "base/errors.h"
+#include "base/installation.h"
 
 // All benchmarks run on a scratch installation.
 int main(int argc, char** argv) {

@@ -3,9 +3,9 @@
 #include <string>
 
 #include "context.h"
-#include "logparse/recognition/search_engines.h"
-#include "logparse/recognition/spiders.h"
-#include "logparse/recognition/user_agent.h"
+#include "logs/recognition/search_engines.h"
+#include "logs/recognition/spiders.h"
+#include "logs/recognition/user_agent.h"
 
 namespace {
 

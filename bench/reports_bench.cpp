@@ -4,10 +4,10 @@
 
 #include <random>
 
-#include "database/queries/table_scan.h"
-#include "foundation/threads.h"
+#include "base/threads.h"
+#include "engine/tables/table_cells.h"
+#include "engine/tables/table_scan.h"
 #include "table_context.h"
-#include "tables/table_cells.h"
 
 namespace {
 

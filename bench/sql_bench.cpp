@@ -3,8 +3,8 @@
 #include <random>
 
 #include "context.h"
-#include "sql/create_table.h"
-#include "sql/sql_table_loader.h"
+#include "net/sql/create_table.h"
+#include "net/sql/sql_table_loader.h"
 #include "support/mariadb_server.h"
 
 namespace {

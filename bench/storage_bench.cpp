@@ -5,11 +5,11 @@
 #include <filesystem>
 #include <random>
 
+#include "base/installation.h"
 #include "context.h"
-#include "foundation/installation.h"
-#include "storage/integer_lists.h"
-#include "storage/item_nums.h"
-#include "storage/multi_integer_hash_map.h"
+#include "engine/items/integer_lists.h"
+#include "engine/items/item_nums.h"
+#include "engine/items/multi_integer_hash_map.h"
 
 namespace {
 

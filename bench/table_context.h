@@ -5,12 +5,12 @@
 #include <utility>
 #include <vector>
 
+#include "config/database_info.h"
 #include "config/node_access.h"
+#include "config/profile.h"
 #include "context.h"
-#include "fields/database_info.h"
-#include "fields/profile.h"
-#include "storage/database_files.h"
-#include "tables/local_file_table.h"
+#include "engine/items/database_files.h"
+#include "engine/tables/local_file_table.h"
 
 // A context for tables of a database without fields.
 struct TableContext : BenchContext {

@@ -2,9 +2,9 @@
 
 #include <random>
 
+#include "engine/tables/table_cells.h"
+#include "engine/tables/unique_index.h"
 #include "table_context.h"
-#include "tables/table_cells.h"
-#include "tables/unique_index.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include <benchmark/benchmark.h>
 
+#include "base/errors.h"
+#include "base/installation.h"
+#include "base/threads.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/installation.h"
-#include "foundation/threads.h"
 #include "tasks/cleanup.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"

@@ -1,10 +1,10 @@
 #include "app/action_names.h"
 
 #include "app/actions.h"
+#include "base/errors.h"
 #include "config/node_access.h"
 #include "config/options.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
 
 void CheckActionName(RunContext& ctx, const std::vector<std::string>& words) {
   for (size_t i = 0; i + 1 < words.size(); i += 2) {

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 // Filled while the program is loaded, before main runs, in an order that nobody relies on.
 static std::vector<BuiltinAction>& BuiltinActions() {

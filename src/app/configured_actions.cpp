@@ -2,10 +2,10 @@
 
 #include <cstdio>
 
+#include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
 #include "script/interp/evaluate.h"
 #include "web/web_state.h"
 

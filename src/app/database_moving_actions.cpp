@@ -4,14 +4,14 @@
 
 #include "app/actions.h"
 #include "app/database_operation.h"
+#include "base/errors.h"
+#include "base/installation.h"
+#include "base/task_files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
 #include "database/moving/database_export.h"
 #include "database/moving/database_import.h"
-#include "foundation/errors.h"
-#include "foundation/installation.h"
-#include "foundation/task_files.h"
 #include "tasks/task_progress.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "app/database_operation.h"
 
-#include "fields/profile.h"
-#include "foundation/debug_output.h"
-#include "foundation/task_files.h"
-#include "reports/action_mail.h"
+#include "base/debug_output.h"
+#include "base/task_files.h"
+#include "config/profile.h"
+#include "reports/mail/action_mail.h"
 #include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_log.h"

@@ -4,17 +4,17 @@
 #include <cstdio>
 
 #include "app/actions.h"
+#include "base/dates.h"
+#include "base/errors.h"
 #include "config/display_format.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/main_table.h"
-#include "database/queries/entry_search.h"
-#include "database/queries/report_query.h"
-#include "foundation/dates.h"
-#include "foundation/errors.h"
-#include "storage/item_nums.h"
+#include "engine/items/item_nums.h"
+#include "reports/entry_search.h"
+#include "reports/report_query.h"
 
 namespace {
 

@@ -1,6 +1,8 @@
 // The actions that bring the tables of a database up to date, or make them anew, without reading log data.
 
 #include "app/actions.h"
+#include "base/errors.h"
+#include "base/task_files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
@@ -10,8 +12,6 @@
 #include "database/server/server_tables.h"
 #include "database/server/table_copies.h"
 #include "database/xref_groups.h"
-#include "foundation/errors.h"
-#include "foundation/task_files.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"

@@ -2,14 +2,14 @@
 
 #include <cstdio>
 
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/ipc_files.h"
+#include "base/sstring.h"
+#include "base/task_files.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
-#include "foundation/debug_output.h"
-#include "foundation/errors.h"
-#include "foundation/ipc_files.h"
-#include "foundation/sstring.h"
-#include "foundation/task_files.h"
-#include "reports/action_mail.h"
+#include "reports/mail/action_mail.h"
 #include "tasks/error_report.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"

@@ -1,11 +1,11 @@
 // The action that reads the logs of a profile and prints the entries instead of storing them.
 
 #include "app/actions.h"
-#include "fields/profile.h"
-#include "foundation/errors.h"
-#include "foundation/task_files.h"
-#include "logproc/entry_printer.h"
-#include "logproc/log_reading.h"
+#include "base/errors.h"
+#include "base/task_files.h"
+#include "config/profile.h"
+#include "loading/entry_printer.h"
+#include "loading/log_reading.h"
 #include "tasks/task_progress.h"
 
 static void ProcessLogsAction(RunContext& ctx) {

@@ -8,9 +8,9 @@
 #include <cstring>
 #include <filesystem>
 
-#include "foundation/installation.h"
-#include "foundation/processes.h"
-#include "foundation/system_facts.h"
+#include "base/installation.h"
+#include "base/processes.h"
+#include "base/system_facts.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 // The arguments of the process, and what start-up must know of them before there is a node tree.
 struct ProcessArguments {

@@ -1,5 +1,5 @@
 #include "app/actions.h"
-#include "logproc/profiles/profile_creation.h"
+#include "loading/profiles/profile_creation.h"
 
 static const ActionFamily actions({
     {"recreate_profile", "rp", RecreateProfileAction},

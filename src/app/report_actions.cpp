@@ -4,12 +4,12 @@
 #include <string>
 
 #include "app/actions.h"
+#include "base/errors.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "fields/profile.h"
-#include "foundation/errors.h"
-#include "reports/mail_sending.h"
-#include "reports/report_mail.h"
+#include "config/profile.h"
+#include "reports/mail/mail_sending.h"
+#include "reports/mail/report_mail.h"
 #include "script/interp/evaluate.h"
 
 namespace {

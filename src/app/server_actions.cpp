@@ -1,10 +1,10 @@
 #include <string>
 
 #include "app/actions.h"
-#include "foundation/errors.h"
-#include "foundation/run_context.h"
-#include "foundation/standard_output.h"
-#include "logproc/parsing_servers/parsing_server.h"
+#include "base/errors.h"
+#include "base/run_context.h"
+#include "base/standard_output.h"
+#include "loading/parsing_servers/parsing_server.h"
 #include "web/run_web_server.h"
 
 static void StartParsingServerAction(RunContext& ctx) {

@@ -1,9 +1,9 @@
 #include "app/stale_reports.h"
 
-#include "fields/profile.h"
-#include "foundation/directories.h"
-#include "foundation/file_trees.h"
-#include "foundation/installation.h"
+#include "base/directories.h"
+#include "base/file_trees.h"
+#include "base/installation.h"
+#include "config/profile.h"
 
 void DeleteStaleReports(RunContext& ctx, const Profile& profile, DatabaseChange change) {
   if (change == DatabaseChange::None) return;

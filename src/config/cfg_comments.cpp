@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "base/sstring.h"
 #include "config/cfg_tokenizer.h"
-#include "foundation/sstring.h"
 
 namespace {
 

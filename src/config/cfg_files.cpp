@@ -1,14 +1,14 @@
 #include "config/cfg_files.h"
 
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_replacement.h"
+#include "base/files.h"
+#include "base/hooks.h"
+#include "base/installation.h"
 #include "config/cfg_comments.h"
 #include "config/cfg_writer.h"
 #include "config/config_state.h"
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/file_replacement.h"
-#include "foundation/files.h"
-#include "foundation/hooks.h"
-#include "foundation/installation.h"
 
 namespace {
 

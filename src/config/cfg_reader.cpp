@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/errors.h"
 #include "config/cfg_names.h"
 #include "config/cfg_tokenizer.h"
 #include "config/cfg_writer.h"
@@ -10,7 +11,6 @@
 #include "config/config_state.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
 
 // Reads one text. The groups that are open lie on a stack of its own, not on the program's.
 class CfgReader {

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 class ConfigNode;
 class RunContext;

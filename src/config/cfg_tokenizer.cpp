@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 
-#include "foundation/errors.h"
-#include "foundation/installation.h"
-#include "foundation/run_context.h"
+#include "base/errors.h"
+#include "base/installation.h"
+#include "base/run_context.h"
 
 namespace {
 

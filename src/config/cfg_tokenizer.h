@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 class RunContext;
 

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 class CfgComments;
 class ConfigNode;

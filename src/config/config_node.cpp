@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
+#include "base/hooks.h"
 #include "config/config_state.h"
 #include "config/node_saving.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/hooks.h"
 
 const std::vector<ConfigNode*>& ConfigNode::Subnodes(RunContext& ctx) {
   static const std::vector<ConfigNode*> none;

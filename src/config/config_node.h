@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "foundation/run_context.h"
+#include "base/run_context.h"
 
 class ConfigNode;
 class Table;

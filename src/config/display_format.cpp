@@ -8,15 +8,15 @@
 #include <cstring>
 #include <string>
 
+#include "base/dates.h"
+#include "base/encrypted_values.h"
+#include "base/errors.h"
+#include "base/hooks.h"
 #include "config/config_state.h"
 #include "config/labels.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/size_units.h"
-#include "foundation/dates.h"
-#include "foundation/encrypted_values.h"
-#include "foundation/errors.h"
-#include "foundation/hooks.h"
 
 namespace {
 

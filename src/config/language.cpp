@@ -2,12 +2,12 @@
 
 #include <sys/utsname.h>
 
+#include "base/errors.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
 #include "config/config_state.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/installation.h"
-#include "foundation/system_facts.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 class ConfigNode;
 class RunContext;

@@ -2,11 +2,11 @@
 
 #include <unistd.h>
 
-#include "foundation/directories.h"
-#include "foundation/file_trees.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
-#include "foundation/run_context.h"
+#include "base/directories.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/run_context.h"
 
 namespace {
 

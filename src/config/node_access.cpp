@@ -2,9 +2,9 @@
 
 #include <string>
 
+#include "base/errors.h"
+#include "base/hooks.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/hooks.h"
 
 namespace {
 

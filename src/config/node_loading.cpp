@@ -7,15 +7,15 @@
 #include <cerrno>
 #include <cstring>
 
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
 #include "config/cfg_files.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
 #include "config/process_state.h"
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
-#include "foundation/system_facts.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <string>
 
+#include "base/errors.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
 
 ConfigNode* ConfigNode::FindSubnode(RunContext& ctx, std::string_view subnodeName) {
   EnsureLoaded(ctx);

@@ -2,17 +2,17 @@
 
 #include <string_view>
 
+#include "base/directories.h"
+#include "base/file_lock.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "base/installation.h"
 #include "config/cfg_files.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
-#include "foundation/directories.h"
-#include "foundation/file_lock.h"
-#include "foundation/file_trees.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
 
 namespace {
 

@@ -4,12 +4,12 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/errors.h"
+#include "base/truncate.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
 #include "config/process_state.h"
 #include "config/size_units.h"
-#include "foundation/errors.h"
-#include "foundation/truncate.h"
 
 namespace {
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
+#include "base/secrets.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_tokenizer.h"
 #include "config/config_state.h"
@@ -9,8 +11,6 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
-#include "foundation/errors.h"
-#include "foundation/secrets.h"
 
 namespace {
 

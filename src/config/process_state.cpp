@@ -2,12 +2,12 @@
 
 #include <iostream>
 
+#include "base/errors.h"
+#include "base/hooks.h"
+#include "base/installation.h"
 #include "config/config_node.h"
 #include "config/language.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
-#include "foundation/hooks.h"
-#include "foundation/installation.h"
 
 namespace {
 

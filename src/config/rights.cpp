@@ -1,9 +1,9 @@
 #include "config/rights.h"
 
+#include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
 
 static bool Holds(RunContext& ctx, ConfigNode* list, std::string_view value) {
   if (!list) return false;

@@ -6,8 +6,8 @@
 class ConfigNode;
 class RunContext;
 
-// What users may do. Users with the role "role_1" are administrators and may do everything. Those with "role_2" only see
-// reports: of the profiles that their "access" names, or of all.
+// What users may do. Users with the role "role_1" are administrators and may do everything. Those with "role_2" only
+// see reports: of the profiles that their "access" names, or of all.
 enum class Right : uint8_t {
   SeeReports,  // of one profile: see, filter, export and mail them
   Administer,  // all else: settings, builds, tasks, users, files, commands

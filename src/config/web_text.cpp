@@ -1,6 +1,6 @@
 #include "config/web_text.h"
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "database/build_follower.h"
 
+#include "base/threads.h"
 #include "database/database.h"
-#include "foundation/threads.h"
 
 BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep)
     : plan(ctx, database), files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly), rowsOfStep(rowsOfStep) {

@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "database/upkeep_plan.h"
-#include "storage/database_files.h"
+#include "engine/items/database_files.h"
 
 // Makes the hierarchies and the tables of cross-reference groups while a build still adds rows, in threads of its own.
 // So a long build has little left to do at its end, and reads rows while they are in memory. Without threads it does

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/errors.h"
+#include "base/file_trees.h"
 #include "config/node_access.h"
+#include "config/sql_names.h"
 #include "database/database_deletion.h"
 #include "database/derived_tables.h"
 #include "database/directory_beside.h"
@@ -11,12 +14,9 @@
 #include "database/server/server_main_table.h"
 #include "database/server/server_tables.h"
 #include "database/upkeep_mark.h"
-#include "fields/sql_names.h"
-#include "foundation/errors.h"
-#include "foundation/file_trees.h"
-#include "tables/ksql/ksql_query.h"
-#include "tables/table_cells.h"
-#include "tables/temporary_tables.h"
+#include "engine/sql/ksql_query.h"
+#include "engine/tables/table_cells.h"
+#include "engine/tables/temporary_tables.h"
 
 namespace {
 

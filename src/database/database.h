@@ -5,12 +5,12 @@
 #include <memory>
 #include <string>
 
-#include "fields/database_fields.h"
-#include "fields/profile.h"
-#include "foundation/file_lock.h"
-#include "sql/sql_connection.h"
-#include "storage/database_files.h"
-#include "tables/local_file_table.h"
+#include "base/file_lock.h"
+#include "config/database_fields.h"
+#include "config/profile.h"
+#include "engine/items/database_files.h"
+#include "engine/tables/local_file_table.h"
+#include "net/sql/sql_connection.h"
 
 // The database of a profile, in tables of the program's own. All of it comes from main_table, which has a row for each
 // log entry (see main_table.h).

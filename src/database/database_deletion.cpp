@@ -1,11 +1,11 @@
 #include "database/database_deletion.h"
 
+#include "base/directories.h"
+#include "base/file_lock.h"
+#include "base/file_trees.h"
+#include "base/installation.h"
+#include "config/profile.h"
 #include "database/server/server_tables.h"
-#include "fields/profile.h"
-#include "foundation/directories.h"
-#include "foundation/file_lock.h"
-#include "foundation/file_trees.h"
-#include "foundation/installation.h"
 
 void DeleteProfileDatabase(RunContext& ctx, Profile& profile) {
   sstring locks = GetLogAnalysisInfoDirectory() + "Locks";

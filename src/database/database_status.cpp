@@ -2,10 +2,10 @@
 
 #include <ctime>
 
+#include "base/dates.h"
+#include "base/files.h"
 #include "config/node_access.h"
 #include "database/database.h"
-#include "foundation/dates.h"
-#include "foundation/files.h"
 #include "tasks/database_outcome.h"
 
 namespace {

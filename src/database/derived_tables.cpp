@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "base/file_trees.h"
 #include "database/database.h"
 #include "database/hierarchies.h"
-#include "database/item_tree.h"
 #include "database/main_table.h"
 #include "database/parallel_jobs.h"
 #include "database/session_table.h"
@@ -12,7 +12,7 @@
 #include "database/upkeep_plan.h"
 #include "database/xref_groups.h"
 #include "database/xref_tables.h"
-#include "foundation/file_trees.h"
+#include "engine/tables/item_tree.h"
 #include "tasks/task_progress.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "foundation/file_lock.h"
+#include "base/file_lock.h"
 
 class DatabaseFieldDef;
 class Profile;

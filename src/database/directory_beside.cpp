@@ -4,10 +4,10 @@
 
 #include <cstdio>
 
-#include "foundation/directories.h"
-#include "foundation/file_replacement.h"
-#include "foundation/file_trees.h"
-#include "foundation/files.h"
+#include "base/directories.h"
+#include "base/file_replacement.h"
+#include "base/file_trees.h"
+#include "base/files.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "tables/file_watch.h"
+#include "engine/tables/file_watch.h"
 #include "tasks/safe_points.h"
 
 class RunContext;

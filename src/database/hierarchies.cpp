@@ -1,12 +1,12 @@
 #include "database/hierarchies.h"
 
-#include "database/item_tree.h"
+#include "base/file_trees.h"
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
-#include "foundation/file_trees.h"
-#include "storage/database_files.h"
-#include "storage/item_nums.h"
-#include "tables/table_cells.h"
+#include "engine/items/database_files.h"
+#include "engine/items/item_nums.h"
+#include "engine/tables/item_tree.h"
+#include "engine/tables/table_cells.h"
 
 namespace {
 

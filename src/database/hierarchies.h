@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "fields/item_levels.h"
+#include "config/item_levels.h"
 
 class DatabaseFiles;
 class RunContext;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "config/database_fields.h"
 #include "config/node_access.h"
-#include "fields/database_fields.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "database/page_view_parts.h"
 
-#include "foundation/file_trees.h"
+#include "base/file_trees.h"
 
 void PageViewParts::MoveToFiles() {
   while (files.size() < numFiles) {

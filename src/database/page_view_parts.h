@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "base/mapped_file.h"
 #include "database/sessions.h"
-#include "foundation/mapped_file.h"
 
 // Page views on their way to become sessions. When there are many, they go to files by their owners, so that each part
 // fits into memory and has whole sessions.

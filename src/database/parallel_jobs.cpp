@@ -4,10 +4,10 @@
 #include <atomic>
 #include <thread>
 
+#include "base/errors.h"
+#include "base/run_context.h"
+#include "base/threads.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/run_context.h"
-#include "foundation/threads.h"
 
 void RunWithOwnContext(const Job& job) {
   ProcessState state;

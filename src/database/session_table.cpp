@@ -4,12 +4,12 @@
 #include <limits>
 #include <ranges>
 
+#include "base/file_trees.h"
 #include "database/page_view_parts.h"
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
-#include "foundation/file_trees.h"
-#include "storage/database_files.h"
-#include "tables/table_cells.h"
+#include "engine/items/database_files.h"
+#include "engine/tables/table_cells.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "tables/sort_entries.h"
+#include "engine/tables/sort_entries.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "base/errors.h"
+#include "base/system_facts.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
-#include "foundation/system_facts.h"
 
 std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, std::string_view name,
                                          const std::vector<NewColumn>& columns) {

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "tables/local_file_table.h"
+#include "engine/tables/local_file_table.h"
 
 struct NewColumn {
   std::string_view name;

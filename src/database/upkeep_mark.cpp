@@ -1,12 +1,12 @@
 #include "database/upkeep_mark.h"
 
+#include "base/directories.h"
+#include "base/files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "database/table_access.h"
-#include "foundation/directories.h"
-#include "foundation/files.h"
-#include "storage/database_files.h"
+#include "engine/items/database_files.h"
 
 std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key) {
   std::optional<std::string> text = ReadFileIfExists(ctx, path);

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
+#include "config/database_fields.h"
 #include "config/node_access.h"
-#include "database/queries/report_groups.h"
-#include "fields/database_fields.h"
-#include "fields/profile.h"
-#include "fields/sql_names.h"
-#include "foundation/errors.h"
+#include "config/profile.h"
+#include "config/sql_names.h"
+#include "reports/report_groups.h"
 
 namespace {
 

@@ -4,18 +4,18 @@
 #include <mutex>
 #include <thread>
 
-#include "database/item_tree.h"
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "config/database_fields.h"
 #include "database/parallel_jobs.h"
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
-#include "database/xref_totals.h"
-#include "fields/database_fields.h"
-#include "foundation/errors.h"
-#include "foundation/file_trees.h"
-#include "storage/database_files.h"
-#include "storage/integer_lists.h"
-#include "tables/table_cells.h"
-#include "tables/table_directory.h"
+#include "engine/items/database_files.h"
+#include "engine/items/integer_lists.h"
+#include "engine/tables/item_tree.h"
+#include "engine/tables/table_cells.h"
+#include "engine/tables/table_directory.h"
+#include "engine/tables/xref_totals.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "fields/database_fields.h"
+#include "config/database_fields.h"
 
 class DatabaseFiles;
 class RunContext;

@@ -2,14 +2,14 @@
 
 #include <sys/wait.h>
 
+#include "base/files.h"
+#include "base/hooks.h"
+#include "base/ipc_files.h"
+#include "base/processes.h"
+#include "base/system_facts.h"
+#include "base/task_files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/files.h"
-#include "foundation/hooks.h"
-#include "foundation/ipc_files.h"
-#include "foundation/processes.h"
-#include "foundation/system_facts.h"
-#include "foundation/task_files.h"
 #include "tasks/task_state.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 class ConfigNode;
 class RunContext;

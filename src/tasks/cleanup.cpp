@@ -12,15 +12,15 @@
 #include <string>
 #include <vector>
 
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/file_replacement.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/ipc_files.h"
+#include "base/task_files.h"
 #include "config/node_access.h"
-#include "foundation/debug_output.h"
-#include "foundation/errors.h"
-#include "foundation/file_lock.h"
-#include "foundation/file_replacement.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
-#include "foundation/ipc_files.h"
-#include "foundation/task_files.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 

@@ -2,14 +2,14 @@
 
 #include <ctime>
 
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/task_files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "foundation/task_files.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_list.h"
 #include "tasks/task_state.h"

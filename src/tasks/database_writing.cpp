@@ -1,8 +1,8 @@
 #include "tasks/database_writing.h"
 
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/installation.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/installation.h"
 #include "tasks/task_state.h"
 
 void LockDatabaseForWriting(RunContext& ctx, std::string_view profileName) {

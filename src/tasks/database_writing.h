@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/file_lock.h"
+#include "base/file_lock.h"
 #include "tasks/safe_points.h"
 
 // Held by the one run that writes a profile's database. Readers need no lock: rows count when they are complete.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/errors.h"
+#include "base/errors.h"
 
 // Tells everybody who may be waiting for the task why it failed: the task log, the files of the task, its progress, the
 // process that started it, and scripts, which read volatile.error_message. Never raises. For the outermost handler of a

@@ -7,13 +7,13 @@
 #include <cstdio>
 #include <ctime>
 
-#include "foundation/debug_output.h"
-#include "foundation/file_lock.h"
-#include "foundation/hooks.h"
-#include "foundation/installation.h"
-#include "foundation/ipc_files.h"
-#include "foundation/run_context.h"
-#include "foundation/system_facts.h"
+#include "base/debug_output.h"
+#include "base/file_lock.h"
+#include "base/hooks.h"
+#include "base/installation.h"
+#include "base/ipc_files.h"
+#include "base/run_context.h"
+#include "base/system_facts.h"
 #include "tasks/cleanup.h"
 #include "tasks/safe_points.h"
 

@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "foundation/debug_output.h"
-#include "foundation/file_replacement.h"
+#include "base/debug_output.h"
+#include "base/file_replacement.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 // One step of a long task. The progress meter gives every step an equal share.
 struct ProgressStep {

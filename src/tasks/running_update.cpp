@@ -1,8 +1,8 @@
 #include "tasks/running_update.h"
 
-#include "foundation/file_lock.h"
-#include "foundation/installation.h"
-#include "foundation/ipc_files.h"
+#include "base/file_lock.h"
+#include "base/installation.h"
+#include "base/ipc_files.h"
 
 // Counts only while an update runs: one that was killed leaves it.
 static constexpr const char* requestFile = "Updating";

@@ -6,10 +6,10 @@
 #include <cstdio>
 #include <mutex>
 
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "foundation/run_context.h"
-#include "foundation/task_files.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/run_context.h"
+#include "base/task_files.h"
 #include "tasks/periodic_tasks.h"
 
 TaskRequests taskRequests;

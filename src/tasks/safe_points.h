@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 class RunContext;
 

@@ -11,16 +11,16 @@
 #include <ctime>
 #include <utility>
 
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/ipc_files.h"
+#include "base/processes.h"
+#include "base/regexp.h"
+#include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
-#include "foundation/ipc_files.h"
-#include "foundation/processes.h"
-#include "foundation/regexp.h"
-#include "foundation/system_facts.h"
 #include "tasks/background_task.h"
 #include "tasks/task_log.h"
 #include "tasks/task_state.h"

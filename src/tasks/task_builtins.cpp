@@ -4,14 +4,14 @@
 #include <iostream>
 #include <string>
 
+#include "base/errors.h"
+#include "base/installation.h"
+#include "base/processes.h"
+#include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/language.h"
 #include "config/process_state.h"
 #include "config/rights.h"
-#include "foundation/errors.h"
-#include "foundation/installation.h"
-#include "foundation/processes.h"
-#include "foundation/system_facts.h"
 #include "script/interp/builtin.h"
 #include "tasks/safe_points.h"
 #include "tasks/scheduler.h"

@@ -5,16 +5,16 @@
 #include <string>
 #include <vector>
 
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "base/ipc_files.h"
+#include "base/task_files.h"
 #include "config/cfg_reader.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/file_trees.h"
-#include "foundation/files.h"
-#include "foundation/ipc_files.h"
-#include "foundation/task_files.h"
 #include "tasks/cleanup.h"
 
 namespace {

@@ -7,15 +7,15 @@
 #include <cerrno>
 #include <ctime>
 
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
-#include "foundation/debug_output.h"
-#include "foundation/errors.h"
-#include "foundation/file_trees.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
-#include "foundation/system_facts.h"
 #include "tasks/task_state.h"
 
 namespace {

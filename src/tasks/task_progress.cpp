@@ -4,15 +4,15 @@
 #include <cstdlib>
 #include <utility>
 
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/hooks.h"
+#include "base/installation.h"
+#include "base/task_files.h"
+#include "base/threads.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/debug_output.h"
-#include "foundation/errors.h"
-#include "foundation/hooks.h"
-#include "foundation/installation.h"
-#include "foundation/task_files.h"
-#include "foundation/threads.h"
 #include "tasks/task_state.h"
 
 namespace {

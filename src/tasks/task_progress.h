@@ -10,8 +10,8 @@
 #include <thread>
 #include <vector>
 
-#include "foundation/run_context.h"
-#include "foundation/sstring.h"
+#include "base/run_context.h"
+#include "base/sstring.h"
 #include "tasks/progress_file.h"
 #include "tasks/progress_steps.h"
 

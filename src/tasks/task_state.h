@@ -4,8 +4,8 @@
 #include <ctime>
 #include <memory>
 
-#include "foundation/run_context.h"
-#include "foundation/sstring.h"
+#include "base/run_context.h"
+#include "base/sstring.h"
 
 struct DatabaseWriteLock;
 class TaskProgress;

@@ -6,7 +6,7 @@
 
 #include <ctime>
 
-#include "foundation/installation.h"
+#include "base/installation.h"
 
 // A text between quotes that cannot end them, nor the line.
 static std::string Quote(std::string_view text) {

@@ -3,13 +3,13 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
+#include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
-#include "foundation/errors.h"
-#include "foundation/secrets.h"
 #include "web/access_log.h"
 #include "web/display_page.h"
 #include "web/page_request.h"

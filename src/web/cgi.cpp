@@ -9,9 +9,9 @@
 #include <iterator>
 #include <string>
 
-#include "foundation/installation.h"
-#include "foundation/sstring.h"
-#include "reports/file_references.h"
+#include "base/installation.h"
+#include "base/sstring.h"
+#include "reports/mail/file_references.h"
 #include "web/page_request.h"
 #include "web/run_web_server.h"
 #include "web/sign_in_guard.h"

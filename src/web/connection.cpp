@@ -8,8 +8,8 @@
 #include <ctime>
 #include <utility>
 
-#include "foundation/errors.h"
-#include "foundation/sstring.h"
+#include "base/errors.h"
+#include "base/sstring.h"
 
 using namespace std::chrono_literals;
 

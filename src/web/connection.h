@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "logsource/sockets.h"
+#include "net/sockets.h"
 #include "web/http_message.h"
 
 // How much a client may send. All connections share one of these.

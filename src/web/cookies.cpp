@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
 #include "web/web_state.h"
 
 std::string_view GetCookie(const HttpRequest& request, std::string_view name) {

@@ -3,11 +3,11 @@
 #include <cstdio>
 #include <string>
 
+#include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
-#include "foundation/errors.h"
 #include "tasks/error_report.h"
 #include "web/view_address.h"
 #include "web/web_state.h"

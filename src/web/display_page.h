@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/errors.h"
+#include "base/errors.h"
 
 // Evaluates a page of the installation, "templates.<name>" (the name may stand without "templates."), and makes its
 // text the answer of the run. On the command line it is printed. In a web request a page that fails gives way to the

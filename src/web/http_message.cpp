@@ -4,7 +4,7 @@
 #include <charconv>
 #include <ctime>
 
-#include "foundation/sstring.h"
+#include "base/sstring.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "foundation/descriptor.h"
+#include "base/descriptor.h"
 
 // One request as a client sent it, to the program's own server or to one that runs it as a CGI program.
 struct HttpRequest {

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/descriptor.h"
+#include "base/descriptor.h"
 
 // One end of a connection between two processes of the program. A message is a list of texts; an open file can travel
 // with it. With a descriptor that does not block, nothing here waits.

@@ -8,10 +8,10 @@
 #include <string>
 #include <vector>
 
+#include "base/descriptor.h"
+#include "base/processes.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
-#include "foundation/descriptor.h"
-#include "foundation/processes.h"
 #include "web/users.h"
 
 namespace {

@@ -6,11 +6,11 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
+#include "base/sstring.h"
 #include "config/config_node.h"
-#include "foundation/errors.h"
-#include "foundation/sstring.h"
 #include "script/interp/builtin.h"
-#include "script/interp/images.h"
+#include "script/interp/image_argument.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
 

@@ -8,10 +8,10 @@
 
 #include <algorithm>
 
-#include "foundation/debug_output.h"
-#include "foundation/errors.h"
-#include "foundation/processes.h"
-#include "foundation/system_facts.h"
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/processes.h"
+#include "base/system_facts.h"
 #include "web/cookies.h"
 
 using namespace std::chrono_literals;

@@ -7,14 +7,14 @@
 #include <map>
 #include <vector>
 
+#include "base/errors.h"
+#include "base/installation.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "config/rights.h"
 #include "database/database_status.h"
-#include "fields/profile.h"
-#include "foundation/errors.h"
-#include "foundation/installation.h"
 #include "script/interp/builtin.h"
 
 namespace {

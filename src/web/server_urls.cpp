@@ -1,10 +1,10 @@
 #include "web/server_urls.h"
 
+#include "base/directories.h"
+#include "base/installation.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/directories.h"
-#include "foundation/installation.h"
 #include "web/web_state.h"
 
 // Behind another web server its administrator says where such files go. The server may also say it itself, below

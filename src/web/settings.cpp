@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
+#include "base/digests.h"
+#include "base/directories.h"
+#include "base/encrypted_values.h"
+#include "base/installation.h"
+#include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
-#include "foundation/digests.h"
-#include "foundation/directories.h"
-#include "foundation/encrypted_values.h"
-#include "foundation/installation.h"
-#include "foundation/secrets.h"
 #include "script/interp/builtin.h"
 #include "web/web_state.h"
 

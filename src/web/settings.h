@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/file_lock.h"
+#include "base/file_lock.h"
 #include "web/view_address.h"
 
 class RunContext;

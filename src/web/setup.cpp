@@ -5,14 +5,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/digests.h"
+#include "base/errors.h"
+#include "base/file_replacement.h"
+#include "base/files.h"
+#include "base/installation.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/digests.h"
-#include "foundation/errors.h"
-#include "foundation/file_replacement.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
 #include "web/login_sessions.h"
 #include "web/users.h"
 

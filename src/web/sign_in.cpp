@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <string>
 
+#include "base/digests.h"
+#include "base/encrypted_values.h"
 #include "config/config_node.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/digests.h"
-#include "foundation/encrypted_values.h"
 #include "web/cookies.h"
 #include "web/login_sessions.h"
 #include "web/outside_passwords.h"

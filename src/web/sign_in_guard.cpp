@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "foundation/directories.h"
-#include "foundation/file_lock.h"
-#include "foundation/installation.h"
-#include "foundation/system_facts.h"
+#include "base/directories.h"
+#include "base/file_lock.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
 
 using namespace std::chrono_literals;
 

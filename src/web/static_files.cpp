@@ -7,10 +7,10 @@
 #include <algorithm>
 #include <array>
 
+#include "base/digests.h"
+#include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
-#include "foundation/digests.h"
-#include "foundation/errors.h"
 
 namespace {
 

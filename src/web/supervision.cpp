@@ -6,14 +6,14 @@
 #include <chrono>
 #include <cstdlib>
 
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/file_lock.h"
-#include "foundation/installation.h"
-#include "foundation/ipc_files.h"
-#include "foundation/processes.h"
-#include "foundation/standard_output.h"
-#include "foundation/system_facts.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/installation.h"
+#include "base/ipc_files.h"
+#include "base/processes.h"
+#include "base/standard_output.h"
+#include "base/system_facts.h"
 #include "tasks/error_report.h"
 #include "tasks/periodic_tasks.h"
 #include "tasks/running_update.h"

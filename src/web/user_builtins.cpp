@@ -1,10 +1,10 @@
 // Built-ins with which pages let people in and out, and look after the users.
 
+#include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
-#include "foundation/errors.h"
 #include "script/interp/builtin.h"
 #include "web/login_sessions.h"
 #include "web/setup.h"

@@ -2,16 +2,16 @@
 
 #include <algorithm>
 
+#include "base/digests.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/installation.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "config/web_text.h"
-#include "foundation/digests.h"
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/file_lock.h"
-#include "foundation/installation.h"
 
 namespace {
 

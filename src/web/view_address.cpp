@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "base/sstring.h"
 #include "config/web_text.h"
-#include "foundation/sstring.h"
 
 namespace {
 

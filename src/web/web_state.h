@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "foundation/run_context.h"
+#include "base/run_context.h"
 #include "web/page_request.h"
 #include "web/settings.h"
 #include "web/view_address.h"

@@ -4,9 +4,9 @@
 #include <fstream>
 #include <sstream>
 
+#include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/display_format.h"
-#include "foundation/errors.h"
 #include "support/installed_context.h"
 
 // The top node of each file that ships must have the name of the file.

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/files.h"
+#include "base/files.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
 

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "base/errors.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
 

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "base/errors.h"
 #include "config/labels.h"
 #include "config/language.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
 #include "support/test_context.h"
 
 class DisplayFormatTest : public testing::Test, protected TestContext {

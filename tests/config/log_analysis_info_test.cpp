@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "base/installation.h"
+#include "base/run_context.h"
 #include "config/process_state.h"
-#include "foundation/installation.h"
-#include "foundation/run_context.h"
 #include "support/scratch_directory.h"
 
 class LogAnalysisInfoTest : public testing::Test {

@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "base/errors.h"
 #include "config/node_access.h"
 #include "config/node_saving.h"
-#include "foundation/errors.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
 

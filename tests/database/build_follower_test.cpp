@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "base/threads.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
-#include "foundation/threads.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 

@@ -1,7 +1,7 @@
 #include "database/database_deletion.h"
 
 #include "config/node_access.h"
-#include "fields/profile.h"
+#include "config/profile.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 

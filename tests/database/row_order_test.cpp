@@ -1,4 +1,4 @@
-#include "database/queries/row_order.h"
+#include "engine/tables/row_order.h"
 
 #include <gtest/gtest.h>
 

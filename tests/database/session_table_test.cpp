@@ -6,11 +6,11 @@
 #include <random>
 
 #include "database/table_access.h"
-#include "storage/database_files.h"
+#include "engine/items/database_files.h"
+#include "engine/tables/table_cells.h"
 #include "support/killed_run.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
-#include "tables/table_cells.h"
 
 namespace {
 

@@ -3,12 +3,12 @@
 #include <random>
 #include <set>
 
-#include "database/queries/table_scan.h"
-#include "foundation/threads.h"
-#include "storage/database_files.h"
+#include "base/threads.h"
+#include "engine/items/database_files.h"
+#include "engine/tables/local_file_table.h"
+#include "engine/tables/table_scan.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
-#include "tables/local_file_table.h"
 
 // What a group of rows has, counted in the plain way.
 struct PlainTotals {

@@ -8,8 +8,8 @@
 
 #include "database/hierarchies.h"
 #include "database/table_access.h"
-#include "storage/database_files.h"
-#include "storage/integer_lists.h"
+#include "engine/items/database_files.h"
+#include "engine/items/integer_lists.h"
 #include "support/killed_run.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"

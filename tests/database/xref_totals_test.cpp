@@ -1,4 +1,4 @@
-#include "database/xref_totals.h"
+#include "engine/tables/xref_totals.h"
 
 #include <gmock/gmock.h>
 
@@ -6,7 +6,7 @@
 #include <random>
 #include <set>
 
-#include "tables/table_cells.h"
+#include "engine/tables/table_cells.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include <filesystem>
 
-#include "logsource/compressed_files.h"
+#include "logs/compressed_files.h"
 #include "program/program_test.h"
 
 using testing::HasSubstr;

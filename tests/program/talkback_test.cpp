@@ -1,6 +1,6 @@
 #include <unistd.h>
 
-#include "logsource/remote/servers.h"
+#include "logs/remote/servers.h"
 #include "program/program_test.h"
 
 using testing::HasSubstr;

@@ -8,8 +8,8 @@
 #include <map>
 #include <sstream>
 
-#include "foundation/sstring.h"
-#include "logsource/remote/servers.h"
+#include "base/sstring.h"
+#include "logs/remote/servers.h"
 #include "program/program_test.h"
 #include "program/running_server.h"
 #include "support/full_disk.h"

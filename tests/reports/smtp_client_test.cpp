@@ -1,4 +1,4 @@
-#include "reports/smtp_client.h"
+#include "reports/mail/smtp_client.h"
 
 #include <gmock/gmock.h>
 
@@ -6,8 +6,8 @@
 #include <csignal>
 
 #include "config/node_access.h"
-#include "logsource/remote/servers.h"
-#include "reports/mail_message.h"
+#include "logs/remote/servers.h"
+#include "reports/mail/mail_message.h"
 #include "script/interp/evaluate.h"
 #include "support/error_of.h"
 #include "support/installed_context.h"

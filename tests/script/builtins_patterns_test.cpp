@@ -1,4 +1,4 @@
-#include "foundation/errors.h"
+#include "base/errors.h"
 #include "script/builtins_test.h"
 #include "script/interp/arrow_rules.h"
 

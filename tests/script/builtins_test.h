@@ -4,9 +4,9 @@
 
 #include <initializer_list>
 
+#include "base/errors.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
 #include "script/interp/evaluate.h"
 #include "support/test_context.h"
 

@@ -1,6 +1,6 @@
 #include "script/interp/documentation_pages.h"
 
-#include "foundation/errors.h"
+#include "base/errors.h"
 #include "script/builtins_test.h"
 
 using DocumentationPagesTest = BuiltinsTest;

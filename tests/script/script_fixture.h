@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/errors.h"
+#include "base/errors.h"
 #include "script/builtins_test.h"
 
 // For the language itself: scripts in nodes, template text and the places that errors name.

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "foundation/errors.h"
+#include "base/errors.h"
 
 // The message of the error that the work raises, or "no error".
 std::string ErrorOf(auto work) {

@@ -6,8 +6,8 @@
 #include <iostream>
 #include <vector>
 
-#include "foundation/errors.h"
-#include "foundation/sstring.h"
+#include "base/errors.h"
+#include "base/sstring.h"
 #include "support/child_process.h"
 
 using Report = std::function<void(uint32_t)>;

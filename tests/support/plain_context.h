@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/run_context.h"
+#include "base/run_context.h"
 
 // A context without a node tree, for what never looks into the process state: foundation/ and most of storage/.
 struct PlainContext : RunContext {

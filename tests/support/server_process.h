@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "foundation/descriptor.h"
+#include "base/descriptor.h"
 #include "support/child_process.h"
 #include "support/scratch_directory.h"
 

@@ -4,9 +4,9 @@
 
 #include <iostream>
 
+#include "base/installation.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
-#include "foundation/installation.h"
 #include "support/scratch_directory.h"
 
 // A LogAnalysisInfo directory with the least that the program needs, deleted at the end. It lies in memory, since

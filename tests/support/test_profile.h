@@ -6,7 +6,7 @@
 
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "fields/profile.h"
+#include "config/profile.h"
 
 // A profile made of the given options becomes the current one: {"log.fields.page.type", "page"}, ...
 inline Profile& SetUpTestProfile(RunContext& ctx,

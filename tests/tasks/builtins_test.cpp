@@ -3,12 +3,12 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/ipc_files.h"
+#include "base/task_files.h"
+#include "base/threads.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "foundation/ipc_files.h"
-#include "foundation/task_files.h"
-#include "foundation/threads.h"
 #include "support/shipped_data.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"

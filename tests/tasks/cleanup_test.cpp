@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "base/file_lock.h"
+#include "base/ipc_files.h"
+#include "base/system_facts.h"
+#include "base/task_files.h"
 #include "config/node_access.h"
-#include "foundation/file_lock.h"
-#include "foundation/ipc_files.h"
-#include "foundation/system_facts.h"
-#include "foundation/task_files.h"
 #include "installation.h"
 #include "tasks/task_list.h"
 

@@ -3,13 +3,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/ipc_files.h"
+#include "base/system_facts.h"
+#include "base/task_files.h"
+#include "base/threads.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "foundation/ipc_files.h"
-#include "foundation/system_facts.h"
-#include "foundation/task_files.h"
-#include "foundation/threads.h"
 #include "installation.h"
 #include "support/error_of.h"
 #include "tasks/database_outcome.h"

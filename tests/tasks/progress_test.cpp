@@ -4,13 +4,13 @@
 #include <atomic>
 #include <thread>
 
+#include "base/errors.h"
+#include "base/ipc_files.h"
+#include "base/system_facts.h"
+#include "base/task_files.h"
+#include "base/threads.h"
 #include "config/cfg_reader.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
-#include "foundation/ipc_files.h"
-#include "foundation/system_facts.h"
-#include "foundation/task_files.h"
-#include "foundation/threads.h"
 #include "installation.h"
 #include "tasks/error_report.h"
 #include "tasks/progress_file.h"

@@ -5,10 +5,10 @@
 
 #include <sstream>
 
+#include "base/errors.h"
+#include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
-#include "foundation/system_facts.h"
 #include "installation.h"
 #include "support/error_of.h"
 #include "tasks/background_task.h"

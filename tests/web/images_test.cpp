@@ -1,8 +1,7 @@
-#include "web/images.h"
-
 #include <gtest/gtest.h>
 
 #include "support/test_context.h"
+#include "web/image_tags.h"
 
 class ImagesTest : public testing::Test, protected TestContext {};
 

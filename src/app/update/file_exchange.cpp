@@ -6,12 +6,12 @@
 #include <set>
 #include <sstream>
 
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/file_replacement.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
-#include "foundation/system_facts.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_replacement.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
 
 namespace fs = std::filesystem;
 

@@ -4,12 +4,12 @@
 #include <filesystem>
 #include <vector>
 
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/split_string.h"
 #include "config/cfg_reader.h"
 #include "config/node_access.h"
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
-#include "foundation/split_string.h"
 
 namespace {
 

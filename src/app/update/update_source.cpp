@@ -1,14 +1,14 @@
 #include "app/update/update_source.h"
 
+#include "base/digests.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/signatures.h"
+#include "base/system_facts.h"
 #include "config/node_access.h"
-#include "foundation/digests.h"
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "foundation/installation.h"
-#include "foundation/signatures.h"
-#include "foundation/system_facts.h"
-#include "logsource/remote/http_download.h"
+#include "net/http_download.h"
 
 UpdateSource::UpdateSource(RunContext& ctx) : ctx(ctx), key(GetOption(ctx, "miscellaneous.update_key", "")) {
   const std::string address = GetOption(ctx, "miscellaneous.update_server", "");

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "app/update/release_list.h"
-#include "logsource/remote/server_address.h"
+#include "net/server_address.h"
 
 // The server that the preferences name, and what the holder of the key that they name has signed there. A FileExchange
 // must live: what is downloaded goes through its directory.

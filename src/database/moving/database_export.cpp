@@ -8,6 +8,9 @@
 #include <filesystem>
 #include <optional>
 
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
@@ -18,11 +21,8 @@
 #include "database/moving/main_table_text.h"
 #include "database/moving/step_progress.h"
 #include "database/server/server_main_table.h"
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/files.h"
-#include "logsource/seen_data.h"
-#include "tables/table_cells.h"
+#include "engine/tables/table_cells.h"
+#include "logs/sources/seen_data.h"
 
 namespace {
 

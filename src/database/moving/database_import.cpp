@@ -6,6 +6,10 @@
 #include <sstream>
 #include <unordered_set>
 
+#include "base/dates.h"
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "base/files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
@@ -18,12 +22,8 @@
 #include "database/moving/main_table_text.h"
 #include "database/moving/step_progress.h"
 #include "database/server/server_tables.h"
-#include "foundation/dates.h"
-#include "foundation/errors.h"
-#include "foundation/file_trees.h"
-#include "foundation/files.h"
-#include "logsource/seen_data.h"
-#include "tables/table_cells.h"
+#include "engine/tables/table_cells.h"
+#include "logs/sources/seen_data.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <cerrno>
 #include <cstring>
 
-#include "foundation/directories.h"
-#include "foundation/errors.h"
-#include "foundation/system_facts.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/system_facts.h"
 
 // The folder of an exported database:
 //

@@ -5,9 +5,9 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/digests.h"
-#include "foundation/file_replacement.h"
-#include "foundation/files.h"
+#include "base/digests.h"
+#include "base/file_replacement.h"
+#include "base/files.h"
 
 // An exported database is a folder of text files, which export_files.cpp describes. These classes write and read the
 // lines of one; the others in this folder know what is in them.

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <string_view>
 
+#include "base/errors.h"
 #include "config/cfg_reader.h"
+#include "config/database_fields.h"
+#include "config/profile.h"
 #include "database/moving/export_files.h"
-#include "fields/database_fields.h"
-#include "fields/profile.h"
-#include "foundation/errors.h"
 
 namespace {
 

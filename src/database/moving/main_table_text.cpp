@@ -3,7 +3,7 @@
 #include <charconv>
 #include <cmath>
 
-#include "fields/database_fields.h"
+#include "config/database_fields.h"
 
 namespace {
 

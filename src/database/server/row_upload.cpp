@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "base/threads.h"
 #include "database/database.h"
 #include "database/parallel_jobs.h"
 #include "database/server/server_main_table.h"
 #include "database/server/server_table.h"
-#include "foundation/threads.h"
 
 RowUpload::RowUpload(RunContext& ctx, SQLDatabase& itsDatabase, uint64_t rowsAtOnce)
     : database(itsDatabase),

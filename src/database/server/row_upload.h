@@ -8,9 +8,9 @@
 #include <thread>
 #include <vector>
 
-#include "sql/sql_server.h"
-#include "storage/database_files.h"
-#include "tables/row_ranges.h"
+#include "engine/items/database_files.h"
+#include "engine/tables/row_ranges.h"
+#include "net/sql/sql_server.h"
 
 class SQLConnection;
 class SQLDatabase;

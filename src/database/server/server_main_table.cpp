@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/parallel_jobs.h"
 #include "database/server/server_table.h"
 #include "database/server/server_tables.h"
 #include "database/server/table_copies.h"
-#include "foundation/errors.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "database/table_access.h"
-#include "tables/row_ranges.h"
+#include "engine/tables/row_ranges.h"
 
 class SQLConnection;
 class SQLDatabase;

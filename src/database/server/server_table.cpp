@@ -4,7 +4,7 @@
 
 #include "database/parallel_jobs.h"
 #include "database/table_access.h"
-#include "tables/table_cells.h"
+#include "engine/tables/table_cells.h"
 
 namespace {
 

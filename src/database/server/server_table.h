@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "sql/create_table.h"
-#include "sql/sql_table_loader.h"
-#include "tables/row_ranges.h"
+#include "engine/tables/row_ranges.h"
+#include "net/sql/create_table.h"
+#include "net/sql/sql_table_loader.h"
 
 class LocalFileTable;
 

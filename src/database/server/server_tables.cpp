@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <set>
 
+#include "base/errors.h"
+#include "base/hooks.h"
+#include "base/split_string.h"
+#include "base/system_facts.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
@@ -10,11 +14,7 @@
 #include "database/server/row_upload.h"
 #include "database/server/server_main_table.h"
 #include "database/server/table_copies.h"
-#include "foundation/errors.h"
-#include "foundation/hooks.h"
-#include "foundation/split_string.h"
-#include "foundation/system_facts.h"
-#include "sql/sql_table_loader.h"
+#include "net/sql/sql_table_loader.h"
 #include "tasks/task_progress.h"
 
 namespace {

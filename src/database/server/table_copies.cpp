@@ -6,6 +6,7 @@
 #include <ranges>
 #include <set>
 
+#include "base/file_trees.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
@@ -14,9 +15,8 @@
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "database/upkeep_plan.h"
-#include "foundation/file_trees.h"
-#include "sql/sql_times.h"
-#include "tables/table_cells.h"
+#include "engine/tables/table_cells.h"
+#include "net/sql/sql_times.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <vector>
 
+#include "base/errors.h"
+#include "base/regexp.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/regexp.h"
 
 namespace {
 

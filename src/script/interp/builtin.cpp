@@ -5,11 +5,11 @@
 #include <cstdlib>
 #include <new>
 
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/regexp.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/debug_output.h"
-#include "foundation/errors.h"
-#include "foundation/regexp.h"
 #include "script/interp/evaluate.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"

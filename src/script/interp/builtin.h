@@ -4,7 +4,7 @@
 #include <memory>
 #include <string_view>
 
-#include "foundation/debug_output.h"
+#include "base/debug_output.h"
 #include "script/interp/value.h"
 #include "script/parser/parse_tree.h"
 

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "foundation/errors.h"
+#include "base/errors.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
 

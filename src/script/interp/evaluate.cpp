@@ -2,8 +2,8 @@
 
 #include <typeinfo>
 
+#include "base/errors.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
 #include "script/interp/interpreter.h"
 
 namespace {

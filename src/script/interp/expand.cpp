@@ -4,10 +4,10 @@
 #include <optional>
 #include <unordered_map>
 
+#include "base/errors.h"
+#include "base/hooks.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/hooks.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/evaluate.h"
 #include "script/interp/interpreter.h"

@@ -2,9 +2,9 @@
 
 #include <pthread.h>
 
+#include "base/errors.h"
+#include "base/hooks.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/hooks.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/variables.h"
 #include "script/parser/node_kinds.h"

@@ -7,8 +7,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "foundation/file_lock.h"
-#include "foundation/regexp.h"
+#include "base/file_lock.h"
+#include "base/regexp.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
 #include "script/interp/subroutines.h"

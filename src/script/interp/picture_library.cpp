@@ -3,7 +3,7 @@
 #include <gd.h>
 #include <gdfonts.h>
 
-#include "foundation/late_library.h"
+#include "base/late_library.h"
 
 static void* FindFunction(const char* name) {
   return FindLateFunction("libgd.so.3", name, "Pictures cannot be drawn: install the package libgd3.");

@@ -1,8 +1,8 @@
 #include "script/interp/subroutines.h"
 
+#include "base/debug_output.h"
+#include "base/errors.h"
 #include "config/process_state.h"
-#include "foundation/debug_output.h"
-#include "foundation/errors.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
 

@@ -3,9 +3,9 @@
 #include <charconv>
 #include <limits>
 
+#include "base/errors.h"
+#include "base/truncate.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/truncate.h"
 
 Value::Value(std::shared_ptr<DataBuffer> data) : type(NodeType::Data) {
   content.data = new std::shared_ptr<DataBuffer>(std::move(data));

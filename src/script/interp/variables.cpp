@@ -2,9 +2,9 @@
 
 #include <iterator>
 
+#include "base/errors.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
 
 static ConfigNode* FindLocal(InterpreterState& state, std::string_view name, size_t from) {
   for (size_t i = state.locals.size(); i-- > from;) {

@@ -2,9 +2,9 @@
 
 #include <charconv>
 
-#include "fields/database_fields.h"
-#include "fields/log_fields.h"
-#include "foundation/installation.h"
+#include "base/installation.h"
+#include "config/database_fields.h"
+#include "config/log_fields.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/subroutines.h"
 #include "script/interp/variables.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "base/errors.h"
+#include "base/installation.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "foundation/errors.h"
-#include "foundation/installation.h"
 #include "script/interp/evaluate.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/subroutines.h"

@@ -1,0 +1,112 @@
+#include "base/charsets.h"
+
+#include <iconv.h>
+
+#include <cerrno>
+
+#include "base/errors.h"
+#include "base/system_facts.h"
+
+namespace {
+
+// Opening a converter costs more than most conversions, and a run converts every line the same way: each thread keeps
+// its last one.
+class Converter {
+ public:
+  ~Converter() { Close(); }
+
+  void Open(RunContext& ctx, const sstring& from, const sstring& to) {
+    if (IsOpen() && from == fromCharset && to == toCharset) {
+      iconv(handle, nullptr, nullptr, nullptr, nullptr);  // forgets what an earlier text left behind
+      return;
+    }
+    Close();
+    handle = iconv_open((to + "//IGNORE").c_str(), from.c_str());
+    if (!IsOpen()) handle = iconv_open(to.c_str(), from.c_str());
+    if (!IsOpen()) {
+      RaiseText(ctx, "Error creating converter to convert from charset '" + from + "' to charset '" + to +
+                         "': " + SystemErrorText(errno));
+    }
+    fromCharset = from;
+    toCharset = to;
+  }
+
+  std::string Convert(std::string_view text) {
+    std::string result(text.size() + text.size() / 4 + 16, '\0');
+    char* in = const_cast<char*>(text.data());
+    size_t inLeft = text.size();
+    size_t length = 0;
+    // iconv stops after characters that it left out, at those it refuses, and when the output is full.
+    while (inLeft > 0) {
+      char* out = result.data() + length;
+      size_t outLeft = result.size() - length;
+      size_t inBefore = inLeft;
+      bool complete = iconv(handle, &in, &inLeft, &out, &outLeft) != static_cast<size_t>(-1);
+      int error = errno;
+      length = out - result.data();
+      if (complete || error == EINVAL) break;
+      if (error == E2BIG) {
+        result.resize(2 * result.size());
+      } else if (inLeft == inBefore) {
+        in++;
+        inLeft--;
+      }
+    }
+    result.resize(length);
+    return result;
+  }
+
+ private:
+  bool IsOpen() const { return handle != closed; }
+  void Close() {
+    if (IsOpen()) iconv_close(handle);
+    handle = closed;
+  }
+
+  inline static const iconv_t closed = reinterpret_cast<iconv_t>(-1);
+  iconv_t handle = closed;
+  sstring fromCharset;
+  sstring toCharset;
+};
+
+std::string Convert(RunContext& ctx, std::string_view text, const sstring& from, const sstring& to) {
+  static thread_local Converter converter;
+  converter.Open(ctx, from, to);
+  return converter.Convert(text);
+}
+
+}  // namespace
+
+sstring ConvertCharset(RunContext& ctx, std::string_view text, const sstring& from, const sstring& to) {
+  return Convert(ctx, text, from, to);
+}
+
+std::u16string ConvertUTF8ToUCS2(RunContext& ctx, std::string_view text) {
+  std::string bytes = Convert(ctx, text, "UTF-8", "UTF-16LE");
+  return {reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2};
+}
+
+std::string ConvertUCS2ToUTF8(RunContext& ctx, std::u16string_view text) {
+  return Convert(ctx, {reinterpret_cast<const char*>(text.data()), 2 * text.size()}, "UTF-16LE", "UTF-8");
+}
+
+std::string_view TakeCharacter(std::string_view& text) {
+  auto take = [&](size_t length) {
+    std::string_view character = text.substr(0, length);
+    text.remove_prefix(length);
+    return character;
+  };
+  const unsigned char first = text[0];
+  if (first < 0x80) return take(1);
+  const size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+  uint32_t code = first & (0xFF >> (length + 1));
+  bool isValid = first >= 0xC2 && first <= 0xF4 && text.size() >= length;
+  for (size_t i = 1; isValid && i < length; i++) {
+    isValid = (text[i] & 0xC0) == 0x80;
+    code = code << 6 | (text[i] & 0x3F);
+  }
+  const uint32_t smallest = length == 4 ? 0x10000 : length == 3 ? 0x800 : 0x80;
+  if (isValid && code >= smallest && code <= 0x10FFFF && (code < 0xD800 || code > 0xDFFF)) return take(length);
+  take(1);
+  return "\uFFFD";
+}

@@ -1,0 +1,168 @@
+#include "base/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <utility>
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/file_replacement.h"
+#include "base/retry.h"
+#include "base/system_facts.h"
+
+std::string OpenFileName(RunContext& ctx, FILE* file) {
+  auto entry = ctx.openFileNames.find(file);
+  return entry == ctx.openFileNames.end() ? "(unknown file)" : entry->second;
+}
+
+FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure, bool retry) {
+  std::string closeOnExec = std::string(mode) + "e";
+  RetrySchedule schedule;
+  FILE* file;
+  while (!(file = fopen(path.c_str(), closeOnExec.c_str()))) {
+    int error = errno;
+    if (retry && schedule.WaitAfter(ctx, error, "open of " + path)) continue;
+    if (!raiseOnFailure) return nullptr;
+    RaiseText(ctx, "Can't open file " + path + " (mode=" + mode + ") (" + SystemErrorText(error) + ") " +
+                       schedule.Summary(retry));
+  }
+  ctx.openFileNames[file] = path;
+  return file;
+}
+
+void CloseFile(RunContext& ctx, FILE*& file) {
+  if (!file) return;
+  sstring name = OpenFileName(ctx, file);
+  ctx.openFileNames.erase(file);
+  if (fclose(std::exchange(file, nullptr)) != 0)
+    RaiseText(ctx, "Can't close file " + name + " (" + SystemErrorText(errno) + ")");
+}
+
+ScopedFile::~ScopedFile() {
+  if (!file) return;
+  ctx.openFileNames.erase(file);
+  fclose(file);
+}
+
+void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n) {
+  uint64_t count = fread(buffer, 1, n, file);
+  if (count == n) return;
+  sstring reason = feof(file) ? sstring("end of file") : SystemErrorText(errno);
+  RaiseText(ctx, "Unable to read " + std::to_string(n) + " bytes from " + OpenFileName(ctx, file) + "; got only " +
+                     std::to_string(count) + " bytes (" + reason + ")");
+}
+
+void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n) {
+  if (fwrite(data, 1, n, file) == n) return;
+  RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_SHORT",
+               {OpenFileName(ctx, file), std::to_string(n), SystemErrorText(errno)});
+}
+
+std::string ReadLine(RunContext& ctx, FILE* file) {
+  char* line = nullptr;
+  size_t capacity = 0;
+  ssize_t length = getline(&line, &capacity, file);
+  int error = length < 0 && !feof(file) ? errno : 0;
+  std::string text(line, std::max<ssize_t>(length, 0));
+  free(line);
+  if (error != 0)
+    RaiseText(ctx, "Error reading line from " + OpenFileName(ctx, file) + " (" + SystemErrorText(error) + ")");
+  return text;
+}
+
+bool FileExists(const sstring& path) {
+  struct stat info;
+  return stat(path.c_str(), &info) == 0;
+}
+
+uint64_t GetFileSize(RunContext& ctx, const sstring& path) {
+  struct stat info;
+  if (stat(path.c_str(), &info) != 0) RaiseText(ctx, "Can't stat file '" + path + "'");
+  return info.st_size;
+}
+
+int64_t GetFileAgeSeconds(const sstring& path) {
+  if (path.empty()) return 0;
+  struct stat info;
+  if (stat(path.c_str(), &info) != 0) return -1;
+  // The clock of time() lags behind the one that files get their times from.
+  return static_cast<int64_t>(GetTimeMicroseconds() / 1'000'000) - info.st_mtime;
+}
+
+std::string ReadWholeFile(RunContext& ctx, const sstring& path) {
+  std::optional<std::string> data = ReadFileIfExists(ctx, path);
+  if (!data) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(ENOENT)});
+  return std::move(*data);
+}
+
+std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path) {
+  RetrySchedule schedule;
+  int file;
+  while ((file = open(path.c_str(), O_RDONLY | O_CLOEXEC)) < 0) {
+    int error = errno;
+    if (error == ENOENT) return {};
+    if (!schedule.WaitAfter(ctx, error, "open of " + path))
+      RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
+  }
+
+  std::string data;
+  struct stat info;
+  size_t length = 0;
+  // One byte more than expected, so that the end shows at once. Files of /proc and pipes say nothing of their size.
+  data.resize(fstat(file, &info) == 0 && info.st_size > 0 ? info.st_size + 1 : 65'536);
+  for (;;) {
+    if (length == data.size()) data.resize(2 * length);
+    ssize_t count = read(file, data.data() + length, data.size() - length);
+    if (count == 0) break;
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) {
+      int error = errno;
+      close(file);
+      if (error == EISDIR) RaiseMessage(ctx, "$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
+      RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
+    }
+    length += count;
+  }
+  close(file);
+  data.resize(length);
+  return data;
+}
+
+sstring ReadFileToString(RunContext& ctx, const sstring& path, bool stripFinalNewline) {
+  std::string text = ReadWholeFile(ctx, path);
+  std::erase(text, '\0');
+  if (stripFinalNewline && text.ends_with('\n')) text.pop_back();
+  return text;
+}
+
+void ReadFileToString(RunContext& ctx, sstring& text, const sstring& path) {
+  text = ReadFileToString(ctx, path);
+}
+
+void WriteStringToFile(RunContext& ctx, std::string_view data, const sstring& path) {
+  FileReplacement file(ctx, path);
+  file.Write(data);
+  file.Finish();
+}
+
+void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& path) {
+  FileReplacement file(ctx, path);
+  file.SkipFlushToDisk();
+  file.Write(data);
+  file.Finish();
+}
+
+void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist) {
+  if (!mustExist && !FileExists(source)) return;
+  ScopedFile from(ctx, source, "rb");
+  FileReplacement to(ctx, target);
+  to.SkipFlushToDisk();
+  std::string block(262'144, '\0');
+  while (size_t n = fread(block.data(), 1, block.size(), from)) to.Write({block.data(), n});
+  if (ferror(from)) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {source, SystemErrorText(errno)});
+  to.Finish();
+}

@@ -1,0 +1,22 @@
+#include "base/installation.h"
+
+#include <unistd.h>
+
+ProcessSwitches processSwitches;
+
+static sstring logAnalysisInfoDirectory;
+
+const sstring& GetLogAnalysisInfoDirectory() {
+  return logAnalysisInfoDirectory;
+}
+
+void SetLogAnalysisInfoDirectory(const sstring& path) {
+  logAnalysisInfoDirectory = path;
+  if (!path.empty() && !path.ends_with('/')) logAnalysisInfoDirectory += '/';
+}
+
+bool MayWriteInstallation() {
+  const std::string taskFiles = logAnalysisInfoDirectory + "IPC";
+  const bool isUsed = access(taskFiles.c_str(), F_OK) == 0;  // since the first start
+  return access((isUsed ? taskFiles : logAnalysisInfoDirectory).c_str(), W_OK) == 0;
+}

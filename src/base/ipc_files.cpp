@@ -1,0 +1,77 @@
+#include "base/ipc_files.h"
+
+#include <atomic>
+#include <cstdio>
+
+#include "base/debug_output.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/file_replacement.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
+
+static std::atomic<long> masterProcessId = 0;  // read by the threads that watch it
+
+sstring GetIpcFilePath(const sstring& name) {
+  return GetLogAnalysisInfoDirectory() + "IPC/" + name;
+}
+
+void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
+  if (GetLogAnalysisInfoDirectory().empty()) return;
+  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  auto write = [&] {
+    FileReplacement file(ctx, GetIpcFilePath(name), 0666);
+    file.SkipFlushToDisk();
+    file.Write(text);
+    file.Write("\n");
+    file.Finish();
+  };
+  try {
+    write();
+  } catch (const Error&) {
+    // The reserve that the server keeps for a full disk.
+    if (remove((GetLogAnalysisInfoDirectory() + "EmergencySpace").c_str()) != 0) throw;
+    write();
+  }
+  DebugLine(ctx, 'c', "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
+}
+
+bool IpcFileExists(const sstring& name) {
+  return FileExists(GetIpcFilePath(name));
+}
+
+void DeleteIpcFile(RunContext& ctx, const sstring& name) {
+  DeleteFileRetry(ctx, GetIpcFilePath(name), false);
+  DebugLine(ctx, 'c', "Deleted IPC file: ", GetIpcFilePath(name));
+}
+
+bool CheckIpcFileLock(RunContext& ctx, const sstring& name) {
+  return FileLock::IsLocked(ctx, GetIpcFilePath(name));
+}
+
+long AcquireMasterProcessLock(RunContext& ctx) {
+  if (processSwitches.cgiMode) return 0;
+  if (masterProcessId != 0) return masterProcessId;
+  masterProcessId = GetProcessId();
+  sstring path = GetIpcFilePath("MasterProcessLock." + std::to_string(masterProcessId));
+  LogToMessagesFile("We are master process; creating and locking " + path);
+  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  // Held until the process ends.
+  static FileLock lock(ctx, path);
+  return masterProcessId;
+}
+
+void SetMasterProcessId(long pid) {
+  masterProcessId = pid;
+}
+
+long GetMasterProcessId() {
+  return masterProcessId;
+}
+
+bool IsMasterProcess() {
+  return masterProcessId == GetProcessId();
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/sstring.h"
+
+class RunContext;
+
+// The processes of an installation exchange small files in its IPC directory. A name below stands for the file of
+// that name there. A file that is written anew appears whole: who finds it can read it. Those of tasks have their names
+// from task_files.h.
+
+sstring GetIpcFilePath(const sstring& name);
+
+// The text and a line end, in place of what the file held. Does nothing before the installation is known.
+void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text);
+bool IpcFileExists(const sstring& name);
+void DeleteIpcFile(RunContext& ctx, const sstring& name);
+
+// Whether a process holds the lock on this file.
+bool CheckIpcFileLock(RunContext& ctx, const sstring& name);
+
+// The master process is the one that the user started; the processes that it starts end with it. The first call makes
+// this process the master, unless it was started by one. 0 in CGI mode.
+long AcquireMasterProcessLock(RunContext& ctx);
+void SetMasterProcessId(long pid);  // from the command line of a process that a master has started
+long GetMasterProcessId();          // 0 while there is none
+bool IsMasterProcess();

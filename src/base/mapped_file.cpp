@@ -1,0 +1,117 @@
+#include "base/mapped_file.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "base/errors.h"
+#include "base/system_facts.h"
+
+// Built on the constructor that cannot fail, so that the destructor cleans up after an error.
+MappedFile::MappedFile(RunContext& ctx, const sstring& path, Access access, uint64_t sizeWhenMissing)
+    : MappedFile(path, access) {
+  Open(ctx);
+  if (size == 0 && access == ReadWrite && sizeWhenMissing > 0) {
+    Resize(ctx, sizeWhenMissing);
+  } else if (int error = Map(size)) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
+  }
+}
+
+MappedFile::~MappedFile() {
+  Unmap();
+  if (descriptor >= 0) close(descriptor);
+}
+
+void MappedFile::Open(RunContext& ctx) {
+  if (path.empty()) {
+    descriptor = memfd_create("korvane", MFD_CLOEXEC);
+  } else {
+    descriptor = open(path.c_str(), access == ReadOnly ? O_RDONLY | O_CLOEXEC : O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+  }
+  struct stat info;
+  if (descriptor < 0 || fstat(descriptor, &info) != 0)
+    RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
+  size = info.st_size;
+}
+
+int MappedFile::Map(uint64_t neededLength) {
+  if (neededLength == 0 || (!mappings.empty() && mappings.back().length >= neededLength)) return 0;
+  // Room for as much again: a file that grows in small steps is seldom mapped anew, and has few mappings in the end.
+  const uint64_t length = 2 * neededLength;
+  void* mapped =
+      mmap(nullptr, length, access == ReadOnly ? PROT_READ : PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+  if (mapped == MAP_FAILED) return errno;
+  data = static_cast<char*>(mapped);
+  mappings.push_back({data, length});
+  return 0;
+}
+
+void MappedFile::Unmap() {
+  for (const Mapping& mapping : mappings) munmap(mapping.start, mapping.length);
+  mappings.clear();
+  data = nullptr;
+}
+
+int MappedFile::TakeSpace(uint64_t newSize) {
+  if (newSize < size) return ftruncate(descriptor, newSize) == 0 ? 0 : errno;
+  return posix_fallocate(descriptor, size, newSize - size);
+}
+
+void MappedFile::Resize(RunContext& ctx, uint64_t newSize) {
+  if (newSize == size) return;
+  int error = TakeSpace(newSize);
+  if (error == 0) error = Map(newSize);
+  if (error != 0) RaiseWriteError(ctx, error);
+  size = newSize;
+}
+
+void MappedFile::Append(RunContext& ctx, std::string_view bytes) {
+  uint64_t end = size;
+  int error = 0;
+  while (!bytes.empty() && error == 0) {
+    ssize_t written = pwrite(descriptor, bytes.data(), bytes.size(), end);
+    if (written < 0) {
+      error = errno == EINTR ? 0 : errno;
+      continue;
+    }
+    bytes.remove_prefix(written);
+    end += written;
+  }
+  if (error == 0) error = Map(end);
+  if (error != 0) {
+    (void)!ftruncate(descriptor, size);
+    RaiseWriteError(ctx, error);
+  }
+  size = end;
+}
+
+bool MappedFile::TryRead(uint64_t position, char* buffer, size_t length) const {
+  while (length > 0) {
+    ssize_t count = pread(descriptor, buffer, length, position);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    position += count;
+    buffer += count;
+    length -= count;
+  }
+  return true;
+}
+
+void MappedFile::ReleaseMemory() const {
+  for (const Mapping& mapping : mappings) madvise(mapping.start, mapping.length, MADV_DONTNEED);
+}
+
+void MappedFile::FollowGrowth(RunContext& ctx) {
+  struct stat info;
+  int error = fstat(descriptor, &info) == 0 ? Map(info.st_size) : errno;
+  if (error != 0) RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
+  size = info.st_size;
+}
+
+void MappedFile::RaiseWriteError(RunContext& ctx, int error) {
+  RaiseMessage(ctx, "$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(error)});
+}

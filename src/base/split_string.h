@@ -1,0 +1,10 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "base/sstring.h"
+
+// The pieces between the dividers, empty ones included: always one more than there are dividers. Without a divider
+// the text is one piece.
+std::vector<sstring> SplitString(std::string_view text, std::string_view divider);

@@ -1,0 +1,81 @@
+#include "base/system_facts.h"
+
+#include <pwd.h>
+#include <sched.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cinttypes>
+#include <climits>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+
+uint64_t GetUsedMemoryBytes() {
+  uint64_t total = 0, resident = 0;
+  if (FILE* file = fopen("/proc/self/statm", "re")) {
+    if (fscanf(file, "%" SCNu64 " %" SCNu64, &total, &resident) != 2) resident = 0;
+    fclose(file);
+  }
+  return resident * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+}
+
+unsigned GetProcessorCount() {
+  cpu_set_t processors;
+  if (sched_getaffinity(0, sizeof processors, &processors) == 0) return static_cast<unsigned>(CPU_COUNT(&processors));
+  return static_cast<unsigned>(sysconf(_SC_NPROCESSORS_ONLN));  // more than the set has room for
+}
+
+long GetProcessId() {
+  return getpid();
+}
+
+std::string DetectPlatformArchitecture() {
+  utsname system;
+  return uname(&system) == 0 ? std::string(system.machine) + "_linux" : "unknown_arch";
+}
+
+sstring GetCurrentUserName() {
+  char buffer[4096];
+  passwd entry;
+  passwd* found = nullptr;
+  getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found);
+  return found ? sstring(found->pw_name) : sstring();
+}
+
+const sstring& GetExecutablePathname() {
+  static const sstring path = [] {
+    char link[PATH_MAX];
+    ssize_t length = readlink("/proc/self/exe", link, sizeof link);
+    std::string_view target(link, length < 0 ? 0 : length);
+    // The link says so when an update has replaced the program; the new one is the one to start.
+    constexpr std::string_view replaced = " (deleted)";
+    if (target.ends_with(replaced)) target.remove_suffix(replaced.size());
+    return sstring(target);
+  }();
+  return path;
+}
+
+uint64_t GetTimeMicroseconds() {
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  return static_cast<uint64_t>(now.tv_sec) * 1'000'000 + now.tv_nsec / 1000;
+}
+
+tm GetLocalTime() {
+  const time_t now = time(nullptr);
+  tm local;
+  localtime_r(&now, &local);
+  return local;
+}
+
+void SleepMilliseconds(unsigned long milliseconds) {
+  timespec rest = {static_cast<time_t>(milliseconds / 1000), static_cast<long>(milliseconds % 1000) * 1'000'000};
+  while (nanosleep(&rest, &rest) != 0 && errno == EINTR) {
+  }
+}
+
+sstring SystemErrorText(int error) {
+  return strerror(error);
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+
+#include "base/sstring.h"
+
+// Facts about the machine, the process and its user.
+uint64_t GetUsedMemoryBytes();  // of this process
+unsigned GetProcessorCount();   // those that the process may use
+long GetProcessId();
+// What the programs that are built for this kind of machine have in their names: "x86_64_linux".
+std::string DetectPlatformArchitecture();
+// The login name of the process's user; "" when the user database has none.
+sstring GetCurrentUserName();
+// The absolute path of the program that is running, for starting it again.
+const sstring& GetExecutablePathname();
+
+// Microseconds since 1970 by the system clock.
+uint64_t GetTimeMicroseconds();
+tm GetLocalTime();
+void SleepMilliseconds(unsigned long milliseconds);
+
+// The system's words for an error number.
+sstring SystemErrorText(int error);

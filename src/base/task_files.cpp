@@ -1,0 +1,97 @@
+#include "base/task_files.h"
+
+#include <cstdlib>
+#include <ctime>
+#include <memory>
+#include <mutex>
+
+#include "base/directories.h"
+#include "base/file_lock.h"
+#include "base/files.h"
+#include "base/hooks.h"
+#include "base/installation.h"
+#include "base/ipc_files.h"
+#include "base/run_context.h"
+#include "base/system_facts.h"
+
+namespace {
+
+constexpr std::string_view prefix = "Task-";
+
+// In the order of TaskFile.
+constexpr std::string_view endings[] = {"-Lock",
+                                        "-StartTime",
+                                        "-PID",
+                                        "-Username",
+                                        "-Config",
+                                        "-Status",
+                                        "-Progress.cfg",
+                                        "-AutodetectingID",
+                                        "-ReportID",
+                                        "-Complete",
+                                        "-ErrorMessage",
+                                        "-ErrorTraceback",
+                                        "-ChildErrorMessage",
+                                        ".cancel"};
+static_assert(std::size(endings) == static_cast<size_t>(TaskFile::Cancel) + 1);
+
+const time_t processStart = time(nullptr);
+
+// An earlier process may have had the same id; what it left must not act on this one. The names are all known, which
+// saves a look at thousands of files each time a page is made.
+void RemoveFilesOfEarlierTask(RunContext& ctx, long taskId) {
+  for (size_t i = 0; i < std::size(endings); i++) {
+    const auto file = static_cast<TaskFile>(i);
+    if (file == TaskFile::Lock) continue;
+    const std::string name = GetTaskFileName(taskId, file);
+    if (GetFileAgeSeconds(GetIpcFilePath(name)) > time(nullptr) - processStart + 1) DeleteIpcFile(ctx, name);
+  }
+}
+
+// The lock by which others see that the task lives. The process has one, whichever of its contexts comes first, and
+// holds it to its end. Everything else of the task is written under it: the clean-up removes the files of a dead
+// task under the same lock. False when the process has it already.
+bool LockTask(RunContext& ctx, long taskId) {
+  static std::mutex mutex;
+  static std::unique_ptr<FileLock> taskLock;
+  std::lock_guard guard(mutex);
+  const std::string path = GetTaskFilePath(taskId, TaskFile::Lock);
+  if (taskLock && path == taskLock->GetPathname()) return false;
+  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  taskLock = std::make_unique<FileLock>(ctx, path);
+  return true;
+}
+
+}  // namespace
+
+std::string GetTaskFileName(long taskId, TaskFile file) {
+  return std::string(prefix) + std::to_string(taskId) + std::string(endings[static_cast<size_t>(file)]);
+}
+
+std::string GetTaskFilePath(long taskId, TaskFile file) {
+  return GetIpcFilePath(GetTaskFileName(taskId, file));
+}
+
+long GetTaskOfFile(std::string_view name) {
+  return name.starts_with(prefix) ? atol(std::string(name.substr(prefix.size())).c_str()) : 0;
+}
+
+void RegisterTask(RunContext& ctx) {
+  if (ctx.taskId != 0 || GetLogAnalysisInfoDirectory().empty() || !MayWriteInstallation()) return;
+  ctx.taskId = GetProcessId();
+  if (LockTask(ctx, ctx.taskId)) RemoveFilesOfEarlierTask(ctx, ctx.taskId);
+  WriteTaskFile(ctx, TaskFile::StartTime, std::to_string(time(nullptr)));
+  WriteTaskFile(ctx, TaskFile::Pid, std::to_string(ctx.taskId));
+  const std::string user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : "";
+  if (!user.empty()) WriteTaskFile(ctx, TaskFile::Username, user);
+  const std::string profile = hooks.currentProfileName ? hooks.currentProfileName(ctx) : "";
+  if (!profile.empty()) WriteTaskFile(ctx, TaskFile::Profile, profile);
+}
+
+void WriteTaskFile(RunContext& ctx, TaskFile file, std::string_view text) {
+  if (ctx.taskId != 0) WriteIpcFile(ctx, GetTaskFileName(ctx.taskId, file), text);
+}
+
+bool IsTaskRunning(RunContext& ctx, long taskId) {
+  return CheckIpcFileLock(ctx, GetTaskFileName(taskId, TaskFile::Lock));
+}

@@ -1,0 +1,49 @@
+#include "base/threads.h"
+
+#include <exception>
+#include <system_error>
+#include <vector>
+
+#include "base/errors.h"
+#include "base/installation.h"
+
+void EnableThreads() {
+  processSwitches.singleThreaded = false;
+}
+
+std::thread StartThread(RunContext& ctx, std::function<void()> body) {
+  if (processSwitches.singleThreaded) return {};
+  try {
+    return std::thread(std::move(body));
+  } catch (const std::system_error&) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_CREATE_THREAD");
+  }
+}
+
+void RunSideBySide(RunContext& ctx, size_t count, const std::function<void(size_t)>& body) {
+  std::vector<std::exception_ptr> errors(count);
+  auto run = [&](size_t number) {
+    try {
+      body(number);
+    } catch (...) {
+      errors[number] = std::current_exception();
+    }
+  };
+  std::vector<std::thread> threads;
+  for (size_t number = 1; number < count; number++) {
+    try {
+      threads.push_back(StartThread(ctx, [&run, number] { run(number); }));
+    } catch (...) {
+      errors[number] = std::current_exception();
+      break;
+    }
+    if (!threads.back().joinable()) run(number);
+  }
+  if (count > 0) run(0);
+  for (std::thread& thread : threads) {
+    if (thread.joinable()) thread.join();
+  }
+  for (std::exception_ptr& error : errors) {
+    if (error) std::rethrow_exception(error);
+  }
+}

@@ -1,0 +1,192 @@
+#include "config/database_fields.h"
+
+#include <string>
+
+#include "base/errors.h"
+#include "config/follow_nodes.h"
+#include "config/log_fields.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "config/sql_names.h"
+
+namespace {
+
+DatabaseFieldType ReadType(RunContext& ctx, ConfigNode* node) {
+  struct TypeName {
+    const char* name;
+    DatabaseFieldType type;
+  };
+  constexpr TypeName names[] = {{"string", DatabaseFieldType::String},
+                                {"int", DatabaseFieldType::Int},
+                                {"float", DatabaseFieldType::Float},
+                                {"unique", DatabaseFieldType::Unique}};
+  std::string_view text = OptionText(ctx, node, "type", "string");
+  for (const TypeName& known : names) {
+    if (EqualsIgnoreCase(known.name, text)) return known.type;
+  }
+  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD_TYPE", {text});
+}
+
+// How the values of a field are combined. Texts that say nothing known mean "none".
+Aggregation ReadAggregation(RunContext& ctx, ConfigNode* node, std::string_view name, DatabaseFieldType type) {
+  bool isInt = type == DatabaseFieldType::Int;
+  const char* usual = isInt || type == DatabaseFieldType::Float ? "sum"
+                      : type == DatabaseFieldType::Unique       ? "unique"
+                                                                : "none";
+  std::string_view text =
+      OptionText(ctx, node, "aggregation_operator", OptionText(ctx, node, "aggregation_method", usual));
+  if (text == "count") return Aggregation::Count;
+  if (text == "unique") return Aggregation::Unique;
+  if (text == "sum" || text == "average") return isInt ? Aggregation::IntSum : Aggregation::Sum;
+  if (text == "max" || text == "maximum") {
+    if (name == "ssession_end") return Aggregation::SessionEnd;
+    return isInt ? Aggregation::IntMax : Aggregation::Max;
+  }
+  if (text == "min" || text == "minimum") {
+    if (name == "ssession_begin") return Aggregation::SessionBegin;
+    return isInt ? Aggregation::IntMin : Aggregation::Min;
+  }
+  return Aggregation::None;
+}
+
+const char* IntegerTypeName(int bits) {
+  switch (bits) {
+    case 8:
+      return "int8";
+    case 16:
+      return "int16";
+    case 32:
+      return "int32";
+    case 64:
+      return "int64";
+    default:
+      return "int";
+  }
+}
+
+}  // namespace
+
+void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
+  profile = &itsProfile;
+  name = node->GetName();
+  sqlColumnName = "";
+  type = ReadType(ctx, node);
+  aggregation = ReadAggregation(ctx, node, name, type);
+  logFieldName = OptionText(ctx, node, "log_field", name.c_str());
+
+  suppressTop = OptionInt(ctx, node, "suppress_top", 0);
+  suppressBottom = OptionInt(ctx, node, "suppress_bottom", 2);
+  alwaysIncludeBottomLevelItems =
+      OptionBool(ctx, node, "always_include_bottom_level_items", OptionBool(ctx, node, "always_include_leaves", false));
+  const LogFieldSet& logFields = profile->GetLogFields(ctx);
+  int logField = logFields.FindField(logFieldName);
+  levels = logField != -1 ? ItemLevels(*this, logFields.GetField(logField)) : ItemLevels();
+  caseSensitive = logField != -1 && logFields.GetField(logField).IsCaseSensitive();
+
+  fieldLength = OptionInt(ctx, node, "field_length", 65535);
+  integerTypeName = IntegerTypeName(OptionInt(ctx, node, "integer_bits", 0));
+  entriesField = OptionBool(ctx, node, "entries_field", false);
+}
+
+int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {
+  return ::GetLogFieldNum(ctx, *profile, logFieldName);
+}
+
+const sstring& DatabaseFieldDef::GetSQLColumnName(RunContext& ctx) const {
+  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(ctx, name, GetSQLServerType(ctx, *profile));
+  return sqlColumnName;
+}
+
+void DatabaseFieldSet::Load(RunContext& ctx, Profile& profile) {
+  ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.fields");
+  if (!node) RaiseText(ctx, "Can't find node database.fields");
+  numberOfName.clear();
+  FollowNodes(ctx, node, fields, retired);
+  for (auto& field : fields) field->Load(ctx, profile);
+  for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->GetName(), static_cast<int>(i));
+  FindNumbers(profile.GetLogFields(ctx));
+}
+
+int DatabaseFieldSet::FindField(std::string_view name) const {
+  auto found = numberOfName.find(name);
+  return found == numberOfName.end() ? -1 : found->second;
+}
+
+void DatabaseFieldSet::FindNumbers(const LogFieldSet& logFields) {
+  struct SessionColumn {
+    const char* name;
+    int DatabaseFieldNumbers::*number;
+  };
+  constexpr SessionColumn sessionColumns[] = {
+      {"ssession_duration", &DatabaseFieldNumbers::ssessionDuration},
+      {"ssession_id", &DatabaseFieldNumbers::ssessionId},
+      {"ssession_users", &DatabaseFieldNumbers::ssessionUsers},
+      {"ssession_date_time", &DatabaseFieldNumbers::ssessionDateTime},
+      {"ssession_begin", &DatabaseFieldNumbers::ssessionBegin},
+      {"ssession_end", &DatabaseFieldNumbers::ssessionEnd},
+      {"ssession_page", &DatabaseFieldNumbers::ssessionPage},
+      {"ssession_user", &DatabaseFieldNumbers::ssessionUser},
+      {"ssession_events", &DatabaseFieldNumbers::ssessionEvents},
+      {"ssessions", &DatabaseFieldNumbers::ssessions},
+      {"ssession_entrances", &DatabaseFieldNumbers::ssessionEntrances},
+      {"ssession_exits", &DatabaseFieldNumbers::ssessionExits},
+  };
+  struct Role {
+    int LogFieldNumbers::*logField;
+    int DatabaseFieldNumbers::*number;
+    bool uniqueToo;  // also a field that counts distinct values
+  };
+  constexpr Role roles[] = {
+      {&LogFieldNumbers::page, &DatabaseFieldNumbers::page, true},
+      {&LogFieldNumbers::dateTime, &DatabaseFieldNumbers::dateTime, true},
+      {&LogFieldNumbers::host, &DatabaseFieldNumbers::host, false},
+      {&LogFieldNumbers::dayOfWeek, &DatabaseFieldNumbers::dayOfWeek, true},
+      {&LogFieldNumbers::weekOfYear, &DatabaseFieldNumbers::weekOfYear, true},
+      {&LogFieldNumbers::hourOfDay, &DatabaseFieldNumbers::hourOfDay, true},
+      {&LogFieldNumbers::sessionPage, &DatabaseFieldNumbers::sessionPage, false},
+      {&LogFieldNumbers::sessionVisitorId, &DatabaseFieldNumbers::sessionVisitorId, false},
+      {&LogFieldNumbers::sessionId, &DatabaseFieldNumbers::sessionId, true},
+      {&LogFieldNumbers::sessionEvent, &DatabaseFieldNumbers::sessionEvent, true},
+  };
+  numbers = {};
+  const LogFieldNumbers& logNumbers = logFields.Numbers();
+  for (int i = 0; i < static_cast<int>(fields.size()); i++) {
+    const DatabaseFieldDef& field = *fields[i];
+    if (field.IsEntriesField()) numbers.entries = i;
+    bool isSessionColumn = false;
+    for (const SessionColumn& column : sessionColumns) {
+      if (std::string_view(column.name) != field.GetName()) continue;
+      numbers.*column.number = i;
+      isSessionColumn = true;
+    }
+    // Session columns name the log field that their source has; the role belongs to the source.
+    if (isSessionColumn) continue;
+    int logField = logFields.FindField(field.GetLogFieldName());
+    if (logField == -1) continue;
+    for (const Role& role : roles) {
+      if (logNumbers.*role.logField != logField) continue;
+      if (role.uniqueToo || field.GetType() != DatabaseFieldType::Unique) numbers.*role.number = i;
+    }
+  }
+  sessionsPossible = numbers.dateTime != -1 && numbers.sessionVisitorId != -1 && numbers.sessionEvent != -1 &&
+                     numbers.ssessionEvents != -1;
+}
+
+bool DatabaseFieldSet::IsSessionField(int n) const {
+  const DatabaseFieldNumbers& s = numbers;
+  for (int column :
+       {s.ssessionDuration, s.ssessionId, s.ssessionUsers, s.ssessionDateTime, s.ssessionBegin, s.ssessionEnd,
+        s.ssessionPage, s.ssessionUser, s.ssessionEvents, s.ssessions, s.ssessionEntrances, s.ssessionExits}) {
+    if (n != -1 && n == column) return true;
+  }
+  return false;
+}
+
+const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx) {
+  return GetCurrentProfile(ctx).GetDatabaseFields(ctx);
+}
+
+int FindDatabaseField(RunContext& ctx, std::string_view name) {
+  return ctx.processState.profile ? GetDatabaseFieldSet(ctx).FindField(name) : -1;
+}

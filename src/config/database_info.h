@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "base/sstring.h"
+#include "config/config_node.h"
+
+class Profile;
+
+// The name that a log file has below "processed_filenames" in the database's info: that of /var/log/a.log is
+// 2fvar2flog2fa2elog. Files whose names differ only in capital letters are different files.
+std::string GetProcessedFileKey(const sstring& pathname);
+
+// What the program notes about the database of a profile: the file main/info.cfg, as a node. Each context has its own
+// copy, read when it is first needed.
+class DatabaseInfo {
+ public:
+  explicit DatabaseInfo(const Profile& profile) : profile(profile) {}
+  // The node "database_info". Its subnode "processed_filenames" always exists.
+  ConfigNode* GetNode(RunContext& ctx);
+  void Write(RunContext& ctx);
+  // Another file of the database, beside info.cfg.
+  void WriteFile(RunContext& ctx, const char* name, std::string_view text);
+  // The entries that the log had begun and not ended, as LogEntries writes them; empty when there were none. Writing
+  // the info comes after saving them.
+  std::string ReadCollectedEntries(RunContext& ctx);
+  void SaveCollectedEntries(RunContext& ctx, std::string_view entries);
+  // Forgets everything: for a database that is erased. The file is not touched.
+  void Clear(RunContext& ctx);
+  // Another process may have written the file: it is read again when the node is next needed.
+  void Refresh() { node.reset(); }
+
+  // The file main/config keeps the fields and cross-reference groups that the data was stored with.
+  void WriteConfigSnapshot(RunContext& ctx);
+  // Gives them to the profile, whose own may have changed since. This is no change that would be saved.
+  void LoadConfigSnapshot(RunContext& ctx);
+
+ private:
+  void Read(RunContext& ctx);
+
+  const Profile& profile;
+  std::unique_ptr<ScopedNode> node;  // null until it is needed
+};

@@ -1,0 +1,216 @@
+#include "config/log_fields.h"
+
+#include <string>
+
+#include "base/errors.h"
+#include "config/derived_log_fields.h"
+#include "config/follow_nodes.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+
+namespace {
+
+struct LogFieldTypeName {
+  const char* name;
+  LogFieldType type;
+};
+constexpr LogFieldTypeName logFieldTypeNames[] = {
+    {"page", LogFieldType::Page},
+    {"url", LogFieldType::Url},
+    {"date_time", LogFieldType::DateTime},
+    {"date/time", LogFieldType::DateTime},
+    {"date", LogFieldType::Date},
+    {"time", LogFieldType::Time},
+    {"host", LogFieldType::Host},
+    {"visitorid", LogFieldType::VisitorId},
+    {"response", LogFieldType::Response},
+    {"agent", LogFieldType::Agent},
+    {"size", LogFieldType::Size},
+    {"integer", LogFieldType::Integer},
+    {"hierarchical", LogFieldType::Hierarchical},
+    {"flat", LogFieldType::Flat},
+    {"duration_hms", LogFieldType::DurationHms},
+};
+
+// What the program derives is not a change that the user made: it never marks the profile modified.
+void SetDerivedOption(RunContext& ctx, ConfigNode* field, const char* name, std::string_view value) {
+  ConfigNode* option = field->FindSubnode(ctx, name);
+  if (!option) {
+    option = NewNode(ctx, field, name);
+    field->InsertSubnode(ctx, option, nullptr, nullptr, false);
+  }
+  option->SetStringValue(ctx, value, TextKind::Template);
+}
+
+ConfigNode* SetUpDerivedField(RunContext& ctx, ConfigNode* fields, const char* name, const char* type,
+                              std::string_view source) {
+  ConfigNode* field = fields->FindSubnode(ctx, name);
+  if (!field) {
+    field = NewNode(ctx, fields, name);
+    fields->InsertSubnode(ctx, field, nullptr, nullptr, false);
+  }
+  if (!field->FindSubnode(ctx, "label")) {
+    SetDerivedOption(ctx, field, "label", std::string("$lang_stats.field_labels.") + name);
+  }
+  SetDerivedOption(ctx, field, "type", type);
+  SetDerivedOption(ctx, field, "derived_from_1", source);
+  return field;
+}
+
+}  // namespace
+
+void LogFieldDef::Load(RunContext& ctx) {
+  name = node->GetName();
+  std::string_view typeName = OptionText(ctx, node, "type", "flat");
+  const LogFieldTypeName* known = nullptr;
+  for (const auto& candidate : logFieldTypeNames) {
+    if (EqualsIgnoreCase(candidate.name, typeName)) {
+      known = &candidate;
+      break;
+    }
+  }
+  if (!known) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_LOG_FIELD_TYPE", {typeName, name});
+  type = known->type;
+  index = OptionInt(ctx, node, "index", 0);
+  subindex = OptionInt(ctx, node, "subindex", 0);
+
+  ConfigNode* dividers = node->FindSubnode(ctx, "hierarchy_dividers");
+  if (!dividers && typeName == "hierarchical") {
+    RaiseText(ctx, "No hierarchy_dividers specified for hierarchical field " + std::string(name));
+  }
+  hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers->GetStringValue(ctx) : "/";
+  caseSensitive = OptionBool(ctx, node, "case_sensitive", false);
+  leftToRight = OptionBool(ctx, node, "left_to_right", true);
+}
+
+LineFormat GetLineFormat(RunContext& ctx, const Profile& profile) {
+  ConfigNode* format = profile.GetNode()->GetSubnodeByPath(ctx, "log.format");
+  if (OptionBool(ctx, format, "parse_only_with_filters", false)) return LineFormat::Script;
+  std::string_view expression = OptionText(ctx, format, "parsing_regular_expression");
+  return expression.empty() || expression == ".*" ? LineFormat::Columns : LineFormat::Pattern;
+}
+
+void LogFieldSet::Load(RunContext& ctx, Profile& profile) {
+  node = profile.GetNode()->GetSubnodeByPath(ctx, "log.fields");
+  if (!node) RaiseText(ctx, "Can't find node log.fields");
+  hasColumns = GetLineFormat(ctx, profile) == LineFormat::Columns;
+  ReadFields(ctx);
+  AddDateTime(ctx);
+  AddDerivedFields(ctx);
+  ReadFields(ctx);
+  FindSessionFields(ctx, profile);
+}
+
+void LogFieldSet::ReadFields(RunContext& ctx) {
+  numberOfName.clear();
+  FollowNodes(ctx, node, fields, retired);
+  for (auto& field : fields) field->Load(ctx);
+  for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->name, static_cast<int>(i));
+  for (auto& field : fields) {
+    field->firstSource = FindField(OptionText(ctx, field->node, "derived_from_1", ""));
+    field->secondSource = FindField(OptionText(ctx, field->node, "derived_from_2", ""));
+  }
+  FindNumbers();
+}
+
+int LogFieldSet::FindField(std::string_view name) const {
+  auto found = numberOfName.find(name);
+  return found == numberOfName.end() ? -1 : found->second;
+}
+
+void LogFieldSet::FindNumbers() {
+  numbers = {};
+  for (int i = 0; i < static_cast<int>(fields.size()); i++) {
+    std::string_view name = fields[i]->name;
+    LogFieldType type = fields[i]->type;
+    if (type == LogFieldType::Page) {
+      numbers.page = i;
+    } else if (type == LogFieldType::Host) {
+      numbers.host = i;
+    } else if (type == LogFieldType::Url) {
+      numbers.url = i;
+    } else if (type == LogFieldType::DateTime || name == "date_time") {
+      numbers.dateTime = i;
+    } else if (type == LogFieldType::Date || name == "date") {
+      numbers.date = i;
+    } else if (name == "time") {
+      numbers.time = i;
+    } else if (type == LogFieldType::Agent) {
+      numbers.agent = i;
+    }
+    if (name == "cs-uri-query" || name == "cs_uri_query" || name == "URL query") numbers.query = i;
+  }
+  for (const DerivedLogField& derived : GetDerivedLogFields()) numbers.*derived.number = FindField(derived.name);
+}
+
+// Where lines are cut into columns, a field without one is not in them.
+bool LogFieldSet::IsDelivered(int field) const {
+  return field != -1 && !fields[field]->IsDerived() && (!hasColumns || fields[field]->HasColumn());
+}
+
+// Logs that write the date and the time apart, or leave one of them out.
+void LogFieldSet::AddDateTime(RunContext& ctx) {
+  if (IsDelivered(numbers.dateTime)) {
+    SetDerivedOption(ctx, fields[numbers.dateTime]->node, "type", "date_time");
+    return;
+  }
+  int source = numbers.date != -1 ? numbers.date : numbers.time;
+  if (source == -1) return;
+  ConfigNode* dateTime = SetUpDerivedField(ctx, node, "date_time", "date_time", fields[source]->name);
+  if (source != numbers.time && numbers.time != -1) {
+    SetDerivedOption(ctx, dateTime, "derived_from_2", fields[numbers.time]->name);
+  }
+  ReadFields(ctx);
+}
+
+void LogFieldSet::AddDerivedFields(RunContext& ctx) {
+  for (const DerivedLogField& derived : GetDerivedLogFields()) {
+    int source = numbers.*derived.source;
+    int existing = numbers.*derived.number;
+    // A log that delivers a field of this name knows better than the program.
+    if (source == -1 || source == existing || IsDelivered(existing)) continue;
+    ConfigNode* field =
+        SetUpDerivedField(ctx, node, derived.name, derived.dividers ? "hierarchical" : "flat", fields[source]->name);
+    if (!derived.dividers) continue;
+    SetDerivedOption(ctx, field, "hierarchy_dividers", derived.dividers);
+    SetDerivedOption(ctx, field, "leading_divider", "false");
+    SetDerivedOption(ctx, field, "left_to_right", "true");
+  }
+}
+
+void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
+  struct Choice {
+    const char* option;
+    int LogFieldNumbers::*number;
+  };
+  constexpr Choice choices[] = {
+      {"log.field_options.sessions_visitor_id_field", &LogFieldNumbers::sessionVisitorId},
+      {"log.field_options.sessions_page_field", &LogFieldNumbers::sessionPage},
+      {"log.field_options.sessions_event_field", &LogFieldNumbers::sessionEvent},
+      {"log.field_options.sessions_id_field", &LogFieldNumbers::sessionId},
+  };
+  for (const Choice& choice : choices) {
+    ConfigNode* option = profile.GetNode()->GetSubnodeByPath(ctx, choice.option);
+    const std::string name = option ? GetShownText(ctx, option) : "";
+    if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name);
+  }
+}
+
+int GetLogFieldNum(RunContext& ctx, Profile& profile, std::string_view name) {
+  if (name.find('.') != std::string_view::npos) {
+    RaiseText(ctx, "Log field name '" + std::string(name) + "' contains a dot (.)");
+  }
+  int number = profile.GetLogFields(ctx).FindField(name);
+  if (number != -1) return number;
+  AddSubnode(ctx, profile.GetNode()->GetSubnodeByPath(ctx, "log.fields"), name)->MarkModified(ctx);
+  return profile.GetLogFields(ctx).FindField(name);
+}
+
+const LogFieldSet& GetLogFieldSet(RunContext& ctx) {
+  return GetCurrentProfile(ctx).GetLogFields(ctx);
+}
+
+int FindLogField(RunContext& ctx, std::string_view name) {
+  return ctx.processState.profile ? GetLogFieldSet(ctx).FindField(name) : -1;
+}

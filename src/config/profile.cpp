@@ -1,0 +1,93 @@
+#include "config/profile.h"
+
+#include <atomic>
+#include <unordered_map>
+#include <vector>
+
+#include "base/errors.h"
+#include "base/installation.h"
+#include "config/database_fields.h"
+#include "config/log_fields.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+
+namespace {
+
+struct ProfilesState : FolderState {
+  static constexpr ContextSlot slot = ContextSlot::Fields;
+  explicit ProfilesState(RunContext&) {}
+
+  std::unordered_map<ConfigNode*, std::unique_ptr<Profile>> profiles;
+  std::vector<std::unique_ptr<Profile>> deleted;  // somebody may still hold them
+};
+
+}  // namespace
+
+size_t Profile::CountTypes() {
+  static std::atomic<size_t> number{0};
+  return number++;
+}
+
+void Profile::CheckIsAlive(RunContext& ctx) const {
+  if (!IsAlive()) RaiseText(ctx, "The profile was deleted while it was in use");
+}
+
+ConfigNode* Profile::FindOption(RunContext& ctx, std::string_view path) const {
+  return ::FindOption(ctx, node, path);
+}
+
+std::string_view Profile::GetOption(RunContext& ctx, std::string_view path, std::string_view whenMissing) const {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetText(ctx) : whenMissing;
+}
+
+bool Profile::GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing) const {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetBoolValue(ctx) : whenMissing;
+}
+
+int32_t Profile::GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing) const {
+  ConfigNode* option = FindOption(ctx, path);
+  return option ? option->GetIntValue(ctx) : whenMissing;
+}
+
+const LogFieldSet& Profile::GetLogFields(RunContext& ctx) {
+  return Prepared<LogFieldSet>(ctx);
+}
+
+const DatabaseFieldSet& Profile::GetDatabaseFields(RunContext& ctx) {
+  return Prepared<DatabaseFieldSet>(ctx);
+}
+
+std::string Profile::GetDatabaseDirectory(RunContext& ctx) const {
+  std::string directory(OptionText(ctx, node, "database.options.server.database_directory"));
+  if (directory.empty()) {
+    directory = GetLogAnalysisInfoDirectory();
+    directory.append("Databases/").append(GetName());
+  }
+  if (!directory.ends_with('/')) directory += '/';
+  return directory;
+}
+
+std::string Profile::GetMainDirectory(RunContext& ctx) const {
+  return GetDatabaseDirectory(ctx) + "main/";
+}
+
+Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
+  ProfilesState& state = ctx.State<ProfilesState>();
+  auto& profile = state.profiles[node];
+  // The place of a deleted node may serve a new one.
+  if (profile && !profile->IsAlive()) state.deleted.push_back(std::move(profile));
+  if (!profile) profile = std::make_unique<Profile>(node);
+  return *profile;
+}
+
+Profile* FindCurrentProfile(RunContext& ctx) {
+  ConfigNode* node = ctx.processState.profile;
+  return node ? &GetProfile(ctx, node) : nullptr;
+}
+
+Profile& GetCurrentProfile(RunContext& ctx) {
+  if (!ctx.processState.profile) RaiseText(ctx, "Please specify the profile with '-p profilename'");
+  return GetProfile(ctx, ctx.processState.profile);
+}

@@ -1,0 +1,32 @@
+#include "config/sql_names.h"
+
+#include <string>
+
+#include "base/errors.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+
+SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
+  return GetSQLServerType(ctx, profile.GetOption(ctx, "database.options.server.type", "internal_sql"));
+}
+
+SQLServerType GetSQLServerType(RunContext& ctx, std::string_view type) {
+  if (type == "mysql") return SQLServerType::MySQL;
+  if (type == "odbc_mssql") return SQLServerType::MSSQL;
+  if (type == "odbc_oracle") return SQLServerType::Oracle;
+  if (type == "internal_sql") return SQLServerType::Internal;
+  RaiseText(ctx, "Unknown database type: " + std::string(type));
+}
+
+bool IsSqlKeyword(RunContext& ctx, std::string_view name) {
+  ConfigNode* keywords = ctx.processState.root->GetSubnodeByPath(ctx, "sql_keywords", IfMissing::Raise);
+  return keywords->FindSubnode(ctx, ToUpperASCII(name));
+}
+
+sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType) {
+  sstring column = name.starts_with('_') ? "S" + sstring(name.substr(1)) : sstring(name);
+  if (EqualsIgnoreCase(column, "date_time")) return "bottomleveldate";
+  if (!IsSqlKeyword(ctx, column)) return column;
+  char quote = serverType == SQLServerType::MySQL ? '`' : '"';
+  return quote + column + quote;
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/sstring.h"
+
+class Profile;
+class RunContext;
+
+// The SQL servers that can hold a database ("database.options.server.type").
+enum class SQLServerType { MySQL = 0, MSSQL = 1, Oracle = 2, Internal = 3 };
+
+// Raises when the profile's database is none of these.
+SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile);
+SQLServerType GetSQLServerType(RunContext& ctx, std::string_view typeOption);
+
+// Whether a name needs quotes because it has a meaning in SQL.
+bool IsSqlKeyword(RunContext& ctx, std::string_view name);
+
+// The column of a database field: its name, made safe for the server.
+sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType);

@@ -1,0 +1,78 @@
+#include "engine/items/caching_buffer.h"
+
+#include <algorithm>
+
+#include "base/errors.h"
+#include "base/files.h"
+
+namespace {
+
+constexpr size_t largestTail = 1 << 20;
+
+std::string CreatedIfMissing(RunContext& ctx, const std::string& path, bool readOnly) {
+  if (readOnly && !FileExists(path)) ScopedFile(ctx, path, "ab").Close();
+  return path;
+}
+
+}  // namespace
+
+CachingBuffer::CachingBuffer(RunContext& ctx, const std::string& path, bool readOnly)
+    : pathname(path),
+      readOnly(readOnly),
+      file(ctx, CreatedIfMissing(ctx, path, readOnly), readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite) {}
+
+void CachingBuffer::Flush(RunContext& ctx) {
+  if (tailBytes == 0) return;
+  file.Append(ctx, {tail.data(), tailBytes});
+  std::fill_n(tail.begin(), tailBytes, 0);
+  tailBytes = 0;
+}
+
+bool CachingBuffer::TryRead(uint64_t position, char* buffer, size_t length) const {
+  size_t inFile = position < file.Size() ? std::min<uint64_t>(length, file.Size() - position) : 0;
+  if (inFile > 0 && !file.TryRead(position, buffer, inFile)) return false;
+  if (inFile == length) return true;
+  size_t start = position + inFile - file.Size();
+  if (start + length - inFile > tailBytes) return false;
+  memcpy(buffer + inFile, tail.data() + start, length - inFile);
+  return true;
+}
+
+void CachingBuffer::Truncate(RunContext& ctx, uint64_t size) {
+  size_t keptTail = size > file.Size() ? std::min<uint64_t>(size - file.Size(), tailBytes) : 0;
+  std::fill(tail.begin() + keptTail, tail.begin() + tailBytes, 0);
+  tailBytes = keptTail;
+  if (size < file.Size()) file.Resize(ctx, size);
+}
+
+const char* CachingBuffer::GetLastBytes(RunContext& ctx, uint64_t position, size_t length) {
+  uint64_t end = position + length;
+  if (end > GetFileSize())
+    RaiseText(ctx, "Attempt to read beyond end of " + pathname + " (fileSize=" + std::to_string(GetFileSize()) +
+                       "); attempted to read from " + std::to_string(position) + " to " + std::to_string(end));
+  if (position >= file.Size()) return tail.data() + (position - file.Size());
+  Flush(ctx);  // what lies on both sides of the end is one piece in the file
+  return file.Data() + position;
+}
+
+char* CachingBuffer::Extend(RunContext& ctx, uint64_t position, size_t length) {
+  uint64_t end = position + length;
+  if (end - file.Size() > largestTail) {
+    Flush(ctx);
+    if (position > file.Size()) file.Resize(ctx, position);
+  }
+  if (position < file.Size()) {
+    Flush(ctx);
+    if (end > file.Size()) file.Resize(ctx, end);
+    return file.Data() + position;
+  }
+  size_t start = position - file.Size();
+  if (start + length > tail.size())
+    tail.resize(std::max(start + length, std::min(tail.size() * 2 + 1024, largestTail)));
+  tailBytes = std::max(tailBytes, start + length);
+  return tail.data() + start;
+}
+
+void CachingBuffer::RaiseReadOnly(RunContext& ctx) {
+  RaiseText(ctx, "Internal: attempted to write to " + pathname + ", which is read-only");
+}

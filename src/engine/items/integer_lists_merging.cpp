@@ -1,0 +1,68 @@
+#include <algorithm>
+
+#include "base/errors.h"
+#include "engine/items/integer_lists.h"
+
+// Taking values from other lists, under other numbers and out of flags.
+
+void IntegerLists::AppendListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
+                                  std::span<const int32_t> map) {
+  CheckWritable(ctx);
+  AddWaiting(ctx);
+  other.AddWaiting(ctx);
+  if (!map.empty()) {
+    for (int32_t value : other.GetMappedValues(ctx, otherListnum, map)) Add(ctx, listnum, value, value);
+  } else if (&other != this || otherListnum != listnum) {
+    for (Cursor cursor = {otherListnum}; other.ReadRun(ctx, cursor);) Add(ctx, listnum, cursor.next, cursor.last);
+  }
+}
+
+void IntegerLists::RenumberValues(RunContext& ctx, std::span<const int32_t> map) {
+  CheckWritable(ctx);
+  AddWaiting(ctx);
+  uint32_t numLists = GetNumLists();
+  for (uint32_t n = 0; n < numLists; n++) {
+    if (ListIsEmpty(ctx, n)) continue;
+    std::vector<int32_t> values = GetMappedValues(ctx, n, map);
+    ClearList(ctx, n);
+    for (int32_t value : values) Add(ctx, n, value, value);
+  }
+}
+
+// In ascending order, in which they are added fastest.
+std::vector<int32_t> IntegerLists::GetMappedValues(RunContext& ctx, uint32_t listnum, std::span<const int32_t> map) {
+  std::vector<int32_t> values;
+  for (Cursor cursor = {listnum}; ReadRun(ctx, cursor);) {
+    if (static_cast<size_t>(cursor.last) >= map.size()) RaiseInternalError(ctx);
+    values.insert(values.end(), map.begin() + cursor.next, map.begin() + cursor.last + 1);
+  }
+  std::ranges::sort(values);
+  if (!values.empty() && (values.front() < 0 || values.back() >= endOfList)) RaiseInternalError(ctx);
+  return values;
+}
+
+void IntegerLists::SetListFromFlags(RunContext& ctx, uint32_t listnum, const std::vector<bool>& flags) {
+  ClearList(ctx, listnum);
+  for (size_t value = 0; value < flags.size(); value++) {
+    if (flags[value]) Append(ctx, listnum, static_cast<int32_t>(value));
+  }
+}
+
+void IntegerLists::GatherLeavesRecursive(RunContext& ctx, uint32_t listnum, std::vector<bool>& flags, bool leavesOnly) {
+  std::vector<uint32_t> parents = {listnum};
+  std::vector<bool> isKnownParent(flags.size());  // a damaged tree may lead back to its top
+  while (!parents.empty()) {
+    Cursor cursor;
+    uint32_t parent = parents.back();
+    parents.pop_back();
+    for (int32_t child = GetFirst(ctx, parent, cursor); child != endOfList; child = GetNext(ctx, cursor)) {
+      if (static_cast<size_t>(child) >= flags.size()) RaiseInternalError(ctx);
+      if (!leavesOnly || ListIsEmpty(ctx, child)) {
+        flags[child] = true;
+      } else if (!isKnownParent[child]) {
+        isKnownParent[child] = true;
+        parents.push_back(child);
+      }
+    }
+  }
+}

@@ -1,0 +1,46 @@
+#include "base/debug_output.h"
+#include "engine/items/integer_lists.h"
+#include "engine/items/item_nums.h"
+
+// What the actions that print a database show of its lists.
+
+IntegerLists::Statistics IntegerLists::GetListsStatistics(RunContext& ctx) {
+  AddWaiting(ctx);
+  Statistics statistics;
+  for (uint32_t n = 0; n < GetNumLists(); n++) statistics.used += 16 + sizeof(int32_t) * GetElements(ctx, n).size();
+  statistics.allocated = statistics.used + (files ? files->GetPoolSize() : 0);
+  return statistics;
+}
+
+void IntegerLists::Dump(RunContext& ctx, std::ostream& out) {
+  out << "Dump of " << GetName() << "; arrayMax=" << GetNumLists()
+      << ", poolSize=" << (files ? files->GetPoolSize() : 0) << "\n";
+  for (uint32_t n = 0; n < GetNumLists(); n++) {
+    if (ListIsEmpty(ctx, n)) continue;
+    out << "listnum=" << n << ", length=" << GetElements(ctx, n).size() << ": ";
+    for (Cursor cursor = {n}; ReadRun(ctx, cursor);) {
+      out << cursor.next;
+      if (cursor.last != cursor.next) out << "-" << cursor.last;
+      out << " ";
+    }
+    out << "[";
+    PrintValue(ctx, n, out);
+    out << "]\n";
+  }
+}
+
+void IntegerLists::PrintHierarchy(RunContext& ctx, const std::string& fieldName, ItemNums& items) {
+  auto textOf = [&](uint32_t itemnum) {
+    const char* text = items.GetItemFromNum(ctx, itemnum);
+    return "\"" + std::string(text ? text : "") + "\" (" + std::to_string(itemnum) + ")";
+  };
+  DebugLine(ctx, '*', "The sub", fieldName, "s hierarchy:\n");
+  for (uint32_t n = 1; n < GetNumLists(); n++) {
+    if (ListIsEmpty(ctx, n)) continue;
+    DebugLine(ctx, '*', "Sub", fieldName, "s of ", textOf(n), ":");
+    Cursor cursor;
+    for (int32_t v = GetFirst(ctx, n, cursor); v != endOfList; v = GetNext(ctx, cursor))
+      DebugLine(ctx, '*', "  ", textOf(v));
+    DebugLine(ctx, '*', "");
+  }
+}

@@ -1,0 +1,60 @@
+#include "config/display_format.h"
+#include "engine/items/item_nums.h"
+
+// What the actions that print and check a database show of an item table.
+
+void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
+  if (!index) OpenIndex(ctx);
+  IndexNewItems(ctx);
+  const std::span<const ItemIndex::Slot> slots = index->GetSlots();
+  out << "---- Dumping items from itemnum table " << directory << " (cache=" << directory.empty() << "): \n"
+      << "Hash table size: " << slots.size() << "\nnumitems: " << GetNumItems() << "\n";
+  for (uint32_t n = 1; n <= GetNumItems(); n++) {
+    const char* item = GetItemFromNum(ctx, n);
+    out << "  num " << n << ": " << (item ? item : "") << "\n";
+  }
+  for (size_t i = 0; i < slots.size(); i++) {
+    if (slots[i].itemnum != 0) out << "  slot " << i << ": " << slots[i].itemnum << "\n";
+  }
+  out << "offsets_by_num_size: " << texts->GetNumOffsets() << "\n";
+  for (uint32_t n = 1; n <= GetNumItems(); n++) {
+    if (uint32_t offset = texts->FindOffset(ctx, n)) out << "  num " << n << " -> offset " << offset << "\n";
+  }
+  out << "---------- END OF DUMP\n";
+}
+
+ItemNums::Statistics ItemNums::PrintStatistics(RunContext& ctx, const std::string& fieldName, std::ostream& out) {
+  if (!index) OpenIndex(ctx);
+  const std::span<const ItemIndex::Slot> slots = index->GetSlots();
+  const uint64_t perItem = sizeof(ItemIndex::Slot) + sizeof(uint32_t);
+  const Statistics statistics = {.allocated = slots.size_bytes() + texts->GetFileSizes(),
+                                 .used = GetNumItems() * perItem + texts->GetUsedPool()};
+  auto print = [&](const char* name, auto value) {
+    out << "itemmaps." << fieldName << "." << name << " = " << value << "\n";
+  };
+  print("index_size", slots.size());
+  print("items", GetNumItems());
+  print("offsets_by_num_size", texts->GetNumOffsets());
+  print("itemnamepool_size", texts->GetPoolSize());
+  print("poolpos offset", texts->GetUsedPool());
+  print("bytes_allocated", FormatByteCount(ctx, static_cast<int64_t>(statistics.allocated)));
+  print("bytes_used", FormatByteCount(ctx, static_cast<int64_t>(statistics.used)));
+  return statistics;
+}
+
+void ItemNums::CheckAndRepair(RunContext& ctx, bool repair, std::ostream& out) {
+  uint32_t errors = 0;
+  for (uint32_t n = 2; n <= GetNumItems(); n++) {
+    const char* item = GetItemFromNum(ctx, n);
+    if (item && *item != '\0') continue;
+    errors++;
+    out << "    !!! Corrupt item detected with itemnum=" << n << "; item is empty and not itemnum=1\n";
+    if (!repair) continue;
+    std::string value = "item#" + std::to_string(n);
+    out << "        REPAIRING: Setting itemnum " << n << " to '" << value << "', in the " << directory << " field\n";
+    AddItemWithNum(ctx, n, value);
+    out << "        REPAIRED: NOW itemnum " << n << " is '" << GetItemFromNum(ctx, n) << "'\n";
+  }
+  out << "  Done checking itemnums for " << directory << "; checked items 1 through " << GetNumItems() << "; found "
+      << errors << " errors\n";
+}

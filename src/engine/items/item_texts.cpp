@@ -1,0 +1,118 @@
+#include "engine/items/item_texts.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
+
+// Three files, all of little-endian 32-bit words but for the texts:
+//
+//   header          12, the highest item number, 0
+//   pool            its used size, then the texts, each with a NUL at its end
+//   offsets_by_num  for each item number the place of its text in the pool; 0 or FFFFFFFF when it has none
+//
+// A new item is written in this order: its text, the pool's size, its offset, the highest number. So whoever reads the
+// number finds the rest, also when the writer was killed in between.
+static_assert(std::endian::native == std::endian::little);
+
+namespace {
+
+constexpr size_t headerSize = 12;
+constexpr size_t firstOffsets = 1000;
+constexpr size_t firstPoolSize = 10'000;
+constexpr uint64_t largestPoolSize = 0xFFFFFFFE;
+constexpr uint64_t largestPoolGrowth = 256 << 20;
+constexpr uint32_t noOffset = 0xFFFFFFFF;
+
+}  // namespace
+
+ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnly) : directory(directory) {
+  bool isInMemory = directory.empty() || (readOnly && !FileExists(directory + "header"));
+  MappedFile::Access access = readOnly && !isInMemory ? MappedFile::ReadOnly : MappedFile::ReadWrite;
+  auto path = [&](const char* name) { return isInMemory ? std::string() : directory + name; };
+  if (!readOnly && !isInMemory) CreateParentDirectories(ctx, path("header"));
+
+  pool.emplace(ctx, path("pool"), access, firstPoolSize);
+  offsets.emplace(ctx, path("offsets_by_num"), access, firstOffsets * sizeof(uint32_t));
+  // Whoever reads a new table finds it when it is complete.
+  constexpr std::string_view emptyHeader("\x0C\0\0\0\0\0\0\0\0\0\0\0", headerSize);
+  if (!readOnly && !isInMemory && !FileExists(path("header"))) WriteTemporaryFile(ctx, emptyHeader, path("header"));
+  header.emplace(ctx, path("header"), access, headerSize);
+  if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t))
+    RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
+  if (access == MappedFile::ReadWrite) RepairSizes();
+}
+
+// When the whole machine stopped, any page of the files may be an older one.
+void ItemTexts::RepairSizes() {
+  std::span<uint32_t> places = offsets->Elements<uint32_t>();
+  uint32_t highest = GetNumItems();
+  if (highest == 0) {
+    for (uint32_t n = 1; n < places.size(); n++) {
+      if (places[n] != 0 && places[n] != noOffset) highest = n;
+    }
+    Word(header, 1) = highest;
+  }
+
+  uint32_t lastOffset = highest > 0 && highest < places.size() && places[highest] != noOffset ? places[highest] : 3;
+  if (Word(pool, 0) <= lastOffset) {
+    uint64_t end = pool->Size();
+    while (end > lastOffset && pool->Data()[end - 1] == 0) end--;
+    Word(pool, 0) = static_cast<uint32_t>(end + 1);
+  }
+}
+
+uint32_t ItemTexts::FindOffset(RunContext& ctx, uint32_t itemnum) {
+  if (itemnum > GetNumItems()) return 0;
+  if (itemnum >= GetNumOffsets()) {
+    offsets->FollowGrowth(ctx);
+    if (itemnum >= GetNumOffsets()) return 0;
+  }
+  uint32_t offset = Word(offsets, itemnum);
+  if (offset == 0 || offset == noOffset) return 0;
+  if (offset >= pool->Size()) pool->FollowGrowth(ctx);
+  return offset < pool->Size() ? offset : 0;
+}
+
+// Another process may have added texts.
+const char* ItemTexts::GetNewText(RunContext& ctx, uint32_t offset) {
+  // In this order: the file was already long enough for what its used size says.
+  const uint32_t used = GetUsedPool();
+  pool->FollowGrowth(ctx);
+  completeTexts = static_cast<uint32_t>(std::min<uint64_t>(used, pool->Size()));
+  if (used <= pool->Size() && offset < used) return pool->Data() + offset;
+
+  // The machine stopped before that size reached the disk. A NUL at the end of the file keeps texts from going beyond.
+  const char* end = pool->Data() + pool->Size() - 1;
+  if (*end != '\0') RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
+  return offset < pool->Size() ? pool->Data() + offset : end;
+}
+
+uint32_t ItemTexts::Store(RunContext& ctx, uint32_t itemnum, std::string_view text) {
+  uint32_t offset = AppendToPool(ctx, text);
+  GrowOffsets(ctx, itemnum);
+  Word(offsets, itemnum) = offset;
+  if (itemnum > GetNumItems()) Word(header, 1) = itemnum;
+  return offset;
+}
+
+uint32_t ItemTexts::AppendToPool(RunContext& ctx, std::string_view text) {
+  uint32_t start = Word(pool, 0);
+  uint64_t end = start + text.size() + 1;
+  if (end > largestPoolSize) RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_FULL", {directory});
+  if (end >= pool->Size()) pool->Resize(ctx, end + std::min(end, largestPoolGrowth));
+  memcpy(pool->Data() + start, text.data(), text.size());
+  pool->Data()[end - 1] = '\0';
+  Word(pool, 0) = completeTexts = static_cast<uint32_t>(end);
+  return start;
+}
+
+void ItemTexts::GrowOffsets(RunContext& ctx, uint32_t itemnum) {
+  size_t oldSize = GetNumOffsets();
+  if (itemnum + size_t{1} < oldSize) return;
+  offsets->Resize(ctx, (itemnum + size_t{1}) * 2 * sizeof(uint32_t));
+  std::ranges::fill(offsets->Elements<uint32_t>().subspan(oldSize), noOffset);
+}

@@ -1,0 +1,295 @@
+#include "engine/items/list_files.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
+
+// All integers are little-endian. header.dat:
+//
+//    0  4  size of this header: 60
+//    4  8  0
+//   12  4  number of lists
+//   16  8  number of lists x 4
+//   24  8  number of lists x 8
+//   32  8  0
+//   40  8  where in lists.dat the next area begins
+//   48  8  size of all areas
+//   56  4  the next list number to hand out
+//   60     for each list: elements (4), offset of its area (8; all ones without an area), elements in the area (4)
+//
+// Older files have a header of nine 32-bit words, 36 first, with the same meaning, and a 32-bit offset for each list.
+// They are kept as they are.
+//
+// lists.dat: the area with offset o begins at byte o + 36. It holds 32-bit elements; those behind the list's own are
+// free. The first 36 bytes are never used.
+//
+// A commit never touches bytes that hold lists until it is complete: new elements go to free places, everything else
+// to a file changes.dat. That appears under its name when it is finished; then the changes are made, and it is deleted.
+// Whoever opens the directory and finds it makes the changes first.
+static_assert(std::endian::native == std::endian::little);
+
+namespace {
+
+constexpr uint64_t areasStart = 36;
+constexpr uint32_t firstLists = 5;
+constexpr uint64_t largestGrowth = 64 << 20;
+
+template <class Integer>
+Integer ReadInteger(const char* bytes) {
+  Integer value;
+  memcpy(&value, bytes, sizeof value);
+  return value;
+}
+
+// Returns the byte behind it.
+template <class Integer>
+char* WriteInteger(char* place, Integer value) {
+  memcpy(place, &value, sizeof value);
+  return place + sizeof value;
+}
+
+}  // namespace
+
+ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : directory(path), readOnly(readOnly) {
+  if (!directory.ends_with('/')) directory += "/";
+  if (readOnly && !FileExists(directory + "header.dat"))
+    RaiseText(ctx, "Internal error: mapping '" + path + "' read-only, but it does not exist");
+  if (!readOnly) CreateParentDirectories(ctx, directory);
+
+  lock.emplace(ctx, directory + "lock.lck", readOnly ? FileLock::Shared : FileLock::Exclusive);
+  while (FileExists(directory + "changes.dat")) {
+    if (readOnly) lock.emplace(ctx, directory + "lock.lck", FileLock::Exclusive);
+    RecoverChanges(ctx);
+    if (readOnly) lock.emplace(ctx, directory + "lock.lck", FileLock::Shared);
+  }
+  if (!readOnly && !FileExists(directory + "header.dat")) Create(ctx);
+  Open(ctx);
+  ReadHeader(ctx);
+}
+
+// Gives back the room that was taken in advance, also when the disk is full.
+ListFiles::~ListFiles() {
+  if (readOnly || !lists || lists->Size() <= areasStart + committedPoolPos) return;
+  lists.reset();
+  (void)!truncate((directory + "lists.dat").c_str(), static_cast<off_t>(areasStart + committedPoolPos));
+}
+
+void ListFiles::Create(RunContext& ctx) {
+  numLists = firstLists;
+  std::vector<char> bytes = HeaderBytes();
+  bytes.resize(HeaderSize() + numLists * EntrySize());
+  for (uint32_t n = 0; n < numLists; n++) EncodeEntry(ctx, {}, bytes.data() + HeaderSize() + n * EntrySize());
+  // Last the header, by which others see that there are lists.
+  MappedFile(ctx, directory + "lists.dat", MappedFile::ReadWrite, areasStart);
+  WriteTemporaryFile(ctx, {bytes.data(), bytes.size()}, directory + "header.dat");
+}
+
+void ListFiles::Open(RunContext& ctx) {
+  MappedFile::Access access = readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite;
+  header.emplace(ctx, directory + "header.dat", access);
+  lists.emplace(ctx, directory + "lists.dat", access, areasStart);
+}
+
+void ListFiles::ReadHeader(RunContext& ctx) {
+  const char* bytes = header->Data();
+  uint32_t size = header->Size() >= sizeof(uint32_t) ? ReadInteger<uint32_t>(bytes) : 0;
+  oldFormat = size == 36;
+  if (size != HeaderSize() || header->Size() < size)
+    RaiseMessage(ctx, "$lang_messages.ERROR_LIST_HEADER_SIZE", {directory, std::to_string(size)});
+  if (oldFormat) {
+    numLists = ReadInteger<uint32_t>(bytes + 8);
+    poolPos = ReadInteger<uint32_t>(bytes + 24);
+    poolSize = ReadInteger<uint32_t>(bytes + 28);
+    nextListNum = ReadInteger<uint32_t>(bytes + 32);
+  } else {
+    numLists = ReadInteger<uint32_t>(bytes + 12);
+    poolPos = ReadInteger<uint64_t>(bytes + 40);
+    poolSize = ReadInteger<uint64_t>(bytes + 48);
+    nextListNum = ReadInteger<uint32_t>(bytes + 56);
+  }
+  committedPoolPos = poolPos;
+  committedNumLists = numLists;
+  if (HeaderSize() + numLists * EntrySize() > header->Size())
+    RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+}
+
+std::vector<char> ListFiles::HeaderBytes() const {
+  const uint64_t count = numLists;
+  std::vector<char> bytes(HeaderSize());
+  char* place = bytes.data();
+  if (oldFormat) {
+    for (uint64_t word : {uint64_t{36}, uint64_t{0}, count, count * 4, count * 8, uint64_t{0}, poolPos, poolSize,
+                          uint64_t{nextListNum}})
+      place = WriteInteger(place, static_cast<uint32_t>(word));
+  } else {
+    place = WriteInteger(WriteInteger(WriteInteger(place, uint32_t{60}), uint64_t{0}), numLists);
+    for (uint64_t word : {count * 4, count * 8, uint64_t{0}, poolPos, poolSize}) place = WriteInteger(place, word);
+    WriteInteger(place, nextListNum);
+  }
+  return bytes;
+}
+
+ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) const {
+  if (listnum >= numLists) return {};
+  const Entry* entry = listnum < committedNumLists ? written.FindValue(listnum) : nullptr;
+  if (entry) return *entry;
+  const char* bytes = EntryPlace(listnum);
+  if (oldFormat)
+    return {ReadInteger<uint32_t>(bytes), ReadInteger<uint32_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 8)};
+  return {ReadInteger<uint32_t>(bytes), ReadInteger<uint64_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 12)};
+}
+
+char* ListFiles::EncodeEntry(RunContext& ctx, const Entry& entry, char* place) const {
+  place = WriteInteger(place, entry.length);
+  if (oldFormat) {
+    if (entry.offset != noOffset && entry.offset >= UINT32_MAX)
+      RaiseMessage(ctx, "$lang_messages.ERROR_OLD_LISTS_FULL", {directory});
+    place = WriteInteger(place, static_cast<uint32_t>(entry.offset));
+  } else {
+    place = WriteInteger(place, entry.offset);
+  }
+  return WriteInteger(place, entry.max);
+}
+
+// Of a list that no commit has told of yet the entry goes where it belongs: nobody else looks there.
+void ListFiles::SetEntry(RunContext& ctx, uint32_t listnum, const Entry& entry) {
+  if (listnum < committedNumLists) {
+    written.SetValue(listnum, entry);
+  } else {
+    EncodeEntry(ctx, entry, EntryPlace(listnum));
+  }
+}
+
+std::span<const int32_t> ListFiles::GetElements(RunContext& ctx, const Entry& entry) const {
+  if (entry.length == 0) return {};
+  uint64_t room = (std::max(lists->Size(), areasStart) - areasStart) / sizeof(int32_t);
+  if (entry.offset / sizeof(int32_t) > room || entry.length > room - entry.offset / sizeof(int32_t))
+    RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+  return {Area(entry.offset), entry.length};
+}
+
+int32_t* ListFiles::Area(uint64_t offset) const {
+  return reinterpret_cast<int32_t*>(lists->Data() + areasStart + offset);
+}
+
+void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added,
+                      bool commitFollows) {
+  if (listnum >= numLists) GrowNumLists(ctx, listnum);
+  Entry entry = GetEntry(listnum);
+  std::span<const int32_t> old = GetElements(ctx, entry);
+  uint32_t length = kept + static_cast<uint32_t>(added.size());
+  if (length == 0) {
+    entry = {};
+  } else if (length <= entry.max && entry.offset >= committedPoolPos) {
+    // Nobody else knows the area.
+    std::ranges::copy(added, Area(entry.offset) + kept);
+  } else if (length <= entry.max && kept + 2 >= entry.length && commitFollows) {
+    // Only the last elements may be different.
+    size_t common = std::min<size_t>(entry.length - kept, added.size());
+    for (size_t i = 0; i < common; i++) {
+      if (old[kept + i] == added[i]) continue;
+      uint64_t position = areasStart + entry.offset + (kept + i) * sizeof(int32_t);
+      AddChange(newEnds, true, position, {reinterpret_cast<const char*>(&added[i]), sizeof(int32_t)});
+    }
+    std::copy(added.begin() + common, added.end(), Area(entry.offset) + kept + common);
+  } else {
+    entry.max = length + length / 2 + 1;
+    entry.offset = TakeArea(ctx, entry.max);
+    int32_t* area = std::copy(old.begin(), old.begin() + kept, Area(entry.offset));
+    std::ranges::copy(added, area);
+  }
+  entry.length = length;
+  SetEntry(ctx, listnum, entry);
+}
+
+void ListFiles::WriteWhole(RunContext& ctx, uint32_t listnum, std::span<const int32_t> elements) {
+  if (listnum >= numLists) GrowNumLists(ctx, listnum);
+  Entry entry;
+  if (!elements.empty()) {
+    entry.length = entry.max = static_cast<uint32_t>(elements.size());
+    entry.offset = TakeArea(ctx, entry.max);
+    std::ranges::copy(elements, Area(entry.offset));
+  }
+  SetEntry(ctx, listnum, entry);
+}
+
+// Makes room for the list, and for as many again behind it.
+void ListFiles::GrowNumLists(RunContext& ctx, uint32_t listnum) {
+  header->ReleaseMemory();  // most lists are written once
+  const uint64_t largestStep = largestGrowth / EntrySize();
+  uint64_t newNumLists = std::min<uint64_t>(listnum + std::min<uint64_t>(listnum, largestStep) + 1, UINT32_MAX);
+  uint64_t newSize = HeaderSize() + newNumLists * EntrySize();
+  if (newSize > header->Size()) header->Resize(ctx, newSize);
+  char* place = EntryPlace(numLists);
+  for (; numLists < newNumLists; numLists++) place = EncodeEntry(ctx, {}, place);
+}
+
+uint64_t ListFiles::TakeArea(RunContext& ctx, uint32_t max) {
+  uint64_t offset = poolPos;
+  poolPos += uint64_t{max} * sizeof(int32_t);
+  uint64_t end = areasStart + poolPos;
+  if (end > lists->Size()) {
+    lists->ReleaseMemory();
+    lists->Resize(ctx, end + std::min(end, largestGrowth));
+  }
+  return offset;
+}
+
+void ListFiles::AddChange(Changes& changes, bool isInLists, uint64_t position, std::span<const char> bytes) {
+  while (!bytes.empty()) {
+    Change& change = changes.emplace_back();
+    change.isInLists = isInLists;
+    change.size = static_cast<uint32_t>(std::min(bytes.size(), sizeof change.bytes));
+    change.position = position;
+    std::copy_n(bytes.begin(), change.size, change.bytes);
+    position += change.size;
+    bytes = bytes.subspan(change.size);
+  }
+}
+
+void ListFiles::Commit(RunContext& ctx) {
+  Changes changes = newEnds;
+  char bytes[16];
+  for (const auto& [listnum, entry] : written.GetSortedRecords()) {
+    char* end = EncodeEntry(ctx, entry, bytes);
+    AddChange(changes, false, HeaderSize() + listnum * EntrySize(), {bytes, end});
+  }
+  poolSize = std::max(poolSize, poolPos);
+  AddChange(changes, false, 0, HeaderBytes());
+  static_assert(sizeof(Change) == 32);
+  WriteTemporaryFile(ctx, {reinterpret_cast<const char*>(changes.data()), changes.size() * sizeof(Change)},
+                     directory + "changes.dat");
+
+  newEnds.clear();
+  written = {};
+  committedPoolPos = poolPos;
+  committedNumLists = numLists;
+  ApplyChanges(ctx, changes);
+}
+
+void ListFiles::ApplyChanges(RunContext& ctx, const Changes& changes) {
+  for (const Change& change : changes) {
+    MappedFile& file = change.isInLists ? *lists : *header;
+    if (change.size > sizeof change.bytes || change.position + change.size > file.Size())
+      RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+    memcpy(file.Data() + change.position, change.bytes, change.size);
+  }
+  unlink((directory + "changes.dat").c_str());
+}
+
+// Finishes the commit of a process that was killed in the middle of it.
+void ListFiles::RecoverChanges(RunContext& ctx) {
+  if (!FileExists(directory + "changes.dat")) return;  // somebody else was faster
+  std::string bytes = ReadWholeFile(ctx, directory + "changes.dat");
+  Changes changes(bytes.size() / sizeof(Change));
+  memcpy(changes.data(), bytes.data(), changes.size() * sizeof(Change));
+  header.emplace(ctx, directory + "header.dat", MappedFile::ReadWrite);
+  lists.emplace(ctx, directory + "lists.dat", MappedFile::ReadWrite);
+  ApplyChanges(ctx, changes);
+}

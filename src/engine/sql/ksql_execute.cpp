@@ -1,0 +1,97 @@
+#include "base/debug_output.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_replacement.h"
+#include "base/regexp.h"
+#include "config/node_access.h"
+#include "engine/items/database_files.h"
+#include "engine/sql/ksql_select.h"
+#include "engine/sql/ksql_tables.h"
+#include "engine/sql/result_header.h"
+#include "engine/sql/row_filter.h"
+#include "engine/tables/temporary_tables.h"
+
+namespace {
+
+void CreateTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
+  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  for (const KSQLCreateColumn& column : query.createColumns)
+    header->InsertSubnode(ctx, MakeKSQLColumnNode(ctx, column));
+  NewLocalFileTable(ctx, database, header.get(), query.createTableName)->Close(ctx);
+}
+
+void CreateIndex(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
+  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.indexTableName, true);
+  if (query.uniqueIndex) {
+    table->GetIndices().AddUnique(ctx, query.indexName, query.indexColumnName);
+  } else {
+    table->GetIndices().Add(ctx, query.indexName, query.indexColumnName);
+  }
+}
+
+std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
+  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  SetNodeString(ctx, header.get(), "table_name.table_field_type", "custom_itemnum");
+  std::unique_ptr<LocalFileTable> result = NewLocalFileTable(ctx, database, header.get(), NewTemporaryTableName());
+  result->SetDropOnClose(true);
+  // The pattern need not reach the end of the name.
+  Regexp pattern(WildcardToRegexp((query.showTablesLike + "*"), true));
+  rownum_t row = 0;
+  for (const std::string& name : ListDirectory(database.GetDirectory() + "Tables")) {
+    if (pattern.Matches(name) && !(name == result->GetName()) && !IsHiddenSiblingName(name))
+      result->SetCellValueAsString(ctx, row++, 0, name);
+  }
+  return result;
+}
+
+void DeleteRows(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
+  for (const KSQLJoin& join : query.joins) {
+    if (join.joinType != KSQLJoinType::LeftJoin) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_JOIN_OF_DELETE");
+  }
+  std::unique_ptr<Table> view = GetJoinedTable(ctx, database, query);
+  std::vector<bool> isDeleted = FindMatches(ctx, query.whereCondition, *view);
+  view.reset();
+  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.selectFromTableName, false);
+  table->KeepRows(ctx, [&](rownum_t row) { return row >= isDeleted.size() || !isDeleted[row]; });
+  table->Close(ctx);
+}
+
+}  // namespace
+
+std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFiles& database) const {
+  if (IsDebugOn(ctx, 'U')) Dump(ctx, GetDebugStream(ctx, DebugCategory('U')));
+  std::unique_ptr<LocalFileTable> table;
+  switch (queryType) {
+    case KSQLQueryType::Select:
+      return SelectIntoNewTable(ctx, database, *this, NewTemporaryTableName(), true);
+    case KSQLQueryType::CreateSelect:
+      table = SelectIntoNewTable(ctx, database, *this, createTableName, false);
+      table->Close(ctx);
+      break;
+    case KSQLQueryType::InsertSelect:
+      table = OpenLocalFileTable(ctx, database, insertIntoTableName, false);
+      SelectIntoTable(ctx, *this, *table);
+      table->Close(ctx);
+      break;
+    case KSQLQueryType::CreateTable:
+      CreateTable(ctx, database, *this);
+      break;
+    case KSQLQueryType::DropTable:
+      Table::DropTable(ctx, database, dropTableName, true);
+      break;
+    case KSQLQueryType::DeleteFrom:
+      DeleteRows(ctx, database, *this);
+      break;
+    case KSQLQueryType::CreateIndex:
+      CreateIndex(ctx, database, *this);
+      break;
+    case KSQLQueryType::DropIndex:
+      OpenLocalFileTable(ctx, database, indexTableName, true)->GetIndices().Drop(ctx, indexName);
+      break;
+    case KSQLQueryType::ShowTables:
+      return ShowTables(ctx, database, *this);
+    case KSQLQueryType::Use:
+      break;
+  }
+  return nullptr;
+}

@@ -1,0 +1,122 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <ostream>
+#include <string>
+#include <vector>
+
+#include "engine/sql/ksql_condition.h"
+
+class DatabaseFiles;
+class LocalFileTable;
+class RunContext;
+
+enum class KSQLQueryType {
+  CreateTable,   // create [temporary] table t (a int, b float auto_increment, ...)
+  DropTable,     // drop table t
+  ShowTables,    // show tables like 'a*'
+  CreateSelect,  // create [temporary] table t [(...)] select ...
+  InsertSelect,  // insert into t select ...
+  Select,
+  Use,          // use anything
+  CreateIndex,  // create [unique] index i on t (a)
+  DropIndex,    // drop index i on t
+  DeleteFrom,   // delete from t [alias] [joins] where ...
+};
+
+enum class KSQLAggregationOperator { None, Set, Sum, Max, Min, Avg, Count };
+
+// An entry of the select list. A column whose name is a number stands for that number.
+struct KSQLSelectColumn {
+  KSQLColumn column;
+  KSQLAggregationOperator aggregationOperator = KSQLAggregationOperator::None;  // Set for count(distinct ...)
+  std::string asColumnName;
+
+  bool operator==(const KSQLSelectColumn&) const = default;
+};
+
+struct KSQLCreateColumn {
+  std::string columnName;
+  std::string columnType;  // int, int8, int16, int32, int64, float or set; a sum of many rows needs int64
+  bool autoIncrement = false;
+
+  bool operator==(const KSQLCreateColumn&) const = default;
+};
+
+enum class KSQLJoinType { LeftJoin, InnerJoin };
+
+// A row finds at most one row of the joined table. "right join" means the inner join: so reports use it.
+struct KSQLJoin {
+  KSQLJoinType joinType = KSQLJoinType::InnerJoin;
+  std::string joinTableName;
+  std::string joinTableAlias;
+  KSQLColumn leftColumn, rightColumn;  // the two sides of "on x = y" as they were written
+  KSQLCondition joinCondition;         // what follows as "and ..."; True when nothing does
+
+  bool operator==(const KSQLJoin&) const = default;
+};
+
+struct KSQLOrderBy {
+  KSQLColumn column;
+  bool descending = false;
+  bool itemnum = false;  // by the numbers of the items, not by their texts
+
+  bool operator==(const KSQLOrderBy&) const = default;
+};
+
+// A statement of KSQL, the program's own SQL for its tables. Reading one touches no table.
+//
+//   select x.page, sum(x.hits) as hits from main_table x left join pages p on x.page = p.itemnum and p.size > 5
+//     where (x.bytes > 1000 or x.page = '/index.html') and not (p.itemnum is null)
+//     group by x.page order by hits desc limit 11, 10
+//
+// "and" and "or" bind equally and group to the right. The limit skips 10 rows here: the first row has number 1.
+// Letters of names may be small or capital; in double quotes a name may be anything.
+struct KSQLQuery {
+  // Raises when the text makes no sense, in a line that names the place.
+  KSQLQuery(RunContext& ctx, const std::string& queryText);
+
+  std::string queryText;
+  KSQLQueryType queryType = KSQLQueryType::Select;
+
+  std::string useText;  // the whole statement
+  std::string createTableName;
+  std::vector<KSQLCreateColumn> createColumns;
+  bool temporary = false;
+  std::string dropTableName;
+  std::string showTablesLike;
+  std::string insertIntoTableName;
+  std::string indexTableName, indexName, indexColumnName;
+  bool uniqueIndex = false;
+
+  // The part that begins with "select", or with "delete".
+  bool countStar = false;         // select count(*)
+  bool selectAllColumns = false;  // select *, or select sum(*)
+  bool aggregated = false;        // the rows of a group become one row
+  std::vector<KSQLSelectColumn> selectColumns;
+  std::string selectFromTableName;
+  std::string selectFromTableAlias;
+  std::vector<KSQLJoin> joins;
+  KSQLCondition whereCondition;
+  std::vector<KSQLColumn> groupByColumns;
+  std::vector<KSQLOrderBy> orderBy;
+  static constexpr uint64_t noLimit = static_cast<uint64_t>(-1);
+  uint64_t limitFirstRow = 0;  // counted from 0
+  uint64_t limitNumRows = noLimit;
+
+  // Does what the statement says, with the tables of a database. "select" and "show tables" give a table, which ends
+  // with its object; the others give null.
+  std::unique_ptr<LocalFileTable> Execute(RunContext& ctx, DatabaseFiles& database) const;
+  // The tables whose rows it reads: whoever makes some of them from others brings these up to date first.
+  std::vector<std::string> GetSourceTables() const;
+
+  // The statement from its parts, for other processes and servers. Reading it gives equal parts.
+  std::string RebuildQueryString() const;
+  // The parts, for people. Without a stream to standard output.
+  void Dump(RunContext& ctx, std::ostream* out = nullptr) const;
+
+  static const char* AggregationOperatorToString(KSQLAggregationOperator aggregationOperator);
+
+  bool operator==(const KSQLQuery&) const = default;
+};

@@ -1,0 +1,64 @@
+#include "engine/sql/ksql_tables.h"
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "engine/sql/row_filter.h"
+#include "engine/tables/join_table.h"
+#include "engine/tables/local_file_table.h"
+
+namespace {
+
+colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
+  return FindColumnNumFromTableAliasAndFieldName(table, column.tableName, column.columnName);
+}
+
+std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique_ptr<Table> left,
+                            const KSQLJoin& join) {
+  DebugLine(ctx, 'Q', "Getting joined table ", join.joinTableName);
+  std::unique_ptr<Table> right = OpenKSQLTable(ctx, left->GetDatabase(), join.joinTableName, join.joinTableAlias);
+  // The two sides of the equality may stand either way round.
+  colnum_t leftColumn = TryFindColumn(*left, join.rightColumn);
+  colnum_t rightColumn = TryFindColumn(*right, join.leftColumn);
+  if (leftColumn == noColumn || rightColumn == noColumn) {
+    leftColumn = TryFindColumn(*left, join.leftColumn);
+    rightColumn = TryFindColumn(*right, join.rightColumn);
+  }
+  if (leftColumn == noColumn || rightColumn == noColumn)
+    RaiseText(ctx, "KSQL 2: Attempt to join " + query.selectFromTableName + " to " + join.joinTableName + " on '" +
+                       join.leftColumn.ToText() + " = " + join.rightColumn.ToText() +
+                       "', but there must be one column from each of the two tables in the ON condition, and there "
+                       "doesn't seem to be");
+
+  auto joined = std::make_unique<JoinTable>(ctx, std::move(left), leftColumn, std::move(right), rightColumn);
+  if (join.joinCondition.type != KSQLConditionType::True)
+    joined->KeepPartners(FindMatches(ctx, join.joinCondition, *joined));
+  if (join.joinType == KSQLJoinType::InnerJoin) joined->DropRowsWithoutPartner(ctx);
+  return joined;
+}
+
+}  // namespace
+
+colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column) {
+  colnum_t col = TryFindColumn(table, column);
+  if (col != noColumn) return col;
+  std::string columns;
+  for (colnum_t i = 0; i < table.GetNumColumns(); i++)
+    columns += std::string(i == 0 ? "" : ", ") + table.GetColumnName(i);
+  RaiseText(ctx, "There is no " + column.ToText() + " in the table " + table.GetName() + ", which has: " + columns);
+}
+
+std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
+                                     const std::string& alias) {
+  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, database, name, true);
+  for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
+    table->GetColumn(col).tableName = name;
+    table->GetColumn(col).tableAlias = alias;
+  }
+  return table;
+}
+
+std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
+  std::unique_ptr<Table> table = OpenKSQLTable(ctx, database, query.selectFromTableName, query.selectFromTableAlias);
+  for (const KSQLJoin& join : query.joins) table = Join(ctx, query, std::move(table), join);
+  return table;
+}

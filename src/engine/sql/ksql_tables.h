@@ -1,0 +1,16 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/sql/ksql_query.h"
+#include "engine/tables/table.h"
+
+// The table of this name, as a query with this alias sees it.
+std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
+                                     const std::string& alias);
+
+// What a query reads its rows from: one table, or several that are joined.
+std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query);
+
+// The column that a query means. Raises when there is none.
+colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column);

@@ -1,0 +1,251 @@
+#include "engine/sql/result_column.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "base/errors.h"
+#include "engine/items/integer_lists.h"
+#include "engine/items/item_nums.h"
+#include "engine/sql/cells.h"
+
+namespace {
+
+using Operator = KSQLAggregationOperator;
+
+// Cells of 8 and 16 bits have no null; it becomes 0 there.
+bool FitsInto(const TableColumn& column, int64_t value) {
+  if (column.integerBytes == 8 || value == nullInt) return true;
+  int64_t limit = int64_t{1} << (8 * column.integerBytes - 1);
+  return value >= -limit && value < limit - (column.integerBytes == 4);  // the highest one is null there
+}
+
+void WriteNumber(RunContext& ctx, LocalFileTable& target, rownum_t row, colnum_t col, int64_t value) {
+  const TableColumn& column = target.GetColumn(col);
+  if (column.type == tct_float)
+    return target.SetFloatCell(ctx, row, col, value == nullInt ? nullFloat : static_cast<double>(value));
+  if (!FitsInto(column, value))
+    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_NUMBER_TOO_LARGE",
+                 {std::to_string(value), column.name, target.GetName()});
+  target.SetIntCell(ctx, row, col, value);
+}
+
+void WriteNumber(RunContext& ctx, LocalFileTable& target, rownum_t row, colnum_t col, double value) {
+  target.SetFloatCell(ctx, row, col, value);
+}
+
+class ConstantColumn final : public ResultColumn {
+ public:
+  explicit ConstantColumn(int64_t value) : value(value) {}
+  void Add(RunContext&, std::span<const rownum_t>, std::span<const uint32_t>) override {}
+  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
+    for (uint32_t group = 0; group < numGroups; group++) WriteNumber(ctx, target, firstRow + group, col, value);
+  }
+
+ private:
+  const int64_t value;
+};
+
+class CountColumn final : public ResultColumn {
+ public:
+  void Add(RunContext&, std::span<const rownum_t>, std::span<const uint32_t> groups) override {
+    for (uint32_t group : groups) {
+      if (group >= counts.size()) counts.resize(group + 1);
+      counts[group]++;
+    }
+  }
+  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
+    counts.resize(numGroups);
+    for (uint32_t group = 0; group < numGroups; group++) WriteNumber(ctx, target, firstRow + group, col, counts[group]);
+    counts.clear();
+  }
+
+ private:
+  std::vector<int64_t> counts;
+};
+
+int64_t Add(int64_t a, int64_t b) {
+  return static_cast<int64_t>(static_cast<uint64_t>(a) + static_cast<uint64_t>(b));  // may overflow
+}
+double Add(double a, double b) {
+  return a + b;
+}
+
+// The sum, the largest or the smallest number of each group, or that of its first row. Nulls do not count. A group that
+// has nothing else has the sum 0, and no largest or smallest number.
+template <class Value>
+class NumberColumn : public ResultColumn {
+ public:
+  NumberColumn(Table& source, colnum_t sourceCol, Operator aggregationOperator)
+      : source(source), sourceCol(sourceCol), aggregationOperator(aggregationOperator) {}
+
+  void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
+    ReadCells(ctx, source, rows, sourceCol, cells);
+    switch (aggregationOperator) {
+      case Operator::None:
+        for (size_t i = 0; i < rows.size(); i++) {
+          if (groups[i] == results.size()) results.push_back(cells[i]);
+        }
+        break;
+      case Operator::Sum:
+        return Combine(groups, 0, [](Value a, Value b) { return ::Add(a, b); });
+      case Operator::Max:
+        return Combine(groups, nullCell<Value>,
+                       [](Value a, Value b) { return a == nullCell<Value> ? b : std::max(a, b); });
+      default:
+        return Combine(groups, nullCell<Value>,
+                       [](Value a, Value b) { return a == nullCell<Value> ? b : std::min(a, b); });
+    }
+  }
+
+  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
+    results.resize(numGroups, aggregationOperator == Operator::Sum ? 0 : nullCell<Value>);
+    for (uint32_t group = 0; group < numGroups; group++)
+      WriteNumber(ctx, target, firstRow + group, col, results[group]);
+    results.clear();
+  }
+
+ protected:
+  Table& source;
+  const colnum_t sourceCol;
+  std::vector<Value> results;
+
+ private:
+  template <class Combination>
+  void Combine(std::span<const uint32_t> groups, Value start, Combination combine) {
+    for (size_t i = 0; i < groups.size(); i++) {
+      if (groups[i] >= results.size()) results.resize(groups[i] + 1, start);
+      if (cells[i] != nullCell<Value>) results[groups[i]] = combine(results[groups[i]], cells[i]);
+    }
+  }
+
+  const Operator aggregationOperator;
+  std::vector<Value> cells;
+};
+
+// The target has its own numbers for the items.
+class ItemTextColumn final : public NumberColumn<int64_t> {
+ public:
+  using NumberColumn::NumberColumn;
+
+  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
+    ItemNums& items = source.GetColumnItemNums(ctx, sourceCol);
+    for (int64_t& itemnum : results) {
+      if (itemnum <= 0) continue;
+      auto [known, isNew] = targetNumbers.try_emplace(itemnum);
+      const char* text = isNew ? items.GetItemFromNum(ctx, static_cast<uint32_t>(itemnum)) : nullptr;
+      if (text) known->second = target.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, true);
+      itemnum = known->second;
+    }
+    NumberColumn::Write(ctx, target, col, firstRow, numGroups);
+  }
+
+ private:
+  std::unordered_map<int64_t, uint32_t> targetNumbers;
+};
+
+// The distinct values of each group: items, or what sets of the source hold.
+class SetColumn final : public ResultColumn {
+ public:
+  SetColumn(RunContext& ctx, Table& source, colnum_t sourceCol) : source(source), sourceCol(sourceCol) {
+    if (source.GetColumnType(sourceCol) == tct_float) RaiseNotCollectable(ctx, "float");
+  }
+
+  void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
+    if (source.GetColumnType(sourceCol) == tct_set) {
+      for (size_t i = 0; i < rows.size(); i++) AddSet(ctx, rows[i], groups[i]);
+    } else {
+      ReadCells(ctx, source, rows, sourceCol, cells);
+      for (size_t i = 0; i < rows.size(); i++) {
+        if (cells[i] <= 0) continue;  // 0 is no item
+        if (cells[i] >= IntegerLists::endOfList) RaiseNotCollectable(ctx, std::to_string(cells[i]));
+        AddValue(groups[i], cells[i]);
+      }
+    }
+    if (values.size() > mostValues) {
+      RemoveRepetitions();
+      mostValues = std::max(mostValues, 2 * values.size());
+    }
+  }
+
+  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t) override {
+    RemoveRepetitions();
+    std::vector<int32_t> valuesOfGroup;
+    for (auto next = values.begin(); next != values.end();) {
+      const uint64_t group = *next >> 32;
+      valuesOfGroup.clear();
+      for (; next != values.end() && *next >> 32 == group; ++next) valuesOfGroup.push_back(static_cast<int32_t>(*next));
+      target.SetIntCell(ctx, firstRow + group, col, target.AddSet(ctx, col, valuesOfGroup));
+    }
+    values.clear();
+  }
+
+ private:
+  [[noreturn]] void RaiseNotCollectable(RunContext& ctx, const std::string& value) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_DISTINCT_VALUES",
+                 {source.GetColumnName(sourceCol), source.GetName(), value});
+  }
+
+  void AddSet(RunContext& ctx, rownum_t row, uint32_t group) {
+    uint32_t listnum = source.GetSetCellListNum(ctx, row, sourceCol);
+    if (listnum == 0) return;
+    IntegerLists& lists = source.GetSetColumnIntegerLists(ctx, sourceCol);
+    IntegerLists::Cursor cursor;
+    int32_t value = lists.GetFirst(ctx, listnum, cursor);
+    for (; value != IntegerLists::endOfList; value = lists.GetNext(ctx, cursor)) AddValue(group, value);
+  }
+
+  void AddValue(uint32_t group, int64_t value) {
+    values.push_back(uint64_t{group} << 32 | static_cast<uint64_t>(value));
+  }
+
+  void RemoveRepetitions() {
+    std::ranges::sort(values);
+    values.erase(std::unique(values.begin(), values.end()), values.end());
+  }
+
+  Table& source;
+  const colnum_t sourceCol;
+  std::vector<uint64_t> values;  // the group and the value
+  size_t mostValues = 4 << 20;   // then those that repeat themselves are removed
+  std::vector<int64_t> cells;
+};
+
+void CheckTypes(RunContext& ctx, Table& source, const ResultValue& value, LocalFileTable& target, colnum_t col) {
+  TableColumnType type = GetResultType(source, value);
+  const TableColumn& column = target.GetColumn(col);
+  // Whole numbers can also be written as floats.
+  if (type == tct_int ? column.type != tct_set : column.type == type) return;
+  std::string selected =
+      value.source == noColumn ? std::string(std::to_string(value.constant)) : source.GetColumnName(value.source);
+  RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_TYPES",
+               {selected, Table::TableColumnTypeToString(type), column.name, target.GetName(),
+                Table::TableColumnTypeToString(column.type)});
+}
+
+}  // namespace
+
+TableColumnType GetResultType(Table& source, const ResultValue& value) {
+  if (value.source == noColumn || value.aggregationOperator == Operator::Count) return tct_int;
+  if (value.aggregationOperator == Operator::Set) return tct_set;
+  TableColumnType type = source.GetColumnType(value.source);
+  if (type == tct_set) return value.aggregationOperator == Operator::None ? tct_set : tct_int;
+  return type == tct_float ? tct_float : tct_int;
+}
+
+std::unique_ptr<ResultColumn> MakeResultColumn(RunContext& ctx, const ResultValue& value, Table& source,
+                                               LocalFileTable& target, colnum_t col) {
+  CheckTypes(ctx, source, value, target, col);
+  if (value.source == noColumn) return std::make_unique<ConstantColumn>(value.constant);
+  if (value.aggregationOperator == Operator::Count) return std::make_unique<CountColumn>();
+  switch (GetResultType(source, value)) {
+    case tct_set:
+      return std::make_unique<SetColumn>(ctx, source, value.source);
+    case tct_float:
+      return std::make_unique<NumberColumn<double>>(source, value.source, value.aggregationOperator);
+    default:
+      bool haveOwnItems =
+          source.GetColumnType(value.source) == tct_custom_itemnum && target.GetColumnType(col) == tct_custom_itemnum;
+      if (haveOwnItems) return std::make_unique<ItemTextColumn>(source, value.source, value.aggregationOperator);
+      return std::make_unique<NumberColumn<int64_t>>(source, value.source, value.aggregationOperator);
+  }
+}

@@ -1,0 +1,109 @@
+#include "engine/sql/result_header.h"
+
+#include <charconv>
+
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "engine/sql/ksql_tables.h"
+#include "engine/tables/table_info.h"
+
+namespace {
+
+using Operator = KSQLAggregationOperator;
+
+bool AddsUp(Operator aggregationOperator) {
+  return aggregationOperator == Operator::Sum || aggregationOperator == Operator::Count;
+}
+
+// The sum of items is 0.
+ResultValue MakeValue(Table& source, colnum_t col, Operator aggregationOperator) {
+  TableColumnType type = source.GetColumnType(col);
+  bool hasValue = aggregationOperator != Operator::Sum || type == tct_int || type == tct_float;
+  return {aggregationOperator, hasValue ? col : noColumn};
+}
+
+ResultValue FindValue(RunContext& ctx, Table& source, const KSQLSelectColumn& column) {
+  if (column.aggregationOperator == Operator::Avg) RaiseText(ctx, "AVG aggregation operator is not yet implemented");
+  const std::string& name = column.column.columnName;
+  bool isNumber = column.column.tableName.empty() && name.find_first_not_of("0123456789") == std::string::npos;
+  if (!isNumber) return MakeValue(source, FindKSQLColumn(ctx, source, column.column), column.aggregationOperator);
+  ResultValue constant;
+  std::from_chars(name.c_str(), name.c_str() + name.length(), constant.constant);
+  return constant;
+}
+
+std::string GetResultName(const KSQLSelectColumn& column) {
+  if (!column.asColumnName.empty()) return column.asColumnName;
+  if (column.aggregationOperator == Operator::None) return column.column.columnName;
+  return std::string(KSQLQuery::AggregationOperatorToString(column.aggregationOperator)) + "(" +
+         column.column.columnName + ")";
+}
+
+// As "create table" names it, but with room for sets and sums.
+ConfigNode* MakeGivenColumn(RunContext& ctx, KSQLCreateColumn column, Table& source, const ResultValue& value) {
+  if (GetResultType(source, value) == tct_set) column.columnType = "set";
+  if (AddsUp(value.aggregationOperator) && column.columnType == "int") column.columnType = "int64";
+  return MakeKSQLColumnNode(ctx, column);
+}
+
+// Integers of one or two bytes have no null, but rows without a partner do, and the maximum of nothing.
+bool NeedsRoomForNull(Table& source, const ResultValue& value) {
+  return source.GetColumn(value.source).integerBytes < 4 &&
+         (source.IsJoin() || value.aggregationOperator != Operator::None);
+}
+
+ConfigNode* MakeColumnLikeSource(RunContext& ctx, Table& source, const ResultValue& value) {
+  if (value.source == noColumn) return MakeKSQLColumnNode(ctx, {"constant", "int64"});
+  ConfigNode* node = source.GetHeader()->GetSubnodeByNumber(ctx, value.source)->Clone(ctx);
+  RemoveSubnode(ctx, node, "auto_increment");
+  SetNodeString(ctx, node, "table_field_name", source.GetColumnName(value.source));
+  TableColumnType type = GetResultType(source, value);
+  if (type == tct_set) SetNodeString(ctx, node, "table_field_type", "set");
+  if (type == tct_int && AddsUp(value.aggregationOperator)) {
+    SetNodeString(ctx, node, "table_field_type", "int64");
+  } else if (type == tct_int && NeedsRoomForNull(source, value)) {
+    SetNodeString(ctx, node, "table_field_type", "int");
+  }
+  return node;
+}
+
+}  // namespace
+
+std::vector<ResultValue> FindResultValues(RunContext& ctx, const KSQLQuery& query, Table& source) {
+  std::vector<ResultValue> values;
+  if (query.countStar) values.push_back({Operator::Count, 0});
+  for (const KSQLSelectColumn& column : query.selectColumns) values.push_back(FindValue(ctx, source, column));
+  for (colnum_t col = 0; query.selectAllColumns && col < source.GetNumColumns(); col++)
+    values.push_back(MakeValue(source, col, query.aggregated ? Operator::Sum : Operator::None));
+  return values;
+}
+
+ConfigNode* MakeResultHeader(RunContext& ctx, const KSQLQuery& query, Table& source,
+                             const std::vector<ResultValue>& values) {
+  if (!query.createColumns.empty() && query.createColumns.size() != values.size())
+    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_COUNT",
+                 {query.createTableName, std::to_string(query.createColumns.size()), std::to_string(values.size())});
+  ConfigNode* header = NewNode(ctx, nullptr, "columns");
+  for (size_t i = 0; i < values.size(); i++) {
+    if (!query.createColumns.empty()) {
+      header->InsertSubnode(ctx, MakeGivenColumn(ctx, query.createColumns[i], source, values[i]));
+      continue;
+    }
+    ConfigNode* node = MakeColumnLikeSource(ctx, source, values[i]);
+    if (query.countStar) SetNodeString(ctx, node, "table_field_name", "count(*)");
+    if (!query.selectColumns.empty())
+      SetNodeString(ctx, node, "table_field_name", GetResultName(query.selectColumns[i]));
+    // A selection, and joined tables, may have several columns of one name.
+    if (!query.selectAllColumns || source.IsJoin()) node->SetName(ctx, std::to_string(i));
+    header->InsertSubnode(ctx, node);
+  }
+  return header;
+}
+
+ConfigNode* MakeKSQLColumnNode(RunContext& ctx, const KSQLCreateColumn& column) {
+  ConfigNode* node = NewNode(ctx, nullptr, column.columnName);
+  SetNodeString(ctx, node, "field_name", column.columnName);
+  SetNodeString(ctx, node, "table_field_type", column.columnType);
+  if (column.autoIncrement) SetNodeBool(ctx, node, "auto_increment", true);
+  return node;
+}

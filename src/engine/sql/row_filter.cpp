@@ -1,0 +1,75 @@
+#include "engine/sql/row_filter.h"
+
+#include <algorithm>
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+
+namespace {
+
+constexpr size_t rowsAtOnce = 1024;  // their numbers and cells fit into the processor's first cache
+
+// Switches for people who look for mistakes.
+bool MayUseIndices(RunContext& ctx) {
+  ConfigNode* switches = ctx.processState.volatileNode;
+  return !OptionBool(ctx, switches, "force_full_table_scan", false) &&
+         !OptionBool(ctx, switches, "disable_ksql_indices", false);
+}
+
+}  // namespace
+
+RowFilter::RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, RowRange range)
+    : table(table), condition(CompileCondition(ctx, condition, table)) {
+  const bool mayUseIndices = MayUseIndices(ctx);
+  ranges = {{range.first, std::min(range.end, table.GetNumRows())}};
+  if (mayUseIndices) ranges = Intersect(ranges, this->condition->FindRanges(ctx));
+  if (mayUseIndices && !ranges.empty()) candidates = this->condition->FindRows(ctx);
+  if (!candidates) return;
+  auto isInRanges = [&](rownum_t row) {
+    return std::ranges::any_of(ranges, [row](RowRange r) { return row >= r.first && row < r.end; });
+  };
+  std::erase_if(*candidates, [&](rownum_t row) { return !isInRanges(row); });
+}
+
+rownum_t RowFilter::EstimateMatchCount() const {
+  if (candidates) return candidates->size();
+  rownum_t count = 0;
+  for (RowRange range : ranges) count += range.end - range.first;
+  return count;
+}
+
+const std::vector<rownum_t>& RowFilter::NextRows(RunContext& ctx) {
+  do {
+    TakeCandidates(ctx);
+    if (rows.empty()) break;
+    condition->Filter(ctx, rows);
+  } while (rows.empty());
+  return rows;
+}
+
+void RowFilter::TakeCandidates(RunContext& ctx) {
+  rows.clear();
+  if (candidates) {
+    size_t count = std::min(rowsAtOnce, candidates->size() - nextCandidate);
+    auto from = candidates->begin() + static_cast<ptrdiff_t>(nextCandidate);
+    rows.assign(from, from + static_cast<ptrdiff_t>(count));
+    nextCandidate += count;
+    return;
+  }
+  const bool knowsItsLength = table.IsLocal() || table.IsJoin();
+  for (; nextRange < ranges.size() && rows.size() < rowsAtOnce; nextRange++) {
+    auto& [first, end] = ranges[nextRange];
+    const rownum_t stop = std::min(end, first + rowsAtOnce - rows.size());
+    for (; first < stop && (knowsItsLength || table.RowExists(ctx, first)); first++) rows.push_back(first);
+    if (first == stop && stop < end) break;
+  }
+}
+
+std::vector<bool> FindMatches(RunContext& ctx, const KSQLCondition& condition, Table& table) {
+  std::vector<bool> matches(table.GetNumRows());
+  RowFilter filter(ctx, condition, table);
+  for (const auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) {
+    for (rownum_t row : *rows) matches[row] = true;
+  }
+  return matches;
+}

@@ -1,0 +1,95 @@
+#include "engine/tables/column_files.h"
+
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/sstring.h"
+#include "config/node_access.h"
+#include "engine/items/database_files.h"
+#include "engine/tables/local_file_table.h"
+#include "engine/tables/table_directory.h"
+
+namespace {
+
+std::string CheckedFileName(RunContext& ctx, std::string name) {
+  CheckTableFileName(ctx, name);
+  return name;
+}
+
+}  // namespace
+
+// Columns of one field share a name; each but the first has its number behind it.
+std::string ColumnFiles::GetItemsDirectory(RunContext& ctx) {
+  auto nameOf = [&](colnum_t n) {
+    return std::string(OptionText(ctx, table.GetHeader()->GetSubnodeByNumber(ctx, n), "field_name", "_none"));
+  };
+  std::string name = nameOf(col);
+  for (colnum_t other = 0; other < col; other++) {
+    if (table.GetColumnType(other) != tct_custom_itemnum || nameOf(other) != nameOf(col)) continue;
+    name += std::to_string(col);
+    break;
+  }
+  return table.GetFilesDirectory(ctx) + "/itemnums/" + CheckedFileName(ctx, name);
+}
+
+ItemNums& ColumnFiles::GetItemNums(RunContext& ctx) {
+  if (itemNums) return *itemNums;
+  if (table.GetColumnType(col) != tct_custom_itemnum) RaiseInternalError(ctx);
+  int field = table.GetColumn(col).dbfieldnum;
+  ItemRules rules = field == -1 ? ItemRules() : table.GetDatabase().GetField(field).rules;
+  rules.caseSensitive = true;  // only the database knows which of its texts are the same
+  rules.longestItem = 0;
+  itemNums = std::make_unique<ItemNums>(ctx, GetItemsDirectory(ctx), rules, table.IsReadOnly());
+  return *itemNums;
+}
+
+std::string ColumnFiles::GetListsDirectory(RunContext& ctx) {
+  const std::string& columnName = table.GetColumn(col).name;
+  std::string fileName = ReplaceAll(columnName, ":", "_");
+  for (colnum_t other = 0; other < col; other++) {
+    if (table.GetColumnType(other) == tct_set && table.GetColumn(other).name == columnName)
+      fileName += std::to_string(col);
+  }
+  return table.GetFilesDirectory(ctx) + "/sets/" + CheckedFileName(ctx, fileName);
+}
+
+IntegerLists& ColumnFiles::GetLists(RunContext& ctx) {
+  if (lists) return *lists;
+  if (table.GetColumnType(col) != tct_set)
+    RaiseText(ctx, "Internal: Attempt to get IntegerLists for non-set column '" + std::to_string(col) + "' of table " +
+                       table.GetName());
+  std::string path = GetListsDirectory(ctx);
+  lists = std::make_unique<IntegerLists>(ctx, FileExists(path + "/header.dat") ? path : "", true);
+  return *lists;
+}
+
+IntegerLists& ColumnFiles::GetListsForWriting(RunContext& ctx) {
+  if (!listsAreWritable) {
+    lists.reset();  // it keeps writers away
+    lists = std::make_unique<IntegerLists>(ctx, GetListsDirectory(ctx), false, table.GetDatabase().GetListLimits());
+    listsAreWritable = true;
+  }
+  return *lists;
+}
+
+// Lists are taken many at a time, and the files know it before a row refers to one: they will not hand it out again,
+// even if this process is killed. Those that nobody needs in the end stay empty, so they must not outnumber the others.
+uint32_t ColumnFiles::GetFreeListNum(RunContext& ctx) {
+  if (nextListNum == listNumsEnd) {
+    GetListsForWriting(ctx);
+    nextListNum = lists->AllocateListNum(ctx);
+    for (uint32_t i = 1; i < listNumsAtOnce; i++) lists->AllocateListNum(ctx);
+    listNumsEnd = nextListNum + listNumsAtOnce;
+    listNumsAtOnce *= 2;
+    if (nextListNum == 0) nextListNum = 1;  // 0 stands for no list
+    if (!table.IsDroppedOnClose()) lists->Save(ctx);
+  }
+  return nextListNum++;
+}
+
+void ColumnFiles::SaveItems(RunContext& ctx) {
+  if (itemNums) itemNums->Save(ctx);
+}
+
+void ColumnFiles::SaveLists(RunContext& ctx) {
+  if (listsAreWritable) lists->Save(ctx);
+}

@@ -1,0 +1,187 @@
+#include "engine/tables/join_table.h"
+
+#include <algorithm>
+
+#include "base/errors.h"
+#include "base/sstring.h"
+#include "config/node_access.h"
+
+namespace {
+
+constexpr size_t rowsAtOnce = 4096;
+
+std::string GetSourceTableName(Table& table, colnum_t col) {
+  const std::string& name = table.GetColumn(col).tableName;
+  return name.empty() ? std::string(table.GetName()) : name;
+}
+
+void AddColumns(RunContext& ctx, ConfigNode* header, Table& table) {
+  for (colnum_t col = 0; col < table.GetNumColumns(); col++) {
+    const TableColumn& column = table.GetColumn(col);
+    std::string tableName = GetSourceTableName(table, col);
+    ConfigNode* node = table.GetHeader()->GetSubnodeByNumber(ctx, col)->Clone(ctx);
+    node->SetName(ctx, (tableName + ":" + column.name));
+    SetNodeString(ctx, node, "table_field_name", column.name);
+    SetNodeString(ctx, node, "table_name", tableName);
+    SetNodeString(ctx, node, "table_alias", column.tableAlias);
+    header->InsertSubnode(ctx, node);
+  }
+}
+
+ConfigNode* MakeHeader(RunContext& ctx, Table& left, Table& right) {
+  ConfigNode* header = NewNode(ctx, nullptr, "header");
+  AddColumns(ctx, header, left);
+  AddColumns(ctx, header, right);
+  return header;
+}
+
+void CheckJoinColumn(RunContext& ctx, Table& table, colnum_t col) {
+  TableColumnType type = table.GetColumnType(col);
+  if (type == tct_float || type == tct_set)
+    RaiseMessage(ctx, "$lang_messages.ERROR_CANNOT_JOIN_COLUMN", {table.GetColumnName(col), table.GetName()});
+}
+
+}  // namespace
+
+JoinTable::JoinTable(RunContext& ctx, std::unique_ptr<Table> leftTable, colnum_t leftColumn,
+                     std::unique_ptr<Table> rightTable, colnum_t rightColumn)
+    : Table(ctx, leftTable->GetDatabase(), std::string(leftTable->GetName()) + "_join_" + rightTable->GetName(),
+            MakeHeader(ctx, *leftTable, *rightTable)),
+      left(std::move(leftTable)),
+      right(std::move(rightTable)),
+      leftJoinColumn(leftColumn),
+      rightJoinColumn(rightColumn) {
+  CheckJoinColumn(ctx, *left, leftJoinColumn);
+  CheckJoinColumn(ctx, *right, rightJoinColumn);
+  joinIndex = right->GetUniqueIndex(ctx, rightJoinColumn);
+  numRows = left->GetNumRows();
+}
+
+JoinTable::~JoinTable() = default;
+
+void JoinTable::KeepPartners(std::vector<bool> flags) {
+  mayHavePartner = std::move(flags);
+}
+
+void JoinTable::DropRowsWithoutPartner(RunContext& ctx) {
+  std::vector<rownum_t> rows, partners;
+  std::vector<int64_t> keys(rowsAtOnce);
+  for (rownum_t next = 0; next < numRows;) {
+    rows.resize(std::min<rownum_t>(rowsAtOnce, numRows - next));
+    for (rownum_t& row : rows) row = next++;
+    FindPartners(ctx, rows, partners, keys.data());
+    for (size_t i = 0; i < rows.size(); i++) {
+      if (partners[i] != UniqueIndex::noRow) leftRows.push_back(rows[i]);
+    }
+  }
+  isInner = true;
+  numRows = leftRows.size();
+  mayHavePartner = {};
+}
+
+std::span<const rownum_t> JoinTable::GetLeftRows(std::span<const rownum_t> rows, std::vector<rownum_t>& buffer) const {
+  if (!isInner) return rows;
+  buffer.resize(rows.size());
+  std::ranges::transform(rows, buffer.begin(), [&](rownum_t row) { return leftRows[row]; });
+  return buffer;
+}
+
+void JoinTable::FindPartners(RunContext& ctx, std::span<const rownum_t> rowsOfLeft, std::vector<rownum_t>& partners,
+                             int64_t* keys) {
+  left->GetIntCells(ctx, rowsOfLeft, leftJoinColumn, keys);
+  partners.resize(rowsOfLeft.size());
+  for (size_t i = 0; i < rowsOfLeft.size(); i++) {
+    bool isAlone = !mayHavePartner.empty() && !mayHavePartner[rowsOfLeft[i]];
+    partners[i] = isAlone ? UniqueIndex::noRow : joinIndex->Lookup(keys[i]);
+    if (partners[i] == UniqueIndex::noRow) keys[i] = nullInt;
+  }
+}
+
+template <class Value, class Read>
+void JoinTable::GetPartnerCells(RunContext& ctx, std::span<const rownum_t> rowsOfLeft, Value* values, Value null,
+                                Read read) {
+  std::vector<int64_t> keys(rowsOfLeft.size());
+  std::vector<rownum_t> partners;
+  FindPartners(ctx, rowsOfLeft, partners, keys.data());
+  std::vector<rownum_t> found;
+  found.reserve(partners.size());
+  std::ranges::copy_if(partners, std::back_inserter(found), [](rownum_t row) { return row != UniqueIndex::noRow; });
+  std::vector<Value> cells(found.size());
+  read(found, cells.data());
+  const Value* next = cells.data();
+  for (rownum_t partner : partners) *values++ = partner == UniqueIndex::noRow ? null : *next++;
+}
+
+void JoinTable::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
+  std::vector<rownum_t> buffer;
+  std::span<const rownum_t> rowsOfLeft = GetLeftRows(rows, buffer);
+  if (col < left->GetNumColumns()) return left->GetIntCells(ctx, rowsOfLeft, col, values);
+  colnum_t rightCol = col - left->GetNumColumns();
+  if (rightCol == rightJoinColumn) {  // its value is known without reading the partner
+    std::vector<rownum_t> partners;
+    return FindPartners(ctx, rowsOfLeft, partners, values);
+  }
+  GetPartnerCells(ctx, rowsOfLeft, values, nullInt, [&](const std::vector<rownum_t>& found, int64_t* cells) {
+    right->GetIntCells(ctx, found, rightCol, cells);
+  });
+}
+
+void JoinTable::GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) {
+  std::vector<rownum_t> buffer;
+  std::span<const rownum_t> rowsOfLeft = GetLeftRows(rows, buffer);
+  if (col < left->GetNumColumns()) return left->GetFloatCells(ctx, rowsOfLeft, col, values);
+  GetPartnerCells(ctx, rowsOfLeft, values, nullFloat, [&](const std::vector<rownum_t>& found, double* cells) {
+    right->GetFloatCells(ctx, found, col - left->GetNumColumns(), cells);
+  });
+}
+
+int64_t JoinTable::GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) {
+  int64_t value;
+  GetIntCells(ctx, {&row, 1}, col, &value);
+  return value;
+}
+
+double JoinTable::GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) {
+  double value;
+  GetFloatCells(ctx, {&row, 1}, col, &value);
+  return value;
+}
+
+uint32_t JoinTable::GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) {
+  if (isInner) row = leftRows[row];
+  if (col < left->GetNumColumns()) return left->GetSetCellListNum(ctx, row, col);
+  std::vector<rownum_t> partners;
+  int64_t key;
+  FindPartners(ctx, {&row, 1}, partners, &key);
+  if (partners[0] == UniqueIndex::noRow) return 0;
+  return right->GetSetCellListNum(ctx, partners[0], col - left->GetNumColumns());
+}
+
+IntegerLists& JoinTable::GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) {
+  if (col < left->GetNumColumns()) return left->GetSetColumnIntegerLists(ctx, col);
+  return right->GetSetColumnIntegerLists(ctx, col - left->GetNumColumns());
+}
+
+ItemNums& JoinTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
+  if (col < left->GetNumColumns()) return left->GetColumnItemNums(ctx, col);
+  return right->GetColumnItemNums(ctx, col - left->GetNumColumns());
+}
+
+void JoinTable::Verify(RunContext& ctx) {
+  left->Verify(ctx);
+  right->Verify(ctx);
+}
+
+colnum_t FindColumnNumFromTableAliasAndFieldName(Table& table, std::string_view tableOrAlias, std::string_view field) {
+  auto find = [&](auto isTable) {
+    for (colnum_t col = 0; col < table.GetNumColumns(); col++) {
+      if (EqualsIgnoreCase(table.GetColumn(col).name, field) && isTable(col)) return col;
+    }
+    return noColumn;
+  };
+  if (tableOrAlias.empty()) return find([](colnum_t) { return true; });
+  // An alias may be the name of another table.
+  colnum_t col = find([&](colnum_t col) { return EqualsIgnoreCase(table.GetColumn(col).tableAlias, tableOrAlias); });
+  if (col != noColumn) return col;
+  return find([&](colnum_t col) { return EqualsIgnoreCase(GetSourceTableName(table, col), tableOrAlias); });
+}

@@ -1,0 +1,398 @@
+#include "engine/tables/local_file_table.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <bit>
+#include <cerrno>
+
+#include "base/debug_output.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_replacement.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "base/system_facts.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "engine/items/database_files.h"
+#include "engine/items/integer_lists.h"
+#include "engine/tables/table_cells.h"
+#include "engine/tables/table_directory.h"
+#include "engine/tables/table_info.h"
+
+// The directory of a table:
+//
+//   header.cfg          the description of the columns, a node "header"
+//   data.tbl            the rows
+//   saved_rows          the number of rows that count, as text, while a writer is adding others behind them
+//   bounds.dat          see column_bounds.cpp
+//   info.cfg            see table_info.h; info.lock keeps its writers apart
+//   indices/<name>/     see table_indices.cpp
+//   sets/<column>/      the IntegerLists of a set column
+//   itemnums/<field>/   the ItemNums of a custom_itemnum column
+//
+// data.tbl has no header. All rows have the same size, and row r begins at byte r x size. The cells of a row follow one
+// another without gaps, little-endian:
+//
+//   int8 1, int16 2, int and int32 4, int64 8 bytes;  float 8, as IEEE says;
+//   database_itemnum and custom_itemnum 4, the number of the item;  set 4, the number of its list
+//
+// A writer adds whole rows to the file, and what they refer to before them. A part of a row at the end of the file was
+// left by one that was killed, and does not count.
+static_assert(std::endian::native == std::endian::little);
+
+namespace {
+
+constexpr const char* dataName = "/data.tbl";
+constexpr const char* savedRowsName = "/saved_rows";
+
+constexpr size_t mostWaitingBytes = 512 << 10;  // the buffer writes rows by itself when it has twice as many
+constexpr size_t windowBytes = 256 << 10;
+
+ConfigNode* ReadHeader(RunContext& ctx, const std::string& directory) {
+  ScopedNode header(ctx, NewNode(ctx, nullptr, "header"));
+  std::string path = directory + "/header.cfg";
+  ReadConfigFromString(ctx, header.get(), ReadWholeFile(ctx, path), path);
+  return header.Release();
+}
+
+}  // namespace
+
+std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
+                                                  std::string_view name) {
+  ConfigNode* ownHeader = header->Clone(ctx);
+  ownHeader->SetName(ctx, "header");
+  for (ConfigNode* column : ownHeader->Subnodes(ctx)) {
+    RemoveSubnode(ctx, column, "table_name");
+    RemoveSubnode(ctx, column, "table_alias");
+  }
+  std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, database, name, ownHeader, false));
+  std::string newDirectory = HiddenSiblingPath(table->directory);
+  CreateParentDirectories(ctx, newDirectory + "/");
+  WriteTemporaryFile(ctx, ToConfigText(ctx, ownHeader), newDirectory + "/header.cfg");
+  ScopedFile(ctx, newDirectory + "/data.tbl", "wb").Close();
+  ReplaceTableDirectory(ctx, table->directory, newDirectory);
+  table->isNew = true;
+  table->directoryWatch = std::make_unique<FileWatch>(ctx, table->directory);
+  table->OpenRows(ctx);
+  return table;
+}
+
+std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name,
+                                                   bool readOnly) {
+  std::string directory = GetTableDirectory(ctx, database, name);
+  while (Table::TableExists(ctx, database, name)) {
+    auto watch = std::make_unique<FileWatch>(ctx, directory);
+    std::unique_ptr<LocalFileTable> table(
+        new LocalFileTable(ctx, database, name, ReadHeader(ctx, directory), readOnly));
+    table->directoryWatch = std::move(watch);
+    table->OpenRows(ctx);
+    // The rows of a new table do not fit the header of the old one.
+    if (table->directoryWatch->IsReplaced()) continue;
+    return table;
+  }
+  RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
+}
+
+LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header,
+                               bool readOnly)
+    : Table(ctx, database, name, header),
+      ctx(ctx),
+      readOnly(readOnly),
+      directory(GetTableDirectory(ctx, database, name)),
+      nextNumbers(*this),
+      indices(*this) {
+  for (colnum_t col = 0; col < GetNumColumns(); col++) {
+    TableColumn& column = GetColumn(col);
+    column.offset = static_cast<uint32_t>(rowSize);
+    rowSize += column.type == tct_float ? sizeof(double) : column.integerBytes;
+    columnFiles.emplace_back(*this, col);
+  }
+}
+
+// --- Opening, saving and closing
+
+void LocalFileTable::OpenRows(RunContext& ctx) {
+  std::optional<std::string> mark;
+  do {
+    dataWatch.emplace(ctx, directory + dataName);
+    data.emplace(ctx, directory + dataName, readOnly);
+    mark = ReadFileIfExists(ctx, directory + savedRowsName);
+  } while (dataWatch->IsReplaced());
+  numRows = rowSize == 0 ? 0 : data->GetFileSize() / rowSize;
+  const rownum_t limit = readOnly ? database.GetRowLimit(name) : DatabaseFiles::noLimit;
+  if (limit != DatabaseFiles::noLimit) {
+    numRows = std::min(numRows, limit);  // who sets one knows which rows are complete, also before they are saved
+  } else if (mark) {
+    numRows = std::min<rownum_t>(numRows, strtoull(mark->c_str(), nullptr, 10));
+  }
+  rowsInFile = savedRows = numRows;
+  isMarked = mark.has_value();
+  bounds.emplace(*this, rowSize, directory);
+  window.clear();
+  if (!readOnly) {
+    if (mark) ForgetLastRows(ctx, numRows);
+    data->Truncate(ctx, numRows * rowSize);  // a writer that was killed may have left others, and a part of one
+  }
+  indices.SetRows(numRows);
+}
+
+LocalFileTable::~LocalFileTable() {
+  if (isClosed) return;
+  const bool isOwn = !readOnly && directoryWatch && !directoryWatch->IsReplaced();
+  CloseFiles();
+  if (!isOwn) return;
+  if (isNew || dropOnClose) {
+    DeleteDirectoryTree(ctx, directory, {.raiseOnFailure = false});
+  } else {
+    GiveBackSpace();
+  }
+}
+
+// The disk may be full. Nobody reads the rows behind the saved ones.
+void LocalFileTable::GiveBackSpace() {
+  const std::string dataPath = directory + dataName;
+  if (isMarked && !AreRowsReplaced()) (void)!truncate(dataPath.c_str(), static_cast<off_t>(savedRows * rowSize));
+  for (const char* unfinished : {".new", ".runs"}) unlink((dataPath + unfinished).c_str());
+}
+
+void LocalFileTable::Close(RunContext& ctx) {
+  if (isClosed) return;
+  // Of a table that was dropped meanwhile nothing must reach the one that has its name now.
+  if (!readOnly && !dropOnClose && !AreRowsReplaced()) Save(ctx);
+  CloseFiles();
+  if (dropOnClose) DeleteDirectoryTree(ctx, directory);
+}
+
+void LocalFileTable::SetDropOnClose(bool drop) {
+  dropOnClose = drop;
+  if (drop) directoryWatch->Hold();
+}
+
+void LocalFileTable::CloseFiles() {
+  isClosed = true;
+  columnFiles.clear();
+  indices.Close();
+  data.reset();
+}
+
+void LocalFileTable::Save(RunContext& ctx) {
+  for (ColumnFiles& files : columnFiles) files.SaveItems(ctx);
+  // The rows must not count before all that can go wrong is done.
+  bool notesFollow = nextNumbers.HaveChanged() || numRows >= ColumnBounds::rowsPerBlock;
+  if (notesFollow && numRows > rowsInFile) MarkSavedRows(ctx);
+  WriteRows(ctx);
+  nextNumbers.Save(ctx);
+  bounds->Save(ctx);
+  if (isMarked) DeleteFileRetry(ctx, directory + savedRowsName);
+  isMarked = isNew = false;
+  savedRows = numRows;
+}
+
+// To have all rows in one piece, or to make room for more.
+void LocalFileTable::Flush(RunContext& ctx) {
+  if (numRows == rowsInFile) return;
+  MarkSavedRows(ctx);
+  WriteRows(ctx);
+}
+
+// Sets first: a row must not refer to one that is lost when the process is killed now.
+void LocalFileTable::WriteRows(RunContext& ctx) {
+  if (!dropOnClose) {
+    for (ColumnFiles& files : columnFiles) files.SaveLists(ctx);
+    bounds->AddRows(ctx, *data, rowsInFile, numRows);
+  }
+  data->Flush(ctx);
+  rowsInFile = numRows;
+}
+
+void LocalFileTable::MarkSavedRows(RunContext& ctx) {
+  if (dropOnClose || isMarked) return;
+  WriteTemporaryFile(ctx, std::to_string(savedRows), directory + savedRowsName);
+  isMarked = true;
+}
+
+// --- Rows
+
+const char* LocalFileTable::GetRow(RunContext& ctx, rownum_t row) {
+  if (row >= numRows)
+    RaiseText(ctx, "Internal: attempt to read row " + std::to_string(row) + " of table " + name + ", which has only " +
+                       std::to_string(numRows) + " rows");
+  return data->GetBytes(ctx, row * rowSize, rowSize);
+}
+
+const char* LocalFileTable::GetRows(RunContext& ctx) {
+  if (numRows == 0) return "";
+  Flush(ctx);
+  return data->GetBytes(ctx, 0, numRows * rowSize);
+}
+
+const char* LocalFileTable::ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const {
+  if (buffer.size() < count * rowSize) buffer.resize(count * rowSize);
+  return data->TryRead(first * rowSize, buffer.data(), count * rowSize) ? buffer.data() : nullptr;
+}
+
+char* LocalFileTable::GetRowForWriting(RunContext& ctx, rownum_t row) {
+  if (row >= numRows) return AddRowsAt(ctx, row, 1);
+  if (row < rowsInFile) {
+    indices.PrepareChange(ctx, row);
+    bounds->PrepareChange(ctx, row);
+  }
+  return data->GetBytesForWriting(ctx, row * rowSize, rowSize);
+}
+
+char* LocalFileTable::AddRows(RunContext& ctx, rownum_t count) {
+  return AddRowsAt(ctx, numRows, count);
+}
+
+// Rows that are left out on the way there are 0, too.
+char* LocalFileTable::AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count) {
+  constexpr uint64_t largestFile = uint64_t{1} << 60;
+  if (rowSize == 0 || first + count > largestFile / rowSize) RaiseInternalError(ctx);
+  if ((first + count - rowsInFile) * rowSize > mostWaitingBytes) Flush(ctx);
+  if ((first - rowsInFile) * rowSize > mostWaitingBytes) MarkSavedRows(ctx);  // the file grows up to there at once
+  char* rows = data->GetBytesForWriting(ctx, first * rowSize, count * rowSize);
+  numRows = first + count;
+  return rows;
+}
+
+// --- Cells
+
+int64_t LocalFileTable::GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) {
+  int64_t value = ReadIntCell(GetRow(ctx, row), GetColumn(col));
+  if (GetColumnType(col) != tct_set || value == 0) return value;
+  return static_cast<int64_t>(GetSetColumnIntegerLists(ctx, col).CountValues(ctx, static_cast<uint32_t>(value)));
+}
+
+uint32_t LocalFileTable::GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) {
+  return static_cast<uint32_t>(ReadIntCell(GetRow(ctx, row), GetColumn(col)));
+}
+
+double LocalFileTable::GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) {
+  return ReadCell<double>(GetRow(ctx, row), GetColumn(col));
+}
+
+// Memory that holds these rows. Rows that lie close together are read in one go, with some that follow them: the next
+// ones are often asked for soon, and so are other columns of these.
+LocalFileTable::RowsInMemory LocalFileTable::FindInMemory(RunContext& ctx, std::span<const rownum_t> rows) {
+  if (!readOnly || rows.empty()) return {GetRows(ctx), 0};
+  auto [first, last] = std::ranges::minmax(rows);
+  if (last >= numRows) GetRow(ctx, last);  // raises
+  if (first >= firstInWindow && last < firstInWindow + window.size() / rowSize) return {window.data(), firstInWindow};
+  if (last - first > 4 * rows.size()) return {GetRows(ctx), 0};
+  rownum_t count = std::min(std::max(last - first + 1, windowBytes / rowSize), numRows - first);
+  window.resize(count * rowSize);
+  firstInWindow = first;
+  if (!ReadRows(first, count, window)) {
+    window.clear();
+    RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {directory + dataName, SystemErrorText(errno)});
+  }
+  return {window.data(), first};
+}
+
+template <class Cell, class Value>
+static void ReadCells(const char* cells, rownum_t first, size_t rowSize, std::span<const rownum_t> rows,
+                      const TableColumn& column, Value* values) {
+  for (rownum_t row : rows) {
+    Cell cell = ReadCell<Cell>(cells + (row - first) * rowSize, column);
+    *values++ = std::is_same_v<Cell, int32_t> && cell == nullInt32 ? static_cast<Value>(nullInt) : cell;
+  }
+}
+
+void LocalFileTable::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
+  const TableColumn& column = GetColumn(col);
+  if (column.type == tct_set) return Table::GetIntCells(ctx, rows, col, values);
+  auto [cells, first] = FindInMemory(ctx, rows);
+  switch (column.integerBytes) {
+    case 1:
+      return ReadCells<int8_t>(cells, first, rowSize, rows, column, values);
+    case 2:
+      return ReadCells<int16_t>(cells, first, rowSize, rows, column, values);
+    case 8:
+      return ReadCells<int64_t>(cells, first, rowSize, rows, column, values);
+    default:
+      return ReadCells<int32_t>(cells, first, rowSize, rows, column, values);
+  }
+}
+
+void LocalFileTable::GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) {
+  auto [cells, first] = FindInMemory(ctx, rows);
+  ReadCells<double>(cells, first, rowSize, rows, GetColumn(col), values);
+}
+
+void LocalFileTable::SetIntCell(RunContext& ctx, rownum_t row, colnum_t col, int64_t value) {
+  const TableColumn& column = GetColumn(col);
+  if (value == nullInt && column.autoIncrement) value = nextNumbers.Take(ctx, col);
+  WriteIntCell(GetRowForWriting(ctx, row), column, value);
+}
+
+void LocalFileTable::SetFloatCell(RunContext& ctx, rownum_t row, colnum_t col, double value) {
+  WriteCell(GetRowForWriting(ctx, row), GetColumn(col), value);
+}
+
+// --- Items and sets
+
+std::string LocalFileTable::GetFilesDirectory(RunContext& ctx) const {
+  if (!readOnly) return directory;
+  // They are opened late: by then another table may have the name of the one that a reader has open, whose own files
+  // have been moved away and stay for a while.
+  std::string own = GetLastingDirectory();
+  if (!FileExists(own + "/header.cfg")) RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
+  return own;
+}
+
+ItemNums& LocalFileTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
+  return columnFiles[col].GetItemNums(ctx);
+}
+
+IntegerLists& LocalFileTable::GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) {
+  return columnFiles[col].GetLists(ctx);
+}
+
+// The list of a set cell, which gets one if it has none.
+uint32_t LocalFileTable::GetListForWriting(RunContext& ctx, rownum_t row, colnum_t col) {
+  char* cells = GetRowForWriting(ctx, row);
+  uint32_t listnum = static_cast<uint32_t>(ReadIntCell(cells, GetColumn(col)));
+  if (listnum != 0) return listnum;
+  listnum = columnFiles[col].GetFreeListNum(ctx);
+  WriteIntCell(cells, GetColumn(col), listnum);
+  return listnum;
+}
+
+uint32_t LocalFileTable::AddSet(RunContext& ctx, colnum_t col, std::span<const int32_t> values) {
+  return values.empty() ? 0 : columnFiles[col].GetListsForWriting(ctx).AddList(ctx, values);
+}
+
+void LocalFileTable::AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value) {
+  if (GetColumnType(col) != tct_set)
+    RaiseText(ctx, "Internal: Attempt to add set value to column " + std::to_string(col) + " of table " + name +
+                       ", but that column is not a SET column");
+  uint32_t listnum = GetListForWriting(ctx, row, col);
+  columnFiles[col].GetListsForWriting(ctx).Append(ctx, listnum, value);
+}
+
+void LocalFileTable::MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, Table& other, rownum_t otherRow,
+                                  colnum_t otherCol) {
+  if (GetColumnType(col) != tct_set)
+    RaiseText(ctx, "Internal: Attempt to do set merge to non-set column " + std::to_string(col) + " of table " + name);
+  if (other.GetColumnType(otherCol) != tct_set)
+    RaiseText(ctx, "Internal: Attempt to do set merge from non-set column " + std::to_string(otherCol) + " of table " +
+                       other.GetName());
+  uint32_t otherListnum = other.GetSetCellListNum(ctx, otherRow, otherCol);
+  if (otherListnum == 0) return;
+  uint32_t listnum = GetListForWriting(ctx, row, col);
+  columnFiles[col].GetListsForWriting(ctx).MergeListFrom(ctx, listnum, other.GetSetColumnIntegerLists(ctx, otherCol),
+                                                         otherListnum);
+}
+
+RowRanges LocalFileTable::FindRanges(RunContext& ctx, colnum_t col, int64_t least, int64_t most) {
+  RowRanges ranges = numRows < ColumnBounds::rowsPerBlock ? allRows : bounds->Find(ctx, col, least, most);
+  return AreRowsReplaced() ? allRows : ranges;  // the file may be that of other rows
+}
+
+void LocalFileTable::Verify(RunContext& ctx) {
+  DebugLine(ctx, 'Q', "Verifying table ", name);
+  if (GetNumColumns() == 0) RaiseText(ctx, "Table " + name + " failed verification");
+}

@@ -1,0 +1,50 @@
+#include "engine/tables/row_rate.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/debug_output.h"
+#include "base/system_facts.h"
+#include "config/process_state.h"
+
+namespace {
+
+constexpr rownum_t rowsBetweenReports = 100'000;
+
+}  // namespace
+
+RowRate::RowRate(RunContext& ctx, std::string work, rownum_t first, rownum_t end, const char* lastRowOption)
+    : ctx(ctx),
+      work(std::move(work)),
+      first(first),
+      end(end),
+      lastRowOption(lastRowOption),
+      startTime(GetTimeMicroseconds()),
+      reportTime(startTime),
+      reportedRow(first) {
+  bool isWanted = IsDebugOn(ctx, 'Q') || ctx.processState.volatileNode->FindSubnode(ctx, lastRowOption);
+  nextReport = isWanted ? first + rowsBetweenReports : static_cast<rownum_t>(-1);
+}
+
+void RowRate::Report(rownum_t row) {
+  uint64_t now = GetTimeMicroseconds();
+  auto perSecond = [&](rownum_t from, uint64_t since) {
+    return (row - from) * 1'000'000 / std::max<uint64_t>(now - since, 1);
+  };
+  char percent[20];
+  snprintf(percent, sizeof percent, "%.2f",
+           100.0 * static_cast<double>(row - first) / static_cast<double>(end - first));
+  DebugLine(ctx, 'Q', work, " performance: ", perSecond(reportedRow, reportTime), " current r/s; ",
+            perSecond(first, startTime), " avg r/s (row ", row, " in range ", first, "-", end - 1, "; ", percent,
+            "% done)");
+  reportedRow = row;
+  reportTime = now;
+  nextReport = row + rowsBetweenReports;
+
+  ConfigNode* lastRow = ctx.processState.volatileNode->FindSubnode(ctx, lastRowOption);
+  if (!lastRow || row < lastRow->GetUint64Value(ctx)) return;
+  *ctx.outputStream << "#### DEBUG EXIT AT ROW " << row << " because volatile." << lastRowOption << "="
+                    << lastRow->GetText(ctx) << std::endl;
+  _exit(0);
+}

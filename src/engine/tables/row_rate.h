@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+#include "engine/tables/table.h"
+
+// Shows the speed of long work on the rows of a table, in the debug output "Q". An option of the "volatile" node can
+// end the program at a row, so that a profiler sees the work up to there.
+class RowRate {
+ public:
+  // The lines begin with the name of the work.
+  RowRate(RunContext& ctx, std::string work, rownum_t first, rownum_t end, const char* lastRowOption);
+
+  void Reach(rownum_t row) {
+    if (row >= nextReport) Report(row);
+  }
+
+ private:
+  void Report(rownum_t row);
+
+  RunContext& ctx;
+  const std::string work;
+  const rownum_t first, end;
+  const char* lastRowOption;
+  uint64_t startTime, reportTime;  // microseconds
+  rownum_t reportedRow;
+  rownum_t nextReport;
+};

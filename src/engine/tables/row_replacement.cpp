@@ -1,0 +1,83 @@
+#include <cerrno>
+
+#include "base/errors.h"
+#include "base/file_replacement.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "base/system_facts.h"
+#include "engine/tables/local_file_table.h"
+#include "engine/tables/table_cells.h"
+#include "engine/tables/table_info.h"
+
+void LocalFileTable::RequireWritable(RunContext& ctx) {
+  if (readOnly) RaiseText(ctx, "Attempt to change the rows of table " + name + ", which was opened for reading");
+}
+
+void LocalFileTable::ForgetLastRows(RunContext& ctx, rownum_t first) {
+  {
+    TableInfo info(ctx, directory, TableInfo::Change);
+    if (info.CutRows(ctx, first)) info.Write(ctx);
+  }
+  bounds->CutRows(ctx, first);
+  indices.CutRows(first);
+}
+
+void LocalFileTable::CutRows(RunContext& ctx, rownum_t count) {
+  RequireWritable(ctx);
+  if (count >= numRows) return;
+  ForgetLastRows(ctx, count);
+  if (count < savedRows) {
+    savedRows = count;
+    if (std::exchange(isMarked, false)) MarkSavedRows(ctx);
+  }
+  data->Truncate(ctx, count * rowSize);
+  numRows = count;
+  rowsInFile = std::min(rowsInFile, count);
+}
+
+// --- A new version of the rows is written beside data.tbl and takes its place when it is complete. Who has the old one
+// open keeps it.
+
+std::string LocalFileTable::GetNewDataPath(RunContext& ctx) {
+  RequireWritable(ctx);
+  std::string path = directory + "/data.tbl.new";
+  DeleteFileRetry(ctx, path);  // a writer that was killed may have left one
+  return path;
+}
+
+void LocalFileTable::ReplaceRows(RunContext& ctx, const std::string& newDataPath) {
+  if (!dropOnClose) {
+    for (ColumnFiles& files : columnFiles) files.SaveLists(ctx);
+  }
+  TableInfo info(ctx, directory, TableInfo::Change);
+  if (info.ForgetRows(ctx)) info.Write(ctx);
+  bounds->Forget(ctx);
+  if (isMarked) DeleteFileRetry(ctx, directory + "/saved_rows");
+  std::string dataPath = directory + "/data.tbl";
+  if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
+    RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
+  OpenRows(ctx);
+}
+
+void LocalFileTable::Clear(RunContext& ctx) {
+  std::string newDataPath = GetNewDataPath(ctx);
+  ScopedFile(ctx, newDataPath, "wb").Close();
+  ReplaceRows(ctx, newDataPath);
+}
+
+void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter) {
+  std::string newDataPath = GetNewDataPath(ctx);
+  CachingBuffer kept(ctx, newDataPath, false);
+  const char* rows = GetRows(ctx);
+  std::vector<char> keptRow(rowSize);
+  int64_t count = 0;
+  for (rownum_t row = 0; row < numRows; row++) {
+    if (!isKept(row)) continue;
+    memcpy(keptRow.data(), rows + row * rowSize, rowSize);
+    count++;
+    if (rowCounter != noColumn) WriteIntCell(keptRow.data(), GetColumn(rowCounter), count);
+    kept.Write(ctx, kept.GetFileSize(), keptRow.data(), rowSize);
+  }
+  kept.Flush(ctx);
+  ReplaceRows(ctx, newDataPath);
+}

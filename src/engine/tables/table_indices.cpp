@@ -1,0 +1,235 @@
+#include "engine/tables/table_indices.h"
+
+#include <algorithm>
+
+#include "base/debug_output.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "config/node_access.h"
+#include "engine/items/database_files.h"
+#include "engine/items/integer_lists.h"
+#include "engine/tables/local_file_table.h"
+#include "engine/tables/row_rate.h"
+#include "engine/tables/table_cells.h"
+#include "engine/tables/table_directory.h"
+#include "engine/tables/table_info.h"
+
+// An index has a directory, indices/<name>/, and an entry in info.cfg.
+//
+// From Add: IntegerLists, in which list v holds row number + 1 of each row whose cell is v. There are no lists for
+// nulls and negative values, nor for large ones in columns of plain integers: their lists would lie far apart.
+//
+// From AddUnique: a table with one column "row_number" (int). Row v holds row number + 1 of the row whose cell is
+// v, or 0.
+//
+// Who builds or reads an index holds the lock index.lock. An index belongs to the rows of one data.tbl: when another
+// one takes its place, all indices begin anew.
+//
+// They also do when a writer changes cells that others may have indexed. He holds the lock changes.lock until he closes
+// the table or uses an index himself; the others read all rows meanwhile.
+
+namespace {
+
+constexpr const char* uniqueIndexHeader =
+    "header = {\n"
+    "  row_number = {\n"
+    "    field_name = \"row_number\"\n"
+    "    table_field_type = \"int\"\n"
+    "    table_field_integer_bytes = \"4\"\n"
+    "    table_field_integer_is_big_endian = \"false\"\n"
+    "  } # row_number\n"
+    "} # header\n";
+
+constexpr int64_t firstUnindexedInteger = 1 << 20;
+constexpr rownum_t largestIndexedTable = IntegerLists::endOfList - 1;
+
+constexpr rownum_t fewRows = 10'000;  // reading them is faster than opening an index
+
+std::string GetChangesLockPath(const std::string& tableDirectory) {
+  return tableDirectory + "/changes.lock";
+}
+
+bool IsIndexed(const TableColumn& column, int64_t value) {
+  return value >= 0 && value < (column.type == tct_int ? firstUnindexedInteger : nullInt32);
+}
+
+}  // namespace
+
+// An index that nobody else uses meanwhile, nor can the table be dropped. If it has been dropped already, the lock is
+// that of the old directory, and the rows are found to be replaced.
+struct TableIndices::LockedIndex {
+  LockedIndex(RunContext& ctx, TableIndices& indices, const std::string& name)
+      : name(name),
+        directory(indices.table.GetDirectory() + "/indices/" + name),
+        lock(GetIndexLockPath(indices.table.GetLastingDirectory())),
+        noCellChanges(GetChangesLockPath(indices.table.GetDirectory())) {
+    CheckTableFileName(ctx, name);
+    indices.cellChanges.reset();
+    lock.Acquire(ctx);
+    isForTheseRows = !indices.table.AreRowsReplaced() && noCellChanges.TryAcquire(ctx);
+    TableInfo info(ctx, indices.table.GetDirectory(), TableInfo::Look);
+    ConfigNode* entry = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
+    if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
+  }
+
+  std::string name;
+  std::string directory;
+  FileLock lock, noCellChanges;
+  bool isForTheseRows;  // not when others have taken their place, or a writer changes their cells
+  rownum_t rowsIndexed = 0;
+};
+
+colnum_t TableIndices::GetIntegerColumn(RunContext& ctx, std::string_view columnName) {
+  colnum_t col = table.GetColumnNumber(ctx, columnName);
+  if (col == noColumn || !table.GetColumn(col).IsInteger())
+    RaiseMessage(ctx, "$lang_messages.ERROR_CANNOT_INDEX_COLUMN", {columnName, table.GetName()});
+  return col;
+}
+
+std::string TableIndices::Find(RunContext& ctx, colnum_t col, std::string_view type) {
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Look);
+  for (ConfigNode* index : info.GetOrAdd(ctx, "indices")->Subnodes(ctx)) {
+    if (OptionText(ctx, index, "type", "") == type &&
+        table.GetColumnNumber(ctx, OptionText(ctx, index, "field", "")) == col)
+      return index->GetName();
+  }
+  return "";
+}
+
+void TableIndices::Register(RunContext& ctx, const std::string& name, std::string_view columnName, const char* type) {
+  GetIntegerColumn(ctx, columnName);
+  CheckTableFileName(ctx, name);
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
+  ConfigNode* index = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
+  index->DeleteAllSubnodes(ctx);
+  SetNodeString(ctx, index, "field", columnName);
+  SetNodeString(ctx, index, "type", type);
+  info.Write(ctx);
+}
+
+void TableIndices::Add(RunContext& ctx, const std::string& name, std::string_view columnName) {
+  Register(ctx, name, columnName, "nonunique");
+}
+
+void TableIndices::AddUnique(RunContext& ctx, const std::string& name, std::string_view columnName) {
+  Register(ctx, name, columnName, "unique");
+}
+
+void TableIndices::Drop(RunContext& ctx, const std::string& name) {
+  LockedIndex index(ctx, *this, name);
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
+  ConfigNode* indices = info.GetOrAdd(ctx, "indices");
+  ConfigNode* entry = indices->FindSubnode(ctx, name);
+  if (!entry && !FileExists(index.directory))
+    RaiseText(ctx, "Attempt to drop index " + name + " on table " + table.GetName() + ", but it does not exist [" +
+                       index.directory + "]");
+  if (entry) indices->DeleteSubnode(ctx, entry);
+  info.Write(ctx);
+  DeleteDirectoryTree(ctx, index.directory);
+}
+
+void TableIndices::Update(RunContext& ctx, std::string_view columnName) {
+  colnum_t col = GetIntegerColumn(ctx, columnName);
+  std::string name = Find(ctx, col, "nonunique");
+  if (name.empty()) return;
+  LockedIndex index(ctx, *this, name);
+  IndexNewRows(ctx, index, col);
+}
+
+void TableIndices::Forget(RunContext& ctx) {
+  cellChanges.emplace(ctx, GetChangesLockPath(table.GetDirectory()), FileLock::Shared);
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
+  if (info.ForgetRows(ctx)) info.Write(ctx);
+}
+
+// Does nothing when another version has replaced the rows.
+void TableIndices::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
+  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
+  if (table.AreRowsReplaced()) return;
+  ConfigNode* entry = info.GetOrAdd(ctx, index.name, info.GetOrAdd(ctx, "indices"));
+  SetNodeInt(ctx, entry, "rows_indexed", static_cast<int64_t>(table.GetNumRows()));
+  info.Write(ctx);
+  indexedRows = table.GetNumRows();
+}
+
+// False when the index is not for these rows.
+bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col) {
+  const rownum_t numRows = table.GetNumRows();
+  if (!index.isForTheseRows || numRows > largestIndexedTable) return false;
+  if (index.rowsIndexed >= numRows) return true;
+  DebugLine(ctx, 'Q', "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
+            ", starting from row ", index.rowsIndexed);
+  const char* row = table.GetRows(ctx) + index.rowsIndexed * table.GetRowSize();
+  if (index.rowsIndexed == 0) DeleteDirectoryTree(ctx, index.directory);
+  IntegerLists lists(ctx, index.directory, false, table.GetDatabase().GetListLimits());
+  const TableColumn& column = table.GetColumn(col);
+  RowRate rate(ctx, "ADD INDEX " + index.name, index.rowsIndexed, numRows, "exit_index_after_rows");
+  for (rownum_t n = index.rowsIndexed; n < numRows; n++, row += table.GetRowSize()) {
+    rate.Reach(n);
+    int64_t value = ReadIntCell(row, column);
+    if (IsIndexed(column, value)) lists.Append(ctx, static_cast<uint32_t>(value), static_cast<int32_t>(n + 1));
+  }
+  lists.Save(ctx);
+  NoteIndexedRows(ctx, index);
+  return true;
+}
+
+std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, colnum_t col,
+                                                            const std::vector<int64_t>& values) {
+  const rownum_t numRows = table.GetNumRows();
+  if (numRows < fewRows) return {};
+  if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(table.GetColumn(col), value); })) return {};
+  std::string name = Find(ctx, col, "nonunique");
+  if (name.empty()) return {};
+
+  LockedIndex index(ctx, *this, name);
+  if (!IndexNewRows(ctx, index, col)) return {};
+  IntegerLists lists(ctx, index.directory, true);
+
+  uint64_t count = 0;
+  for (int64_t value : values) count += lists.CountValues(ctx, static_cast<uint32_t>(value));
+  if (count > numRows / 8) return {};
+  std::vector<rownum_t> rows;
+  for (int64_t value : values) {
+    IntegerLists::Cursor cursor;
+    int32_t entry = lists.GetFirst(ctx, static_cast<uint32_t>(value), cursor);
+    for (; entry != IntegerLists::endOfList; entry = lists.GetNext(ctx, cursor)) {
+      // The index may know rows that were added after this table was opened.
+      if (static_cast<rownum_t>(entry) <= numRows) rows.push_back(entry - 1);
+    }
+  }
+  std::ranges::sort(rows);
+  rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+  return rows;
+}
+
+std::unique_ptr<UniqueIndex> TableIndices::GetUnique(RunContext& ctx, colnum_t col) {
+  std::string name = table.GetNumRows() < fewRows ? "" : Find(ctx, col, "unique");
+  return name.empty() ? MakeUnique(ctx, col) : GetStoredUnique(ctx, name, col);
+}
+
+std::unique_ptr<UniqueIndex> TableIndices::MakeUnique(RunContext& ctx, colnum_t col) {
+  return std::make_unique<UniqueIndex>(table.GetRows(ctx), table.GetNumRows(), table.GetRowSize(),
+                                       table.GetColumn(col));
+}
+
+std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(RunContext& ctx, const std::string& name, colnum_t col) {
+  LockedIndex index(ctx, *this, name);
+  std::string path = index.directory + "/data.tbl";
+  if (!index.isForTheseRows) return MakeUnique(ctx, col);
+  if (index.rowsIndexed >= table.GetNumRows() && FileExists(path)) {
+    auto file = std::make_unique<MappedFile>(ctx, path, MappedFile::ReadOnly);
+    return std::make_unique<UniqueIndex>(std::move(file), table.GetNumRows());
+  }
+
+  std::unique_ptr<UniqueIndex> made = MakeUnique(ctx, col);
+  std::span<const int32_t> rowOfValue = made->GetRowOfValue();
+  CreateParentDirectories(ctx, path);
+  WriteTemporaryFile(ctx, uniqueIndexHeader, index.directory + "/header.cfg");
+  WriteTemporaryFile(ctx, {reinterpret_cast<const char*>(rowOfValue.data()), rowOfValue.size_bytes()}, path);
+  // Values that lie too far apart are not kept: each user makes the index anew.
+  if (!rowOfValue.empty()) NoteIndexedRows(ctx, index);
+  return made;
+}

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/file_lock.h"
+#include "engine/tables/unique_index.h"
+
+class LocalFileTable;
+
+// The indices of a file table. Each has a name and belongs to a column. It is made when it is first used, and follows
+// the rows: what was added since is indexed at the next use. A table that is open for reading may make indices, too.
+class TableIndices {
+ public:
+  explicit TableIndices(LocalFileTable& table) : table(table) {}
+
+  // For finding the rows that have a value.
+  void Add(RunContext& ctx, const std::string& name, std::string_view columnName);
+  // For finding the one row that has a value.
+  void AddUnique(RunContext& ctx, const std::string& name, std::string_view columnName);
+  void Drop(RunContext& ctx, const std::string& name);
+  // Makes the index from Add on a column now, so that nobody waits for it later.
+  void Update(RunContext& ctx, std::string_view columnName);
+
+  // The rows that have one of the values in a column, in their order. Nothing when the column has no index from Add, or
+  // when reading all rows is faster.
+  std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, colnum_t col, const std::vector<int64_t>& values);
+  // Without an index from AddUnique it is made for the caller alone.
+  std::unique_ptr<UniqueIndex> GetUnique(RunContext& ctx, colnum_t col);
+
+  // The table has these rows now, and indices may know them.
+  void SetRows(rownum_t count) { indexedRows = count; }
+  void CutRows(rownum_t count) { indexedRows = std::min(indexedRows, count); }
+  // Before a cell of a row changes in its place.
+  void PrepareChange(RunContext& ctx, rownum_t row) {
+    if (row < indexedRows && !cellChanges) Forget(ctx);
+  }
+  void Close() { cellChanges.reset(); }
+
+ private:
+  struct LockedIndex;
+
+  colnum_t GetIntegerColumn(RunContext& ctx, std::string_view columnName);
+  void Register(RunContext& ctx, const std::string& name, std::string_view columnName, const char* type);
+  // The name of the first index of a type on a column, or "".
+  std::string Find(RunContext& ctx, colnum_t col, std::string_view type);
+  void Forget(RunContext& ctx);
+
+  bool IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col);
+  void NoteIndexedRows(RunContext& ctx, LockedIndex& index);
+  std::unique_ptr<UniqueIndex> MakeUnique(RunContext& ctx, colnum_t col);
+  std::unique_ptr<UniqueIndex> GetStoredUnique(RunContext& ctx, const std::string& name, colnum_t col);
+
+  LocalFileTable& table;
+  rownum_t indexedRows = 0;             // an index may know what the cells of these rows hold
+  std::optional<FileLock> cellChanges;  // held since such cells changed: nobody uses an index meanwhile
+};

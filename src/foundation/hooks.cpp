@@ -1,3 +1,0 @@
-#include "foundation/hooks.h"
-
-Hooks hooks;

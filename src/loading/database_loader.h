@@ -1,0 +1,56 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "database/build_follower.h"
+#include "database/server/row_upload.h"
+#include "loading/entry_packer.h"
+#include "loading/row_writer.h"
+#include "logs/sources/log_source.h"
+
+// Puts the entries of a log-processing run into the main table of a profile's database.
+class DatabaseLoader {
+ public:
+  // With ReadMode::All the database is made anew, as soon as there is an entry: until then the old one stays.
+  DatabaseLoader(RunContext& ctx, Profile& profile, ReadMode mode);
+
+  // The blocks of a packer must come in their order.
+  void Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer);
+  // Those that the log has begun and not ended yet, for the next update.
+  void RestoreCollectedEntries(RunContext& ctx, LogEntries& entries);
+  void KeepCollectedEntries(const LogEntries& entries) { collectedEntries = entries.WriteCollectedEntries(); }
+  // After the last entry: from now on the new rows count, and the log data that they came from is known.
+  SQLDatabase& Finish(RunContext& ctx);
+  SQLDatabase& GetDatabase(RunContext& ctx);
+
+ private:
+  void FinishUpload(RunContext& ctx);
+
+  Profile& profile;
+  const bool isUpdate;
+  const time_t begin = time(nullptr);
+  std::unique_ptr<SQLDatabase> database;    // null until a new one is needed
+  std::unique_ptr<RowWriter> writer;        // null until there are rows
+  std::unique_ptr<BuildFollower> follower;  // null for an update
+  std::unique_ptr<RowUpload> upload;        // null for own tables
+  std::string collectedEntries;
+};
+
+// The only packer of a loader.
+class LoadingPacker : public EntryPacker {
+ public:
+  explicit LoadingPacker(DatabaseLoader& loader) : loader(loader) {}
+  void RestoreCollectedEntries(RunContext& ctx, LogEntries& entries) override {
+    loader.RestoreCollectedEntries(ctx, entries);
+  }
+  void KeepCollectedEntries(RunContext&, const LogEntries& entries) override { loader.KeepCollectedEntries(entries); }
+  void ReachSafePoint(RunContext& ctx) override;
+
+ private:
+  DatabaseLoader& loader;
+};
+
+// Reads the log data of the profile and gives it to the loader: on as many processors as its lines and options allow.
+LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, ReadMode mode);

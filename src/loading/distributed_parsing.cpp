@@ -1,0 +1,79 @@
+#include "loading/distributed_parsing.h"
+
+#include <algorithm>
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "loading/entry_plan.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_options.h"
+
+namespace {
+
+// More threads are not faster: by then one has all it can do to store what they make.
+constexpr int mostThreads = 7;
+
+bool HasScript(RunContext& ctx, const Profile& profile, const char* path) {
+  return !OptionText(ctx, profile.GetNode(), path).empty();
+}
+
+ParsingPlace ReadPlace(RunContext& ctx, ConfigNode* server) {
+  if (OptionBool(ctx, server, "spawn", false)) return {};
+  const std::string host(OptionText(ctx, server, "hostname"));
+  const int port = OptionInt(ctx, server, "port", 0);
+  if (host.empty() || port < 1 || port > UINT16_MAX)
+    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_ADDRESS", {server->GetName()});
+  return {host, static_cast<uint16_t>(port)};
+}
+
+std::vector<ParsingPlace> ReadListedServers(RunContext& ctx, const Profile& profile) {
+  std::vector<ParsingPlace> places;
+  if (ConfigNode* servers = profile.GetNode()->GetSubnodeByPath(ctx, "log.processing.distributed.servers")) {
+    for (ConfigNode* server : servers->Subnodes(ctx)) places.push_back(ReadPlace(ctx, server));
+  }
+  if (places.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_PARSING_SERVERS");
+  return places;
+}
+
+int GetNumberOfThreads(RunContext& ctx, const Profile& profile, const std::string& method) {
+  if (method == "one_processor" || method == "1") return 1;
+  if (method == "some_processors") return profile.GetOptionInt(ctx, "log.processing.distributed.number_of_servers", 1);
+  if (method != "auto" && method != "all_processors")
+    RaiseText(ctx, "The option 'log.processing.distributed.method' cannot be '" + method +
+                       "': choose auto, one_processor, some_processors, all_processors or listed_servers");
+  return static_cast<int>(GetProcessorCount());
+}
+
+}  // namespace
+
+bool AreLinesIndependent(RunContext& ctx, Profile& profile) {
+  for (const char* script :
+       {"log.filter_initialization", "log.filter_initialization_syslog", "log.filter_finalization"}) {
+    if (HasScript(ctx, profile, script)) return false;
+  }
+  const LogFormatOptions& format = profile.Prepared<LogOptions>(ctx).format;
+  bool joinsLines = format.allowNewlinesInsideQuotes || !format.ignoreNewlinesAfterLogLineRegexp.empty();
+  bool hasDatesBetweenLines = !profile.GetOption(ctx, "log.format.global_date_regular_expression").empty();
+  bool isCsv = EqualsIgnoreCase(profile.GetOption(ctx, "log.miscellaneous.log_data_type"), "csv");
+  bool isWatched = ctx.processState.volatileNode->FindSubnode(ctx, "exit_at_line_number");
+  for (char category : {'f', 'l', 'p', 'v'}) isWatched = isWatched || IsDebugOn(ctx, category);
+  if (joinsLines || hasDatesBetweenLines || isCsv || isWatched) return false;
+  return EntryPlan(ctx, profile, *GetLineLayout(ctx, profile)).linesAreIndependent;
+}
+
+std::vector<ParsingPlace> ChooseDistributedParsing(RunContext& ctx, Profile& profile) {
+  if (processSwitches.singleThreaded) return {};
+  const std::string method = ToLowerASCII(profile.GetOption(ctx, "log.processing.distributed.method", "auto"));
+  std::vector<ParsingPlace> places;
+  if (method == "listed_servers") {
+    places = ReadListedServers(ctx, profile);
+  } else if (const int threads = GetNumberOfThreads(ctx, profile, method); threads > 1) {
+    places.resize(std::min(threads - 1, mostThreads));  // besides the one that reads and stores
+  }
+  return !places.empty() && AreLinesIndependent(ctx, profile) ? places : std::vector<ParsingPlace>();
+}

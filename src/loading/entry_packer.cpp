@@ -1,0 +1,79 @@
+#include "loading/entry_packer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "config/database_fields.h"
+#include "config/profile.h"
+#include "loading/read_number.h"
+#include "logs/entries/line_layout.h"
+
+// Texts that are new to a block that begins anew have numbers from 0.
+void EntryPacker::StartBlock(bool anew) {
+  if (anew) {
+    for (KnownTexts& texts : knownTexts) texts.Clear();
+    knownLines->Clear();
+  }
+  EntryBlock& block = blocks.emplace_back();
+  block.plan = plan;
+  block.newItems.resize(plan->texts.size());
+  block.beginsAnew = anew;
+}
+
+void EntryPacker::PrepareFor(RunContext& ctx, const LogEntry& entry) {
+  if (layout != entry.ShareLayout()) {
+    layout = entry.ShareLayout();
+    plan = std::make_shared<EntryPlan>(ctx, entry.GetProfile(), *layout);
+    knownTexts.resize(plan->texts.size());
+    knownLines.emplace(*layout, *plan);
+    StartBlock(true);
+  }
+  if (blocks.empty()) StartBlock(knownLines->IsFull() || std::ranges::any_of(knownTexts, &KnownTexts::IsFull));
+}
+
+bool EntryPacker::AddKnown(RunContext& ctx, LogEntry& entry) {
+  PrepareFor(ctx, entry);
+  return knownLines->Pack(ctx, entry, *this, blocks.back());
+}
+
+uint32_t EntryPacker::GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry) {
+  std::string_view value = entry.GetFieldValue(ctx, plan->texts[text].logField).substr(0, plan->texts[text].length);
+  KnownTexts::Known known = knownTexts[text].Find(value);
+  if (known.isNew) AddItems(ctx, text, entry);
+  return known.number;
+}
+
+void EntryPacker::Add(RunContext& ctx, LogEntry& entry) {
+  PrepareFor(ctx, entry);
+  EntryBlock& block = blocks.back();
+  for (size_t text = 0; text < plan->texts.size(); text++) block.texts.push_back(GetTextNumber(ctx, text, entry));
+  for (EntryPlan::Number number : plan->numbers) {
+    std::string_view value = entry.GetValueForDatabaseField(ctx, number.field);
+    EntryBlock::Number& packed = block.numbers.emplace_back();
+    if (number.isFloat) {
+      packed.real = ReadNumber<double>(value);
+    } else {
+      packed.integer = ReadNumber<int64_t>(value);
+    }
+  }
+  block.times.push_back(entry.Layout().databaseHasDateTime ? entry.GetDateTimeSeconds(ctx) : 0);
+  block.numEntries++;
+  knownLines->Learn(block);
+}
+
+void EntryPacker::AddItems(RunContext& ctx, size_t text, LogEntry& entry) {
+  const DatabaseFieldSet& fields = entry.GetProfile().GetDatabaseFields(ctx);
+  const int source = plan->texts[text].logField;
+  for (int field : plan->texts[text].fields) {
+    int logField = layout->logFieldOfDatabaseField[field];
+    // From the source alone, since a script may have changed more in this one entry.
+    std::string value = logField == source ? std::string(entry.GetFieldValue(ctx, source))
+                                           : entry.GetFollowingValue(ctx, source, logField);
+    if (value.empty()) value = emptyFieldValue;
+    blocks.back().newItems[text].Add(fields.GetField(field).GetLevels().GetStoredItem(value));
+  }
+}
+
+std::vector<EntryBlock> EntryPacker::TakeBlocks() {
+  return std::exchange(blocks, {});
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "loading/entry_block.h"
+#include "loading/entry_plan.h"
+#include "loading/known_lines.h"
+#include "loading/known_texts.h"
+#include "loading/log_run.h"
+#include "logs/entries/log_entry.h"
+
+// Packs the entries of log lines into blocks, each text of a log only once.
+class EntryPacker : public EntrySink {
+ public:
+  void Add(RunContext& ctx, LogEntry& entry) override;
+  bool AddKnown(RunContext& ctx, LogEntry& entry) override;
+  // The number of one of the plan's texts in the entry.
+  uint32_t GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry);
+  // The entries since the last call.
+  std::vector<EntryBlock> TakeBlocks();
+
+ private:
+  void PrepareFor(RunContext& ctx, const LogEntry& entry);
+  void StartBlock(bool anew);
+  void AddItems(RunContext& ctx, size_t text, LogEntry& entry);
+
+  std::shared_ptr<const LineLayout> layout;  // of the last entry; null before the first one
+  std::shared_ptr<const EntryPlan> plan;     // for it: the header of a log may change the fields
+  std::vector<KnownTexts> knownTexts;        // as in the plan
+  std::optional<KnownLines> knownLines;
+  std::vector<EntryBlock> blocks;  // the last one takes the next entry
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "loading/log_run.h"
+
+// Prints every accepted entry as one delimited line on the standard output, with a column for each database field.
+class EntryPrinter : public EntrySink {
+ public:
+  // With a header line of the field names, unless the profile suppresses it.
+  EntryPrinter(RunContext& ctx, Profile& profile);
+
+  void Add(RunContext& ctx, LogEntry& entry) override;
+  void ReachSafePoint(RunContext& ctx) override;
+  void Flush(RunContext& ctx);
+
+ private:
+  bool NeedsQuotes(std::string_view value) const;
+  void AddValue(std::string_view value);
+  void AddDateTime(RunContext& ctx, LogEntry& entry);
+
+  std::string delimiter;
+  std::array<bool, 256> endsValue{};  // the characters at which a value may be taken for ended
+  std::string dateTimeFormat;         // of strftime; empty for the form that entries have
+  std::string emptyValue;
+  std::vector<int> fields;  // of the database; those of sessions are worked out later and have no value here
+  int dateTimeField;        // -1 without one
+  std::string text;         // lines that are not written yet
+};

@@ -1,0 +1,93 @@
+#include "loading/header_lines.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/entries/log_entries.h"
+#include "logs/entries/log_options.h"
+#include "logs/entries/parse_trace.h"
+#include "logs/formats/format_fields.h"
+#include "logs/formats/format_lines.h"
+
+static Regexp CompileOption(RunContext& ctx, const Profile& profile, const char* path) {
+  std::string_view expression = profile.GetOption(ctx, path);
+  return expression.empty() ? Regexp() : CompileRegexp(ctx, expression);
+}
+
+// The date in "--- Wednesday 03/01/24 ---"; empty where the line is no such one.
+static std::string_view FindDashedDate(std::string_view line) {
+  bool dashed = line.size() >= 23 && line.starts_with("--- ") && line.ends_with(" ---") &&
+                std::all_of(line.begin() + 4, line.begin() + 10, [](unsigned char c) { return std::isalpha(c); });
+  size_t blank = dashed ? line.find(' ', 8) : std::string_view::npos;
+  return blank == std::string_view::npos ? "" : line.substr(blank + 1, 8);
+}
+
+bool ConcernsLinesBehind(std::string_view line, bool readsFormat) {
+  if (line.starts_with('-')) return !FindDashedDate(line).empty();
+  return readsFormat &&
+         (FindFormatLineKind(line, false) || line.starts_with("#Date: ") || line.starts_with("#Start-Date:\t"));
+}
+
+HeaderLines::HeaderLines(RunContext& ctx, LogEntries& entries)
+    : ctx(ctx), entries(entries), options(entries.GetProfile().Prepared<LogOptions>(ctx)) {
+  const Profile& profile = entries.GetProfile();
+  globalDate = CompileOption(ctx, profile, "log.format.global_date_regular_expression");
+  globalDateFilename = CompileOption(ctx, profile, "log.format.global_date_filename_regular_expression");
+  SetMessageParameter(ctx, "global_date_line", "");  // for filters
+  isCsv = EqualsIgnoreCase(profile.GetOption(ctx, "log.miscellaneous.log_data_type"), "csv");
+}
+
+void HeaderLines::BeginFile(std::string_view pathname) {
+  fileLines = 0;
+  if (globalDateFilename.Search(pathname, match)) entries.SetGlobalDate(match[1]);
+}
+
+// A profile whose fields are derived anew is read anew, and logs repeat their header at every restart of the server.
+void HeaderLines::DeriveFields(std::string_view line, const char* kind) {
+  if (line == lastHeader) return;
+  lastHeader = line;
+  // The date stands in a line of its own when there is one, and holds for all lines after it.
+  FormatFields fields(ctx, entries.GetProfile().GetNode());
+  DeriveFormatFromFieldsLine(fields, lastHeader, kind, !entries.GetGlobalDate().empty());
+}
+
+bool HeaderLines::ReadDashedDate(std::string_view line) {
+  const std::string_view date = FindDashedDate(line);
+  if (!date.empty()) entries.SetGlobalDate(date);
+  return !date.empty();
+}
+
+bool HeaderLines::MatchGlobalDateLine(std::string_view line) {
+  if (!globalDate.IsValid() || !globalDate.Search(line, match)) return false;
+  entries.SetGlobalDate(match[1]);
+  TraceMessage(ctx, 'p', "$lang_messages.MSG_GLOBAL_DATE_FOUND", {match[1]});
+  return true;
+}
+
+bool HeaderLines::Read(std::string_view line) {
+  fileLines++;
+  if (line.empty()) return false;
+  bool readsFormat = !options.format.ignoreFormatLines;
+  if (readsFormat) {
+    if (const char* kind = FindFormatLineKind(line, isCsv && fileLines == 1)) {
+      DeriveFields(line, kind);
+      return true;
+    }
+    if (line.starts_with("#Date: ")) {
+      entries.SetGlobalDate(line.substr(7, 10));
+      SetMessageParameter(ctx, "global_date_line", line);
+    }
+    if (line.starts_with("#Start-Date:\t")) entries.SetGlobalDate(line.substr(13, 10));
+  }
+  if (line[0] == '-' && ReadDashedDate(line)) return true;
+  if (MatchGlobalDateLine(line)) return true;
+  if (line.starts_with("!!")) {
+    TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_WEBSTAR_HEADER_LINE", {line});
+    return true;
+  }
+  if (line[0] != '#' || !readsFormat) return false;
+  TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_COMMENT_LINE", {line});
+  return true;
+}

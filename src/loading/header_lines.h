@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/regexp.h"
+
+class LogEntries;
+class Profile;
+class RunContext;
+struct LogOptions;
+
+// Whether the line tells something about those behind it: their columns or their date. `readsFormat`: the profile wants
+// to know of header lines.
+bool ConcernsLinesBehind(std::string_view line, bool readsFormat);
+
+// Lines that tell about the log and are no entries: names of the columns, the date of the lines that follow, comments.
+class HeaderLines {
+ public:
+  HeaderLines(RunContext& ctx, LogEntries& entries);
+
+  void BeginFile(std::string_view pathname);
+  // Whether the next line of the file is one of them. If so, what it says is done.
+  bool Read(std::string_view line);
+
+ private:
+  void DeriveFields(std::string_view line, const char* kind);
+  bool ReadDashedDate(std::string_view line);
+  bool MatchGlobalDateLine(std::string_view line);
+
+  RunContext& ctx;
+  LogEntries& entries;
+  const LogOptions& options;
+  // The expressions that find the date of a log without dates in its lines; not valid where the profile has none.
+  Regexp globalDate;
+  Regexp globalDateFilename;
+  RegexpMatch match;
+  bool isCsv;              // the first line of each file names the columns
+  uint64_t fileLines = 0;  // lines read from the current file
+  std::string lastHeader;  // the header line that the log fields were last derived from
+};

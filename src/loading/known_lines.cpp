@@ -1,0 +1,224 @@
+#include "loading/known_lines.h"
+
+#include <algorithm>
+
+#include "loading/entry_packer.h"
+#include "loading/read_number.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_entries.h"
+#include "logs/entries/log_entry.h"
+
+namespace {
+
+constexpr size_t clockLength = 8;  // "hh:mm:ss"
+
+// Whether a time stands there. "2024:13:05:09" has one at 13.
+bool IsClock(std::string_view text, size_t at) {
+  if (text.size() < at + clockLength || (text.size() > at + clockLength && text[at + clockLength] == ':')) return false;
+  constexpr std::string_view form = "00:00:00";
+  for (size_t i = 0; i < clockLength; i++) {
+    if (form[i] == ':' ? text[at + i] != ':' : !IsDigit(text[at + i])) return false;
+  }
+  return true;
+}
+
+int ReadTwoDigits(std::string_view text, size_t at) {
+  return (text[at] - '0') * 10 + text[at + 1] - '0';
+}
+
+bool Contains(const std::vector<int>& fields, int field) {
+  return std::ranges::find(fields, field) != fields.end();
+}
+
+}  // namespace
+
+KnownLines::KnownLines(const LineLayout& layout, const EntryPlan& plan) {
+  isPossible = FindParts(layout, plan);
+}
+
+// The text of the line that alone decides about a field. Nothing where there is no such text.
+std::optional<size_t> KnownLines::FindSource(const LineLayout& layout, int logField) {
+  while (logField != -1 && layout.fields[logField].derived) {
+    logField = layout.fields[logField].onlySource;
+    if (logField == -1) return {};
+  }
+  if (logField != -1 && logField == layout.numbers.dateTime) return {};
+  auto found = std::ranges::find(sources, logField, &Source::logField);
+  if (found == sources.end()) found = sources.insert(found, Source{logField});
+  return found - sources.begin();
+}
+
+bool KnownLines::FindParts(const LineLayout& layout, const EntryPlan& plan) {
+  const LogFieldNumbers& numbers = layout.numbers;
+  const std::vector<int>& fieldsSet = plan.filters.fieldsSet;
+  if (!plan.linesAreIndependent || plan.filters.readsLine || layout.preprocessor.Get() ||
+      layout.format == LineFormat::Script)
+    return false;
+  for (int field : {numbers.dateTime, numbers.date, numbers.time}) {
+    if (field != -1 && Contains(fieldsSet, field)) return false;
+  }
+  if (layout.databaseHasDateTime) {
+    bool isOneField = !layout.fields[numbers.dateTime].derived;
+    if (isOneField != (numbers.date == -1) || isOneField != (numbers.time == -1)) return false;
+    times.emplace(isOneField ? Times{numbers.dateTime, numbers.dateTime} : Times{numbers.date, numbers.time});
+  }
+
+  for (size_t i = 0; i < plan.texts.size(); i++) {
+    const EntryPlan::Text& text = plan.texts[i];
+    if (Contains(fieldsSet, text.logField)) {
+      filters.texts.push_back(i);
+    } else if (times && text.logField == numbers.dateTime) {
+      if (text.length != EntryPlan::lengthUpToHour) return false;
+      times->text = i;
+    } else {
+      std::optional<size_t> source = FindSource(layout, text.logField);
+      if (!source || sources[*source].logField != text.logField) return false;
+      sources[*source].text = i;
+    }
+  }
+  for (size_t i = 0; i < plan.numbers.size(); i++) {
+    int logField = layout.logFieldOfDatabaseField[plan.numbers[i].field];
+    if (Contains(fieldsSet, logField)) {
+      filters.numbers.push_back(i);
+    } else {
+      if (logField != -1 && layout.fields[logField].derived) return false;
+      plainNumbers.push_back({i, logField, plan.numbers[i].isFloat});
+    }
+  }
+  for (int field : plan.filters.fieldsRead) {
+    std::optional<size_t> source = FindSource(layout, field);
+    if (!source) return false;
+    filters.reads.push_back({field, *source});
+  }
+  return true;
+}
+
+bool KnownLines::FindFilterResult(RunContext& ctx, LogEntry& entry) {
+  key.clear();
+  for (Read& read : filters.reads) {
+    const Source& source = sources[read.source];
+    if (source.current >= read.valueOfSource.size()) read.valueOfSource.resize(source.current + 1, unknown);
+    uint32_t& value = read.valueOfSource[source.current];
+    if (value == unknown) value = read.values.Find(entry.GetFieldValue(ctx, read.logField)).number;
+    key.append(reinterpret_cast<const char*>(&value), sizeof value);
+  }
+  KnownTexts::Known known = filters.known.Find(key);
+  if (known.isNew) filters.results.emplace_back();
+  filters.current = known.number;
+  return filters.results[known.number].isKnown;
+}
+
+bool KnownLines::FindTime(const LogEntry& entry) {
+  std::string_view time = entry.GetLineValue(times->timeField);
+  size_t& clock = times->clock;
+  times->current.reset();
+  if (!IsClock(time, clock)) {
+    for (clock = 0; !IsClock(time, clock); clock++) {
+      if (clock + clockLength > time.size()) return false;
+    }
+  }
+  int minutes = ReadTwoDigits(time, clock + 3), seconds = ReadTwoDigits(time, clock + 6);
+  if (minutes > 59 || seconds > 59) return false;
+  times->secondsInHour = minutes * 60 + seconds;
+
+  // What the date and the hour depend on. Fractions of a second mean nothing.
+  size_t rest = clock + clockLength;
+  if (rest < time.size() && (time[rest] == '.' || time[rest] == ',')) {
+    while (++rest < time.size() && IsDigit(time[rest])) {
+    }
+  }
+  key.assign(time, 0, clock + 3).append(time, rest).append("\n").append(entry.GetGlobalDate());
+  if (times->dateField != times->timeField) key.append("\n").append(entry.GetLineValue(times->dateField));
+  KnownTexts::Known known = times->known.Find(key);
+  if (known.isNew) times->hours.emplace_back();
+  times->current = known.number;
+  return times->hours[known.number].text != unknown;
+}
+
+// Others may be in quotes, which only the entry takes away.
+bool KnownLines::HasPlainNumbers(const LogEntry& entry) const {
+  return std::ranges::none_of(
+      plainNumbers, [&](const PlainNumber& number) { return entry.GetLineValue(number.logField).starts_with('"'); });
+}
+
+void KnownLines::PackTexts(RunContext& ctx, LogEntry& entry, EntryPacker& packer, uint32_t* texts) {
+  for (Source& source : sources) {
+    if (source.text == none) continue;
+    uint32_t& packed = source.packed[source.current];
+    if (packed == unknown) packed = packer.GetTextNumber(ctx, source.text, entry);
+    texts[source.text] = packed;
+  }
+  const Filters::Result& result = filters.results[filters.current];
+  for (size_t i = 0; i < filters.texts.size(); i++) texts[filters.texts[i]] = result.texts[i];
+  if (times && times->text != none) texts[times->text] = times->hours[*times->current].text;
+}
+
+void KnownLines::PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers) const {
+  const Filters::Result& result = filters.results[filters.current];
+  for (size_t i = 0; i < filters.numbers.size(); i++) numbers[filters.numbers[i]] = result.numbers[i];
+  for (const PlainNumber& number : plainNumbers) {
+    std::string_view value = entry.GetLineValue(number.logField);
+    if (number.isFloat) {
+      numbers[number.number].real = ReadNumber<double>(value);
+    } else {
+      numbers[number.number].integer = ReadNumber<int64_t>(value);
+    }
+  }
+}
+
+bool KnownLines::Pack(RunContext& ctx, LogEntry& entry, EntryPacker& packer, EntryBlock& block) {
+  if (!isPossible || entry.IsRejectedByFormat(ctx)) return false;
+  for (Source& source : sources) {
+    KnownTexts::Known known = source.known.Find(entry.GetLineValue(source.logField));
+    if (known.isNew) source.packed.push_back(unknown);
+    source.current = known.number;
+  }
+  bool isTimeKnown = !times || FindTime(entry);
+  bool isResultKnown = FindFilterResult(ctx, entry);
+  if (!isTimeKnown || !isResultKnown || !HasPlainNumbers(entry)) return false;
+
+  PackTexts(ctx, entry, packer, block.AddTexts());
+  PackNumbers(entry, block.AddNumbers());
+  block.times.push_back(times ? times->hours[*times->current].start + times->secondsInHour : 0);
+  block.numEntries++;
+  return true;
+}
+
+void KnownLines::Learn(const EntryBlock& block) {
+  if (!isPossible) return;
+  const uint32_t* texts = block.GetTexts(block.numEntries - 1);
+  const EntryBlock::Number* numbers = block.GetNumbers(block.numEntries - 1);
+  Filters::Result& result = filters.results[filters.current];
+  if (!result.isKnown) {
+    for (size_t text : filters.texts) result.texts.push_back(texts[text]);
+    for (size_t number : filters.numbers) result.numbers.push_back(numbers[number]);
+    result.isKnown = true;
+  }
+  if (!times || !times->current) return;
+  // The clock in the line may not be the one that counts.
+  constexpr int secondsOfHour = 3600;
+  if (block.times.back() % secondsOfHour != times->secondsInHour) return;
+  times->hours[*times->current] = {block.times.back() - times->secondsInHour,
+                                   times->text == none ? 0 : texts[times->text]};
+}
+
+bool KnownLines::IsFull() const {
+  return filters.known.IsFull() || (times && times->known.IsFull()) ||
+         std::ranges::any_of(sources, [](const Source& source) { return source.known.IsFull(); });
+}
+
+void KnownLines::Clear() {
+  for (Source& source : sources) {
+    source.known.Clear();
+    source.packed.clear();
+  }
+  for (Read& read : filters.reads) {
+    read.values.Clear();
+    read.valueOfSource.clear();
+  }
+  filters.known.Clear();
+  filters.results.clear();
+  if (!times) return;
+  times->known.Clear();
+  times->hours.clear();
+}

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "loading/entry_block.h"
+#include "loading/known_texts.h"
+
+class EntryPacker;
+class LogEntry;
+class RunContext;
+struct LineLayout;
+
+// The short road for log lines. What an entry is packed to follows from the texts in its line, mostly from one each:
+// the items from theirs, and what the filters do from the fields that they read. So a line whose texts were all met
+// before needs no more than to be cut into them, and the filters run only when something that they read is new.
+class KnownLines {
+ public:
+  KnownLines(const LineLayout& layout, const EntryPlan& plan);
+
+  // Packs an entry that has just begun its line. False when nobody knows yet what the filters do with it, or its time.
+  // When the packer has packed it then, it calls Learn.
+  bool Pack(RunContext& ctx, LogEntry& entry, EntryPacker& packer, EntryBlock& block);
+  void Learn(const EntryBlock& block);
+
+  bool IsFull() const;
+  // Forgets everything: the numbers of packed texts begin anew.
+  void Clear();
+
+ private:
+  static constexpr uint32_t unknown = static_cast<uint32_t>(-1);
+  static constexpr size_t none = static_cast<size_t>(-1);
+
+  // A text of the line.
+  struct Source {
+    int logField;
+    size_t text = none;  // of the plan, that follows from it alone
+    KnownTexts known{};
+    std::vector<uint32_t> packed{};  // for each known one the number of the plan's text
+    uint32_t current = 0;            // that of the entry at hand
+  };
+
+  // A field that the filters read.
+  struct Read {
+    int logField;
+    size_t source;  // decides about its value
+    KnownTexts values{};
+    std::vector<uint32_t> valueOfSource{};  // for each known text of the source
+  };
+  // What the filters set, for each combination of the values that they read.
+  struct Filters {
+    struct Result {
+      bool isKnown = false;
+      std::vector<uint32_t> texts{};
+      std::vector<EntryBlock::Number> numbers{};
+    };
+
+    std::vector<Read> reads;
+    std::vector<size_t> texts, numbers;  // of the plan
+    KnownTexts known;
+    std::vector<Result> results;
+    uint32_t current = 0;
+  };
+
+  // Date and time, for each hour.
+  struct Times {
+    struct Hour {
+      int64_t start = 0;  // seconds since 1970
+      uint32_t text = unknown;
+    };
+
+    int dateField, timeField;  // the same where one field has both
+    size_t text = none;        // of the plan
+    KnownTexts known{};
+    std::vector<Hour> hours{};
+    size_t clock = 0;  // where "hh:mm:ss" began in the last line
+    std::optional<uint32_t> current{};
+    int secondsInHour = 0;
+  };
+
+  struct PlainNumber {
+    size_t number;  // of the plan
+    int logField;
+    bool isFloat;
+  };
+
+  bool FindParts(const LineLayout& layout, const EntryPlan& plan);
+  std::optional<size_t> FindSource(const LineLayout& layout, int logField);
+  bool FindFilterResult(RunContext& ctx, LogEntry& entry);
+  bool FindTime(const LogEntry& entry);
+  bool HasPlainNumbers(const LogEntry& entry) const;
+  void PackTexts(RunContext& ctx, LogEntry& entry, EntryPacker& packer, uint32_t* texts);
+  void PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers) const;
+
+  bool isPossible;
+  std::vector<Source> sources;
+  Filters filters;
+  std::optional<Times> times;  // nothing without date and time
+  std::vector<PlainNumber> plainNumbers;
+  std::string key;
+};

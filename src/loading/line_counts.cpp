@@ -1,0 +1,50 @@
+#include "loading/line_counts.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "tasks/task_state.h"
+
+LineCounts& LineCounts::operator+=(const LineCounts& other) {
+  for (auto count : {&LineCounts::lines, &LineCounts::accepted, &LineCounts::collected, &LineCounts::headers,
+                     &LineCounts::rejectedByFormat, &LineCounts::rejectedByDate, &LineCounts::rejectedByFilter}) {
+    this->*count += other.*count;
+  }
+  return *this;
+}
+
+void ReportLineCounts(RunContext& ctx, const LineCounts& counts) {
+  const uint64_t unreadable = counts.CountUnreadable();
+  std::string text = GetMessageText(ctx, "$lang_messages.MSG_LINES_READ",
+                                    {std::to_string(counts.lines), std::to_string(counts.accepted)});
+  if (unreadable + counts.rejectedByFilter == 0) {
+    std::ostream* out = GetDebugStream(ctx, DebugCategory('P'));
+    if (out && !PrintsTable(ctx)) *out << text << std::endl;
+    return;
+  }
+  const uint64_t unused = counts.headers + unreadable + counts.rejectedByFilter;
+  // Filters may reject entries that no single line stands for.
+  const uint64_t used = counts.lines - std::min(unused, counts.lines);
+  const struct {
+    const char* message;
+    uint64_t lines;
+  } parts[] = {
+      {"$lang_messages.MSG_LINES_USED", used},
+      {"$lang_messages.MSG_LINES_HEADERS", counts.headers},
+      {"$lang_messages.MSG_LINES_PASSED_OVER", counts.rejectedByFilter},
+      {"$lang_messages.MSG_LINES_OF_OTHER_FORMATS", counts.rejectedByFormat},
+      {"$lang_messages.MSG_LINES_WITHOUT_DATE", counts.rejectedByDate},
+  };
+  const char* divider = " ";
+  for (const auto& part : parts) {
+    if (part.lines == 0) continue;
+    text += divider + GetMessageText(ctx, part.message, {std::to_string(part.lines)});
+    divider = ", ";
+  }
+  text += '.';
+  if (unreadable > 0) text += " " + GetMessageText(ctx, "$lang_messages.MSG_LINES_HINT");
+  std::fprintf(stderr, "%s\n", text.c_str());
+}

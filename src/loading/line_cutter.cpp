@@ -1,0 +1,63 @@
+#include "loading/line_cutter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "logs/entries/log_options.h"
+
+// Quotes that are never closed, and data that is no text, must not gather in memory: longer lines are cut here.
+constexpr std::ptrdiff_t longestLine = 16 << 20;
+constexpr std::ptrdiff_t longestQuotedLine = 1 << 20;
+
+LineCutter::LineCutter(RunContext& ctx, const LogFormatOptions& options)
+    : newlinesInQuotes(options.allowNewlinesInsideQuotes) {
+  const std::string& expression = options.ignoreNewlinesAfterLogLineRegexp;
+  if (!expression.empty()) continued = CompileRegexp(ctx, expression);
+}
+
+// The first CR or LF, or the end.
+char* LineCutter::FindLineEnd(char* from, char* end) {
+  auto* lineFeed = static_cast<char*>(std::memchr(from, '\n', static_cast<size_t>(end - from)));
+  if (lineFeed) end = lineFeed;
+  auto* carriageReturn = static_cast<char*>(std::memchr(from, '\r', static_cast<size_t>(end - from)));
+  return carriageReturn ? carriageReturn : end;
+}
+
+// CR LF is one line end.
+static char* BehindLineEnd(char* lineEnd, char* end) {
+  bool both = *lineEnd == '\r' && lineEnd + 1 < end && lineEnd[1] == '\n';
+  return lineEnd + (both ? 2 : 1);
+}
+
+char* LineCutter::FindEndOutsideQuotes(char* from, char* end, bool last) const {
+  char* firstEnd = FindLineEnd(from, end);
+  if (!newlinesInQuotes) return firstEnd;
+  bool inQuotes = false;
+  char* lineEnd = firstEnd;
+  for (char* at = from; at < end; at = lineEnd + 1) {
+    lineEnd = FindLineEnd(at, end);
+    if (std::count(at, lineEnd, '"') % 2 == 1) inQuotes = !inQuotes;
+    if (!inQuotes) return lineEnd;
+    if (lineEnd - from > longestQuotedLine) return firstEnd;
+  }
+  return last ? firstEnd : end;
+}
+
+bool LineCutter::Next(char*& at, char* end, bool last, std::string_view& line) {
+  if (at == end) return false;
+  char* start = at;
+  char* part = start;
+  char* lineEnd;
+  for (;;) {
+    lineEnd = FindEndOutsideQuotes(part, end, last);
+    bool mayGoOn = lineEnd == end || (*lineEnd == '\r' && lineEnd + 1 == end);  // an LF may follow the CR
+    if (mayGoOn && !last && end - start < longestLine) return false;
+    if (lineEnd == end || !continued.IsValid() || !continued.Matches({part, lineEnd})) break;
+    // The two lines become one, with "$" for each character of the line end.
+    part = BehindLineEnd(lineEnd, end);
+    std::fill(lineEnd, part, '$');
+  }
+  line = {start, lineEnd};
+  at = lineEnd == end ? end : BehindLineEnd(lineEnd, end);
+  return true;
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/regexp.h"
+
+struct LogFormatOptions;
+
+// Cuts raw log data into lines, in place. A line ends with LF, CR or both. By options of the format, line
+// ends inside double quotes and behind lines that match an expression belong to the line.
+class LineCutter {
+ public:
+  LineCutter(RunContext& ctx, const LogFormatOptions& options);
+
+  // The next line of the data from `at` on, without its end; `at` moves behind it. False when the rest is no whole
+  // line: it comes again in front of the next data. With `last` there is no next data, and the rest is a line.
+  bool Next(char*& at, char* end, bool last, std::string_view& line);
+
+ private:
+  static char* FindLineEnd(char* from, char* end);
+  char* FindEndOutsideQuotes(char* from, char* end, bool last) const;
+
+  bool newlinesInQuotes;
+  Regexp continued;  // lines that go on behind their end; not valid without the option
+};

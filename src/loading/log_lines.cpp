@@ -1,0 +1,151 @@
+#include <cstdio>
+#include <string>
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "config/process_state.h"
+#include "loading/log_run.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_filters.h"
+#include "logs/entries/log_options.h"
+#include "logs/entries/parse_trace.h"
+
+// The road of one line: through the header tests, into an entry, past the filters, to the sink of the run.
+
+namespace {
+
+// "dd/Mmm/yyyy hh:mm:ss". 1970 is what broken clocks say.
+bool IsUsableDateTime(std::string_view text) {
+  constexpr std::string_view form = "00/xxx/0000 00:00:00";
+  if (text.size() != form.size() || text.substr(7, 4) == "1970") return false;
+  for (size_t i = 0; i < form.size(); i++) {
+    bool fits = form[i] == 'x' || (form[i] == '0' ? text[i] >= '0' && text[i] <= '9' : text[i] == form[i]);
+    if (!fits) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+void LogRun::Reject(LogEntry* entry, uint64_t& count) {
+  count++;
+  entries.ReleaseLogEntry(entry);
+}
+
+// The line could not be read. Comments that the format does not know as such are no lost entries.
+void LogRun::RejectUnreadable(LogEntry* entry, uint64_t& count) {
+  Reject(entry, entry->Line().starts_with('#') ? counts.headers : count);
+}
+
+void LogRun::ProcessLogLine(std::string_view line) {
+  // Filters may put lines of their own in front of the next one.
+  ConfigNode* insertions = ctx.processState.volatileNode->FindSubnode(ctx, "log_line_insertions");
+  while (insertions && insertions->GetSubnodeCount(ctx) > 0) {
+    ConfigNode* first = insertions->GetSubnodeByNumber(ctx, 0);
+    std::string inserted = first->GetStringValue(ctx);
+    insertions->DeleteSubnode(ctx, first);
+    HandleLine(inserted);
+  }
+  HandleLine(line);
+}
+
+void LogRun::HandleLine(std::string_view line) {
+  counts.lines++;
+  if (exitLine != 0 && counts.lines > exitLine) ExitAtLine();
+  entries.lineCount++;
+  int32_t lifespan = options.format.collectedEntryLifespan;
+  if (lifespan > 0 && entries.lineCount % static_cast<uint32_t>(lifespan) == 0) FinishCollectedEntries(false);
+
+  const LineLayout& layout = *GetLineLayout(ctx, profile);
+  // With a preprocessor filter every line is data, and a script may look for blank lines.
+  bool mayBeBlank = layout.format == LineFormat::Script;
+  bool isData = layout.preprocessor.Get() || (!headers.Read(line) && (!line.empty() || mayBeBlank));
+  if (!isData) {
+    counts.headers++;
+    return;
+  }
+  if (IsDebugOn(ctx, 'p')) {
+    TraceMessage(ctx, 'p', "$lang_messages.MSG_PROCESSING_LINE");
+    DebugLine(ctx, 'p', line);
+  }
+  LogEntry* entry = entries.GetFreeLogEntry();
+  entry->StartLine(ctx, line);
+  bool isTraced = IsDebugOn(ctx, 'p') || IsDebugOn(ctx, 'f') || IsDebugOn(ctx, 'v');
+  if (!isTraced && sink.AddKnown(ctx, *entry)) {
+    counts.accepted++;
+    return entries.ReleaseLogEntry(entry);
+  }
+  entry->StartLine(ctx, line);
+  entries.lineWasUsed = false;
+  CompleteLogEntry(entry);
+  if (!entries.lineWasUsed && IsDebugOn(ctx, 'v')) {
+    TraceMessage(ctx, 'v', "$lang_messages.MSG_UNMARKED_WARNING", {std::to_string(counts.lines), line});
+  }
+}
+
+void LogRun::ExitAtLine() {
+  sink.ReachSafePoint(ctx);
+  std::printf("############## EXITING AT LINE %llu\n", static_cast<unsigned long long>(counts.lines));
+  throw EndOfRun();
+}
+
+void LogRun::CompleteLogEntry(LogEntry* entry) {
+  if (entry->filterResult == FilterResult::None) {
+    if (ApplyPreprocessorFilter(ctx, *entry) == FilterResult::Reject) return Reject(entry, counts.rejectedByFilter);
+    if (entry->IsRejectedByFormat(ctx)) return RejectUnreadable(entry, counts.rejectedByFormat);
+    if (ApplyParsingFilters(ctx, *entry) == FilterResult::Reject) {
+      return Reject(entry, entries.lineWasUsed ? counts.collected : counts.rejectedByFilter);
+    }
+  }
+  FilterLogEntry(entry);
+}
+
+void LogRun::FilterLogEntry(LogEntry* entry) {
+  if (entry->Layout().databaseHasDateTime) {
+    std::string_view dateTime = entry->GetFieldValue(ctx, entry->Layout().numbers.dateTime);
+    if (!IsUsableDateTime(dateTime)) {
+      TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_CORRUPT_DATETIME", {dateTime});
+      return RejectUnreadable(entry, counts.rejectedByDate);
+    }
+  }
+  const NetworkOptions& network = options.network;
+  bool filtersWantNames = network.lookUpIpNumbers && network.lookUpIpNumbersBeforeFiltering;
+  if (!filtersWantNames && !PassesFilters(entry)) return;
+  entries.lineWasUsed = true;
+  if (network.lookUpIpNumbers) {
+    lookups.Add(entry);
+  } else {
+    DisposeLogEntry(entry);
+  }
+}
+
+// Runs the filters, unless they have decided already. A rejected entry is gone afterwards.
+bool LogRun::PassesFilters(LogEntry* entry) {
+  if (entry->filterResult == FilterResult::None) entry->filterResult = ApplyLogFilters(ctx, *entry);
+  if (entry->filterResult == FilterResult::Accept) return true;
+  Reject(entry, counts.rejectedByFilter);
+  return false;
+}
+
+void LogRun::DisposeLogEntry(LogEntry* entry) {
+  if (!PassesFilters(entry)) return;
+  sink.Add(ctx, *entry);
+  counts.accepted++;
+  entries.ReleaseLogEntry(entry);
+}
+
+// Ends the wait of collected entries that no line has touched for the lifespan of the format, or of all of them at the
+// end of the log data. By the option "discard_expired_entries" they are dropped, else they count as complete.
+void LogRun::FinishCollectedEntries(bool all) {
+  uint32_t lifespan = all ? 0 : static_cast<uint32_t>(options.format.collectedEntryLifespan) + 1;
+  for (const std::string& key : entries.GetUntouchedKeys(lifespan)) {
+    // The filters that ran on the entries before may have taken this one.
+    LogEntry* entry = entries.LookUpCollectedEntry(key, true);
+    if (!entry) continue;
+    if (options.format.discardExpiredEntries) {
+      entries.ReleaseLogEntry(entry);
+    } else {
+      FilterLogEntry(entry);
+    }
+  }
+}

@@ -1,0 +1,203 @@
+#include "loading/parser_pool.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/errors.h"
+#include "base/threads.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "loading/database_loader.h"
+#include "loading/header_lines.h"
+#include "loading/parsing_servers/protocol.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_options.h"
+#include "tasks/safe_points.h"
+#include "tasks/task_progress.h"
+
+// The place behind the last line end. A CR may be half of one.
+static size_t FindEndOfLines(std::string_view text) {
+  if (size_t end = text.rfind('\n'); end != text.npos) return end + 1;
+  text.remove_suffix(text.empty() ? 0 : 1);
+  return text.rfind('\r') + 1;
+}
+
+ParserPool::ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
+    : ctx(ctx),
+      loader(loader),
+      places(std::move(itsPlaces)),
+      settings(DescribeRun(ctx, profile)),
+      readsFormat(!profile.Prepared<LogOptions>(ctx).format.ignoreFormatLines),
+      mayHaveHeaders(!GetLineLayout(ctx, profile)->preprocessor.Get()) {
+  if (std::ranges::any_of(places, &ParsingPlace::IsServer)) feederSettings.emplace(ctx, profile);
+  for (size_t parser = 0; parser < places.size(); parser++)
+    threads.push_back(StartThread(ctx, [this, parser] { Work(parser); }));
+}
+
+ParserPool::~ParserPool() {
+  {
+    std::lock_guard lock(mutex);
+    isEnding = true;
+    waiting.clear();
+  }
+  added.notify_all();
+  for (std::thread& thread : threads) thread.join();
+}
+
+// A log may be cut into files of which only the first has headers.
+void ParserPool::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
+  file = std::make_shared<ParsedFile>(std::string(pathname), file ? file->headers : "");
+  if (mayHaveHeaders) NoteHeaders(skippedBeginning.substr(0, FindEndOfLines(skippedBeginning)));
+}
+
+// What a header line says holds for all blocks behind it, until one that begins with the same word comes.
+void ParserPool::NoteHeaders(std::string_view lines) {
+  const char lineEnd = Contains(lines, '\n') ? '\n' : '\r';
+  std::string headers;
+  while (!lines.empty()) {
+    const size_t end = std::min(lines.find(lineEnd), lines.size());
+    std::string_view line = lines.substr(0, end);
+    lines.remove_prefix(std::min(end + 1, lines.size()));
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (!ConcernsLinesBehind(line, readsFormat)) continue;
+    if (headers.empty()) headers = file->headers;
+    const std::string_view word = line.substr(0, std::min(line.find_first_of(" \t:"), line.size() - 1) + 1);
+    for (size_t at = 0; at < headers.size();) {
+      const size_t next = headers.find('\n', at) + 1;
+      if (std::string_view(headers).substr(at).starts_with(word)) {
+        headers.erase(at, next - at);
+      } else {
+        at = next;
+      }
+    }
+    headers.append(line).append("\n");
+  }
+  if (!headers.empty() && headers != file->headers)
+    file = std::make_shared<ParsedFile>(file->pathname, std::move(headers));
+}
+
+size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
+  size_t used = last ? size : FindEndOfLines({text.data(), size});
+  if (used == 0) return size;
+  auto block = std::make_shared<Block>();
+  block->file = file;
+  block->size = used;
+  block->text.swap(text);
+  if (mayHaveHeaders) NoteHeaders({block->text.data(), used});
+  {
+    std::lock_guard lock(mutex);
+    if (!freeTexts.empty()) {
+      text.swap(freeTexts.back());
+      freeTexts.pop_back();
+    }
+    text.resize(std::max(text.size(), size - used));
+    std::copy(block->text.begin() + used, block->text.begin() + size, text.begin());
+    blocks.push_back(block);
+    waiting.push_back(std::move(block));
+  }
+  added.notify_one();
+  return size - used;
+}
+
+// Stores the entries of the first block, when it has been parsed.
+void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
+  const auto isReady = [this] { return blocks.front()->isParsed || error; };
+  while (!parsed.wait_for(lock, std::chrono::milliseconds(200), isReady)) StopIfCancelled(ctx);
+  if (error) std::rethrow_exception(error);
+  std::shared_ptr<Block> block = std::move(blocks.front());
+  blocks.pop_front();
+  lock.unlock();
+  loader.Add(ctx, block->entries, block->parser);
+  counts += block->counts;
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block->counts.lines);
+  lock.lock();
+}
+
+// One line each, as soon as nothing else is at work in this thread.
+void ParserPool::ReportFailedServers() {
+  std::vector<FailedServer> failed;
+  {
+    std::lock_guard lock(mutex);
+    failed.swap(failedServers);
+  }
+  for (const FailedServer& server : failed)
+    ReportWarning(ctx, "$lang_messages.MSG_PARSING_SERVER_FAILED", {server.address, server.reason});
+}
+
+void ParserPool::ReachSafePoint() {
+  StopIfCancelled(ctx);
+  ReportFailedServers();
+  std::unique_lock lock(mutex);
+  const size_t mostBlocks = 3 * threads.size();
+  while (!blocks.empty() && (blocks.front()->isParsed || blocks.size() > mostBlocks)) StoreFirstBlock(lock);
+}
+
+LineCounts ParserPool::FinishLogProcessing() {
+  std::unique_lock lock(mutex);
+  while (!blocks.empty()) StoreFirstBlock(lock);
+  lock.unlock();
+  ReportFailedServers();
+  return counts;
+}
+
+std::shared_ptr<ParserPool::Block> ParserPool::TakeBlock() {
+  std::unique_lock lock(mutex);
+  added.wait(lock, [this] { return !waiting.empty() || isEnding; });
+  if (waiting.empty()) return nullptr;
+  std::shared_ptr<Block> block = std::move(waiting.front());
+  waiting.pop_front();
+  return block;
+}
+
+void ParserPool::HandBack(std::shared_ptr<Block> block, size_t parser) {
+  block->parser = parser;
+  std::lock_guard lock(mutex);
+  freeTexts.push_back(std::move(block->text));
+  block->isParsed = true;
+  if (block == blocks.front()) parsed.notify_one();
+}
+
+// Gives blocks to a server while it works. Returns the one that it did not parse, and nothing when all are done.
+std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t parser) {
+  const ParsingPlace& server = places[parser];
+  const auto whenIdle = [this] {
+    if (isEnding) throw EndOfRun();
+  };
+  std::shared_ptr<Block> block;
+  try {
+    TranslateExceptions(own, [&] {
+      RemoteParser remote(own, server, *feederSettings, whenIdle);
+      while ((block = TakeBlock())) {
+        remote.Parse(*block);
+        HandBack(std::move(block), parser);
+      }
+    });
+    return nullptr;
+  } catch (const Error& failure) {
+    std::lock_guard lock(mutex);
+    failedServers.push_back({server.host + ":" + std::to_string(server.port), MakePlainLine(failure.message)});
+  }
+  return block ? block : TakeBlock();
+}
+
+void ParserPool::Work(size_t parser) {
+  ProcessState state;
+  RunContext own(state);
+  try {
+    TranslateExceptions(own, [&] {
+      state.SetUpRoot(own);
+      std::shared_ptr<Block> block;
+      if (places[parser].IsServer() && !(block = UseServer(own, parser))) return;
+      LocalParser local(own, LoadProfile(own, settings));
+      if (!block) block = TakeBlock();
+      for (; block; block = TakeBlock()) {
+        local.Parse(*block);
+        HandBack(std::move(block), parser);
+      }
+    });
+  } catch (...) {
+    std::lock_guard lock(mutex);
+    error = std::current_exception();
+    parsed.notify_one();
+  }
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "loading/distributed_parsing.h"
+#include "loading/local_parser.h"
+#include "loading/parsing_servers/remote_parser.h"
+
+class DatabaseLoader;
+
+// Parses the lines of a log in several places at once, a block of text at a time. The entries reach the loader in the
+// order of the log, so the database is the same as with one parser.
+class ParserPool : public LineHandler {
+ public:
+  ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> places);
+  ~ParserPool() override;
+
+  void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) override;
+  size_t HandleText(std::vector<char>& text, size_t size, bool last) override;
+  void ReachSafePoint() override;
+  LineCounts FinishLogProcessing() override;
+
+ private:
+  struct Block : LogBlock {
+    bool isParsed = false;
+    size_t parser = 0;
+  };
+
+  // What the thread of each place does.
+  void Work(size_t parser);
+  std::shared_ptr<Block> UseServer(RunContext& own, size_t parser);
+  std::shared_ptr<Block> TakeBlock();
+  void HandBack(std::shared_ptr<Block> block, size_t parser);
+
+  void StoreFirstBlock(std::unique_lock<std::mutex>& lock);
+  void ReportFailedServers();
+  void NoteHeaders(std::string_view lines);
+
+  RunContext& ctx;
+  DatabaseLoader& loader;
+  const std::vector<ParsingPlace> places;
+  const ParserSettings settings;
+  std::optional<FeederSettings> feederSettings;  // where one of the places is a server
+  const bool readsFormat, mayHaveHeaders;
+  std::shared_ptr<const ParsedFile> file;  // that is being read
+  LineCounts counts;
+
+  std::mutex mutex;                            // of what follows
+  std::condition_variable added, parsed;       // a block
+  std::deque<std::shared_ptr<Block>> blocks;   // in the order of the log, until they are stored
+  std::deque<std::shared_ptr<Block>> waiting;  // those that no parser has begun
+  std::vector<std::vector<char>> freeTexts;    // their memory is used again
+  std::atomic<bool> isEnding = false;
+  std::exception_ptr error;  // of a parser that failed
+  struct FailedServer {
+    std::string address, reason;
+  };
+  std::vector<FailedServer> failedServers;  // that the user does not know of yet
+
+  std::vector<std::thread> threads;
+};

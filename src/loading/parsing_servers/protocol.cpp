@@ -1,0 +1,109 @@
+#include "loading/parsing_servers/protocol.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+
+#include "base/digests.h"
+#include "base/encrypted_values.h"
+#include "base/errors.h"
+#include "base/hexadecimal.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "net/sockets.h"
+
+std::string WriteInfo(std::initializer_list<std::pair<std::string_view, std::string_view>> values) {
+  std::string text = "info = {\n";
+  for (const auto& [name, value] : values) {
+    text.append("  ").append(name).append(" = ");
+    AppendQuotedValue(text, value);
+    text += '\n';
+  }
+  return ReplaceAll(text + "}", "\n", "\\n");
+}
+
+// A backslash of the text itself comes with the character that it escapes.
+ConfigNode* ReadInfo(RunContext& ctx, std::string_view text) {
+  std::string lines;
+  for (size_t i = 0; i < text.size(); i++) {
+    if (text[i] != '\\' || i + 1 == text.size()) {
+      lines += text[i];
+    } else if (text[++i] == 'n') {
+      lines += '\n';
+    } else {
+      lines.append({'\\', text[i]});
+    }
+  }
+  ScopedNode info(ctx, NewNode(ctx, nullptr, "info"));
+  ReadConfigFromString(ctx, info.get(), lines, "LOG", CfgKind::Option);
+  return info.Release();
+}
+
+std::string GetParsingVersion(RunContext& ctx) {
+  std::string text = GetVersionString();
+  for (const char* list : {"spiders", "worms", "search_engines"}) {
+    if (ConfigNode* node = ctx.processState.root->GetSubnodeByPath(ctx, list)) text += ToConfigText(ctx, node);
+  }
+  return ComputeMD5HexOfString(text);
+}
+
+std::string GetParsingServerSecret(RunContext& ctx) {
+  const std::string_view password = OptionText(ctx, ctx.processState.preferences, "parsing_servers.password");
+  return password.empty() ? SignText(ctx, "parsing servers") : DecryptIfEncrypted(ctx, password);
+}
+
+Proofs::Proofs(const std::string& secret, const std::string& serverChallenge, const std::string& feederChallenge)
+    : ofFeeder(SignWithKey(secret, "feeder " + serverChallenge + " " + feederChallenge)),
+      ofServer(SignWithKey(secret, "server " + serverChallenge + " " + feederChallenge)) {}
+
+std::string MakeChallenge(RunContext& ctx) {
+  return ToHexadecimal(MakeRandomBytes(ctx, 16));
+}
+
+void SendWithoutDelay(int descriptor) {
+  const int on = 1;
+  setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+void SendLine(RunContext& ctx, PISocket& socket, std::string_view line) {
+  socket.WriteString(ctx, std::string(line) + "\r\n");
+}
+
+static void RaiseLostPeer(RunContext& ctx, const PISocket& socket) {
+  RaiseText(ctx, socket.timedOut ? "it does not answer" : "it closed the connection");
+}
+
+std::string ReceiveLine(RunContext& ctx, PISocket& socket) {
+  std::string line = socket.ReadLine(ctx);
+  if (line.empty() && (socket.timedOut || !socket.IsOpen())) RaiseLostPeer(ctx, socket);
+  return line;
+}
+
+void RaiseComplaint(RunContext& ctx, const std::string& line) {
+  if (!line.starts_with("500 ") && !line.starts_with("ERROR ")) return;
+  const size_t start = line.find(' ') + 1;
+  RaiseText(ctx, "it says: " + line.substr(start, line.find("\\n") - start));
+}
+
+std::string ReceiveOk(RunContext& ctx, PISocket& socket) {
+  std::string line = ReceiveLine(ctx, socket);
+  RaiseComplaint(ctx, line);
+  if (!line.starts_with("200")) RaiseText(ctx, "it answered '" + line + "'");
+  return line;
+}
+
+void ReceiveBytes(RunContext& ctx, PISocket& socket, char* bytes, size_t size) {
+  if (socket.ReadBytes(ctx, bytes, size) != size) RaiseLostPeer(ctx, socket);
+}
+
+std::string MakePlainLine(std::string_view message) {
+  constexpr size_t longestMessage = 500;
+  std::string line(message.substr(0, longestMessage));
+  std::ranges::replace_if(
+      line, [](unsigned char c) { return c < ' ' || c == 127; }, ' ');
+  return line;
+}

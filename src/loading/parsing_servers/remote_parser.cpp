@@ -1,0 +1,143 @@
+#include "loading/parsing_servers/remote_parser.h"
+
+#include <algorithm>
+#include <charconv>
+#include <utility>
+
+#include "base/digests.h"
+#include "base/errors.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "loading/parsing_servers/protocol.h"
+
+namespace {
+
+constexpr unsigned longestConnecting = 10;   // seconds: the server may be at work for another feeder
+constexpr size_t mostParsedBytes = 1 << 30;  // nothing that a block of log lines gives is as long
+
+int Connect(RunContext& ctx, const ParsingPlace& server, const Patience& patience) {
+  std::string reason;
+  const int descriptor = ConnectDescriptor(server.host, server.port, false, reason, patience);
+  if (descriptor < 0) RaiseText(ctx, reason);
+  SendWithoutDelay(descriptor);
+  return descriptor;
+}
+
+std::vector<uint64_t> ReadNumbers(std::string_view text) {
+  std::vector<uint64_t> numbers;
+  const char* at = text.data();
+  const char* end = at + text.size();
+  for (uint64_t number = 0;;) {
+    const std::from_chars_result result = std::from_chars(at, end, number);
+    if (result.ec != std::errc()) return numbers;
+    numbers.push_back(number);
+    at = std::min(result.ptr + 1, end);
+  }
+}
+
+}  // namespace
+
+std::string DescribeParsing(RunContext& ctx, Profile& profile) {
+  ScopedNode sent(ctx, NewNode(ctx, nullptr, sentProfileName));
+  for (const char* path : {"log", "database.fields"}) {
+    ConfigNode* group = profile.GetNode()->GetSubnodeByPath(ctx, path, IfMissing::Raise);
+    MergeNode(ctx, sent->GetSubnodeByPath(ctx, path, IfMissing::Create), group);
+  }
+  if (ConfigNode* sources = sent->GetSubnodeByPath(ctx, "log.source"))
+    sources->GetParent()->DeleteSubnode(ctx, sources);
+  return ToConfigText(ctx, sent.get());
+}
+
+FeederSettings::FeederSettings(RunContext& ctx, Profile& profile)
+    : fields(GetSentFields(ctx, profile)),
+      parsing(DescribeParsing(ctx, profile)),
+      languageName(ctx.processState.currentLanguage->GetName()),
+      secret(GetParsingServerSecret(ctx)),
+      version(GetParsingVersion(ctx)),
+      secondsOfSilence(static_cast<unsigned>(std::max(GetOptionInt(ctx, "miscellaneous.ipc_timeout", 60), 1))) {}
+
+RemoteParser::RemoteParser(RunContext& ctx, const ParsingPlace& server, const FeederSettings& settings,
+                           std::function<void()> whenIdle)
+    : ctx(ctx),
+      socket(Connect(ctx, server, {std::min(settings.secondsOfSilence, longestConnecting), whenIdle})),
+      reader(settings.fields, ItemForm::Escaped) {
+  socket.timeoutSeconds = std::min(settings.secondsOfSilence, longestConnecting);
+  socket.whenIdle = std::move(whenIdle);
+  Introduce(settings);
+  socket.timeoutSeconds = settings.secondsOfSilence;
+}
+
+RemoteParser::~RemoteParser() {
+  // The answer is of no interest.
+  socket.whenIdle = nullptr;
+  socket.timeoutSeconds = 1;
+  SendLine(ctx, socket, "GOODBYE");
+}
+
+// Sends no lines yet: first the server has to prove who it is.
+void RemoteParser::Introduce(const FeederSettings& settings) {
+  const std::string welcome = ReceiveOk(ctx, socket);
+  if (!welcome.starts_with(greeting)) RaiseText(ctx, "it answered '" + welcome + "'");
+  const std::string serverChallenge(TrimLeadingWhitespace(std::string_view(welcome).substr(greeting.size())));
+  const std::string challenge = MakeChallenge(ctx);
+  const Proofs proofs(settings.secret, serverChallenge, challenge);
+  SendLine(ctx, socket,
+           "LOG 0 " + WriteInfo({{"key", proofs.ofFeeder},
+                                 {"challenge", challenge},
+                                 {"version", settings.version},
+                                 {"language", settings.languageName},
+                                 {"parsing", settings.parsing}}));
+  if (!ReceiveOk(ctx, socket).ends_with(proofs.ofServer))
+    RaiseText(ctx, "it does not know the password parsing_servers.password");
+  EntryBlock nothing;
+  ReceiveParsedData(nothing);
+}
+
+// The server remembers what the headers say.
+void RemoteParser::Parse(LogBlock& block) {
+  const std::string headers = file == block.file ? "" : block.file->headers;
+  file = block.file;
+  SendLine(ctx, socket,
+           "LOG " + std::to_string(headers.size() + block.size) + " " + WriteInfo({{"pathname", file->pathname}}));
+  ReceiveOk(ctx, socket);
+  socket.WriteBytes(ctx, headers);
+  socket.WriteBytes(ctx, {block.text.data(), block.size});
+
+  EntryBlock entries;
+  LineCounts counts = ReceiveParsedData(entries);
+  const auto sentHeaders = static_cast<uint64_t>(std::ranges::count(headers, '\n'));
+  counts.lines -= sentHeaders;
+  counts.headers -= sentHeaders;
+  block.entries = {std::move(entries)};
+  block.counts = counts;
+}
+
+LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
+  const std::string line = ReceiveLine(ctx, socket);
+  RaiseComplaint(ctx, line);
+  const std::vector<uint64_t> numbers = ReadNumbers(std::string_view(line).substr(std::min<size_t>(7, line.size())));
+  if (!line.starts_with("PARSED ") || numbers.size() != 8 || numbers[0] > mostParsedBytes)
+    RaiseText(ctx, "it answered '" + line + "'");
+
+  SendLine(ctx, socket, "200 Ready for parsed data");
+  // Memory only for what really comes.
+  constexpr size_t step = 4 << 20;
+  data.clear();
+  while (data.size() < numbers[0]) {
+    const size_t received = data.size();
+    data.resize(std::min<size_t>(numbers[0], received + step));
+    ReceiveBytes(ctx, socket, data.data() + received, data.size() - received);
+  }
+  entries = reader.Read(ctx, {data.data(), data.size()});
+  SendLine(ctx, socket, "200 Parsed data received");
+  ReceiveOk(ctx, socket);
+  return {.lines = numbers[1],
+          .accepted = numbers[2],
+          .headers = numbers[4],
+          .rejectedByFormat = numbers[5],
+          .rejectedByDate = numbers[6],
+          .rejectedByFilter = numbers[7]};
+}

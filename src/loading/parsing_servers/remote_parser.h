@@ -1,0 +1,47 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "loading/block_parser.h"
+#include "loading/distributed_parsing.h"
+#include "loading/parsing_servers/parsed_data.h"
+#include "net/sockets.h"
+
+// What parsing servers are told of a run, and what is needed to understand them.
+struct FeederSettings {
+  FeederSettings(RunContext& ctx, Profile& profile);
+
+  std::vector<SentField> fields;
+  std::string parsing;  // see DescribeParsing
+  std::string languageName;
+  std::string secret;
+  std::string version;
+  unsigned secondsOfSilence;  // after which a server that is at work counts as lost
+};
+
+// How a profile parses logs, with the options that were given for the run: nothing else of it, and no passwords.
+std::string DescribeParsing(RunContext& ctx, Profile& profile);
+constexpr const char* sentProfileName = "sent_by_feeder";
+
+// Lets a parsing server parse the blocks. Every error tells in the middle of a sentence why it is of no more use.
+class RemoteParser : public BlockParser {
+ public:
+  // Connects. `whenIdle` is called several times a second while the server is silent, and may throw.
+  RemoteParser(RunContext& ctx, const ParsingPlace& server, const FeederSettings& settings,
+               std::function<void()> whenIdle);
+  ~RemoteParser() override;
+
+  void Parse(LogBlock& block) override;
+
+ private:
+  void Introduce(const FeederSettings& settings);
+  LineCounts ReceiveParsedData(EntryBlock& entries);
+
+  RunContext& ctx;
+  PISocket socket;
+  ParsedDataReader reader;
+  std::shared_ptr<const ParsedFile> file;  // of the last block
+  std::vector<char> data;                  // its memory is used again
+};

@@ -1,0 +1,194 @@
+#include "loading/parsing_servers/served_feeder.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/digests.h"
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "loading/distributed_parsing.h"
+#include "loading/log_reading.h"
+#include "loading/parsing_servers/protocol.h"
+#include "loading/parsing_servers/remote_parser.h"
+#include "loading/read_number.h"
+#include "net/sockets.h"
+
+namespace {
+
+constexpr unsigned secondsForStranger = 10;  // to say who it is: others may be waiting
+constexpr unsigned secondsOfSilence = 60;
+constexpr unsigned secondsBetweenBlocks = 24 * 60 * 60;  // the log may come slowly; a machine that is gone is noticed
+constexpr uint64_t mostBytes = 256 << 20;
+
+// A context that has nothing but the profile of the settings.
+struct ProfileContext {
+  explicit ProfileContext(const ParserSettings& settings) : ctx(state) {
+    state.SetUpRoot(ctx);
+    profile = &LoadProfile(ctx, settings);
+    // What comes from a feeder may compute fields, and do nothing else here.
+    if (settings.textKind == CfgKind::Option && !AreLinesIndependent(ctx, *profile))
+      RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PROFILE");
+  }
+
+  ProcessState state;
+  RunContext ctx;
+  Profile* profile;
+};
+
+// The profile that the server was started with says which files it may read.
+void CheckIsOwnLog(RunContext& ctx, const std::string& pathname) {
+  if (Profile* profile = FindCurrentProfile(ctx)) {
+    ConfigNode* sources = profile->GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
+    for (ConfigNode* entry : sources->Subnodes(ctx)) {
+      if (OptionText(ctx, entry, "type") != "local" || OptionBool(ctx, entry, "disabled", false)) continue;
+      auto source = CreateLogSource(ctx, entry, ReadMode::Once);
+      source->ScanForMatches(ctx);
+      if (std::ranges::count(source->GetFileList(), pathname) > 0) return;
+    }
+  }
+  RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_FILE", {pathname});
+}
+
+}  // namespace
+
+struct ServedFeeder::Run {
+  Run(const ParserSettings& settings, ItemForm form)
+      : context(settings),
+        parser(context.ctx, *context.profile),
+        writer(GetSentFields(context.ctx, *context.profile), form) {}
+
+  ProfileContext context;
+  LocalParser parser;
+  ParsedDataWriter writer;
+  std::shared_ptr<const ParsedFile> file;  // whose lines came last
+};
+
+ServedFeeder::ServedFeeder(RunContext& ctx, PISocket& socket)
+    : ctx(ctx), socket(socket), serverChallenge(MakeChallenge(ctx)) {}
+
+ServedFeeder::~ServedFeeder() = default;
+
+bool ServedFeeder::Serve() {
+  SendLine(ctx, socket, std::string(greeting) + " " + serverChallenge);
+  for (;;) {
+    socket.timeoutSeconds = proof.empty() ? secondsForStranger : secondsBetweenBlocks;
+    const std::string command = socket.ReadLine(ctx);
+    socket.timeoutSeconds = secondsOfSilence;
+    const bool mayEndServer = !proof.empty();
+    if (command == "QUIT" && mayEndServer) {
+      SendLine(ctx, socket, "200 Ok; quitting [" + std::to_string(getpid()) + "]");
+      return true;
+    }
+    if (command == "GOODBYE") SendLine(ctx, socket, "200 Goodbye");
+    if (command == "GOODBYE" || !socket.IsOpen() || socket.timedOut) return false;
+    if (!command.starts_with("LOG ")) RaiseText(ctx, "Expected 'LOG {N}'; got '" + command + "'");
+    if (command.starts_with("LOG AT ")) {
+      ParseFile(command.substr(7));
+    } else {
+      ParseLines(command);
+    }
+  }
+}
+
+void ServedFeeder::Introduce(ConfigNode* info) {
+  const std::string challenge(OptionText(ctx, info, "challenge"));
+  const Proofs proofs(GetParsingServerSecret(ctx), serverChallenge, challenge);
+  if (!EqualInConstantTime(OptionText(ctx, info, "key"), proofs.ofFeeder))
+    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
+  proof = proofs.ofServer;
+
+  version = OptionText(ctx, info, "version");
+  const std::string_view parsing = OptionText(ctx, info, "parsing");
+  if (parsing.empty()) {
+    settings = DescribeRun(ctx, GetCurrentProfile(ctx));
+  } else {
+    settings = {.profileName = sentProfileName,
+                .profileText = std::string(parsing),
+                .languageName = MakeSafeNodeName(OptionText(ctx, info, "language")),
+                .textKind = CfgKind::Option};
+  }
+}
+
+void ServedFeeder::StartRun() {
+  run = std::make_unique<Run>(settings, GetItemForm());
+  if (!version.empty() && version != GetParsingVersion(run->context.ctx))
+    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_VERSION");
+}
+
+void ServedFeeder::ParseLines(std::string_view command) {
+  command.remove_prefix(4);
+  const uint64_t size = ReadNumber<uint64_t>(command);
+  if (size > mostBytes) RaiseText(ctx, "These are too many bytes at once: " + std::to_string(size));
+  ScopedNode info(ctx, ReadInfo(ctx, command.substr(std::min(command.find(' '), command.size()))));
+  const bool isIntroduction = proof.empty();
+  if (isIntroduction) Introduce(info.get());
+  SendLine(ctx, socket, std::string(readyForLog) + (isIntroduction ? " " + proof : ""));
+
+  LogBlock block;
+  block.text.resize(size);
+  block.size = size;
+  ReceiveBytes(ctx, socket, block.text.data(), size);
+  if (!run) StartRun();
+  const std::string_view pathname = OptionText(ctx, info.get(), "pathname");
+  if (!run->file || run->file->pathname != pathname) run->file = std::make_shared<ParsedFile>(std::string(pathname));
+  block.file = run->file;
+
+  std::string problem;
+  try {
+    run->parser.Parse(block);
+  } catch (const Error& error) {
+    problem = error.message;
+    run->parser.TakeResults(block);
+  }
+  SendParsedData(block, run->writer, problem);
+}
+
+// It is a run of its own, and the file takes the place of the profile's sources.
+void ServedFeeder::ParseFile(const std::string& pathname) {
+  if (proof.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
+  ProfileContext own(settings);
+  ParsedDataWriter writer(GetSentFields(own.ctx, *own.profile), GetItemForm());
+  EntryPacker packer;
+  LogBlock block;
+  std::string problem;
+  try {
+    CheckIsOwnLog(ctx, pathname);
+    ConfigNode* sources = own.profile->GetNode()->GetSubnodeByPath(own.ctx, "log.source", IfMissing::Create);
+    sources->DeleteAllSubnodes(own.ctx);
+    SetNodeString(own.ctx, sources, "0.type", "local");
+    SetNodeString(own.ctx, sources, "0.pathname", pathname);
+    SetNodeBool(own.ctx, sources, "0.pattern_is_regular_expression", false);
+    block.counts = ReadAllLogSources(own.ctx, *own.profile, packer);
+  } catch (const Error& error) {
+    problem = error.message;
+  }
+  block.entries = packer.TakeBlocks();
+  SendParsedData(block, writer, problem);
+}
+
+void ServedFeeder::SendParsedData(const LogBlock& block, ParsedDataWriter& writer, const std::string& problem) {
+  for (const EntryBlock& entries : block.entries) writer.Add(entries);
+  const std::string data = writer.Finish();
+  if (!problem.empty()) {
+    *ctx.outputStream << "#### ERROR IN PARSING SERVER PARSING: " << problem << std::endl;
+    SendLine(ctx, socket, "ERROR " + ReplaceAll(problem, "\n", "\\n"));
+  }
+  const LineCounts& counts = block.counts;
+  std::string line = "PARSED " + std::to_string(data.size());
+  auto add = [&](uint64_t number) { line += " " + std::to_string(number); };
+  add(counts.lines);
+  add(counts.accepted);
+  add(counts.CountUnreadable() + counts.rejectedByFilter);
+  if (IsOfOwnKind()) {
+    for (uint64_t count : {counts.headers, counts.rejectedByFormat, counts.rejectedByDate, counts.rejectedByFilter})
+      add(count);
+  }
+  SendLine(ctx, socket, line);
+  ReceiveOk(ctx, socket);
+  socket.WriteBytes(ctx, data);
+  ReceiveOk(ctx, socket);
+  SendLine(ctx, socket, "200 Parse cycle complete");
+}

@@ -1,0 +1,93 @@
+#include <string>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/task_files.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/rights.h"
+#include "loading/profiles/profile_creation.h"
+#include "logs/formats/format_detection.h"
+#include "logs/formats/log_sample.h"
+#include "script/interp/builtin.h"
+#include "script/parser/parser.h"
+#include "tasks/task_progress.h"
+
+static Value CreateProfileBuiltin(Call& call) {
+  std::string name(call.Text(0));
+  RequireChangeAllowed(call.ctx);
+  CreateProfile(call.ctx, name.c_str(),
+                call.ctx.processState.root->GetSubnodeByPath(call.ctx, "volatile.new_profile", IfMissing::Raise));
+  return {};
+}
+
+// preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile.
+static Value PreviewProfileBuiltin(Call& call) {
+  ConfigNode* answers = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  result->DeleteAllSubnodes(call.ctx);
+  PreviewProfile(call.ctx, answers, result);
+  return {};
+}
+
+// Where the log cannot be read, the page says so and lets the user choose another source: no lines then.
+static LogSample TryToReadSample(RunContext& ctx, ConfigNode* sources) {
+  try {
+    return ReadLogSample(ctx, sources, GetFormatDetectionLineLimit(ctx));
+  } catch (const Error&) {
+    SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", true);
+    return {};
+  }
+}
+
+static Value AutodetectLogFormat(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* sources = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  std::string id(call.Text(2));
+  std::string samplePath = GetAutodetectedDataPath(ctx, id);
+  result->DeleteAllSubnodes(ctx);
+  result->SetStringValue(ctx, "");
+
+  RegisterTask(ctx);
+  WriteTaskFile(ctx, TaskFile::AutodetectingId, id);
+  GetTaskProgress(ctx).ShowLogDetails();
+  DefineProgressSteps(ctx, {"detecting_log_format"});
+  StartProgressStep(ctx, "detecting_log_format", 0);
+
+  SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", false);
+  LogSample sample = TryToReadSample(ctx, sources);
+  // CreateProfile finds the data again by the same id.
+  CreateParentDirectories(ctx, samplePath);
+  WriteStringToFile(ctx, sample.data, samplePath);
+
+  int number = 1;
+  for (const DetectedFormat& format : WithoutGenericFormats(AutoDetectLogFormat(ctx, sample))) {
+    AddSubnode(ctx, result, std::to_string(number++).c_str(), format.name);
+  }
+  FinishProgressStep(ctx, "detecting_log_format");
+  return {};
+}
+
+// check_log_filter(filter): whether the text of this node can be a log filter of the current profile.
+// "volatile.error_message" says why not.
+static Value CheckLogFilter(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* filter = call.Node(0);
+  try {
+    ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
+    return true;
+  } catch (const Error& error) {
+    const std::string reason = error.message.substr(0, error.message.find('\n'));
+    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason);
+    return false;
+  }
+}
+
+static const BuiltinFamily family{
+    {"create_profile", CreateProfileBuiltin, Reach::Outside},
+    {"preview_profile", PreviewProfileBuiltin, Reach::Outside},
+    {"autodetect_log_format", AutodetectLogFormat, Reach::Outside},
+    {"check_log_filter", CheckLogFilter},
+};

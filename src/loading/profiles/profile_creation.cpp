@@ -1,0 +1,227 @@
+#include "loading/profiles/profile_creation.h"
+
+#include <algorithm>
+#include <string>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "config/cfg_reader.h"
+#include "config/database_fields.h"
+#include "config/language.h"
+#include "config/node_access.h"
+#include "config/node_saving.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "config/web_text.h"
+#include "loading/profiles/profile_format.h"
+#include "loading/profiles/profile_trial.h"
+#include "logs/formats/format_detection.h"
+#include "logs/formats/format_fields.h"
+#include "logs/formats/profile_fields.h"
+#include "net/server_address.h"
+#include "script/interp/evaluate.h"
+
+namespace {
+
+// The name of the profile's node and file, in the form into which "-p" brings every name.
+std::string MakeProfileName(RunContext& ctx, const char* givenName) {
+  const std::string name = MakeLowercaseIdentifier(givenName);
+  if (name.find_first_not_of('_') == std::string_view::npos) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
+  }
+  if (ctx.processState.profiles->FindSubnode(ctx, name)) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_PROFILE_EXISTS", {name});
+  }
+  return name;
+}
+
+// The new node below "profiles" and the current profile: both go back to what they were unless Keep is called.
+class NewProfile {
+ public:
+  NewProfile(RunContext& ctx, const char* name)
+      : ctx(ctx),
+        previous(ctx.processState.profile),
+        previousName(OptionText(ctx, ctx.processState.internal, "profile_name")) {
+    ConfigNode* defaults = ctx.processState.root->GetSubnodeByPath(ctx, "default_profile", IfMissing::Raise);
+    node = defaults->Clone(ctx);
+    node->SetName(ctx, name);
+    ctx.processState.profiles->InsertSubnode(ctx, node);
+    SetCurrent(node, name);
+  }
+  ~NewProfile() {
+    if (kept) return;
+    SetCurrent(previous, previousName.c_str());
+    // Only the node: files of this name belong to the profile that was to be made again.
+    ctx.processState.profiles->DetachSubnode(ctx, node);
+    DeleteNode(ctx, node);
+  }
+  NewProfile(const NewProfile&) = delete;
+  NewProfile& operator=(const NewProfile&) = delete;
+  void Keep() { kept = true; }
+
+  ConfigNode* node;
+
+ private:
+  void SetCurrent(ConfigNode* profile, const char* name) {
+    SetCurrentProfile(ctx, profile);
+    SetNodeString(ctx, ctx.processState.internal, "profile_name", name);
+  }
+
+  RunContext& ctx;
+  ConfigNode* previous;
+  std::string previousName;
+  bool kept = false;
+};
+
+// What the detection of the format has read stands in a file; otherwise the log is read now.
+LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
+  ConfigNode* logs = answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise);
+  for (ConfigNode* entry : logs->Subnodes(ctx)) SplitLogAddress(ctx, entry);
+  const std::string id(OptionText(ctx, answers, "autodetecting_id"));
+  if (!id.empty()) {
+    std::string path = GetAutodetectedDataPath(ctx, id);
+    if (FileExists(path)) {
+      ScopedNode sources(ctx, NewNode(ctx, nullptr, "source"));
+      SetNodeString(ctx, sources.get(), "0.type", "local");
+      SetNodeString(ctx, sources.get(), "0.pathname", path);
+      SetNodeBool(ctx, sources.get(), "0.pattern_is_regular_expression", false);
+      SetNodeBool(ctx, sources.get(), "0.process_subdirectories", false);
+      return ReadLogSample(ctx, sources.get(), SIZE_MAX);
+    }
+  }
+  const int lineCount = std::max(100, GetFormatDetectionLineLimit(ctx));
+  return ReadLogSample(ctx, logs, lineCount);
+}
+
+// The answers stay in the profile so that it can be made anew. What may hold passwords is not kept twice: the
+// profile itself has it.
+void KeepAnswers(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
+  ConfigNode* kept = answers->Clone(ctx);
+  kept->SetName(ctx, "create_profile_wizard_info");
+  profile->InsertSubnode(ctx, kept);
+  for (const char* group : {"log_source", "database"}) {
+    if (ConfigNode* node = kept->FindSubnode(ctx, group)) kept->DeleteSubnode(ctx, node);
+  }
+}
+
+void SetSourcesAndServer(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
+  ConfigNode* sources = profile->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
+  if (ConfigNode* placeholder = sources->FindSubnode(ctx, "default")) sources->DeleteSubnode(ctx, placeholder);
+  MergeNode(ctx, sources, answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise));
+  MergeNode(ctx, profile->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Raise),
+            answers->GetSubnodeByPath(ctx, "database.server", IfMissing::Raise));
+}
+
+void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
+  CompleteFormatFields(ctx, profile);
+  AddFurtherFields(ctx, profile, answers);
+  SetUpNumericalFields(ctx, profile, answers);
+  for (const char* option : {"log.field_options.sessions_visitor_id_field", "log.field_options.sessions_page_field"}) {
+    if (ConfigNode* node = profile->GetSubnodeByPath(ctx, option)) {
+      SetNodeString(ctx, profile, option, GetShownText(ctx, node));
+    }
+  }
+  SetUpSessionFields(ctx, profile);
+  CompleteCrossReferenceGroups(ctx, profile);
+}
+
+// Script of the format or of the installation that completes the profile, above all its reports.
+void RunFinalSteps(RunContext& ctx, ConfigNode* profile) {
+  constexpr const char* usualStep =
+      "include \"lib.profile_setup.profile_setup\";\n"
+      "add_standard_reports(\"profiles.\" . volatile.new_profile_name);";
+  ConfigNode* ownStep = profile->GetSubnodeByPath(ctx, "create_profile_wizard_options.final_step");
+  if (ownStep) {
+    GetCompiledCode(ctx, ownStep);
+  } else {
+    GetCompiledCode(ctx, usualStep);
+  }
+  ConfigNode* step = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.create_profile_final_step");
+  if (step) GetCompiledCode(ctx, step);
+}
+
+void RemoveSetupOptions(RunContext& ctx, ConfigNode* profile) {
+  for (const char* path : {"create_profile_wizard_options", "auto_setup", "not_supported", "database.numerical_fields",
+                           "database.structure_wizard"}) {
+    if (profile->HasSubnode(ctx, path)) profile->DeleteNodeByPath(ctx, path);
+  }
+}
+
+// Of several processes that make a profile of the same name, one does.
+void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
+  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
+  CreateDirectoryPath(ctx, locks);
+  FileLock lock(ctx, locks + "/new_profile.lock");
+  if (!isMadeAgain && FileExists(profile->GetFilePath(ctx))) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
+  }
+  SaveModifiedNodes(ctx);
+}
+
+// Everything but the reports. The answers learn which format was found.
+void FillProfile(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  SetLogFormat(ctx, profile, answers, sample);
+  SetNodeString(ctx, profile, "label", OptionText(ctx, answers, "profile_name"));
+  KeepAnswers(ctx, profile, answers);
+  SetSourcesAndServer(ctx, profile, answers);
+  SetUpFields(ctx, profile, answers);
+}
+
+std::string GetLabel(RunContext& ctx, ConfigNode* field) {
+  return ExpandText(ctx, OptionText(ctx, field, "label", field->GetName()));
+}
+
+void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  for (size_t i = 0; i < fields.GetNumFields(); i++) {
+    if (fields.IsSessionField(static_cast<int>(i))) continue;
+    const std::string name = fields.GetField(i).GetName();
+    SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, fields.GetField(i).GetNode()));
+    for (size_t n = 0; n < trial.entries.size(); n++) {
+      SetNodeString(ctx, result, "entries." + std::to_string(n) + "." + name, trial.entries[n][i]);
+    }
+  }
+}
+
+}  // namespace
+
+void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, bool isMadeAgain) {
+  const std::string name = MakeProfileName(ctx, givenName);
+  LogSample sample = ReadSample(ctx, answers);
+  SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
+  SetNodeString(ctx, ctx.processState.volatileNode, "new_profile_name", name);
+
+  NewProfile created(ctx, name.c_str());
+  ConfigNode* profile = created.node;
+  FillProfile(ctx, profile, answers, sample);
+  CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetNodeString(ctx, answers, "log_format"));
+  RunFinalSteps(ctx, profile);
+  RemoveSetupOptions(ctx, profile);
+  profile->MarkModified(ctx, true, true);
+  SaveNewProfile(ctx, profile, isMadeAgain);
+  created.Keep();
+}
+
+void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* result) {
+  ScopedNode answers(ctx, givenAnswers->Clone(ctx));
+  LogSample sample = ReadSample(ctx, answers.get());
+  NewProfile preview(ctx, "preview_of_new_profile");
+  FillProfile(ctx, preview.node, answers.get(), sample);
+  Profile& profile = GetProfile(ctx, preview.node);
+  const ProfileTrial trial = TryProfile(ctx, profile, sample);
+  const std::string format = GetNodeString(ctx, answers.get(), "log_format");
+  SetNodeString(ctx, result, "format", format);
+  SetNodeString(ctx, result, "format_label", OptionText(ctx, preview.node, "log.format.format_label"));
+  if (ConfigNode* numbers = preview.node->GetSubnodeByPath(ctx, "database.numerical_fields")) {
+    for (ConfigNode* number : numbers->Subnodes(ctx)) {
+      const std::string label = LogFieldLabel(ctx, number->GetName());
+      SetNodeString(ctx, result, std::string("numbers.") + number->GetName(),
+                    ExpandText(ctx, OptionText(ctx, number, "label", label)));
+    }
+  }
+  DescribeEntries(ctx, profile, trial, result);
+  CheckTrial(ctx, trial, sample, format);
+}

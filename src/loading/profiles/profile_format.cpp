@@ -1,0 +1,142 @@
+#include "loading/profiles/profile_format.h"
+
+#include <algorithm>
+#include <string>
+
+#include "base/errors.h"
+#include "base/log_dates.h"
+#include "config/cfg_reader.h"
+#include "config/log_fields.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "logs/entries/log_entries.h"
+#include "logs/entries/log_entry.h"
+#include "logs/entries/log_options.h"
+#include "logs/formats/format_codes.h"
+#include "logs/formats/format_detection.h"
+#include "logs/formats/format_fields.h"
+#include "logs/formats/format_lines.h"
+
+namespace {
+
+std::string ListFormatNames(RunContext& ctx) {
+  std::string names;
+  for (ConfigNode* format :
+       ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise)->Subnodes(ctx)) {
+    names += (names.empty() ? "" : ", ") + std::string(format->GetName());
+  }
+  return names;
+}
+
+// Answers which format it is. Files of other formats, as a folder may hold them, leave the sample.
+void DetectFormat(RunContext& ctx, ConfigNode* answers, LogSample& sample) {
+  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
+  const DetectedFormat* format = ChooseFormat(formats);
+  if (!format) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
+  }
+  std::vector<LogSample::File> files;
+  for (size_t file : format->files) files.push_back(std::move(sample.files[file]));
+  sample.files = std::move(files);
+  std::string names;
+  for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
+  SetNodeString(ctx, answers, "log_format", format->name);
+  SetNodeString(ctx, answers, "autodetected_formats", names);
+}
+
+void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name) {
+  ConfigNode* formats = ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
+  ConfigNode* format = formats->FindSubnode(ctx, name);
+  if (!format) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_LOG_FORMAT", {name, ListFormatNames(ctx)});
+  MergeNode(ctx, profile, format);
+}
+
+void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  if (OptionText(ctx, answers, "log_format_type") == "standalone") {
+    if (OptionText(ctx, answers, "log_format").empty()) DetectFormat(ctx, answers, sample);
+    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
+  } else {
+    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_format"));
+    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_required_format"));
+  }
+}
+
+// Tables have dates in many layouts, and nothing in their header says which: the layout that reads most entries is
+// taken, so that 31/12 tells which of two numbers is the month.
+void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<std::string>& lines) {
+  struct Layout {
+    const char* date;
+    const char* time;
+  };
+  constexpr Layout layouts[] = {
+      {"auto", "auto"},
+      {"d/m/yyyy", "auto"},
+      {"seconds_since_jan1_1970", "seconds_since_jan1_1970"},
+  };
+  auto use = [&](const Layout& layout) {
+    SetNodeString(ctx, profile, "log.format.date_format", layout.date);
+    SetNodeString(ctx, profile, "log.format.time_format", layout.time);
+  };
+  auto isReadable = [&](const std::string& line) {
+    LogEntries entries(ctx, GetProfile(ctx, profile));
+    LogEntry* entry = entries.GetFreeLogEntry();
+    entry->StartLine(ctx, line);
+    return entry->GetNormalizedDateTime(ctx) != corruptDateTime;
+  };
+  if (GetProfile(ctx, profile).GetLogFields(ctx).Numbers().dateTime == -1) return;
+  const Layout* best = layouts;
+  ptrdiff_t mostRead = 0;
+  for (const Layout& layout : layouts) {
+    use(layout);
+    ptrdiff_t read = std::count_if(lines.begin() + 1, lines.end(), isReadable);
+    if (read > mostRead) best = &layout;
+    mostRead = std::max(mostRead, read);
+  }
+  use(*best);
+  if (mostRead > 0) return;
+  // Then it is a table without dates, whose entries count all the same.
+  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
+  for (const char* name : {"date_time", "day_of_week", "hour_of_day"}) {
+    if (ConfigNode* field = fields->FindSubnode(ctx, name)) fields->DeleteSubnode(ctx, field);
+  }
+}
+
+// Fields that the format leaves to the log, or to the format string of the server.
+void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
+  FormatFields fields(ctx, profile, FormatFields::DatabaseFields::Add);
+  if (ConfigNode* formatString = answers->FindSubnode(ctx, "log_format_string")) {
+    bool isProxy = OptionText(ctx, answers, "log_format") == "tarnfield_custom";
+    (isProxy ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(fields, formatString->GetStringValue(ctx));
+  }
+  if (GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) return;
+  bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
+  for (const LogSample::File& file : sample.files) {
+    bool hasDate = false;
+    for (size_t i = 0; i < file.lines.size(); i++) {
+      if (file.lines[i].starts_with("#Date: ")) hasDate = true;
+      const char* kind = FindFormatLineKind(file.lines[i], isCsv && i == 0);
+      if (kind) DeriveFormatFromFieldsLine(fields, file.lines[i], kind, hasDate);
+    }
+  }
+  if (isCsv) ChooseDateFormats(ctx, profile, sample.files[0].lines);
+}
+
+// A format that splits lines into columns has none before a header line has named them.
+void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample) {
+  const LogFormatOptions& options = profile.Prepared<LogOptions>(ctx).format;
+  if (options.parseOnlyWithFilters || !options.parsingRegularExpression.empty()) return;
+  const LogFieldSet& fields = profile.GetLogFields(ctx);
+  for (size_t i = 0; i < fields.GetNumFields(); i++) {
+    if (fields.GetField(i).HasColumn()) return;
+  }
+  RaiseMessage(ctx, "$lang_messages.ERROR_NO_COLUMNS_IN_LOG", {sample.files[0].pathname});
+}
+
+}  // namespace
+
+void SetLogFormat(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  OverlayFormats(ctx, profile, answers, sample);
+  ReadFieldsOfLog(ctx, profile, answers, sample);
+  CheckHasColumns(ctx, GetProfile(ctx, profile), sample);
+}

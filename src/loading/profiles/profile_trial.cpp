@@ -1,0 +1,79 @@
+#include "loading/profiles/profile_trial.h"
+
+#include "base/errors.h"
+#include "config/database_fields.h"
+#include "config/profile.h"
+#include "loading/log_run.h"
+#include "logs/entries/log_entry.h"
+
+namespace {
+
+constexpr size_t mostEntries = 5;
+
+class FirstEntries : public EntrySink {
+ public:
+  FirstEntries(size_t fieldCount, std::vector<std::vector<std::string>>& entries)
+      : fieldCount(fieldCount), entries(entries) {}
+
+  void Add(RunContext& ctx, LogEntry& entry) override {
+    if (entries.size() == mostEntries) return;
+    std::vector<std::string>& values = entries.emplace_back();
+    for (size_t i = 0; i < fieldCount; i++) {
+      values.emplace_back(entry.GetValueForDatabaseField(ctx, static_cast<int>(i)));
+    }
+  }
+
+ private:
+  size_t fieldCount;
+  std::vector<std::vector<std::string>>& entries;
+};
+
+}  // namespace
+
+ProfileTrial TryProfile(RunContext& ctx, Profile& profile, const LogSample& sample) {
+  using Reason = ProfileTrial::Reason;
+  ProfileTrial trial;
+  FirstEntries sink(profile.GetDatabaseFields(ctx).GetNumFields(), trial.entries);
+  LogRun run(ctx, profile, sink);
+  // The first line that each of these counts, with the reason that it stands for; the first of them tells most.
+  struct Failure {
+    uint64_t LineCounts::*count;
+    Reason reason;
+    std::string line;
+  } failures[] = {{&LineCounts::rejectedByFormat, Reason::Format},
+                  {&LineCounts::rejectedByDate, Reason::Date},
+                  {&LineCounts::rejectedByFilter, Reason::Filter}};
+  for (const LogSample::File& file : sample.files) {
+    run.BeginLogFile(file.pathname);
+    for (const std::string& line : file.lines) {
+      run.ProcessLogLine(line);
+      const LineCounts counts = run.TakeCounts();
+      trial.counts += counts;
+      for (Failure& failure : failures) {
+        if (failure.line.empty() && counts.*failure.count > 0) failure.line = line;
+      }
+    }
+  }
+  trial.counts += run.FinishLogProcessing();
+  for (const Failure& failure : failures) {
+    if (failure.line.empty()) continue;
+    trial.reason = failure.reason;
+    trial.line = failure.line;
+    break;
+  }
+  return trial;
+}
+
+void CheckTrial(RunContext& ctx, const ProfileTrial& trial, const LogSample& sample, const std::string& format) {
+  const LineCounts& counts = trial.counts;
+  if (counts.accepted > 0 || counts.collected > 0 || trial.reason == ProfileTrial::Reason::None) return;
+  constexpr size_t mostShown = 200;
+  const std::string line = trial.line.size() > mostShown ? trial.line.substr(0, mostShown) + "..." : trial.line;
+  const std::string number = std::to_string(counts.lines - counts.headers);
+  const std::string& path = sample.files[0].pathname;
+  // Logs of many programs may begin with lines that the format passes over.
+  if (counts.rejectedByFilter > 0) return ReportWarning(ctx, "$lang_messages.MSG_NO_ENTRY_YET", {number, path, line});
+  const char* message = trial.reason == ProfileTrial::Reason::Date ? "$lang_messages.ERROR_NO_LINE_HAS_DATE"
+                                                                   : "$lang_messages.ERROR_NO_LINE_FITS_FORMAT";
+  RaiseMessage(ctx, message, {number, path, format, line});
+}

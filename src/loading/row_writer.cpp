@@ -1,0 +1,82 @@
+#include "loading/row_writer.h"
+
+#include <algorithm>
+
+#include "engine/tables/table_cells.h"
+#include "loading/entry_plan.h"
+
+RowWriter::RowWriter(RunContext& ctx, SQLDatabase& itsDatabase)
+    : database(itsDatabase),
+      table(OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false)),
+      extent(database.GetExtent()),
+      columnOfField(database.GetFields(ctx).GetNumFields()) {
+  table->CutRows(ctx, extent.numRows);
+  for (colnum_t i = 0; i < table->GetNumColumns(); i++) {
+    const TableColumn* column = &table->GetColumn(i);
+    if (column->dbfieldnum != -1) {
+      columnOfField[column->dbfieldnum] = column;
+    } else {
+      (column->name == "loadorder" ? loadOrder : dateTime) = column;
+    }
+  }
+}
+
+void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {
+  packer = {};
+  for (const EntryPlan::Text& text : plan->texts) {
+    Packer::Text& known = packer.texts.emplace_back();
+    for (int field : text.fields) known.columns.push_back(columnOfField[field]);
+  }
+  for (EntryPlan::Number number : plan->numbers) packer.numberColumns.push_back(columnOfField[number.field]);
+  packer.plan = std::move(plan);
+}
+
+void RowWriter::NumberNewItems(RunContext& ctx, const EntryBlock& block, Packer& packer) {
+  for (size_t text = 0; text < packer.texts.size(); text++) {
+    std::vector<uint32_t>& items = packer.texts[text].items;
+    if (block.beginsAnew) items.clear();
+    const std::vector<int>& fields = packer.plan->texts[text].fields;
+    for (size_t i = 0; i < block.newItems[text].Size(); i++)
+      items.push_back(database.AddItem(ctx, fields[i % fields.size()], block.newItems[text][i]));
+  }
+}
+
+void RowWriter::FillRow(char* row, const Packer& packer, const uint32_t* texts,
+                        const EntryBlock::Number* numbers) const {
+  for (const Packer::Text& text : packer.texts) {
+    const uint32_t* item = text.items.data() + *texts++ * text.columns.size();
+    for (const TableColumn* column : text.columns) WriteCell<uint32_t>(row, *column, *item++);
+  }
+  for (const TableColumn* column : packer.numberColumns) {
+    if (column->type == tct_float) {
+      WriteCell(row, *column, numbers++->real);
+    } else {
+      WriteIntCell(row, *column, numbers++->integer);
+    }
+  }
+}
+
+void RowWriter::Add(RunContext& ctx, const EntryBlock& block, size_t number) {
+  if (number >= packers.size()) packers.resize(number + 1);
+  Packer& packer = packers[number];
+  if (packer.plan != block.plan) UsePlan(packer, block.plan);
+  NumberNewItems(ctx, block, packer);
+  if (block.numEntries == 0) return;
+
+  char* row = table->AddRows(ctx, block.numEntries);
+  for (size_t entry = 0; entry < block.numEntries; entry++, row += table->GetRowSize()) {
+    WriteCell<int64_t>(row, *loadOrder, static_cast<int64_t>(++extent.numRows));
+    if (dateTime) WriteCell<int64_t>(row, *dateTime, block.times[entry]);
+    FillRow(row, packer, block.GetTexts(entry), block.GetNumbers(entry));
+  }
+  if (!dateTime) return;
+  auto [first, last] = std::ranges::minmax(block.times);
+  extent.IncludeTimes(first, last);
+}
+
+// Items first, then rows, then what counts them: whoever is killed leaves nothing that refers to what is not there.
+void RowWriter::Finish(RunContext& ctx) {
+  database.GetFiles().SaveItems(ctx);
+  table->Close(ctx);
+  database.SetExtent(ctx, extent);
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "database/database.h"
+#include "loading/entry_block.h"
+
+// Makes rows of the main table from packed entries, and gives new items their numbers.
+class RowWriter {
+ public:
+  // The new rows come behind those that count.
+  RowWriter(RunContext& ctx, SQLDatabase& database);
+
+  // The blocks of a packer must come in their order.
+  void Add(RunContext& ctx, const EntryBlock& block, size_t packer);
+  // Of the main table, with those that do not count yet: the rows that others can read.
+  uint64_t GetNumRowsInFile() const { return table->GetNumRowsInFile(); }
+  // From now on the new rows count. The caller writes the database's info.
+  void Finish(RunContext& ctx);
+
+ private:
+  // What is known of the texts of one packer.
+  struct Packer {
+    std::shared_ptr<const EntryPlan> plan;
+    struct Text {
+      std::vector<const TableColumn*> columns;  // for the items that follow from a text
+      std::vector<uint32_t> items;              // their numbers: those of text 0, then of text 1 ...
+    };
+    std::vector<Text> texts;
+    std::vector<const TableColumn*> numberColumns;
+  };
+
+  void UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan);
+  void NumberNewItems(RunContext& ctx, const EntryBlock& block, Packer& packer);
+  void FillRow(char* row, const Packer& packer, const uint32_t* texts, const EntryBlock::Number* numbers) const;
+
+  SQLDatabase& database;
+  std::unique_ptr<LocalFileTable> table;
+  SQLDatabase::Extent extent;
+  std::vector<Packer> packers;
+
+  const TableColumn* loadOrder = nullptr;
+  const TableColumn* dateTime = nullptr;          // null without date and time
+  std::vector<const TableColumn*> columnOfField;  // by database field
+};

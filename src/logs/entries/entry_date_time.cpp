@@ -1,0 +1,77 @@
+#include "base/dates.h"
+#include "base/log_dates.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_entries.h"
+#include "logs/entries/log_entry.h"
+
+static bool SaysNothing(std::string_view text) {
+  return text.empty() || text[0] == '(' || text[0] == '{';
+}
+
+void LogEntry::ForgetDateTime() {
+  dateTimeCorrupt = false;
+  normalizedDate = normalizedTime = normalizedDateTime = {};
+  dateTimeSeconds.reset();
+}
+
+void LogEntry::Reset() {
+  ForgetDateTime();
+  ClearField(layout->numbers.dateTime);
+}
+
+// The date comes from the line's date field, its date_time field, or the date that is in force for the whole file.
+std::string_view LogEntry::GetNormalizedDate(RunContext& ctx) {
+  if (!normalizedDate.empty()) return normalizedDate;
+  const LogFieldNumbers& numbers = layout->numbers;
+  auto parse = [this](std::string_view text) { return ParseLogDate(text, layout->dateFormat, layout->missingYear); };
+  std::string_view globalDate = entries.GetGlobalDate();
+  std::string_view own = RawValue(ctx, numbers.date == -1 ? numbers.dateTime : numbers.date);
+  auto date = parse(SaysNothing(own) && !globalDate.empty() ? globalDate : own);
+  if (IsCorrupt(date) && numbers.date != -1) date = parse(RawValue(ctx, numbers.dateTime));
+  if (IsCorrupt(date) && !globalDate.empty()) date = parse(globalDate);
+  if (IsCorrupt(date)) dateTimeCorrupt = true;
+  return normalizedDate = texts.Copy(date);
+}
+
+std::string_view LogEntry::GetNormalizedTime(RunContext& ctx) {
+  if (!normalizedTime.empty()) return normalizedTime;
+  const LogFieldNumbers& numbers = layout->numbers;
+  bool hasOnlyDate = numbers.time == -1 && (numbers.dateTime == -1 || layout->fields[numbers.dateTime].derived);
+  if (hasOnlyDate) {
+    // Some logs write the time into the same field.
+    auto time = ParseLogTime(RawValue(ctx, numbers.date), layout->timeFormat);
+    return normalizedTime = IsCorrupt(time) ? "00:00:00" : texts.Copy(time);
+  }
+  auto time = ParseLogTime(RawValue(ctx, numbers.time == -1 ? numbers.dateTime : numbers.time), layout->timeFormat);
+  if (IsCorrupt(time) && numbers.time != -1) time = ParseLogTime(RawValue(ctx, numbers.dateTime), layout->timeFormat);
+  if (IsCorrupt(time)) dateTimeCorrupt = true;
+  return normalizedTime = texts.Copy(time);
+}
+
+std::string_view LogEntry::GetNormalizedDateTime(RunContext& ctx) {
+  if (!normalizedDateTime.empty()) return normalizedDateTime;
+  std::string_view date = GetNormalizedDate(ctx);
+  std::string_view time = GetNormalizedTime(ctx);
+  if (dateTimeCorrupt) return normalizedDateTime = corruptDateTime;
+  char* text = texts.Take(date.size() + 1 + time.size());
+  date.copy(text, date.size());
+  text[date.size()] = ' ';
+  time.copy(text + date.size() + 1, time.size());
+  return normalizedDateTime = {text, date.size() + 1 + time.size()};
+}
+
+// The date and time as reports show it: shifted by the option "date_offset".
+std::string_view LogEntry::FinishDateTime(RunContext& ctx) {
+  std::string_view dateTime = GetNormalizedDateTime(ctx);
+  if (dateTimeCorrupt || layout->dateOffset == 0) return dateTime;
+  int64_t seconds = ParseDateTimeToEpoch(dateTime);
+  if (seconds + layout->dateOffset > 0) seconds += layout->dateOffset;
+  dateTimeSeconds = seconds;
+  return texts.Copy(FormatLogDateTime(seconds));
+}
+
+int64_t LogEntry::GetDateTimeSeconds(RunContext& ctx) {
+  std::string_view dateTime = GetFieldValue(ctx, layout->numbers.dateTime);
+  if (!dateTimeSeconds) dateTimeSeconds = ParseDateTimeToEpoch(dateTime);
+  return *dateTimeSeconds;
+}

@@ -1,0 +1,157 @@
+#include "logs/entries/filter_effects.h"
+
+#include <algorithm>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "config/log_fields.h"
+#include "config/profile.h"
+#include "script/parser/parser.h"
+
+namespace {
+
+// Operations whose result follows from their arguments.
+constexpr std::string_view plainOperations[] = {
+    "add",
+    "and",
+    "ascii_to_char",
+    "char_to_ascii",
+    "concatenate",
+    "contains",
+    "convert_base",
+    "date_time_to_epoc",
+    "discard",
+    "divide",
+    "do_all",
+    "ends_with",
+    "epoc_to_date_time",
+    "if",
+    "index",
+    "ip_address_to_int",
+    "last_index",
+    "length",
+    "lowercase",
+    "lvalue",
+    "matches_regular_expression",
+    "matches_wildcard_expression",
+    "md5_digest",
+    "modulus",
+    "multiply",
+    "negate",
+    "normalize_date",
+    "normalize_time",
+    "not",
+    "numerical_equal",
+    "numerical_greater_than",
+    "numerical_greater_than_or_equal",
+    "numerical_less_than",
+    "numerical_less_than_or_equal",
+    "numerical_not_equal",
+    "or",
+    "replace_all",
+    "replace_first",
+    "replace_last",
+    "starts_with",
+    "string_equal",
+    "string_greater_than",
+    "string_greater_than_or_equal",
+    "string_less_than",
+    "string_less_than_or_equal",
+    "string_not_equal",
+    "substr",
+    "subtract",
+    "uppercase",
+};
+static_assert(std::ranges::is_sorted(plainOperations));
+
+// Whether a regular expression has matched when the condition has this outcome.
+bool ImpliesMatch(const ParseNode& condition, bool outcome) {
+  if (condition.IsConstant()) return false;
+  const std::string_view kind = condition.KindName();
+  if (kind == "matches_regular_expression") return outcome;
+  if (kind == "not") return ImpliesMatch(*condition.arguments[0], !outcome);
+  return kind == (outcome ? "and" : "or") &&
+         std::ranges::any_of(condition.arguments, [&](const ParseNode* part) { return ImpliesMatch(*part, outcome); });
+}
+
+// Whether the argument of an operation is only evaluated when the first one has an outcome, and which.
+std::optional<bool> GetNeededOutcome(std::string_view operation, size_t argument) {
+  if (operation == "if" && argument > 0) return argument == 1;
+  if ((operation == "and" || operation == "or") && argument > 0) return operation == "and";
+  return {};
+}
+
+class EffectFinder {
+ public:
+  EffectFinder(RunContext& ctx, const LogFieldSet& logFields, FilterEffects& effects)
+      : ctx(ctx), logFields(logFields), effects(effects) {}
+
+  // `hasMatch`: a regular expression has matched on the way here, so that its groups are not those of another line.
+  void Visit(const ParseNode& node, bool hasMatch) {
+    if (node.IsConstant()) return;
+    std::string_view kind = node.KindName();
+    if (kind == "current_log_line") {
+      effects.readsLine = true;
+      return;
+    }
+    if (kind == "get_log_field") return AddField(node, effects.fieldsRead);
+    if (kind == "set_log_field" || kind == "convert_field_map") {
+      if (kind == "convert_field_map") AddField(node, effects.fieldsRead);
+      AddField(node, effects.fieldsSet);
+      return Visit(*node.arguments[1], hasMatch);
+    }
+    if (kind == "define_local_variable") {
+      if (const Value* name = ConstantArgument(node)) variables.emplace(name->Text(ctx));
+      return;
+    }
+    if (kind == "variable_value") return RequireOwnVariable(*node.arguments[0]);
+    if (kind == "set" || kind == "concatenate_and_set") {
+      RequireOwnVariable(*node.arguments[0]);
+      return Visit(*node.arguments[1], hasMatch);
+    }
+    bool isKnown = kind == "numerical_variable_value" ? hasMatch : std::ranges::binary_search(plainOperations, kind);
+    effects.areKnown = effects.areKnown && isKnown;
+
+    for (size_t i = 0; i < node.arguments.size(); i++) {
+      const std::optional<bool> outcome = GetNeededOutcome(kind, i);
+      Visit(*node.arguments[i], hasMatch || (outcome && ImpliesMatch(*node.arguments[0], *outcome)));
+    }
+  }
+
+ private:
+  static const Value* ConstantArgument(const ParseNode& node) {
+    return node.arguments[0]->IsConstant() ? &node.arguments[0]->constant : nullptr;
+  }
+
+  void AddField(const ParseNode& node, std::vector<int>& fields) {
+    const Value* name = ConstantArgument(node);
+    int field = name ? logFields.FindField(name->Text(ctx)) : -1;
+    if (field == -1) {
+      effects.areKnown = false;
+    } else if (std::ranges::find(fields, field) == fields.end()) {
+      fields.push_back(field);
+    }
+  }
+
+  // A variable that the script makes itself begins anew with each line.
+  void RequireOwnVariable(const ParseNode& designator) {
+    bool isOwn = designator.IsConstant() && variables.contains(std::string(designator.constant.Text(ctx)));
+    effects.areKnown = effects.areKnown && isOwn;
+  }
+
+  RunContext& ctx;
+  const LogFieldSet& logFields;
+  FilterEffects& effects;
+  std::set<std::string> variables;
+};
+
+}  // namespace
+
+FilterEffects FindFilterEffects(RunContext& ctx, Profile& profile, ConfigNode* filter) {
+  FilterEffects effects;
+  std::shared_ptr<const ParseTree> tree = ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
+  if (tree->root) EffectFinder(ctx, profile.GetLogFields(ctx), effects).Visit(*tree->root, false);
+  return effects;
+}

@@ -1,0 +1,141 @@
+#include "logs/entries/line_layout.h"
+
+#include <algorithm>
+
+#include "config/database_fields.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/entries/log_options.h"
+
+// No log has more columns than this; a larger number in a profile is a slip of the pen.
+constexpr int maxColumn = 10000;
+
+namespace {
+
+struct CurrentLayout {
+  void Load(RunContext& ctx, Profile& profile) { layout = std::make_shared<const LineLayout>(ctx, profile); }
+  std::shared_ptr<const LineLayout> layout;
+};
+
+// Database fields may be fed by log fields that only scripts set: asking for their numbers makes them known.
+void AddMissingLogFields(RunContext& ctx, Profile& profile) {
+  const DatabaseFieldSet& set = profile.GetDatabaseFields(ctx);
+  for (size_t i = 0; i < set.GetNumFields(); i++) {
+    if (!set.IsSessionField(static_cast<int>(i))) set.GetField(i).GetLogFieldNum(ctx);
+  }
+}
+
+std::vector<LineLayout::Filter> ReadFilters(RunContext& ctx, ConfigNode* group) {
+  std::vector<LineLayout::Filter> filters;
+  if (!group) return filters;
+  for (ConfigNode* node : group->Subnodes(ctx)) {
+    filters.push_back({WeakNode(node), OptionBool(ctx, node, "disabled", false)});
+  }
+  return filters;
+}
+
+}  // namespace
+
+const std::shared_ptr<const LineLayout>& GetLineLayout(RunContext& ctx, Profile& profile) {
+  return profile.Prepared<CurrentLayout>(ctx).layout;
+}
+
+LineLayout::LineLayout(RunContext& ctx, Profile& profile) {
+  AddMissingLogFields(ctx, profile);
+  const LogFieldSet& set = profile.GetLogFields(ctx);
+  const LogOptions& options = profile.Prepared<LogOptions>(ctx);
+  LoadFields(set);
+  LoadDatabaseFields(set, profile.GetDatabaseFields(ctx));
+  LoadFilters(ctx, profile.GetNode());
+
+  format = GetLineFormat(ctx, profile);
+  if (format == LineFormat::Columns) LoadColumns(set, options.format);
+  if (format == LineFormat::Pattern) {
+    pattern = LinePattern(ctx, options.format.parsingRegularExpression);
+    for (size_t i = 0; i < set.GetNumFields(); i++) {
+      fieldOfGroup.push_back(set.GetField(i).IsDerived() ? -1 : static_cast<int>(i));
+    }
+  }
+  dateFormat = options.format.dateFormat;
+  timeFormat = options.format.timeFormat;
+  missingYear = options.processing.defaultLogDateYear;
+  dateOffset = options.processing.dateOffset * 3600;
+  looksUpLocations = options.processing.lookUpLocationWithGeoip;
+}
+
+void LineLayout::LoadFields(const LogFieldSet& set) {
+  numbers = set.Numbers();
+  fields.resize(set.GetNumFields());
+  for (int i = 0; i < static_cast<int>(fields.size()); i++) {
+    const LogFieldDef& def = set.GetField(i);
+    fields[i].name = def.GetName();
+    if (!def.IsDerived()) continue;
+    fields[i].derived = true;
+    fields[i].compute = FindFieldComputation(numbers, i);
+    if (FollowsFromSource(numbers, i)) fields[i].onlySource = def.GetFirstSource();
+    AddDependent(set, i, i);
+  }
+}
+
+// The field depends on the sources of `on`, and on theirs.
+void LineLayout::AddDependent(const LogFieldSet& set, int field, int on) {
+  for (int source : {set.GetField(on).GetFirstSource(), set.GetField(on).GetSecondSource()}) {
+    if (source == -1 || std::ranges::count(fields[source].dependents, field) > 0) continue;
+    fields[source].dependents.push_back(field);
+    AddDependent(set, field, source);
+  }
+}
+
+void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& options) {
+  for (int i = 0; i < static_cast<int>(set.GetNumFields()); i++) {
+    const LogFieldDef& def = set.GetField(i);
+    int index = def.GetIndex();
+    int word = def.GetSubindex();
+    if (!def.HasColumn() || def.IsDerived() || index > maxColumn || word < 0 || word > maxColumn) continue;
+    if (static_cast<size_t>(index) >= columns.size()) columns.resize(index + 1);
+    LineColumn& column = columns[index];
+    if (word == 0) {
+      column.field = i;
+      continue;
+    }
+    if (static_cast<size_t>(word) > column.words.size()) column.words.resize(word, -1);
+    column.words[word - 1] = i;
+  }
+  for (LineColumn& column : columns) {
+    column.pageWord =
+        static_cast<size_t>(std::find(column.words.begin(), column.words.end(), numbers.page) - column.words.begin());
+  }
+
+  separator = options.fieldSeparator;
+  if (!options.ignoreQuotes) {
+    closingQuote['"'] = '"';
+    if (options.treatBracketsAsQuotes) closingQuote['['] = ']';
+    if (options.treatApostrophesAsQuotes) closingQuote['\''] = '\'';
+  }
+  backslashEscapes = options.commonLogFormat;
+  bool hasUserColumn = options.commonLogFormat && numbers.dateTime != -1;
+  userColumn = hasUserColumn ? set.GetField(numbers.dateTime).GetIndex() - 1 : -1;
+  virtualHost = set.FindField("virtual_host");
+  mayNameSite = hasUserColumn && (virtualHost == -1 || !set.GetField(virtualHost).HasColumn());
+}
+
+void LineLayout::LoadDatabaseFields(const LogFieldSet& set, const DatabaseFieldSet& databaseFields) {
+  databaseHasDateTime = databaseFields.Numbers().dateTime != -1;
+  for (size_t i = 0; i < databaseFields.GetNumFields(); i++) {
+    const DatabaseFieldDef& def = databaseFields.GetField(i);
+    int field = set.FindField(def.GetLogFieldName());
+    logFieldOfDatabaseField.push_back(field);
+    if (field == -1 || def.GetType() != DatabaseFieldType::String) continue;
+    const LogFieldDef& logField = set.GetField(field);
+    bool known = std::any_of(hierarchyFields.begin(), hierarchyFields.end(),
+                             [field](const HierarchyField& other) { return other.field == field; });
+    if (known || logField.GetType() == LogFieldType::Flat || !*logField.GetHierarchyDividers()) continue;
+    hierarchyFields.push_back({field, logField.GetHierarchyDividers(), logField.IsLeftToRight()});
+  }
+}
+
+void LineLayout::LoadFilters(RunContext& ctx, ConfigNode* profile) {
+  preprocessor = WeakNode(profile->GetSubnodeByPath(ctx, "log.filter_preprocessor"));
+  parsingFilters = ReadFilters(ctx, profile->GetSubnodeByPath(ctx, "log.parsing_filters"));
+  filters = ReadFilters(ctx, profile->GetSubnodeByPath(ctx, "log.filters"));
+}

@@ -1,0 +1,222 @@
+#include "logs/entries/line_parser.h"
+
+#include "base/debug_output.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_entry.h"
+#include "logs/entries/parse_trace.h"
+
+namespace {
+
+bool IsBlank(char c) {
+  return c == ' ' || c == '\t' || c == '\n';
+}
+
+// Cuts a line into its columns. A quoted value is one column, whatever stands in it; what stood before the
+// quote in the same column is dropped (user="J. Doe" is J. Doe).
+class ColumnCutter {
+ public:
+  ColumnCutter(const LineLayout& layout, std::string_view line, TextArena& texts)
+      : layout(layout), line(line), texts(texts) {}
+
+  // After the last column every further one is empty.
+  std::string_view Next() { return layout.separator.empty() ? NextBetweenBlanks() : NextBetweenSeparators(); }
+
+  // Servers of several sites may put the name of the site in front of the common log format, which has no column for
+  // it: "www.example.org:443 198.51.100.7 - - [". Empty when there is none.
+  std::string_view TakeVirtualHost() {
+    size_t end = std::min(line.find(' '), line.size());
+    std::string_view first = line.substr(0, end);
+    std::string_view second = line.substr(std::min(end + 1, line.size()));
+    second = second.substr(0, second.find(' '));
+    size_t colon = first.find(':');
+    bool hasPort = colon < first.size() - 1 && first.find_first_not_of("0123456789", colon + 1) == first.npos;
+    bool addressFollows = second.find_first_of(".:") != second.npos && !first.ends_with(',');
+    if (!hasPort && !addressFollows) return {};
+    at = end;
+    return first;
+  }
+
+  // A user name that may hold blanks, up to the bracket of the date behind it.
+  std::string_view NextUser() {
+    SkipBlanks();
+    size_t end = std::min(line.find('[', at), line.size());
+    std::string_view user = line.substr(at, end - at);
+    at = end;
+    while (user.ends_with(' ')) user.remove_suffix(1);
+    return WithoutQuotes(user);
+  }
+
+ private:
+  void SkipBlanks() {
+    while (at < line.size() && IsBlank(line[at])) at++;
+  }
+
+  std::string_view NextBetweenBlanks() {
+    SkipBlanks();
+    size_t start = at;
+    for (; at < line.size() && !IsBlank(line[at]); at++) {
+      if (char closing = ClosingQuote()) return ReadQuoted(closing);
+    }
+    return WithoutQuotes(line.substr(start, at - start));
+  }
+
+  std::string_view NextBetweenSeparators() {
+    size_t start = at;
+    for (; at < line.size(); at++) {
+      if (line[at] == layout.separator[0] && line.substr(at).starts_with(layout.separator)) {
+        std::string_view text = line.substr(start, at - start);
+        at += layout.separator.size();
+        return WithoutQuotes(text);
+      }
+      if (char closing = ClosingQuote()) {
+        std::string_view text = ReadQuoted(closing);
+        size_t separator = line.find(layout.separator, at);
+        at = separator == std::string_view::npos ? line.size() : separator + layout.separator.size();
+        return text;
+      }
+    }
+    return WithoutQuotes(line.substr(start));
+  }
+
+  char ClosingQuote() const { return layout.closingQuote[static_cast<unsigned char>(line[at])]; }
+
+  // Reads on behind the opening quote. A quote in the middle of a word does not close: between blanks, only one that a
+  // blank or the end of the line follows.
+  std::string_view ReadQuoted(char closing) {
+    size_t start = ++at;
+    bool doubled = false;
+    for (;; at++) {
+      at = line.find(closing, at);
+      if (at == std::string_view::npos) {
+        at = line.size();
+        return Unescape(line.substr(start), doubled);
+      }
+      bool last = at + 1 == line.size();
+      if (IsEscaped(start)) continue;
+      if (closing == '"' && !last && line[at + 1] == '"') {
+        doubled = true;
+        at++;
+      } else if (last || !layout.separator.empty() || IsBlank(line[at + 1])) {
+        break;
+      }
+    }
+    return Unescape(line.substr(start, at++ - start), doubled);
+  }
+
+  // An even number of backslashes stands for backslashes, an odd one escapes what follows.
+  bool IsEscaped(size_t start) const {
+    size_t backslash = at;
+    while (layout.backslashEscapes && backslash > start && line[backslash - 1] == '\\') backslash--;
+    return (at - backslash) % 2 == 1;
+  }
+
+  // Two double quotes in a quoted value stand for one.
+  std::string_view Unescape(std::string_view text, bool doubled) {
+    if (!doubled) return text;
+    char* place = texts.Take(text.size());
+    size_t size = 0;
+    for (size_t i = 0; i < text.size(); i++) {
+      place[size++] = text[i];
+      if (text[i] == '"') i++;
+    }
+    return {place, size};
+  }
+
+  static std::string_view WithoutQuotes(std::string_view text) {
+    bool quoted = text.size() >= 2 && text.front() == '"' && text.back() == '"';
+    return quoted ? text.substr(1, text.size() - 2) : text;
+  }
+
+  const LineLayout& layout;
+  std::string_view line;
+  TextArena& texts;
+  size_t at = 0;
+};
+
+// Lines of other logs get into the same folder or file.
+bool IsCommonLogFormat(std::string_view line) {
+  return !line.starts_with('[') && !line.starts_with('"') && line.find(" [") != line.npos;
+}
+
+}  // namespace
+
+void LineParser::Parse(RunContext& ctx, LogEntry& entry) {
+  entry.parsed = true;
+  if (entry.fieldsSetByScript) return;
+  switch (entry.layout->format) {
+    case LineFormat::Script:
+      break;
+    case LineFormat::Pattern:
+      ParseByPattern(ctx, entry);
+      break;
+    case LineFormat::Columns:
+      ParseColumns(ctx, entry);
+      break;
+  }
+}
+
+void LineParser::Reject(RunContext& ctx, LogEntry& entry) {
+  entry.rejectedByFormat = true;
+  TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
+}
+
+void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
+  const LineLayout& layout = *entry.layout;
+  std::vector<std::string_view>& groups = entry.groups;
+  if (!layout.pattern.Match(entry.line, groups)) return Reject(ctx, entry);
+  const std::vector<int>& fields = layout.fieldOfGroup;
+  for (size_t i = 0; i < fields.size() && i < groups.size(); i++) {
+    if (fields[i] == -1 || !groups[i].data() || entry.HasValue(fields[i])) continue;
+    entry.StoreView(fields[i], groups[i]);
+    TraceField(ctx, "$lang_messages.MSG_REGEX_LOG_FORMAT_FIELD", layout.fields[fields[i]].name, groups[i]);
+  }
+}
+
+// What a script has set stays.
+static void StoreText(RunContext& ctx, LogEntry& entry, int field, std::string_view text) {
+  if (field == -1 || entry.HasValue(field)) return;
+  entry.StoreView(field, text);
+  if (IsDebugOn(ctx, 'p')) {
+    DebugLine(ctx, 'p', "Setting log field ", entry.Layout().fields[field].name, " to ", text);
+  }
+}
+
+void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
+  const LineLayout& layout = *entry.layout;
+  if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line)) return Reject(ctx, entry);
+  ColumnCutter cutter(layout, entry.line, entry.texts);
+  if (layout.mayNameSite) StoreText(ctx, entry, layout.virtualHost, cutter.TakeVirtualHost());
+  bool tracing = IsDebugOn(ctx, 'p');
+  for (int i = 1; i < static_cast<int>(layout.columns.size()); i++) {
+    std::string_view text = i == layout.userColumn ? cutter.NextUser() : cutter.Next();
+    const LineColumn& column = layout.columns[i];
+    if (tracing) {
+      TraceMessage(ctx, 'p', "$lang_messages.MSG_GOT_LOG_TOKEN");
+      DebugLine(ctx, 'p', " '", text, "' (index=", i, ")");
+    }
+    StoreText(ctx, entry, column.field, text);
+    if (!column.words.empty()) StoreWords(ctx, entry, column, text);
+  }
+}
+
+void LineParser::StoreWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text) {
+  size_t at = 0;
+  for (size_t i = 0; i < column.words.size(); i++) {
+    while (at < text.size() && IsBlank(text[at])) at++;
+    if (i == column.pageWord) return StorePageWords(ctx, entry, column, text.substr(at));
+    size_t start = at;
+    while (at < text.size() && !IsBlank(text[at])) at++;
+    StoreText(ctx, entry, column.words[i], text.substr(start, at - start));
+  }
+}
+
+// "/my file.html HTTP/1.1": the words behind the page are counted from the end.
+void LineParser::StorePageWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text) {
+  while (!text.empty() && IsBlank(text.back())) text.remove_suffix(1);
+  for (size_t i = column.words.size() - 1; i > column.pageWord; i--) {
+    size_t blank = text.rfind(' ');
+    StoreText(ctx, entry, column.words[i], blank == text.npos ? std::string_view() : text.substr(blank + 1));
+    text = text.substr(0, blank);
+  }
+  StoreText(ctx, entry, column.words[column.pageWord], text);
+}

@@ -1,0 +1,110 @@
+#include "logs/entries/log_entries.h"
+
+#include "base/sstring.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_entry.h"
+
+LogEntries::LogEntries(RunContext& ctx, Profile& profile)
+    : ctx(ctx), profile(profile), outer(std::exchange(ctx.State<LogScriptState>().entries, this)) {}
+
+LogEntries::~LogEntries() {
+  ctx.State<LogScriptState>().entries = outer;
+}
+
+LogEntry* LogEntries::GetFreeLogEntry() {
+  if (free.empty()) return all.emplace_back(std::make_unique<LogEntry>(*this)).get();
+  LogEntry* entry = free.back();
+  free.pop_back();
+  return entry;
+}
+
+void LogEntries::ReleaseLogEntry(LogEntry* entry) {
+  free.push_back(entry);
+}
+
+void LogEntries::SetCollectedEntryField(std::string_view key, int field, std::string_view value) {
+  LogEntry*& entry = collected[ToLowerASCII(key)];
+  if (!entry) {
+    entry = GetFreeLogEntry();
+    entry->StartLine(ctx, "");
+    entry->fieldsSetByScript = true;
+  }
+  const LogFieldNumbers& numbers = entry->Layout().numbers;
+  if (field == numbers.date || field == numbers.time || field == numbers.dateTime) entry->Reset();
+  entry->SetField(ctx, field, value);
+  entry->lastTouched = lineCount;
+  lineWasUsed = true;
+}
+
+LogEntry* LogEntries::LookUpCollectedEntry(std::string_view key, bool remove) {
+  auto found = collected.find(ToLowerASCII(key));
+  if (found == collected.end()) return nullptr;
+  LogEntry* entry = found->second;
+  entry->lastTouched = lineCount;
+  if (remove) collected.erase(found);
+  return entry;
+}
+
+void LogEntries::RekeyCollectedEntry(std::string_view from, std::string_view to) {
+  std::string newKey = ToLowerASCII(to);
+  auto found = collected.find(ToLowerASCII(from));
+  if (found == collected.end() || found->first == newKey) return;
+  LogEntry* moved = found->second;
+  collected.erase(found);
+  LogEntry*& place = collected[newKey];
+  if (place) ReleaseLogEntry(place);
+  place = moved;
+  moved->lastTouched = lineCount;
+}
+
+std::vector<std::string> LogEntries::GetUntouchedKeys(uint32_t lines) const {
+  std::vector<std::string> keys;
+  for (const auto& [key, entry] : collected) {
+    if (lineCount - entry->lastTouched >= lines) keys.push_back(key);
+  }
+  return keys;
+}
+
+std::string LogEntries::WriteCollectedEntries() const {
+  if (collected.empty()) return "";
+  ScopedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
+  for (const auto& [key, entry] : collected) {
+    ConfigNode* node = AddSubnode(ctx, list.get(), std::to_string(list->GetSubnodeCount(ctx)).c_str());
+    SetNodeString(ctx, node, "key", key);
+    SetNodeInt(ctx, node, "age", lineCount - entry->lastTouched);
+    ConfigNode* values = AddSubnode(ctx, node, "fields");
+    const std::vector<LineLayout::Field>& fields = entry->Layout().fields;
+    for (size_t field = 0; field < fields.size(); field++) {
+      if (entry->HasValue(static_cast<int>(field)))
+        SetNodeString(ctx, values, fields[field].name, entry->GetLineValue(static_cast<int>(field)));
+    }
+  }
+  return ToConfigText(ctx, list.get());
+}
+
+void LogEntries::ReadCollectedEntries(std::string_view text) {
+  ScopedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
+  ReadConfigFromString(ctx, list.get(), text, "collected_entries");
+  for (ConfigNode* node : list->Subnodes(ctx)) {
+    const std::string key = GetNodeString(ctx, node, "key");
+    for (ConfigNode* value : node->GetSubnodeByPath(ctx, "fields", IfMissing::Create)->Subnodes(ctx)) {
+      int field = profile.GetLogFields(ctx).FindField(value->GetName());
+      if (field != -1) SetCollectedEntryField(key, field, value->GetText(ctx));
+    }
+    if (LogEntry* entry = LookUpCollectedEntry(key, false))
+      entry->lastTouched = lineCount - static_cast<uint32_t>(GetNodeInt(ctx, node, "age"));
+  }
+}
+
+void LogEntries::SetGlobalDate(std::string_view date) {
+  globalDate = date;
+  // Open entries that use it work their dates out anew.
+  for (auto& [key, entry] : collected) {
+    int dateTime = entry->Layout().numbers.dateTime;
+    if (dateTime != -1 && entry->Layout().fields[dateTime].derived) entry->Reset();
+  }
+}

@@ -1,0 +1,172 @@
+#include "logs/entries/log_entry.h"
+
+#include "logs/entries/line_layout.h"
+#include "logs/entries/line_parser.h"
+#include "logs/entries/log_entries.h"
+#include "logs/entries/parse_trace.h"
+#include "logs/recognition/item_descriptions.h"
+
+Profile& LogEntry::GetProfile() const {
+  return entries.GetProfile();
+}
+
+const std::string& LogEntry::GetGlobalDate() const {
+  return entries.GetGlobalDate();
+}
+
+void LogEntry::StartLine(RunContext& ctx, std::string_view newLine) {
+  line = newLine;
+  const std::shared_ptr<const LineLayout>& newest = GetLineLayout(ctx, entries.GetProfile());
+  if (layout != newest) layout = newest;
+  values.resize(layout->fields.size());
+  states.assign(layout->fields.size(), State::Unset);
+  texts.Clear();
+  parsed = rejectedByFormat = false;
+  ForgetDateTime();
+  screenQuery = {};
+
+  filterResult = FilterResult::None;
+  fieldsSetByScript = false;
+  lastTouched = 0;
+  if (!resolvedAddress.empty()) resolvedAddress = "";
+}
+
+void LogEntry::OwnTexts() {
+  const std::string_view old = line;
+  line = texts.Copy(old);
+  auto move = [&](std::string_view& text) {
+    bool inLine = !text.empty() && text.data() >= old.data() && text.data() < old.data() + old.size();
+    if (inLine) text = line.substr(static_cast<size_t>(text.data() - old.data()), text.size());
+  };
+  for (std::string_view& value : values) move(value);
+  move(screenQuery);
+}
+
+void LogEntry::CopyFrom(const LogEntry& other) {
+  texts.Clear();
+  line = texts.Copy(other.line);
+  layout = other.layout;
+  values.clear();
+  for (std::string_view value : other.values) values.push_back(texts.Copy(value));
+  states = other.states;
+  parsed = other.parsed;
+  rejectedByFormat = other.rejectedByFormat;
+  ForgetDateTime();
+  screenQuery = texts.Copy(other.screenQuery);
+  filterResult = other.filterResult;
+  fieldsSetByScript = other.fieldsSetByScript;
+  lastTouched = other.lastTouched;
+  resolvedAddress = other.resolvedAddress;
+}
+
+bool LogEntry::IsRejectedByFormat(RunContext& ctx) {
+  if (!parsed) LineParser::Parse(ctx, *this);
+  return rejectedByFormat;
+}
+
+void LogEntry::TakeNewestLayout(RunContext& ctx) {
+  layout = GetLineLayout(ctx, entries.GetProfile());
+  values.resize(layout->fields.size());
+  states.resize(layout->fields.size(), State::Unset);
+}
+
+std::string_view LogEntry::GetFieldValue(RunContext& ctx, int field) {
+  if (field < 0) return "unknown";
+  MakeRoomFor(ctx, field);
+  if (states[field] != State::Final) FinishField(ctx, field);
+  return values[field];
+}
+
+std::string_view LogEntry::GetValueForDatabaseField(RunContext& ctx, int databaseField) {
+  std::string_view value = GetFieldValue(ctx, layout->logFieldOfDatabaseField[databaseField]);
+  return value.empty() ? emptyFieldValue : value;
+}
+
+std::string LogEntry::GetFollowingValue(RunContext& ctx, int source, int field) {
+  LogEntry* plain = entries.GetFreeLogEntry();
+  plain->StartLine(ctx, "");
+  plain->fieldsSetByScript = true;
+  plain->GetFieldValue(ctx, source);  // once it is final, a value stays as it is set
+  plain->SetField(ctx, source, GetFieldValue(ctx, source));
+  std::string value(plain->GetFieldValue(ctx, field));
+  entries.ReleaseLogEntry(plain);
+  return value;
+}
+
+void LogEntry::SetField(RunContext& ctx, int field, std::string_view value) {
+  MakeRoomFor(ctx, field);
+  const LogFieldNumbers& numbers = layout->numbers;
+  if (field == numbers.dateTime || field == numbers.date || field == numbers.time) ForgetDateTime();
+  // What was final stays as it is set, so that a filter can put a finished date and time into date_time. An empty text
+  // stays one, too.
+  State state = states[field] == State::Final || value.empty() ? State::Final : State::Raw;
+  StoreField(field, value);
+  states[field] = state;
+  for (int dependent : layout->fields[field].dependents) ClearField(dependent);
+}
+
+// The value as the line or a computation gives it; empty when there is none.
+std::string_view LogEntry::RawValue(RunContext& ctx, int field) {
+  if (field == -1) return {};
+  if (states[field] == State::Unset) {
+    if (!parsed) LineParser::Parse(ctx, *this);
+    if (states[field] == State::Unset) {
+      StoreView(field, {});
+      if (FieldComputation compute = layout->fields[field].compute) {
+        compute(ctx, *this, field);
+        TraceField(ctx, "$lang_messages.MSG_FOUND_FIELD", layout->fields[field].name, values[field]);
+      }
+    }
+  }
+  return values[field];
+}
+
+void LogEntry::FinishField(RunContext& ctx, int field) {
+  std::string_view value = RawValue(ctx, field);
+  if (value.size() >= 2 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
+  if (field == layout->numbers.dateTime) value = FinishDateTime(ctx);
+  if (field == layout->numbers.page) value = FinishPage(ctx, value);
+  if (field == layout->numbers.host && value.ends_with('.')) value.remove_suffix(1);
+  while (!value.empty() && value.back() == ' ') value.remove_suffix(1);
+  values[field] = value.empty() ? emptyFieldValue : value;
+  states[field] = State::Final;
+}
+
+// Pages can carry a script that asks for this picture, with what the browser knows about the visitor's screen.
+std::string_view LogEntry::FinishPage(RunContext& ctx, std::string_view page) {
+  constexpr std::string_view request = "/log_analysis_screen_info.gif";
+  constexpr size_t longestQuery = 99;
+  size_t at = page.find(request);
+  if (at == std::string_view::npos) return page;
+  std::string_view rest = page.substr(at + request.size());
+  if (rest.starts_with('?')) {
+    screenQuery = rest.substr(1, longestQuery);
+  } else if (layout->numbers.query != -1) {
+    screenQuery = GetFieldValue(ctx, layout->numbers.query).substr(0, longestQuery);
+  } else {
+    return page;
+  }
+  return GetItemDescriptions(ctx).screenInfo;
+}
+
+std::string_view LogEntry::GetScreenQuery(RunContext& ctx) {
+  GetFieldValue(ctx, layout->numbers.page);
+  return screenQuery;
+}
+
+void LogEntry::ApplyDefaultValues(RunContext& ctx) {
+  constexpr std::string_view item = "{default}";
+  for (const LineLayout::HierarchyField& field : layout->hierarchyFields) {
+    std::string_view value = GetFieldValue(ctx, field.field);
+    if (value.empty()) continue;
+    char edge = field.leftToRight ? value.back() : value.front();
+    bool open = field.leftToRight ? field.dividers.find(edge) < 2 : edge == field.dividers[0];
+    if (!open) continue;
+    char* text = texts.Take(value.size() + item.size());
+    std::string_view first = field.leftToRight ? value : item;
+    std::string_view second = field.leftToRight ? item : value;
+    first.copy(text, first.size());
+    second.copy(text + first.size(), second.size());
+    values[field.field] = {text, value.size() + item.size()};
+  }
+}

@@ -1,0 +1,120 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "base/run_context.h"
+#include "logs/entries/text_arena.h"
+
+class LogEntries;
+class Profile;
+struct LineLayout;
+
+// The value of a field for which the line has nothing.
+inline constexpr std::string_view emptyFieldValue = "(empty)";
+
+enum class FilterResult : uint8_t { None, Accept, Reject };
+
+// One log line and the values of its log fields, by the numbers that LogFieldSet gives them. Fields are
+// read from the line, or computed from each other, when they are first asked for. An entry serves line
+// after line; what it returned is valid until the next line, or until the field is set again.
+class LogEntry {
+ public:
+  // Entries are made by LogEntries::GetFreeLogEntry.
+  explicit LogEntry(LogEntries& entries) : entries(entries) {}
+
+  // Starts a new line and forgets the one before. The text is not copied: it must stay where it is
+  // until the next line, or until OwnTexts.
+  void StartLine(RunContext& ctx, std::string_view newLine);
+  std::string_view Line() const { return line; }
+  // Makes the entry independent of the buffer that its line came from, for entries that wait.
+  void OwnTexts();
+  // Takes over the values that another entry has.
+  void CopyFrom(const LogEntry& other);
+  // True when the line does not match the regular expression of its format.
+  bool IsRejectedByFormat(RunContext& ctx);
+
+  // The final value of a field: without enclosing quotes and trailing blanks, date_time as
+  // "dd/Mmm/yyyy hh:mm:ss", a host without a dot at its end, "(empty)" where the line has nothing. "unknown" for
+  // field -1.
+  std::string_view GetFieldValue(RunContext& ctx, int field);
+  // What the line itself has for a field, as it stands there. Only after IsRejectedByFormat.
+  std::string_view GetLineValue(int field) const { return HasValue(field) ? values[field] : std::string_view(); }
+  // The date in force for lines without one.
+  const std::string& GetGlobalDate() const;
+  // The same as the database keeps it: "(empty)" also where a script has set an empty text.
+  std::string_view GetValueForDatabaseField(RunContext& ctx, int databaseField);
+  // The value that a field has in an entry with nothing but this one's value of the source.
+  std::string GetFollowingValue(RunContext& ctx, int source, int field);
+  // Copies the value. Fields derived from this one are computed anew when they are asked for.
+  void SetField(RunContext& ctx, int field, std::string_view value);
+  // --- Date and time. The three texts are "{corrupt}" when the line has no usable date or time.
+  std::string_view GetNormalizedDate(RunContext& ctx);      // dd/Mmm/yyyy
+  std::string_view GetNormalizedTime(RunContext& ctx);      // hh:mm:ss
+  std::string_view GetNormalizedDateTime(RunContext& ctx);  // both, with a blank between them
+  // Seconds since 1970 of the final date_time, taken as UTC; 0 when it is corrupt.
+  int64_t GetDateTimeSeconds(RunContext& ctx);
+  bool IsDateTimeCorrupt() const { return dateTimeCorrupt; }
+  // Forgets the date and time, so that they are worked out again from the fields.
+  void Reset();
+
+  // Completes the values of hierarchical fields: "/docs/" becomes "/docs/{default}".
+  void ApplyDefaultValues(RunContext& ctx);
+
+  // --- For the computations of fields: these store a value and leave all other fields alone.
+  void StoreField(int field, std::string_view value) { StoreView(field, texts.Copy(value)); }
+  // Does not copy: the text stands in the line or lives as long as the program.
+  void StoreView(int field, std::string_view value) {
+    if (field == -1) return;
+    values[field] = value;
+    states[field] = State::Raw;
+  }
+  bool HasValue(int field) const { return field != -1 && states[field] != State::Unset; }
+  const LineLayout& Layout() const { return *layout; }
+  const std::shared_ptr<const LineLayout>& ShareLayout() const { return layout; }
+  Profile& GetProfile() const;
+  // The query of a request by which a browser reports the size of its screen; empty for all other requests.
+  std::string_view GetScreenQuery(RunContext& ctx);
+
+  FilterResult filterResult = FilterResult::None;  // None: the log filters have yet to run
+  bool fieldsSetByScript = false;                  // assembled by a script: fields that it did not set are empty
+  uint32_t lastTouched = 0;                        // the count of log lines when a script last used it
+  sstring resolvedAddress;                         // the visitor's address where a look-up replaced it by a name
+
+ private:
+  friend class LineParser;
+  enum class State : uint8_t { Unset, Raw, Final };
+
+  // A script may have added log fields to the profile since the line began.
+  void MakeRoomFor(RunContext& ctx, int field) {
+    if (static_cast<size_t>(field) >= values.size()) TakeNewestLayout(ctx);
+  }
+  void TakeNewestLayout(RunContext& ctx);
+  // The field counts as never read: the next reader parses or computes it.
+  void ClearField(int field) {
+    if (field != -1) states[field] = State::Unset;
+  }
+  std::string_view RawValue(RunContext& ctx, int field);
+  void FinishField(RunContext& ctx, int field);
+  std::string_view FinishDateTime(RunContext& ctx);
+  std::string_view FinishPage(RunContext& ctx, std::string_view page);
+  void ForgetDateTime();
+
+  LogEntries& entries;  // those of the same run
+  std::string_view line;
+  std::shared_ptr<const LineLayout> layout;  // to which the numbers of the fields belong
+  std::vector<std::string_view> values;
+  std::vector<State> states;
+  TextArena texts;  // values that do not stand in the line
+  bool parsed = false;
+  bool rejectedByFormat = false;
+
+  bool dateTimeCorrupt = false;
+  std::string_view normalizedDate, normalizedTime, normalizedDateTime;  // empty until computed
+  std::optional<int64_t> dateTimeSeconds;
+  std::string_view screenQuery;
+  std::vector<std::string_view> groups;  // of the line, where a regular expression reads it
+};

@@ -1,0 +1,45 @@
+#include "logs/entries/log_field_argument.h"
+
+#include <string>
+
+#include "base/errors.h"
+#include "config/profile.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_entries.h"
+
+[[noreturn]] static void RaiseNoLine(Call& call) {
+  RaiseText(call.ctx, std::string(call.Name()) + "() reads the log line that is being processed, and there is none");
+}
+
+LogEntry& CurrentEntry(Call& call) {
+  LogEntry* entry = call.ctx.State<LogScriptState>().currentEntry;
+  if (!entry) RaiseNoLine(call);
+  return *entry;
+}
+
+LogEntries& CurrentEntries(Call& call) {
+  LogEntries* entries = call.ctx.State<LogScriptState>().entries;
+  if (!entries) RaiseNoLine(call);
+  return *entries;
+}
+
+int LogFieldArgument(Call& call, size_t argument, IfUnknownField ifUnknown) {
+  struct Known {
+    int number = -1;
+    std::shared_ptr<const LineLayout> layout;  // in which the field has this number
+  };
+  RunContext& ctx = call.ctx;
+  Profile& profile = CurrentEntries(call).GetProfile();
+  auto find = [&] {
+    std::string_view name = call.Text(argument);
+    if (ifUnknown == IfUnknownField::Add) return GetLogFieldNum(ctx, profile, name);
+    return profile.GetLogFields(ctx).FindField(name);
+  };
+  if (!call.Constant(argument)) return find();
+  Known& known = call.Prepared<Known>([] { return Known(); });
+  if (known.number == -1 || known.layout != GetLineLayout(ctx, profile)) {
+    known.number = find();
+    known.layout = GetLineLayout(ctx, profile);
+  }
+  return known.number;
+}

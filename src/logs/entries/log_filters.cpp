@@ -1,0 +1,83 @@
+#include "logs/entries/log_filters.h"
+
+#include "base/debug_output.h"
+#include "config/language.h"
+#include "config/profile.h"
+#include "logs/entries/line_layout.h"
+#include "logs/entries/log_entries.h"
+#include "logs/entries/parse_trace.h"
+#include "script/interp/evaluate.h"
+
+namespace {
+
+// The built-ins for log fields reach the entry through the context while a filter runs on it.
+class CurrentEntry {
+ public:
+  CurrentEntry(RunContext& ctx, LogEntry& entry) : state(ctx.State<LogScriptState>()), previous(state.currentEntry) {
+    state.currentEntry = &entry;
+  }
+  ~CurrentEntry() { state.currentEntry = previous; }
+  CurrentEntry(const CurrentEntry&) = delete;
+  CurrentEntry& operator=(const CurrentEntry&) = delete;
+
+ private:
+  LogScriptState& state;
+  LogEntry* previous;
+};
+
+FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayout::Filter> LineLayout::*list) {
+  // Held, since a filter may give the profile, and so the entry, another one.
+  const std::shared_ptr<const LineLayout> layout = entry.ShareLayout();
+  const std::vector<LineLayout::Filter>& filters = (*layout).*list;
+  if (filters.empty()) return FilterResult::Accept;
+  CurrentEntry current(ctx, entry);
+  bool tracing = IsDebugOn(ctx, 'f');
+  for (size_t i = 0; i < filters.size(); i++) {
+    ConfigNode* filter = filters[i].node.Get();
+    if (!filter) continue;
+    if (filters[i].disabled) {
+      if (tracing) TraceMessage(ctx, 'f', "$lang_messages.MSG_SKIPPING_DISABLED_FILTER", {std::to_string(i)});
+      continue;
+    }
+    if (tracing) DebugLine(ctx, 'f', "Evaluating filter ", i, ": ", filter->GetStringValue(ctx));
+    Value answer = RunLogScript(ctx, entry.GetProfile(), filter);
+    std::string_view text = answer.Text(ctx);
+    if (text == "reject") {
+      TraceMessage(ctx, 'f', "$lang_messages.MSG_LOG_FILTER_REJECTED", {std::to_string(i)});
+      return FilterResult::Reject;
+    }
+    if (text == "done") break;
+  }
+  return FilterResult::Accept;
+}
+
+}  // namespace
+
+Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script) {
+  SetCurrentProfile(ctx, profile.GetNode());
+  // A "return" or "last" at the end of one script must not silence the next one.
+  ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
+  Value answer = GetCompiledCode(ctx, script, FieldNames::Log);
+  profile.CheckIsAlive(ctx);
+  SetCurrentProfile(ctx, profile.GetNode());
+  return answer;
+}
+
+FilterResult ApplyPreprocessorFilter(RunContext& ctx, LogEntry& entry) {
+  ConfigNode* preprocessor = entry.Layout().preprocessor.Get();
+  if (!preprocessor) return FilterResult::Accept;
+  CurrentEntry current(ctx, entry);
+  if (RunLogScript(ctx, entry.GetProfile(), preprocessor).Text(ctx) != "reject") return FilterResult::Accept;
+  TraceMessage(ctx, 'f', "$lang_messages.MSG_LOG_FILTER_REJECTED", {"PREPROCESSOR"});
+  return FilterResult::Reject;
+}
+
+FilterResult ApplyParsingFilters(RunContext& ctx, LogEntry& entry) {
+  return ApplyFilters(ctx, entry, &LineLayout::parsingFilters);
+}
+
+FilterResult ApplyLogFilters(RunContext& ctx, LogEntry& entry) {
+  FilterResult result = ApplyFilters(ctx, entry, &LineLayout::filters);
+  if (result == FilterResult::Accept) TraceMessage(ctx, 'f', "$lang_messages.MSG_ACCEPTING_FILTER_DEFAULT");
+  return result;
+}

@@ -1,0 +1,63 @@
+#include "logs/entries/log_options.h"
+
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+
+namespace {
+
+// A group of options of the profile; a missing one has its default.
+class Group {
+ public:
+  Group(RunContext& ctx, Profile& profile, const char* path)
+      : ctx(ctx), node(profile.GetNode()->GetSubnodeByPath(ctx, path)) {}
+  std::string Text(const char* name) { return std::string(OptionText(ctx, node, name)); }
+  bool Bool(const char* name, bool whenMissing = false) { return OptionBool(ctx, node, name, whenMissing); }
+  int32_t Int(const char* name) { return OptionInt(ctx, node, name, 0); }
+  int64_t Size(const char* name) {
+    ConfigNode* option = node ? node->FindSubnode(ctx, name) : nullptr;
+    return option ? option->GetInt64Value(ctx) : 0;
+  }
+
+ private:
+  RunContext& ctx;
+  ConfigNode* node;
+};
+
+}  // namespace
+
+void LogOptions::Load(RunContext& ctx, Profile& profile) {
+  Group log(ctx, profile, "log.format");
+  format.parsingRegularExpression = log.Text("parsing_regular_expression");
+  format.fieldSeparator = log.Text("field_separator");
+  format.ignoreNewlinesAfterLogLineRegexp = log.Text("ignore_newlines_after_log_line_regexp");
+  format.parseOnlyWithFilters = log.Bool("parse_only_with_filters");
+  format.treatBracketsAsQuotes = log.Bool("treat_brackets_as_quotes");
+  format.treatApostrophesAsQuotes = log.Bool("treat_apostrophes_as_quotes", true);
+  format.commonLogFormat = log.Bool("common_log_format");
+  format.ignoreQuotes = log.Bool("ignore_quotes");
+  format.ignoreFormatLines = log.Bool("ignore_format_lines");
+  format.allowSpacesInListedFieldValues = log.Bool("allow_spaces_in_listed_field_values");
+  format.allowNewlinesInsideQuotes = log.Bool("allow_newlines_inside_quotes");
+  format.collectedEntryLifespan = log.Int("collected_entry_lifespan");
+  format.discardExpiredEntries = log.Bool("discard_expired_entries", true);
+  const std::string dateFormat = log.Text("date_format");
+  const std::string timeFormat = log.Text("time_format");
+  format.dateFormat = ParseDateFormatName(ctx, dateFormat.empty() ? "auto" : dateFormat);
+  format.timeFormat = ParseTimeFormatName(ctx, timeFormat.empty() ? "auto" : timeFormat);
+
+  Group process(ctx, profile, "log.processing");
+  processing.defaultLogDateYear = ReadMissingYear(process.Text("default_log_date_year"));
+  processing.dateOffset = process.Int("date_offset");
+  processing.lookUpLocationWithGeoip = process.Bool("look_up_location_with_geoip");
+  processing.readBlockSize = process.Size("read_block_size");
+
+  Group net(ctx, profile, "network");
+  network.lookUpIpNumbers = net.Bool("look_up_ip_numbers");
+  network.lookUpIpNumbersBeforeFiltering = net.Bool("look_up_ip_numbers_before_filtering");
+
+  Group print(ctx, profile, "log.processing.output");
+  output.fieldDelimiter = print.Text("field_delimiter");
+  if (output.fieldDelimiter == "\\t") output.fieldDelimiter = "\t";
+  output.outputDateTimeFormat = print.Text("output_date_time_format");
+}

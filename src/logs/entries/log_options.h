@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/log_dates.h"
+
+class Profile;
+class RunContext;
+
+// What a profile says about reading its logs.
+
+struct LogFormatOptions {
+  std::string parsingRegularExpression;
+  std::string fieldSeparator;
+  std::string ignoreNewlinesAfterLogLineRegexp;
+  bool parseOnlyWithFilters;
+  bool treatBracketsAsQuotes;
+  bool treatApostrophesAsQuotes;
+  bool commonLogFormat;
+  bool ignoreQuotes;
+  bool ignoreFormatLines;
+  bool allowSpacesInListedFieldValues;
+  bool allowNewlinesInsideQuotes;
+  int32_t collectedEntryLifespan;
+  bool discardExpiredEntries;
+  const DateLayout* dateFormat;
+  const TimeLayout* timeFormat;
+};
+
+struct LogProcessingOptions {
+  MissingYear defaultLogDateYear;
+  int32_t dateOffset;  // hours
+  bool lookUpLocationWithGeoip;
+  int64_t readBlockSize;
+};
+
+struct NetworkOptions {
+  bool lookUpIpNumbers;
+  bool lookUpIpNumbersBeforeFiltering;
+};
+
+struct LogProcessingOutputOptions {
+  std::string fieldDelimiter;
+  std::string outputDateTimeFormat;
+};
+
+// profile.Prepared<LogOptions>(ctx) has them up to date, and raises when one of them is wrong.
+struct LogOptions {
+  void Load(RunContext& ctx, Profile& profile);
+
+  LogFormatOptions format{};
+  LogProcessingOptions processing{};
+  NetworkOptions network{};
+  LogProcessingOutputOptions output{};
+};

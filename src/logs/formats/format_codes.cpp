@@ -1,0 +1,309 @@
+#include "logs/formats/format_codes.h"
+
+#include <algorithm>
+#include <cctype>
+#include <string>
+#include <string_view>
+
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "logs/formats/format_fields.h"
+
+namespace {
+
+using std::string_view;
+
+constexpr LogFieldLayout plain{};
+constexpr LogFieldLayout dotted{.hierarchyDividers = "."};
+constexpr LogFieldLayout pageLayout{.hierarchyDividers = "/?", .leftToRight = true, .leadingDivider = true};
+constexpr LogFieldLayout urlLayout{.hierarchyDividers = "/", .leftToRight = true};
+
+struct Field {
+  const char* name = nullptr;
+  const char* type = "flat";
+  LogFieldLayout layout = plain;
+};
+
+// What a code stands for: up to three fields, each a group of the expression.
+struct Code {
+  char letter;
+  Field fields[3];
+  const char* expression = nullptr;  // null: everything up to the character behind the code
+  const char* dateFormat = nullptr;
+  const char* timeFormat = nullptr;
+};
+
+constexpr const char* bracketedDate =
+    "\\[([0-9][0-9]/[A-Z][a-z][a-z]/[0-9][0-9][0-9][0-9]:[0-9][0-9]:[0-9][0-9]:[0-9][0-9]) "
+    "[+-][0-9][0-9][0-9][0-9]\\]";
+constexpr const char* commonDate = "dd/mmm/yyyy:hh:mm:ss";
+constexpr const char* word = "([^ ]*)";
+
+constexpr Code serverCodes[] = {
+    {'a', {{"source_ip", "flat", dotted}}},
+    {'A', {{"local_ip"}}},
+    {'b', {{"bytes"}}},
+    {'B', {{"content_bytes"}}},
+    {'C', {{"cookie"}}},
+    {'D', {{"time_taken"}}},
+    {'f', {{"filename"}}},
+    {'h', {{"hostname", "host", dotted}}},
+    {'H', {{"protocol"}}},
+    {'I', {{"bytes_received"}}},
+    {'l', {{"client_id"}}},
+    {'m', {{"operation"}}},
+    {'O', {{"bytes_sent"}}},
+    {'p', {{"server port"}}},
+    {'P', {{"process_id"}}},
+    {'q', {{"query"}}},
+    {'r', {{"operation"}, {"page", "page", pageLayout}, {"protocol"}}, "([^ ]*) ([^ ]*) ([^\"]*)"},
+    {'s', {{"server_response", "integer"}}},
+    {'t', {{"date/time", "date/time"}}, bracketedDate, commonDate, commonDate},
+    {'T', {{"duration"}}},
+    {'u', {{"authenticated_user"}}},
+    {'U', {{"uri_stem", "page", pageLayout}}},
+    {'v', {{"server_hostname"}}},
+    {'V', {{"server_name"}}},
+    {'X', {{"connection status"}}},
+};
+
+constexpr Code proxyCodes[] = {
+    {'a', {{"source IP", "flat", dotted}}, word},
+    {'A', {{"agent", "agent"}}, word},
+    {'b', {{"sc-bytes", "size"}}, word},
+    {'B', {{"cs-bytes"}}, word},
+    {'c', {{"content type"}}, word},
+    {'C', {{"cookie"}}, word},
+    {'d', {{"supplier name"}}, word},
+    {'D', {{"supplier IP"}}, word},
+    {'e', {{"time taken"}}, word},
+    {'f', {{"filter category"}}, word},
+    {'g', {{"date/time", "date/time"}}, "([0-9]*\\.[0-9]*)", "seconds_since_jan1_1970", "seconds_since_jan1_1970"},
+    {'h', {{"source IP", "host", dotted}}, word},
+    {'H', {{"hierarchy"}}, word},
+    {'i', {{"URL", "page", pageLayout}}, word},
+    {'I', {{"server IP"}}, word},
+    {'k', {{"akamaization"}}, word},
+    {'l', {{"client id"}}, word},
+    {'L', {{"date/time", "date/time"}}, bracketedDate, commonDate, commonDate},
+    {'m', {{"operation"}}, word},
+    {'N', {{"server name"}}, word},
+    {'p', {{"origin server port"}}, word},
+    {'P', {{"server port"}}, word},
+    {'Q', {{"query"}}, word},
+    {'r', {{"operation"}, {"URL", "page", pageLayout}, {"protocol"}}, "([^ ]*) ([^ ]*) ([^ ]*)"},
+    {'R', {{"referrer", "URL", urlLayout}}, word},
+    {'s', {{"server response", "integer"}}, word},
+    {'S', {{"site name"}}, word},
+    {'t',
+     {{"date", "date"}, {"time", "time"}},
+     "\\[([0-9][0-9]/[0-9][0-9]/[0-9][0-9][0-9][0-9]):([0-9][0-9]:[0-9][0-9]:[0-9][0-9]) GMT\\]",
+     "dd/mm/yyyy",
+     "hh:mm:ss"},
+    {'T', {{"duration"}}, word},
+    {'u', {{"authenticated user"}}, word},
+    {'U', {{"URI stem"}}, word},
+    {'v', {{"hostname", "host", dotted}}, word},
+    {'V', {{"protocol"}}, word},
+    {'w', {{"action"}}, word},
+    {'W', {{"filter result"}}, word},
+    {'x', {{"date", "date"}}, word, "dd/mm/yyyy"},
+    {'y', {{"time", "time"}}, word, nullptr, "hh:mm:ss"},
+};
+
+// %{...}t: dates and times as the server's own format string writes them.
+struct TimeForm {
+  string_view text;
+  Code code;
+};
+constexpr Field dateField = {"date", "date"};
+constexpr Field timeField = {"time", "time"};
+constexpr const char* isoDate = "([0-9][0-9][0-9][0-9][-/][0-9][0-9][-/][0-9][0-9])";
+constexpr const char* clockTime = "([0-9][0-9]:[0-9][0-9]:[0-9][0-9])";
+constexpr TimeForm timeForms[] = {
+    {"%Y-%m-%d", {'t', {dateField}, isoDate, "auto"}},
+    {"%Y/%m/%d", {'t', {dateField}, isoDate, "auto"}},
+    {"%T", {'t', {timeField}, clockTime, nullptr, "hh:mm:ss"}},
+    {"%H:%M:%S", {'t', {timeField}, clockTime, nullptr, "hh:mm:ss"}},
+    {"%Y-%m-%d %H:%M:%S",
+     {'t',
+      {dateField, timeField},
+      "([0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]) ([0-9][0-9]:[0-9][0-9]:[0-9][0-9])",
+      "auto",
+      "auto"}},
+    {"[%Y/%m/%d:%H:%M:%S %z]",
+     {'t',
+      {dateField, timeField},
+      "\\[([0-9][0-9][0-9][0-9]/[0-9][0-9]/[0-9][0-9]):([0-9][0-9]:[0-9][0-9]:[0-9][0-9]) [+-][0-9]+\\]",
+      "auto",
+      "auto"}},
+};
+
+const Code* FindCode(const auto& codes, char letter) {
+  auto found = std::find_if(std::begin(codes), std::end(codes), [&](const Code& c) { return c.letter == letter; });
+  return found == std::end(codes) ? nullptr : found;
+}
+
+class Conversion {
+ public:
+  explicit Conversion(FormatFields& fields) : ctx(fields.ctx), formatFields(fields) {}
+
+  void AddCharacter(char c) {
+    if (string_view("^|$*+?()[].{}").find(c) != string_view::npos) expression += '\\';
+    expression += c;
+  }
+
+  // `next` is the character behind the code; 0 at the end of the format.
+  void AddCode(const Code& code, char next) {
+    for (const Field& field : code.fields) {
+      if (field.name) AddField(field);
+    }
+    if (code.dateFormat) dateFormat = code.dateFormat;
+    if (code.timeFormat) timeFormat = code.timeFormat;
+    if (code.expression) {
+      expression += code.expression;
+    } else {
+      AddTextUpTo(next);
+    }
+  }
+
+  void Store(string_view before = "", string_view after = "") {
+    ConfigNode* profile = formatFields.profile;
+    SetNodeString(ctx, profile, "log.format.parsing_regular_expression",
+                  std::string(before) + expression + std::string(after));
+    SetNodeString(ctx, profile, "log.format.date_format", dateFormat);
+    SetNodeString(ctx, profile, "log.format.time_format", timeFormat);
+  }
+
+ private:
+  // The groups of the expression feed the log fields in their order: each needs a field of its own, and the
+  // fields of the format stand before all others.
+  void AddField(const Field& field) {
+    ConfigNode* fields = formatFields.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
+    std::string name = field.name;
+    for (int copy = 2; IsAdded(fields, name); copy++) name = std::string(field.name) + "_" + std::to_string(copy);
+    ConfigNode* added = formatFields.AddLogField(name, field.type, field.layout);
+    fields->DetachSubnode(ctx, added);
+    const auto& others = fields->Subnodes(ctx);
+    fields->InsertSubnode(ctx, added, position < others.size() ? others[position] : nullptr);
+    position++;
+  }
+
+  bool IsAdded(ConfigNode* fields, const std::string& name) {
+    const auto& all = fields->Subnodes(ctx);
+    for (size_t i = 0; i < position; i++) {
+      if (MakeLogFieldName(name) == all[i]->GetName()) return true;
+    }
+    return false;
+  }
+
+  void AddTextUpTo(char next) {
+    if (next == '\0') {
+      expression += "(.*)";
+    } else {
+      expression += "([^";
+      expression += next;
+      expression += "]*)";
+    }
+  }
+
+  RunContext& ctx;
+  FormatFields& formatFields;
+  std::string expression;
+  std::string dateFormat;
+  std::string timeFormat;
+  size_t position = 0;
+};
+
+[[noreturn]] void RaiseUnknownCode(RunContext& ctx, char letter) {
+  RaiseMessage(ctx, "$lang_messages.ERROR_UNRECOGNIZED_FORMAT_CODE", {std::string(letter ? 1 : 0, letter)});
+}
+
+// The character that ends the value in front of `rest`; 0 at the end of the format.
+char FirstCharacter(string_view rest) {
+  if (rest.starts_with("\\t")) return '\t';
+  if (rest.starts_with('\\')) rest.remove_prefix(1);
+  return rest.empty() ? '\0' : rest[0];
+}
+
+// "{Referer}i": returns what follows it.
+string_view AddBracedCode(RunContext& ctx, Conversion& conversion, string_view format) {
+  size_t end = std::min(format.find('}'), format.size());
+  std::string name(format.substr(1, end - 1));
+  string_view rest = format.substr(std::min(end + 1, format.size()));
+  char letter = '\0';
+  if (!rest.empty() && isalpha(static_cast<unsigned char>(rest[0]))) {
+    letter = rest[0];
+    rest.remove_prefix(1);
+  }
+  char next = FirstCharacter(rest);
+
+  if (EqualsIgnoreCase(name, "Referer")) {
+    conversion.AddCode({'i', {{"referrer", "URL", urlLayout}}}, next);
+  } else if (EqualsIgnoreCase(name, "User-Agent")) {
+    conversion.AddCode({'i', {{"agent", "agent"}}, "([^\"]*)"}, next);
+  } else if (letter == 't') {
+    auto form =
+        std::find_if(std::begin(timeForms), std::end(timeForms), [&](const TimeForm& f) { return f.text == name; });
+    if (form == std::end(timeForms)) {
+      RaiseText(ctx, "Korvane does not support the %{}t option in your log format string (" + name +
+                         ").  Please contact Korvane support to request support for this format.");
+    }
+    conversion.AddCode(form->code, next);
+  } else {
+    conversion.AddCode({'i', {{name.c_str()}}}, next);
+  }
+  return rest;
+}
+
+}  // namespace
+
+void FormatCodesToRegexp(FormatFields& fields, const char* format) {
+  Conversion conversion(fields);
+  string_view rest = format;
+  while (!rest.empty()) {
+    char c = rest[0];
+    rest.remove_prefix(1);
+    if (c == '\\') {
+      if (rest.starts_with('t')) {
+        conversion.AddCharacter('\t');
+        rest.remove_prefix(1);
+      }
+      continue;
+    }
+    if (c != '%') {
+      conversion.AddCharacter(c);
+      continue;
+    }
+    if (rest.starts_with('>')) rest.remove_prefix(1);
+    if (rest.starts_with('{')) {
+      rest = AddBracedCode(fields.ctx, conversion, rest);
+      continue;
+    }
+    char letter = rest.empty() ? '\0' : rest[0];
+    if (!rest.empty()) rest.remove_prefix(1);
+    if (letter == '%') {
+      conversion.AddCharacter('%');
+      continue;
+    }
+    const Code* code = FindCode(serverCodes, letter);
+    if (!code) RaiseUnknownCode(fields.ctx, letter);
+    conversion.AddCode(*code, FirstCharacter(rest));
+  }
+  conversion.Store("^", "$");
+}
+
+void SpaceFormatCodesToRegexp(FormatFields& fields, const char* format) {
+  Conversion conversion(fields);
+  for (const char* p = format; *p; p++) {
+    if (*p != '%') {
+      conversion.AddCharacter(*p);
+      continue;
+    }
+    const Code* code = FindCode(proxyCodes, *++p);
+    if (!code) RaiseUnknownCode(fields.ctx, *p);
+    conversion.AddCode(*code, p[1]);
+  }
+  conversion.Store();
+}

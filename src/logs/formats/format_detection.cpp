@@ -1,0 +1,114 @@
+#include "logs/formats/format_detection.h"
+
+#include <algorithm>
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "base/regexp.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "script/interp/evaluate.h"
+
+namespace {
+
+constexpr int defaultLineCount = 10;
+
+struct FormatRule {
+  DetectedFormat format;
+  size_t lineCount;   // of the first lines that are tested
+  Regexp expression;  // not valid when the rule is script
+  ConfigNode* script = nullptr;
+};
+
+int GetLineCount(RunContext& ctx, ConfigNode* format) {
+  return OptionInt(ctx, format, "log.format.autodetect_lines", defaultLineCount);
+}
+
+FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
+  FormatRule rule;
+  rule.format.name = node->GetName();
+  rule.lineCount = GetLineCount(ctx, node);
+  sstring label = std::string(OptionText(ctx, node, "log.format.format_label"));
+  rule.format.isGeneric = Contains(rule.format.name, "(Generic)") || Contains(label, "(Generic)");
+
+  if (ConfigNode* expression = node->GetSubnodeByPath(ctx, "log.format.autodetect_regular_expression")) {
+    rule.expression = CompileRegexp(ctx, expression->GetStringValue(ctx));
+  } else {
+    rule.script = node->GetSubnodeByPath(ctx, "log.format.autodetect_expression");
+    if (!rule.script) RaiseMessage(ctx, "$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {label});
+  }
+  return rule;
+}
+
+ConfigNode* GetFormats(RunContext& ctx) {
+  return ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
+}
+
+// A file that cannot be read keeps its format to itself; the others are tried.
+std::vector<FormatRule> ReadRules(RunContext& ctx) {
+  std::vector<FormatRule> rules;
+  for (ConfigNode* node : GetFormats(ctx)->Subnodes(ctx)) {
+    try {
+      rules.push_back(ReadRule(ctx, node));
+    } catch (const Error& error) {
+      ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {node->GetFilePath(ctx), error.message});
+    }
+  }
+  return rules;
+}
+
+bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& line) {
+  if (!rule.script) return rule.expression.Matches(line);
+  ctx.processState.volatileNode->GetSubnodeByPath(ctx, "log_data_line", IfMissing::Create)->SetStringValue(ctx, line);
+  ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
+  return GetCompiledCode(ctx, rule.script).Bool();
+}
+
+}  // namespace
+
+int GetFormatDetectionLineLimit(RunContext& ctx) {
+  int limit = 0;
+  for (ConfigNode* format : GetFormats(ctx)->Subnodes(ctx)) {
+    try {
+      limit = std::max(limit, GetLineCount(ctx, format));
+    } catch (const Error&) {
+      // ReadRules reports it.
+    }
+  }
+  return limit;
+}
+
+std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample& sample) {
+  std::vector<FormatRule> rules = ReadRules(ctx);
+  std::vector<DetectedFormat*> found;
+  for (size_t file = 0; file < sample.files.size(); file++) {
+    const LogSample::File& tested = sample.files[file];
+    for (size_t i = 0; i < tested.lines.size(); i++) {
+      for (FormatRule& rule : rules) {
+        if (i >= rule.lineCount || !Recognises(ctx, rule, tested.lines[i])) continue;
+        DetectedFormat& format = rule.format;
+        if (format.files.empty()) found.push_back(&format);
+        if (format.files.empty() || format.files.back() != file) format.files.push_back(file);
+        format.weight += static_cast<double>(tested.size);
+      }
+    }
+  }
+  std::vector<DetectedFormat> formats;
+  for (DetectedFormat* format : found) formats.push_back(std::move(*format));
+  return formats;
+}
+
+std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> formats) {
+  if (formats.size() > 1) std::erase_if(formats, [](const DetectedFormat& format) { return format.isGeneric; });
+  return formats;
+}
+
+const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats) {
+  // Among the messages of one program there may be some that its format does not know.
+  auto weight = [](const DetectedFormat& format) { return format.weight * (format.isGeneric ? 1 : 2); };
+  auto best = std::max_element(formats.begin(), formats.end(), [&](const DetectedFormat& a, const DetectedFormat& b) {
+    if (weight(a) != weight(b)) return weight(a) < weight(b);
+    return a.isGeneric && !b.isGeneric;
+  });
+  return best == formats.end() ? nullptr : &*best;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "logs/formats/log_sample.h"
+
+class RunContext;
+
+// Each format in log_formats has a rule that recognises its logs: a regular expression, or else script
+// that reads the line from volatile.log_data_line. The rule is tried on the first lines of a log.
+
+struct DetectedFormat {
+  std::string name;
+  bool isGeneric = false;     // "(Generic)" in its name or label: gives way to formats that know more
+  std::vector<size_t> files;  // of the sample, in which it recognised a line
+  double weight = 0;          // the lines that it recognised, each counted as much as its file is large
+};
+
+// How many lines the formats want to see.
+int GetFormatDetectionLineLimit(RunContext& ctx);
+// The formats that recognised a line, in the order in which they first did so. A format whose rule cannot
+// be used is reported and passed over.
+std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample& sample);
+
+// What to offer to a user: without the generic formats, unless there is only one format at all.
+std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> formats);
+// The one that fits most of the log; a generic one must fit more than twice as much as another. Null when there is
+// none.
+const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats);

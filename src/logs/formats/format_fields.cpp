@@ -1,0 +1,173 @@
+#include "logs/formats/format_fields.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <string>
+
+#include "base/split_string.h"
+#include "config/derived_log_fields.h"
+#include "config/language.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+
+namespace {
+
+constexpr const char* labelPrefix = "$lang_stats.field_labels.";
+
+bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> names) {
+  return std::find(names.begin(), names.end(), text) != names.end();
+}
+
+// Two fields cannot be fed by one column: the older one loses it.
+void FreeColumn(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, const LogFieldLayout& layout) {
+  if (layout.index == 0) return;
+  for (ConfigNode* field : fields->Subnodes(ctx)) {
+    if (field == owner) continue;
+    if (OptionInt(ctx, field, "index", 0) != layout.index) continue;
+    if (OptionInt(ctx, field, "subindex", 0) != layout.subindex) continue;
+    SetNodeInt(ctx, field, "index", 0);
+    SetNodeInt(ctx, field, "subindex", 0);
+  }
+}
+
+bool IsTypeTaken(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, std::string_view type) {
+  if (!IsOneOf(type, {"host", "page"})) return false;
+  for (ConfigNode* field : fields->Subnodes(ctx)) {
+    if (field != owner && OptionText(ctx, field, "type") == type) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+// Fields that the program derives from this one.
+void FormatFields::AddDerivedFields(int LogFieldNumbers::*source) {
+  for (const DerivedLogField& derived : GetDerivedLogFields()) {
+    if (derived.source != source || !derived.isStored || IsOmittedFromDatabase(derived.name)) continue;
+    AddDatabaseField(derived.name, std::string(labelPrefix) + derived.name, derived.name,
+                     GetDatabaseFieldLayout(derived.name, "flat"));
+  }
+}
+
+void FormatFields::AddFieldsOfDatabase(std::string_view name, const std::string& label, std::string_view type) {
+  ConfigNode* numericalFields = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
+  if (numericalFields && numericalFields->FindSubnode(ctx, name)) return;
+  if (IsOmittedFromDatabase(name)) return;
+
+  if (IsOneOf(type, {"date", "time", "date_time"}) || IsOneOf(name, {"date", "time", "date_time"})) {
+    AddDatabaseField("date_time", std::string(labelPrefix) + "date_time", "date_time",
+                     GetDatabaseFieldLayout("date_time", "flat"));
+    AddDerivedFields(&LogFieldNumbers::dateTime);
+    return;
+  }
+  // The text of a user agent is worth little beside what is read out of it.
+  if (type != "agent") AddDatabaseField(name, label, name, GetDatabaseFieldLayout(name, type));
+  if (type == "host") AddDerivedFields(&LogFieldNumbers::host);
+  if (type == "agent") AddDerivedFields(&LogFieldNumbers::agent);
+  if (type == "url") AddDerivedFields(&LogFieldNumbers::url);
+  if (type == "page") AddDerivedFields(&LogFieldNumbers::page);
+}
+
+bool FormatFields::IsOmittedFromDatabase(std::string_view name) {
+  for (const char* option : {"auto_setup.omit_database_fields", "log.format.omit_database_fields"}) {
+    for (const sstring& omitted : SplitString(OptionText(ctx, profile, option), ",")) {
+      if (omitted == name) return true;
+    }
+  }
+  return false;
+}
+
+sstring MakeLogFieldName(std::string_view name) {
+  std::string result;
+  for (unsigned char c : name) result += isalnum(c) && c < 0x80 ? static_cast<char>(tolower(c)) : '_';
+  size_t first = result.find_first_not_of('_');
+  if (first == result.npos) return "empty_field";
+  return std::string(std::string_view(result).substr(first, result.find_last_not_of('_') - first + 1));
+}
+
+sstring LogFieldLabel(RunContext& ctx, std::string_view name) {
+  std::string path = "lang_stats.field_labels." + std::string(name);
+  if (ctx.processState.root->HasSubnode(ctx, path)) return "$" + path;
+  std::string label(name);
+  std::replace(label.begin(), label.end(), '_', ' ');
+  return label;
+}
+
+// The name as the log has it reads best, if nothing in it could be taken for more than a name.
+static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::string_view givenName) {
+  auto isPlain = [](unsigned char c) { return isalnum(c) || c >= 0x80 || strchr(" -_./()%", c); };
+  std::string label = LogFieldLabel(ctx, name);
+  if (label.starts_with('$') || !std::all_of(givenName.begin(), givenName.end(), isPlain)) return label;
+  label = givenName;
+  std::replace(label.begin(), label.end(), '_', ' ');
+  return label;
+}
+
+ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_view givenType,
+                                      const LogFieldLayout& layout) {
+  // A language module may rename fields.
+  sstring name = MakeLogFieldName(GetFieldDisplayName(ctx, MakeLogFieldName(givenName).c_str()));
+  const std::string label = LabelOfColumn(ctx, name, givenName);
+  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
+  ConfigNode* field = fields->FindSubnode(ctx, name);
+  if (!field) field = AddSubnode(ctx, fields, name.c_str());
+
+  std::string_view type = givenType;
+  if (IsOneOf(type, {"referrer", "URL"})) type = "url";
+  if (type == "date/time") type = "date_time";
+  if (IsTypeTaken(ctx, fields, field, type)) type = "flat";
+  FreeColumn(ctx, fields, field, layout);
+
+  SetNodeString(ctx, field, "type", type);
+  SetNodeString(ctx, field, "label", label, TextKind::Template);
+  SetNodeInt(ctx, field, "index", layout.index);
+  SetNodeInt(ctx, field, "subindex", layout.subindex);
+  SetNodeString(ctx, field, "hierarchy_dividers", layout.hierarchyDividers);
+  SetNodeBool(ctx, field, "left_to_right", layout.leftToRight);
+  SetNodeBool(ctx, field, "leading_divider", layout.leadingDivider);
+  SetNodeBool(ctx, field, "case_sensitive", layout.caseSensitive);
+
+  if (addsDatabaseFields) AddFieldsOfDatabase(name, label, type);
+  return field;
+}
+
+DatabaseFieldLayout FormatFields::GetDatabaseFieldLayout(std::string_view name, std::string_view logFieldType) {
+  DatabaseFieldLayout layout;
+  if (name == "date_time") {
+    layout.displayFormatType = "date_time";
+    layout.suppressBottom = 3;
+  } else if (name == "day_of_week" || name == "hour_of_day") {
+    layout.displayFormatType = name == "day_of_week" ? "day_of_week" : "hour_of_day";
+  } else if (name == "location") {
+    layout.suppressBottom = 3;
+  } else if (logFieldType == "host") {
+    layout.suppressTop = 99;
+    layout.suppressBottom = 99;
+    layout.alwaysIncludeLeaves = true;
+  } else if (logFieldType == "url") {
+    layout.suppressTop = 1;
+    layout.suppressBottom = 3;
+  } else if (logFieldType == "page") {
+    // Behind a firewall pages are whole URLs.
+    bool isFirewall = OptionText(ctx, profile, "log.format.server_type") == "firewall";
+    layout.suppressTop = isFirewall ? 1 : 0;
+    layout.suppressBottom = isFirewall ? 2 : 9;
+  }
+  return layout;
+}
+
+void FormatFields::AddDatabaseField(std::string_view name, std::string_view label, std::string_view logField,
+                                    const DatabaseFieldLayout& layout) {
+  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
+  ConfigNode* field = fields->FindSubnode(ctx, name);
+  if (!field) field = AddSubnode(ctx, fields, std::string(name).c_str());
+  SetNodeString(ctx, field, "label", label, TextKind::Template);
+  SetNodeString(ctx, field, "type", layout.type);
+  SetNodeString(ctx, field, "log_field", logField);
+  if (!layout.displayFormatType.empty()) SetNodeString(ctx, field, "display_format_type", layout.displayFormatType);
+  if (std::string_view(layout.type) != "string") return;
+  SetNodeInt(ctx, field, "suppress_top", layout.suppressTop);
+  SetNodeInt(ctx, field, "suppress_bottom", layout.suppressBottom);
+  SetNodeBool(ctx, field, "always_include_leaves", layout.alwaysIncludeLeaves);
+}

@@ -1,0 +1,314 @@
+#include "logs/formats/format_lines.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "base/debug_output.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "logs/entries/parse_trace.h"
+#include "logs/formats/format_fields.h"
+
+namespace {
+
+using std::string_view;
+
+struct LineKind {
+  string_view name;
+  const char* message;
+  const char* dateFormat;  // null: unchanged
+  const char* timeFormat;
+  size_t namesStart;  // where the names of the columns begin
+};
+constexpr LineKind lineKinds[] = {
+    {"WebSTAR", "$lang_messages.MSG_PARSING_LOG_FORMAT_LINE", "m/d/y", "hh:mm:ss", 13},
+    {"Netscape", "$lang_messages.MSG_PARSING_FORMAT_LINE", "dd/mmm/yyyy:hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss", 7},
+    {"FW1NG", "$lang_messages.MSG_PARSING_FORMAT_LINE", "dmmmyyyy", "h:m:s", 0},
+    {"W3C", "$lang_messages.MSG_PARSING_FIELDS_LINE", "auto", "h:m:s", 0},
+    {"FW1", "$lang_messages.MSG_PARSING_FW1_FORMAT_LINE", "dmmmyyyy", "auto", 0},
+    {"CSV", "$lang_messages.MSG_PARSING_CSV_FORMAT_LINE", nullptr, nullptr, 0},
+    {"CSV GENERIC", "$lang_messages.MSG_PARSING_CSV_FORMAT_LINE", nullptr, nullptr, 0},
+};
+
+constexpr string_view fieldsPrefix = "#Fields:";
+constexpr string_view datePrefix = "# Date\tTime";
+constexpr string_view quotedColumns = "\" \"";
+
+// What a column becomes. Names are separated by "|" and compared without regard to case.
+struct Column {
+  string_view names;
+  const char* type;
+  LogFieldLayout layout;
+  const char* field = nullptr;       // the name of the field, where it is not the column's
+  const char* dateFormat = nullptr;  // of the whole log, when it has this column
+  const char* timeFormat = nullptr;
+};
+constexpr LogFieldLayout flat{.leftToRight = true};
+constexpr LogFieldLayout pageLayout{.hierarchyDividers = "/?", .leftToRight = true, .leadingDivider = true};
+constexpr LogFieldLayout dateLayout{.hierarchyDividers = "/", .leftToRight = true};
+constexpr LogFieldLayout timeLayout{.hierarchyDividers = ":", .leftToRight = true, .caseSensitive = true};
+constexpr LogFieldLayout caseSensitive{.caseSensitive = true};
+
+constexpr const char* epoch = "seconds_since_jan1_1970";
+constexpr Column columns[] = {
+    {"date", "date", dateLayout},
+    {"time", "time", timeLayout},
+    {"date-local", "date", dateLayout, "date", "auto", "auto"},
+    {"time-local", "time", timeLayout, "time", "auto", "auto"},
+    {"x-timestamp|timestamp|date-time", "date_time", {}, "date_time", epoch, epoch},
+    {"datetime|date time|date/time|date_time", "date_time", {}, "date_time"},
+    {"x-event-datetime", "date_time", {}, "date_time", "yyyy/mm/dd hh:mm:ss", "yyyy/mm/dd hh:mm:ss"},
+    {"localtime|x-localtime", "date_time", {}, "date_time", "dd/mmm/yyyy:hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss"},
+    {"endtime", "date_time", {.subindex = 1}, "date_time", "mm/dd/yyyy:hh:mm:ss", "mm/dd/yyyy:hh:mm:ss"},
+    {"[%SYSDATE%]", "date_time", {.subindex = 1, .leftToRight = true, .leadingDivider = true}, "date_time"},
+    {"TIME]", "time", {.subindex = 2, .hierarchyDividers = ":", .leftToRight = true}, "time"},
+    {"URL|cs-uri|cs-uri-path|target|cs-uri-stem", "page", pageLayout},
+    {"c-ip|c-dns|%Ses->client.ip%|hostname", "host", {.hierarchyDividers = "."}},
+    {"cs-status|sc-status|c-status", "response", {}},
+    {"%Req->srvhdrs.clf-status%", "response", caseSensitive},
+    {"cs-username|cs-method|s-operation|cs-version|cs-protocol", "flat", {}},
+    {"sc-bytes|x-bytes-received|BYTES_SENT|BYTES|len|Acct-Output-Octets|total-bytes|%Req->vars.p2c-cl%|"
+     "%Req->srvhdrs.content-length%|filesize",
+     "size", caseSensitive},
+    {"cs(User-Agent)|c-agent|agent|%Req->headers.user-agent%|browser", "agent", {}},
+    {"cs(Referer)|cs(Referrer)|cs-referred|cs-referer|referrer|referer|%Req->headers.referer%", "referrer", dateLayout,
+     "referrer"},
+};
+
+// Columns that hold a request: "GET /index.html HTTP/1.1".
+struct RequestColumn {
+  string_view name;
+  const char* fields[3];
+  LogFieldLayout page;
+};
+constexpr RequestColumn requestColumns[] = {
+    {"%Req->reqpb.clf-request%", {"operation", "page", "protocol"}, pageLayout},
+    {"%Req->reqpb.proxy-request%", {"operation", "page", "protocol"}, dateLayout},
+    {"x-request-line", {"cs_method", "cs_uri", "cs_version"}, pageLayout},
+};
+
+bool IsNamed(string_view names, string_view name) {
+  while (!names.empty()) {
+    size_t end = std::min(names.find('|'), names.size());
+    if (EqualsIgnoreCase(names.substr(0, end), name)) return true;
+    names.remove_prefix(std::min(end + 1, names.size()));
+  }
+  return false;
+}
+
+size_t CountIn(string_view line, string_view separator) {
+  size_t count = 0;
+  if (separator.empty()) return 0;
+  for (size_t at = line.find(separator); at != line.npos; at = line.find(separator, at + separator.size())) count++;
+  return count;
+}
+
+class HeaderLine {
+ public:
+  HeaderLine(FormatFields& fields, string_view line, const LineKind& kind, bool hasDate)
+      : ctx(fields.ctx),
+        fields(fields),
+        format(fields.profile->GetSubnodeByPath(ctx, "log.format", IfMissing::Create)),
+        line(line),
+        kind(kind),
+        hasDate(hasDate) {}
+
+  void Read() {
+    SetDateTimeFormats(kind.dateFormat, kind.timeFormat);
+    SetSeparators();
+    if (hasDate) fields.AddLogField("date", "date", dateLayout);
+    SkipToNames();
+    int column = 1;
+    while (!rest.empty()) {
+      string_view name = TakeName();
+      if (EqualsIgnoreCase(name, "[DATE")) {
+        // The column goes on with "TIME]".
+        LogFieldLayout layout = dateLayout;
+        layout.index = column;
+        layout.subindex = 1;
+        fields.AddLogField("date", "date", layout);
+        continue;
+      }
+      AddColumn(name, column);
+      column++;
+      if (IsNamed("localtime|x-localtime", name)) Add("timezone", "flat", {}, column++);
+    }
+    if (FieldSeparator() == quotedColumns) SetNodeString(ctx, format, "field_separator", " ");
+    // Tables often call a date and time "Time".
+    if (kind.name.starts_with("CSV") && timeColumn != 0 && !hasDate) Add("date_time", "date_time", {}, timeColumn);
+  }
+
+ private:
+  string_view FieldSeparator() { return GetNodeString(ctx, format, "field_separator"); }
+
+  void SetDateTimeFormats(const char* dateFormat, const char* timeFormat) {
+    if (dateFormat) SetNodeString(ctx, format, "date_format", dateFormat);
+    if (timeFormat) SetNodeString(ctx, format, "time_format", timeFormat);
+  }
+
+  void SetSeparators() {
+    string_view separator = OptionText(ctx, format, "field_separator");
+    if (kind.name == "WebSTAR") {
+      separator = "\t";
+      nameSeparator = " ";
+    } else if (kind.name == "FW1NG") {
+      separator = quotedColumns;
+    } else if (kind.name == "FW1") {
+      separator = line.substr(std::min<size_t>(3, line.size()), 1);
+    } else if (kind.name.starts_with("CSV")) {
+      // The one of the profile may be anything; tables of other origin show theirs by its number.
+      for (string_view other : {",", ";", "\t"}) {
+        if (CountIn(line, other) > CountIn(line, separator)) separator = other;
+      }
+      SetNodeBool(ctx, format, "treat_brackets_as_quotes", false);
+    } else if (kind.name == "W3C") {
+      auto tabs = std::count(line.begin(), line.end(), '\t');
+      auto blanks = std::count(line.begin(), line.end(), ' ');
+      if (separator != "\t") separator = tabs == 0 ? "" : tabs < blanks ? " " : "\t";
+      if (blanks > 2 && tabs == 1) {
+        nameSeparator = " ";
+        separator = "\t";
+      }
+    }
+    SetNodeBool(ctx, format, "common_log_format", kind.name == "Netscape");
+    // "[10/Oct/2023:13:55:36 -0700]" is one column.
+    if (kind.name == "Netscape") SetNodeBool(ctx, format, "treat_brackets_as_quotes", true);
+    if (nameSeparator.empty()) nameSeparator = separator;
+    SetNodeString(ctx, format, "field_separator", std::string(separator));
+  }
+
+  void SkipToNames() {
+    rest = line.substr(std::min(kind.namesStart, line.size()));
+    if (kind.name == "W3C") {
+      bool isFieldsLine = line.starts_with(fieldsPrefix);
+      rest = line.substr(isFieldsLine ? fieldsPrefix.size() : 2);
+      if (isFieldsLine && rest.starts_with(' ')) SetDateTimeFormats(nullptr, "hh:mm:ss");
+    }
+    rest.remove_prefix(std::min(rest.find_first_not_of(kind.name == "W3C" ? " \t" : " "), rest.size()));
+  }
+
+  string_view TakeName() {
+    string_view separator = nameSeparator;
+    if (separator.empty()) separator = rest.find(' ') != rest.npos ? " " : "\t";
+    size_t end = rest.find(separator);
+    string_view name = rest.substr(0, end);
+    rest.remove_prefix(end == rest.npos ? rest.size() : end + separator.size());
+    if (nameSeparator.empty()) rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));
+    if (name.ends_with('"')) name.remove_suffix(1);
+    if (name.starts_with('"')) name.remove_prefix(1);
+    return name;
+  }
+
+  void AddColumn(string_view name, int column) {
+    if (IsNamed("COMMON_LOG_FORMAT|CLF", name)) return AddCommonLogFormat();
+    for (const RequestColumn& request : requestColumns) {
+      if (EqualsIgnoreCase(request.name, name)) return AddRequest(request, column);
+    }
+    for (const Column& known : columns) {
+      if (!IsNamed(known.names, name)) continue;
+      // In tables of any origin a "timestamp" may be anything.
+      if (!kind.name.starts_with("CSV")) SetDateTimeFormats(known.dateFormat, known.timeFormat);
+      if (string_view(known.type) == "time") timeColumn = column;
+      if (string_view(known.type).starts_with("date")) hasDate = true;
+      return Add(known.field ? known.field : name, known.type, known.layout, column);
+    }
+    std::string cleaned(name);
+    std::erase_if(cleaned, [](char c) { return c == '"' || c == '%' || c == '\''; });
+    if (!cleaned.empty() && cleaned != "-") Add(cleaned, "flat", flat, column);
+  }
+
+  void Add(string_view name, const char* type, LogFieldLayout layout, int column) {
+    layout.index = column;
+    fields.AddLogField(name, type, layout);
+    TraceMessage(ctx, 'p', "$lang_messages.MSG_SET_FIELD",
+                 {name, std::to_string(column), std::to_string(layout.subindex)});
+  }
+
+  void AddRequest(const RequestColumn& request, int column) {
+    LogFieldLayout page = request.page;
+    page.subindex = 2;
+    page.caseSensitive = page.leadingDivider;
+    Add(request.fields[0], "flat", {.subindex = 1}, column);
+    Add(request.fields[1], "page", page, column);
+    Add(request.fields[2], "flat", {.subindex = 3}, column);
+  }
+
+  void AddCommonLogFormat() {
+    TraceMessage(ctx, 'p', "$lang_messages.MSG_DETECTED_COMMON_LOG_FORMAT");
+    SetDateTimeFormats("dd/mmm/yyyy:hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss");
+    SetNodeBool(ctx, format, "treat_brackets_as_quotes", true);
+    SetNodeBool(ctx, format, "common_log_format", true);
+    SetNodeString(ctx, format, "field_separator", "");
+    Add("hostname", "host", {.hierarchyDividers = "."}, 1);
+    Add("server domain", "flat", {}, 2);
+    Add("authenticated user", "flat", {}, 3);
+    Add("date_time", "date_time", {.subindex = 1, .leftToRight = true, .leadingDivider = true}, 4);
+    Add("operation", "flat", {.subindex = 1}, 5);
+    LogFieldLayout page = pageLayout;
+    page.subindex = 2;
+    Add("page", "page", page, 5);
+    Add("protocol", "flat", {.subindex = 3}, 5);
+    Add("server response", "response", {}, 6);
+    Add("size", "size", caseSensitive, 7);
+  }
+
+  RunContext& ctx;
+  FormatFields& fields;
+  ConfigNode* format;
+  string_view line;
+  const LineKind& kind;
+  bool hasDate;               // a column of this line has the date, or a line before it
+  int timeColumn = 0;         // 0: there is none
+  string_view nameSeparator;  // between the names; empty: white space
+  string_view rest;           // what has not been read yet
+};
+
+// Kept beside the database, so that one can see what its columns were read from.
+void RecordFormatLine(RunContext& ctx, string_view line) {
+  sstring directory = std::string(OptionText(ctx, ctx.processState.volatileNode, "database_directory"));
+  if (IsDirectory(directory)) WriteStringToFile(ctx, line, directory + "last_format_line.txt");
+}
+
+}  // namespace
+
+const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
+  // Asked for every line of a log: most are none by their first character.
+  switch (line.empty() ? '\0' : line[0]) {
+    case '#':
+      if (line.starts_with(fieldsPrefix) || line.starts_with(datePrefix)) return "W3C";
+      break;
+    case '!':
+      if (line.starts_with("!!LOG_FORMAT")) return "WebSTAR";
+      break;
+    case 'f':
+      if (line.starts_with("format=")) return "Netscape";
+      break;
+    case 'n':
+      if (line.starts_with("num;") || line.starts_with("num\xf2")) return "FW1";
+      break;
+    case '"':
+      if (line.starts_with("\"Number\" ")) return "FW1NG";
+      if (line.starts_with("\"Date\",\"Time\"")) return "CSV";
+      break;
+  }
+  return isFirstOfCsv ? "CSV" : nullptr;
+}
+
+void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const char* kindName, bool hasDate) {
+  RunContext& ctx = fields.ctx;
+  const LineKind* kind =
+      std::find_if(std::begin(lineKinds), std::end(lineKinds), [&](const LineKind& k) { return k.name == kindName; });
+  if (kind == std::end(lineKinds)) RaiseInternalError(ctx);
+
+  if (kind->name == "W3C") {
+    if (!line.starts_with(fieldsPrefix) && !line.starts_with(datePrefix)) return;
+    RecordFormatLine(ctx, line);
+  }
+  TraceMessage(ctx, 'p', kind->message);
+  DebugLine(ctx, 'p', line);
+  HeaderLine(fields, line, *kind, hasDate).Read();
+}

@@ -1,0 +1,67 @@
+#include "logs/formats/log_sample.h"
+
+#include <algorithm>
+
+#include "base/errors.h"
+#include "base/installation.h"
+#include "logs/sources/log_data_reader.h"
+
+namespace {
+
+constexpr size_t mostFiles = 5;
+constexpr size_t blockSize = 64 << 10;
+constexpr size_t mostData = 1 << 20;  // a file without line ends is no log
+
+std::string ReadBeginning(LogDataReader& reader, size_t lineCount) {
+  std::string data;
+  size_t lineEnds = 0;
+  size_t n = 1;
+  while (n > 0 && lineEnds < lineCount && data.size() < mostData) {
+    size_t known = data.size();
+    data.resize(known + blockSize);
+    n = reader.Read(data.data() + known, blockSize);
+    data.resize(known + n);
+    lineEnds += std::count(data.begin() + static_cast<ptrdiff_t>(known), data.end(), '\n');
+  }
+  return data;
+}
+
+std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
+  std::vector<std::string> lines;
+  while (!data.empty() && lines.size() < lineCount) {
+    size_t end = std::min(data.find_first_of("\r\n"), data.size());
+    lines.emplace_back(data.substr(0, end));
+    if (data.substr(end).starts_with("\r\n")) end++;
+    data.remove_prefix(std::min(end + 1, data.size()));
+  }
+  return lines;
+}
+
+}  // namespace
+
+LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) {
+  auto source = CreateLogSourcesFromNode(ctx, nullptr, sources, ReadMode::Sample);
+  LogDataReader reader(ctx, *source);
+  LogSample sample;
+  while (sample.files.size() < mostFiles && reader.NextFile()) {
+    std::string data = ReadBeginning(reader, lineCount);
+    if (data.empty()) continue;
+    uint64_t size = std::max<uint64_t>(source->GetFileSize(), data.size());
+    sample.files.push_back({source->GetTypeName(), size, SplitLines(data, lineCount)});
+    if (!sample.data.empty() && sample.data.back() != '\n') sample.data += '\n';  // the last line of the file before
+    sample.data += data;
+  }
+  if (sample.files.empty()) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+  }
+  return sample;
+}
+
+std::string GetAutodetectedDataPath(RunContext& ctx, const std::string& id) {
+  // Ids come from the browser.
+  auto isAllowed = [](unsigned char c) { return isalnum(c) || c == '_' || c == '-'; };
+  if (id.empty() || !std::all_of(id.begin(), id.end(), isAllowed)) {
+    RaiseText(ctx, "The detection id '" + id + "' may have only letters, digits, \"_\" and \"-\".");
+  }
+  return GetLogAnalysisInfoDirectory() + "TemporaryFiles/AutodetectedData/" + id + ".log";
+}

@@ -1,0 +1,27 @@
+#include "logs/recognition/spiders.h"
+
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "logs/recognition/recognition_state.h"
+
+static const char* FindLabel(RunContext& ctx, std::unique_ptr<LabelledSubstrings>& list, const char* listName,
+                             std::string_view text) {
+  if (!list) {
+    auto read = std::make_unique<LabelledSubstrings>();
+    for (ConfigNode* entry : ctx.processState.root->GetSubnodeByPath(ctx, listName, IfMissing::Raise)->Subnodes(ctx)) {
+      read->labels.push_back(GetNodeString(ctx, entry, "label"));
+      read->substrings.Add(GetNodeString(ctx, entry, "substring"));
+    }
+    list = std::move(read);
+  }
+  int found = list->substrings.Find(text);
+  return found < 0 ? nullptr : list->labels[found].c_str();
+}
+
+const char* DetectSpider(RunContext& ctx, std::string_view userAgent) {
+  return FindLabel(ctx, ctx.State<RecognitionState>().spiders, "spiders", userAgent);
+}
+
+const char* DetectWorm(RunContext& ctx, std::string_view page) {
+  return FindLabel(ctx, ctx.State<RecognitionState>().worms, "worms", page);
+}

@@ -1,0 +1,98 @@
+#include "logs/sources/file_log_source.h"
+
+#include <algorithm>
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "logs/sources/log_source_state.h"
+
+void FileLogSource::ScanForMatches(RunContext& ctx) {
+  files = ListFiles(ctx);
+  const bool newestFirst = mode == ReadMode::Sample;
+  std::stable_sort(files.begin(), files.end(), [newestFirst](const ListedFile& a, const ListedFile& b) {
+    return newestFirst ? a.modified > b.modified : a.modified < b.modified;
+  });
+  matchedPathnames.clear();
+  for (const ListedFile& listed : files) matchedPathnames.push_back(listed.path);
+}
+
+void FileLogSource::Open(RunContext& ctx) {
+  ScanForMatches(ctx);
+  next = 0;
+  finishedBytes = 0;
+  file.reset();
+  if (!IsSwitchedOn(ctx, "log.processing.allow_empty_log_source")) CheckFiles(ctx);
+  if (mode == ReadMode::Sample) return;
+  if (IsSwitchedOn(ctx, "log.processing.skip_most_recent_file")) LeaveOutNewestFile(ctx);
+  skipsKnownNames = mode == ReadMode::New && IsSwitchedOn(ctx, "log.processing.skip_processed_filenames_on_update");
+}
+
+void FileLogSource::LeaveOutNewestFile(RunContext& ctx) {
+  if (files.empty()) return;
+  DebugLine(ctx, 'l', GetMessageText(ctx, "$lang_messages.MSG_SKIPPING_MOST_RECENT_FILE", {files.back().path}));
+  files.pop_back();
+}
+
+bool FileLogSource::IsToBeSkipped(RunContext& ctx) {
+  if (mode != ReadMode::New) return false;
+  SeenData& seen = ctx.State<LogSourceState>().seenData;
+  if (!fileState.empty() && seen.IsFinished(fileState)) {
+    seen.AddFinished(fileState);
+    return true;
+  }
+  return skipsKnownNames && profile && IsFileAlreadyProcessed(ctx, *profile, current.path);
+}
+
+bool FileLogSource::OpenNextFile(RunContext& ctx) {
+  if (file && file->OpenNextMember()) return true;
+  file.reset();
+  while (next < files.size()) {
+    finishedBytes += current.size;
+    current = files[next++];
+    fileState = mode == ReadMode::All || mode == ReadMode::New ? FindFileState(current) : "";
+    if (IsToBeSkipped(ctx)) {
+      DebugLine(ctx, 'l', "Skipping already-processed file: ", current.path);
+      continue;
+    }
+    DebugLine(ctx, 'l', "Opening file ", current.path, " for reading");
+    std::string reason;
+    file = OpenText(ctx, reason);
+    if (file) {
+      if (mode != ReadMode::Sample) ctx.State<LogSourceState>().seenData.pathnames.insert(current.path);
+      return true;
+    }
+    // Logs are moved and deleted while others are read.
+    ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_SKIPPED", {current.path, reason});
+  }
+  return false;
+}
+
+std::unique_ptr<LogFile> FileLogSource::OpenText(RunContext& ctx, std::string& reason) {
+  auto opened = OpenFile(ctx, current, reason);
+  if (!opened) return nullptr;
+  std::string kind;
+  auto text = OpenLogText(ctx, std::move(opened), kind);
+  if (text) return text;
+  if (IsOneFile()) RaiseMessage(ctx, "$lang_messages.ERROR_LOG_ARCHIVE_NOT_SUPPORTED", {current.path, kind});
+  reason = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});
+  return nullptr;
+}
+
+size_t FileLogSource::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
+  size_t n = file->Read(buffer, size);
+  if (n > 0) return n;
+  const std::string damage = file->TakeDamage();
+  if (!damage.empty()) ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_DAMAGED", {current.path, damage});
+  return 0;
+}
+
+double FileLogSource::GetTotalSize() const {
+  double size = 0;
+  for (const ListedFile& listed : files) size += static_cast<double>(listed.size);
+  return size;
+}
+
+double FileLogSource::GetPosition() const {
+  return static_cast<double>(finishedBytes + (file ? file->GetPosition() : 0));
+}

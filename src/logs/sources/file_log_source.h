@@ -1,0 +1,57 @@
+#pragma once
+
+#include "logs/sources/log_file.h"
+#include "logs/sources/log_source.h"
+
+// A file that a source has found.
+struct ListedFile {
+  std::string path;
+  uint64_t size = 0;
+  int64_t modified = 0;  // nanoseconds since 1970
+};
+
+// What all sources of files have in common, whether they lie on this machine or on another one: they are read one after
+// another, compressed ones as text. The one that changed longest ago comes first: a log that is rotated during the run
+// moves to a name that was read already, so no line is read twice.
+class FileLogSource : public LogSource {
+ public:
+  using LogSource::LogSource;
+
+  void ScanForMatches(RunContext& ctx) override;
+  void Open(RunContext& ctx) override;
+  bool OpenNextFile(RunContext& ctx) override;
+  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
+  bool SkipRaw(uint64_t bytes) override { return file->Skip(bytes); }
+  bool IsComplete() const override { return file->IsComplete(); }
+  std::string GetTypeName() const override { return current.path; }
+  uint64_t GetFileSize() const override { return current.size; }
+  std::string GetFileState() const override { return fileState; }
+  double GetTotalSize() const override;
+  double GetPosition() const override;
+
+ protected:
+  // Finds the files that there are now, in any order.
+  virtual std::vector<ListedFile> ListFiles(RunContext& ctx) = 0;
+  // Raises when one of them cannot be read, before hours are spent on the others.
+  virtual void CheckFiles(RunContext&) {}
+  // The state of the file at this moment, as GetFileState describes it; empty when nobody knows. Also brings up to date
+  // what was listed.
+  virtual std::string FindFileState(ListedFile& listed) = 0;
+  // Null, with the reason, when it cannot be opened.
+  virtual std::unique_ptr<LogFile> OpenFile(RunContext& ctx, const ListedFile& listed, std::string& reason) = 0;
+  virtual bool IsOneFile() const = 0;
+
+  std::vector<ListedFile> files;
+  ListedFile current;
+
+ private:
+  void LeaveOutNewestFile(RunContext& ctx);
+  bool IsToBeSkipped(RunContext& ctx);
+  std::unique_ptr<LogFile> OpenText(RunContext& ctx, std::string& reason);
+
+  bool skipsKnownNames = false;
+  size_t next = 0;  // the file after the current one
+  std::unique_ptr<LogFile> file;
+  std::string fileState;       // before it was opened
+  uint64_t finishedBytes = 0;  // the sizes of the files before the current one
+};

@@ -1,0 +1,25 @@
+#include "logs/sources/file_pattern.h"
+
+#include "base/sstring.h"
+#include "config/node_access.h"
+
+std::string GetPathname(RunContext& ctx, ConfigNode* entry) {
+  ConfigNode* pathname = entry->GetSubnodeByPath(ctx, "pathname", IfMissing::Raise);
+  const std::string_view text = pathname->GetText(ctx);
+  return Contains(text, "{=") ? GetShownText(ctx, pathname) : std::string(text);
+}
+
+FilePattern::FilePattern(RunContext& ctx, ConfigNode* entry, std::string_view path)
+    : directory(path.substr(0, path.rfind('/') + 1)),
+      name(path.substr(directory.size())),
+      isRegularExpression(!name.empty() && OptionBool(ctx, entry, "pattern_is_regular_expression", false)),
+      inSubdirectories(OptionBool(ctx, entry, "process_subdirectories", false)) {
+  if (name.empty()) name = "*";
+  if (isRegularExpression) expression = Regexp(name);
+  matchesWholeName = !expression.IsValid();  // "*.log" is no regular expression, but clear enough
+  if (matchesWholeName) expression = CompileRegexp(ctx, WildcardToRegexp(name, false));
+}
+
+bool FilePattern::IsOneName() const {
+  return !isRegularExpression && !Contains(name, '*') && !Contains(name, '?');
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/regexp.h"
+
+class ConfigNode;
+class RunContext;
+
+// The option "pathname" of an entry of "log.source". It may hold code between "{=" and "=}", such as for names with a
+// date.
+std::string GetPathname(RunContext& ctx, ConfigNode* entry);
+
+// Which files an entry of "log.source" names by its pathname: one file, all files of a directory, or those whose
+// names match a pattern, with "process_subdirectories" also further down.
+struct FilePattern {
+  FilePattern(RunContext& ctx, ConfigNode* entry, std::string_view path);
+  bool IsOneName() const;
+  bool IsOneFile() const { return IsOneName() && !inSubdirectories; }
+  bool Matches(const std::string& fileName) const {
+    return matchesWholeName ? expression.MatchesWhole(fileName) : expression.Matches(fileName);
+  }
+
+  std::string directory;  // with a "/" at its end; empty when the path has none
+  std::string name;       // a wildcard pattern or a regular expression
+  bool isRegularExpression;
+  bool inSubdirectories;
+
+ private:
+  Regexp expression;
+  bool matchesWholeName;  // wildcards describe all of a name, regular expressions a part
+};

@@ -1,0 +1,70 @@
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "base/errors.h"
+#include "base/system_facts.h"
+#include "logs/sources/file_log_source.h"
+#include "logs/sources/local_files.h"
+#include "logs/sources/log_source_type.h"
+
+namespace {
+
+// Files of this machine.
+class LocalFileLogSource : public FileLogSource {
+ public:
+  LocalFileLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
+      : FileLogSource(mode), pattern(GetLocalFilePattern(ctx, entry)) {}
+
+  bool IsBeingWritten() const override {
+    constexpr int64_t recently = 60;  // in seconds
+    struct stat status {};
+    return stat(current.path.c_str(), &status) == 0 && std::abs(time(nullptr) - status.st_mtime) < recently;
+  }
+
+  std::string GetReadingMessage(RunContext& ctx) override {
+    const char* message = IsOneFile() ? "$lang_messages.MSG_READING_LOG_FILE" : "$lang_messages.MSG_READING_LOG_REGEXP";
+    return GetMessageText(ctx, message, {pattern.directory, pattern.name});
+  }
+  std::string GetProgressLabel(RunContext& ctx) override {
+    return GetMessageText(ctx, "$lang_stats.progress.reading_log_file", {current.path});
+  }
+
+ protected:
+  std::vector<ListedFile> ListFiles(RunContext& ctx) override {
+    return FindLocalFiles(ctx, pattern, IsSwitchedOn(ctx, "log.processing.allow_empty_log_source"));
+  }
+
+  void CheckFiles(RunContext& ctx) override {
+    if (files.empty() && IsOneFile()) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST", {pattern.directory + pattern.name});
+    }
+    for (const ListedFile& found : files) {
+      if (access(found.path.c_str(), R_OK) == 0 || errno == ENOENT) continue;
+      RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {found.path, SystemErrorText(errno)});
+    }
+  }
+
+  std::string FindFileState(ListedFile& listed) override {
+    struct stat status {};
+    return stat(listed.path.c_str(), &status) == 0 ? DescribeFileState(status) : "";
+  }
+
+  std::unique_ptr<LogFile> OpenFile(RunContext&, const ListedFile& listed, std::string& reason) override {
+    auto file = OpenPlainFile(listed.path);
+    if (!file) reason = SystemErrorText(errno);
+    return file;
+  }
+
+  bool IsOneFile() const override { return pattern.IsOneFile(); }
+
+ private:
+  const FilePattern pattern;
+};
+
+}  // namespace
+
+static const LogSourceType localType("local", [](RunContext& ctx, ConfigNode* entry, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<LocalFileLogSource>(ctx, entry, mode));
+});

@@ -1,0 +1,96 @@
+#include "logs/sources/local_files.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <set>
+#include <utility>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/system_facts.h"
+#include "config/node_access.h"
+
+FilePattern GetLocalFilePattern(RunContext& ctx, ConfigNode* entry) {
+  std::string path = GetPathname(ctx, entry);
+  if (IsDirectory(path) && !path.ends_with('/')) path += '/';
+  FilePattern pattern(ctx, entry, path);
+  if (pattern.directory.empty()) pattern.directory = "./";
+  return pattern;
+}
+
+namespace {
+
+class FileSearch {
+ public:
+  FileSearch(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable)
+      : ctx(ctx), pattern(pattern), mayBeUnreadable(mayBeUnreadable) {}
+
+  void Search(const std::string& directory);
+  // A file that is found by several ways, as "current.log -> access.log", counts once, under its own name.
+  std::vector<ListedFile> TakeFiles();
+
+ private:
+  struct Found {
+    ListedFile file;
+    bool isLink;
+    std::pair<dev_t, ino_t> identity;
+  };
+
+  RunContext& ctx;
+  const FilePattern& pattern;
+  const bool mayBeUnreadable;  // a directory that cannot be read has no files
+  std::vector<Found> found;
+};
+
+ListedFile Describe(const std::string& path, const struct stat& status) {
+  return {path, static_cast<uint64_t>(status.st_size),
+          status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec};
+}
+
+void FileSearch::Search(const std::string& directory) {
+  if (access(directory.c_str(), R_OK | X_OK) != 0) {
+    int error = errno;
+    if (mayBeUnreadable) return;
+    RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {directory, SystemErrorText(error)});
+  }
+  for (const DirectoryEntry& entry : ListDirectoryEntries(directory)) {
+    if (entry.isDirectory ? !pattern.inSubdirectories : !pattern.Matches(entry.name)) continue;
+    struct stat own {
+    }, status{};
+    if (lstat(entry.path.c_str(), &own) != 0 || stat(entry.path.c_str(), &status) != 0) continue;
+    const bool isLink = S_ISLNK(own.st_mode);
+    if (entry.isDirectory) {
+      if (!isLink) Search(entry.path);
+    } else if (S_ISREG(status.st_mode)) {
+      found.push_back({Describe(entry.path, status), isLink, {status.st_dev, status.st_ino}});
+    }
+  }
+}
+
+std::vector<ListedFile> FileSearch::TakeFiles() {
+  std::stable_partition(found.begin(), found.end(), [](const Found& one) { return !one.isLink; });
+  std::set<std::pair<dev_t, ino_t>> taken;
+  std::vector<ListedFile> files;
+  for (Found& one : found) {
+    if (taken.insert(one.identity).second) files.push_back(std::move(one.file));
+  }
+  return files;
+}
+
+}  // namespace
+
+std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable) {
+  if (!pattern.IsOneFile()) {
+    FileSearch search(ctx, pattern, mayBeUnreadable);
+    search.Search(pattern.directory);
+    return search.TakeFiles();
+  }
+  // It may be readable in a directory that is not, or be a pipe, which may have nothing to give for ever.
+  const std::string path = pattern.directory + pattern.name;
+  struct stat status {};
+  if (stat(path.c_str(), &status) != 0) return {};
+  return {Describe(path, status)};
+}

@@ -1,0 +1,140 @@
+#include "logs/sources/log_data_reader.h"
+
+#include <algorithm>
+
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "logs/sources/log_source_state.h"
+#include "tasks/task_progress.h"
+
+constexpr size_t aheadBlock = 64 << 10;
+
+LogDataReader::LogDataReader(RunContext& ctx, LogSource& source)
+    : ctx(ctx),
+      source(source),
+      text(ctx, source),
+      seen(source.mode == ReadMode::Sample ? nullptr : &ctx.State<LogSourceState>().seenData),
+      progress(source.mode == ReadMode::Sample ? nullptr : FindTaskProgress(ctx)) {
+  if (seen) seen->StartRun(ctx, source.profile, source.mode);
+  source.Open(ctx);
+}
+
+bool LogDataReader::NextFile() {
+  if (seen) seen->UpdateSeenDataRecord();
+  if (hasFile) isFinished = isFinished && source.IsComplete();
+  bool opened = hasFile = source.OpenNextFile(ctx);
+  if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
+  if (!opened) return false;
+  text.StartFile();
+  position = 0;
+  ahead.clear();
+  aheadStart = 0;
+  skippedBeginning = {};
+  if (!seen) return true;
+
+  sstring pathname = source.GetTypeName();
+  seen->StartFile(pathname);
+  SetNodeString(ctx, ctx.processState.volatileNode, "processing_log_filename", pathname);
+  if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
+  if (source.mode != ReadMode::New || source.GetMemory() == LogSource::Memory::LastRow) return true;
+  SkipSeenData();
+  const bool isUnknown = position == 0 && !seen->beginning.empty();
+  if (!isUnknown || source.GetMemory() == LogSource::Memory::Beginning) return true;
+  ctx.State<LogSourceState>().missingSources +=
+      " " + GetMessageText(ctx, "$lang_messages.ERROR_ODBC_UNKNOWN_ROWS", {pathname});
+  seen->beginning.clear();
+  return NextFile();
+}
+
+void LogDataReader::NoteFinishedFile(const sstring& nextState) {
+  isFinished = isFinished && seen->processed == position;
+  if (nextState == fileState) return;  // the next file of an archive
+  if (isFinished && !fileState.empty()) seen->AddFinished(fileState);
+  fileState = nextState;
+  isFinished = true;
+}
+
+size_t LogDataReader::Read(char* buffer, size_t size) {
+  size_t n = ahead.copy(buffer, size, aheadStart);
+  aheadStart += n;
+  if (n == 0) n = text.Read(ctx, buffer, size);
+  const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
+  if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
+    seen->beginning.append(buffer, std::min<size_t>(n, SeenData::beginningSize - position));
+  }
+  position += n;
+  if (progress) {
+    progress->SetPosition(source.GetPosition());
+    progress->AddLogBytes(n);
+  }
+  return n;
+}
+
+void LogDataReader::MarkProcessed(size_t unused) {
+  if (!seen) return;
+  seen->processed = position - unused;
+  if (unused > 0 || !text.IsUpToDate() || source.GetMemory() != LogSource::Memory::LastRow) return;
+  const LogSource::LastRow row = source.GetLastRow();
+  seen->lastRows[row.table] = row.value;
+}
+
+bool LogDataReader::ReadAhead() {
+  if (aheadStart == ahead.size()) {
+    ahead.clear();
+    aheadStart = 0;
+  }
+  size_t known = ahead.size();
+  ahead.resize(known + aheadBlock);
+  ahead.resize(known + text.Read(ctx, ahead.data() + known, aheadBlock));
+  return ahead.size() > known;
+}
+
+void LogDataReader::SkipSeenData() {
+  while (ahead.size() < SeenData::beginningSize && ReadAhead()) {
+  }
+  seen->beginning = ahead.substr(0, SeenData::beginningSize);
+  uint64_t known = seen->Recognise(ctx);
+  if (known > 0) SkipKnownText(known);
+  seen->processed = position;
+}
+
+void LogDataReader::SkipKnownText(uint64_t known) {
+  if (progress) {
+    progress->SetStepLabel(GetMessageText(ctx, "$lang_stats.progress.skipping_previously_seen_data"));
+  }
+  skippedBeginning = std::string_view(seen->beginning).substr(0, known);
+  SkipText(known - 1);
+  if (aheadStart == ahead.size() && !ReadAhead()) return;  // the file has become shorter
+  position++;
+  SkipRestOfLine(ahead[aheadStart++]);
+  if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
+}
+
+void LogDataReader::SkipText(uint64_t bytes) {
+  while (bytes > 0) {
+    if (aheadStart == ahead.size()) {
+      if (text.Skip(bytes)) {
+        position += bytes;
+        return;
+      }
+      if (!ReadAhead()) return;
+    }
+    uint64_t n = std::min<uint64_t>(bytes, ahead.size() - aheadStart);
+    aheadStart += n;
+    position += n;
+    bytes -= n;
+  }
+}
+
+// An earlier run may have ended within a line. The rest of it means nothing alone.
+void LogDataReader::SkipRestOfLine(char last) {
+  while (last != '\n') {
+    if (aheadStart == ahead.size() && !ReadAhead()) return;
+    char next = ahead[aheadStart];
+    if (last == '\r' && next != '\n') return;
+    last = next;
+    aheadStart++;
+    position++;
+  }
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "logs/sources/log_source.h"
+#include "logs/sources/log_text.h"
+
+class TaskProgress;
+class SeenData;
+
+// Reads the text of all files of a log source, one after another. In the mode ReadMode::New it leaves out what earlier
+// runs have read. Shows the progress of the run.
+class LogDataReader {
+ public:
+  LogDataReader(RunContext& ctx, LogSource& source);
+  LogDataReader(const LogDataReader&) = delete;
+  LogDataReader& operator=(const LogDataReader&) = delete;
+
+  // Goes on to the next file. False after the last one.
+  bool NextFile();
+  // At most `size` bytes (1 KB or more); 0 at the end of the file. Lines may be split between blocks.
+  size_t Read(char* buffer, size_t size);
+
+  // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
+  // Lives until the next call of Read.
+  std::string_view GetSkippedBeginning() const { return skippedBeginning; }
+  // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written, or
+  // its rest did not arrive, and a part of a line is worth nothing.
+  bool LeavesLastLine() const {
+    bool isFollowed = source.mode == ReadMode::All || source.mode == ReadMode::New;
+    return isFollowed && (source.IsBeingWritten() || !source.IsComplete());
+  }
+  // Notes for SaveSeenDataRecords that all text up to here, but for the last `unused` bytes, has been processed.
+  void MarkProcessed(size_t unused);
+
+ private:
+  void NoteFinishedFile(const sstring& nextState);
+  void SkipSeenData();
+  void SkipKnownText(uint64_t known);
+  void SkipText(uint64_t bytes);
+  void SkipRestOfLine(char last);
+  bool ReadAhead();
+
+  RunContext& ctx;
+  LogSource& source;
+  LogTextReader text;
+  SeenData* seen;          // null when the run leaves no trace
+  TaskProgress* progress;  // the same
+  uint64_t position = 0;   // in the text of the file
+  sstring fileState;       // of LogSource::GetFileState
+  bool hasFile = false;
+  bool isFinished = true;  // all text of the file, up to the last one in an archive, was processed
+  std::string ahead;       // text that was read before anybody asked for it
+  size_t aheadStart = 0;
+  std::string_view skippedBeginning;
+};

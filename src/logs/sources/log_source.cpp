@@ -1,0 +1,64 @@
+#include "logs/sources/log_source.h"
+
+#include <map>
+
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/sources/log_source_state.h"
+#include "logs/sources/log_source_type.h"
+#include "logs/sources/multi_part_source.h"
+
+static std::map<std::string_view, LogSourceType::Create>& Types() {
+  static std::map<std::string_view, LogSourceType::Create> types;
+  return types;
+}
+
+LogSourceType::LogSourceType(const char* name, Create create) {
+  Types()[name] = create;
+}
+
+std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode) {
+  sstring name = GetNodeString(ctx, entry, "type");
+  auto type = Types().find(name);
+  if (type != Types().end()) return type->second(ctx, entry, mode);
+  RaiseText(ctx, "Unknown log source type '" + name + "'");
+}
+
+bool LogSource::IsSwitchedOn(RunContext& ctx, std::string_view option) const {
+  ConfigNode* node = FindOption(ctx, profile ? profile->GetNode() : nullptr, option);
+  return node && node->GetBoolValue(ctx);
+}
+
+static std::vector<ConfigNode*> GetEnabledEntries(RunContext& ctx, ConfigNode* node) {
+  std::vector<ConfigNode*> entries;
+  for (ConfigNode* entry : node->Subnodes(ctx)) {
+    if (!OptionBool(ctx, entry, "disabled", false)) entries.push_back(entry);
+  }
+  return entries;
+}
+
+std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* profile, ConfigNode* node,
+                                                    ReadMode mode) {
+  std::vector<std::unique_ptr<LogSource>> parts;
+  for (ConfigNode* entry : GetEnabledEntries(ctx, node)) {
+    parts.push_back(CreateLogSource(ctx, entry, mode));
+    parts.back()->profile = profile;
+  }
+  auto all = std::make_unique<MultiPartLogSourceFile>(std::move(parts), mode);
+  all->profile = profile;
+  return all;
+}
+
+void CheckMissingLogSources(RunContext& ctx) {
+  const std::string missing = std::exchange(ctx.State<LogSourceState>().missingSources, {});
+  if (!missing.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_LOG_SOURCES_MISSING", {missing.substr(1)});
+}
+
+std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile) {
+  ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
+  size_t count = GetEnabledEntries(ctx, node).size();
+  std::vector<sstring> steps;
+  for (size_t part = 0; part < count; part++) steps.push_back(MultiPartLogSourceFile::GetStepName(part, count));
+  return steps;
+}

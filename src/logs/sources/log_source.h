@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "base/errors.h"
+#include "base/sstring.h"
+
+class ConfigNode;
+class Profile;
+class RunContext;
+
+enum class ReadMode : uint8_t {
+  All,     // for a new database
+  New,     // only data that the database does not have yet
+  Once,    // all data, for nobody who remembers what was read
+  Sample,  // to see what the log is like: the newest files first; leaves no trace
+};
+
+// Where raw log data comes from: a sequence of files. What has no files, such as the output of a command, is one file.
+// LogDataReader makes text of the data and leaves out what was read before.
+// Whatever a source has open is closed with it.
+class LogSource {
+ public:
+  explicit LogSource(ReadMode mode) : mode(mode) {}
+  virtual ~LogSource() = default;
+
+  // Finds the files that there are now.
+  virtual void ScanForMatches(RunContext&) {}
+  const std::vector<sstring>& GetFileList() const { return matchedPathnames; }
+
+  // The same before reading them: raises when one that must exist is missing.
+  virtual void Open(RunContext& ctx) { ScanForMatches(ctx); }
+  // Goes on to the next file that can be read. False after the last one.
+  virtual bool OpenNextFile(RunContext& ctx) = 0;
+  // At most `size` bytes of the file; 0 at its end.
+  virtual size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) = 0;
+  // Leaves out the next bytes of the file; false where only reading leads on.
+  virtual bool SkipRaw(uint64_t) { return false; }
+
+  // What is being read: the path of the file, "command", "stdin".
+  virtual sstring GetTypeName() const = 0;
+  // Of the file as it is stored; 0 when nobody knows.
+  virtual uint64_t GetFileSize() const { return 0; }
+  // How an update knows what of the data was read before.
+  enum class Memory : uint8_t {
+    Beginning,       // data with a new beginning is new
+    KnownBeginning,  // it may as well be old data whose beginning was removed
+    LastRow,         // the source itself goes on behind the last row that was stored
+  };
+  virtual Memory GetMemory() const { return Memory::Beginning; }
+  struct LastRow {
+    std::string table;  // tells one source from the others
+    std::string value;
+  };
+  // That was handed out to its end.
+  virtual LastRow GetLastRow() const { return {}; }
+  // Changes whenever the file does, and stays when it is renamed; empty for what is no file.
+  virtual sstring GetFileState() const { return ""; }
+  // Whether more may be written to the file at any moment.
+  virtual bool IsBeingWritten() const { return false; }
+  // At the end of the file: whether it was its real end.
+  virtual bool IsComplete() const { return true; }
+
+  // --- For the user
+  virtual sstring GetReadingMessage(RunContext& ctx) = 0;  // about the whole source
+  virtual sstring GetProgressLabel(RunContext& ctx) = 0;   // about the file that is being read
+  // How much there is to read and how much has been read, in bytes on the disk; -1 when nobody knows.
+  virtual double GetTotalSize() const { return -1; }
+  virtual double GetPosition() const { return -1; }
+
+  const ReadMode mode;
+  // Whose log data it is; null while there is no profile yet.
+  Profile* profile = nullptr;
+  // Called several times a second while the source waits for data.
+  std::function<void()> whenIdle;
+
+ protected:
+  // An option of the profile, and else of the preferences.
+  bool IsSwitchedOn(RunContext& ctx, std::string_view option) const;
+
+  std::vector<sstring> matchedPathnames;  // in the order in which they are read
+};
+
+// All enabled sources of a "log.source" group, as one. The profile may be null.
+std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* profile, ConfigNode* node, ReadMode mode);
+// The steps that it takes to read the sources of a profile, for DefineProgressSteps.
+std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile);
+// At the end of a run: raises when it has left out sources that it could not reach.
+void CheckMissingLogSources(RunContext& ctx);
+// The source that one entry of such a group describes.
+std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode);

@@ -1,0 +1,65 @@
+// What scripts ask about log sources.
+
+#include <algorithm>
+
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/sources/log_source.h"
+#include "net/remote_file_client.h"
+#include "net/server_address.h"
+#include "script/interp/builtin.h"
+
+static Value GetFilesMatchingLogSource(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* source = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  result->SetStringValue(ctx, "");
+  auto sources = CreateLogSourcesFromNode(ctx, FindCurrentProfile(ctx), source, ReadMode::All);
+  sources->ScanForMatches(ctx);
+  unsigned number = 0;
+  for (const sstring& path : sources->GetFileList()) {
+    result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create)->SetStringValue(ctx, path);
+  }
+  return {};
+}
+
+// The folder in which the files of an "ftp" or "sftp" source lie, to choose among them.
+static Value GetLogSourceDirectoryContents(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* source = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  const std::string type = GetNodeString(ctx, source, "type");
+  if (type != "ftp" && type != "sftp") {
+    RaiseText(ctx, "Unsupported type '" + type + "' in get_log_source_directory_contents()");
+  }
+  const auto client = CreateRemoteFileClient(ctx, source);
+  std::string path = client->address.pathname.substr(0, client->address.pathname.rfind('/') + 1);
+  client->Locate(path);
+  std::vector<RemoteFile> files = client->ListDirectory(path);
+  std::ranges::sort(files, {}, &RemoteFile::name);
+  result->SetStringValue(ctx, "");
+  unsigned number = 0;
+  for (const RemoteFile& file : files) {
+    ConfigNode* entry = result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create);
+    entry->SetStringValue(ctx, "");
+    SetNodeString(ctx, entry, "label", file.name);
+    SetNodeString(ctx, entry, "pathname", path + file.name);
+    SetNodeBool(ctx, entry, "is_directory", file.isDirectory);
+    SetNodeString(ctx, entry, "type", file.isDirectory ? "directory" : "file");
+    SetNodeInt(ctx, entry, "file_size", static_cast<int64_t>(file.size));
+  }
+  return {};
+}
+
+// take_login_from_address('volatile.new_profile.log_source.0'): see TakeLoginFromAddress.
+static Value TakeLogin(Call& call) {
+  TakeLoginFromAddress(call.ctx, call.Node(0));
+  return {};
+}
+
+static const BuiltinFamily family{
+    {"get_files_matching_log_source", GetFilesMatchingLogSource, Reach::Outside},
+    {"get_log_source_directory_contents", GetLogSourceDirectoryContents, Reach::Outside},
+    {"take_login_from_address", TakeLogin, Reach::Outside},
+};

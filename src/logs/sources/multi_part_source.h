@@ -1,0 +1,41 @@
+#pragma once
+
+#include "logs/sources/log_source.h"
+
+// All sources of a profile, one after another. Each is a step of the run's progress. What concerns the current file may
+// be asked only while there is one.
+// A server that cannot be reached does not keep an update from the data of the others. A new database waits for all of
+// them; only what is lost after hours of reading is left to the next update.
+class MultiPartLogSourceFile : public LogSource {
+ public:
+  MultiPartLogSourceFile(std::vector<std::unique_ptr<LogSource>> parts, ReadMode mode);
+
+  // "reading_log_data", with the number of the part when there are several.
+  static sstring GetStepName(size_t part, size_t partCount);
+
+  void ScanForMatches(RunContext& ctx) override;
+  void Open(RunContext& ctx) override;
+  bool OpenNextFile(RunContext& ctx) override;
+  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
+  bool SkipRaw(uint64_t bytes) override { return parts[current]->SkipRaw(bytes); }
+
+  sstring GetTypeName() const override { return parts[current]->GetTypeName(); }
+  uint64_t GetFileSize() const override { return parts[current]->GetFileSize(); }
+  sstring GetFileState() const override { return parts[current]->GetFileState(); }
+  bool IsBeingWritten() const override { return parts[current]->IsBeingWritten(); }
+  bool IsComplete() const override { return parts[current]->IsComplete(); }
+  Memory GetMemory() const override { return parts[current]->GetMemory(); }
+  LastRow GetLastRow() const override { return parts[current]->GetLastRow(); }
+  sstring GetReadingMessage(RunContext& ctx) override;
+  sstring GetProgressLabel(RunContext& ctx) override { return parts[current]->GetProgressLabel(ctx); }
+  double GetTotalSize() const override;
+  double GetPosition() const override { return parts[current]->GetPosition(); }
+
+ private:
+  bool OpenNextFileOfPart(RunContext& ctx);
+
+  std::vector<std::unique_ptr<LogSource>> parts;
+  size_t current = 0;
+  bool hasData = false;  // some file was opened
+  bool started = false;  // the current part
+};

@@ -1,0 +1,183 @@
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "base/debug_output.h"
+#include "base/digests.h"
+#include "base/encrypted_values.h"
+#include "base/errors.h"
+#include "base/sstring.h"
+#include "config/node_access.h"
+#include "logs/sources/log_source_state.h"
+#include "logs/sources/log_source_type.h"
+#include "net/odbc_connection.h"
+
+namespace {
+
+// A word of a log line: no value is "-", a text with blanks stands in quotes, and what would end the word before its
+// time becomes "%22" and the like.
+std::string MakeWord(std::string_view value) {
+  while (!value.empty() && static_cast<unsigned char>(value.back()) <= ' ') value.remove_suffix(1);
+  if (value.empty()) return "-";
+  std::string word;
+  for (unsigned char c : value) {
+    char code[4] = {static_cast<char>(c)};
+    if (c < ' ' || c == '"' || c == 127) std::snprintf(code, sizeof code, "%%%02X", c);
+    word += code;
+  }
+  if (value.find(' ') == value.npos) return word;
+  if (word.ends_with('\\')) word.replace(word.size() - 1, 1, "%5C");  // before a quote it may have a meaning
+  return '"' + word + '"';
+}
+
+bool IsNumber(std::string_view text) {
+  return !text.empty() && IsAllDigits(text);
+}
+
+bool Rises(const std::string& before, const std::string& next) {
+  if (!IsNumber(before) || !IsNumber(next)) return next != before;
+  return std::pair(next.size(), std::string_view(next)) > std::pair(before.size(), std::string_view(before));
+}
+
+// The rows that a query finds in a table of another program, as a log in the W3C extended format. With a "?" in the
+// query an update asks for what is behind the last row that was stored; the query is repeated until no more rows come,
+// so that it may ask for some at a time.
+class ODBCLogSource : public LogSource {
+ public:
+  ODBCLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
+      : LogSource(mode),
+        server{GetNodeString(ctx, entry, "server.dsn"), std::string(OptionText(ctx, entry, "server.database_name")),
+               std::string(OptionText(ctx, entry, "server.username")),
+               DecryptIfEncrypted(ctx, OptionText(ctx, entry, "server.password"))},
+        query(OptionText(ctx, entry, "query")),
+        name("odbc://" + server.dataSource + "/" + server.database),
+        lastRow{ComputeMD5HexOfString(name + "\n" + query), "0"} {
+    if (query.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_ODBC_NO_QUERY", {name});
+  }
+
+  void ScanForMatches(RunContext&) override { matchedPathnames = {name}; }
+  // Whether the database answers; it may be long until it is asked for rows.
+  void Open(RunContext& ctx) override {
+    ScanForMatches(ctx);
+    OdbcConnection attempt(ctx, server);
+  }
+  bool OpenNextFile(RunContext& ctx) override;
+  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
+
+  bool IsComplete() const override { return isComplete; }
+  std::string GetTypeName() const override { return name; }
+  Memory GetMemory() const override {
+    return connection->HasPlaceForValue() ? Memory::LastRow : Memory::KnownBeginning;
+  }
+  LastRow GetLastRow() const override { return lastRow; }
+
+  std::string GetReadingMessage(RunContext& ctx) override {
+    return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_ODBC", {name});
+  }
+  std::string GetProgressLabel(RunContext& ctx) override { return GetReadingMessage(ctx); }
+
+ private:
+  void RunQuery(RunContext& ctx);
+  bool FetchRow(RunContext& ctx);
+  std::string MakeHeader() const;
+  std::string MakeLine(const std::string& first);
+
+  const OdbcConnection::Server server;
+  const std::string query;
+  const std::string name;
+  std::unique_ptr<OdbcConnection> connection;
+  LastRow lastRow;  // that was handed out
+
+  std::string line;        // that is not handed out yet, or not to its end
+  std::string firstValue;  // of its row
+  bool hasRows = false;    // since the query was run
+  bool hasHeader = false;
+  bool isComplete = true;
+};
+
+bool ODBCLogSource::OpenNextFile(RunContext& ctx) {
+  if (connection) return false;
+  if (mode == ReadMode::New) {
+    const auto& known = ctx.State<LogSourceState>().seenData.lastRows;
+    if (auto found = known.find(lastRow.table); found != known.end()) lastRow.value = found->second;
+  }
+  firstValue = lastRow.value;
+  RunQuery(ctx);
+  return true;
+}
+
+// Each time with a new connection: the old one may have ended while the rows were stored.
+void ODBCLogSource::RunQuery(RunContext& ctx) {
+  DebugLine(ctx, 'l', "Asking ", name, " for rows behind ", firstValue);
+  connection = std::make_unique<OdbcConnection>(ctx, server);
+  connection->Run(query, firstValue);
+  hasRows = false;
+}
+
+// Makes the next row the current line. False after the last one.
+bool ODBCLogSource::FetchRow(RunContext& ctx) {
+  while (!connection->FetchRow()) {
+    if (!hasRows || !connection->HasPlaceForValue() || mode == ReadMode::Sample) return false;
+    RunQuery(ctx);
+  }
+  hasRows = true;
+  const std::string first = connection->ReadValue(0).value_or("");
+  if (connection->HasPlaceForValue() && !Rises(firstValue, first)) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_ODBC_ORDER", {first, firstValue});
+  }
+  line = (std::exchange(hasHeader, true) ? "" : MakeHeader()) + MakeLine(first);
+  firstValue = first;
+  return true;
+}
+
+std::string ODBCLogSource::MakeHeader() const {
+  std::string header = "#Software: Korvane ODBC Query Exporter\n#Fields:";
+  bool hasDate = false;
+  for (const OdbcConnection::Column& column : connection->GetColumns()) {
+    const bool isDate = column.IsDateTime() && !std::exchange(hasDate, true);
+    header += isDate ? " date time" : " " + ReplaceAll(column.name, " ", "_");
+  }
+  return header + "\n";
+}
+
+std::string ODBCLogSource::MakeLine(const std::string& first) {
+  const std::vector<OdbcConnection::Column>& columns = connection->GetColumns();
+  const size_t dateColumn = std::ranges::find_if(columns, &OdbcConnection::Column::IsDateTime) - columns.begin();
+  std::string made;
+  for (size_t column = 0; column < columns.size(); column++) {
+    std::string value = column == 0 ? first : connection->ReadValue(column).value_or("");
+    if (column == dateColumn) {  // "2024-03-05 10:20:30.123456"
+      value.resize(std::min(value.find('.'), value.size()));
+      made += value.empty() ? "- -" : value;
+    } else {
+      made += MakeWord(value);
+    }
+    made += ' ';
+  }
+  return made + "\n";
+}
+
+// Whole lines, so that all that was handed out can be processed.
+size_t ODBCLogSource::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
+  size_t done = 0;
+  try {
+    while (isComplete && (!line.empty() || FetchRow(ctx))) {
+      if (done > 0 && line.size() > size - done) break;
+      const size_t n = line.copy(buffer + done, size - done);
+      line.erase(0, n);
+      done += n;
+      if (!line.empty()) break;
+      lastRow.value = firstValue;
+    }
+  } catch (const ConnectionLost& lost) {
+    isComplete = false;
+    ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_BROKE_OFF", {name, lost.message});
+  }
+  return done;
+}
+
+}  // namespace
+
+static const LogSourceType odbcType("odbc", [](RunContext& ctx, ConfigNode* entry, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<ODBCLogSource>(ctx, entry, mode));
+});

@@ -1,0 +1,146 @@
+#include "logs/sources/seen_data.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/debug_output.h"
+#include "base/digests.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/sources/log_source_state.h"
+
+static ConfigNode* GetInfoGroup(RunContext& ctx, Profile& profile, const char* name) {
+  return profile.GetDatabaseInfo().GetNode(ctx)->GetSubnodeByPath(ctx, name, IfMissing::Create);
+}
+
+// GetNodeInt64 takes a number without a unit for kilobytes.
+static uint64_t GetCount(RunContext& ctx, ConfigNode* node, const char* name) {
+  return std::strtoull(GetNodeString(ctx, node, name), nullptr, 10);
+}
+
+void SeenData::StartRun(RunContext& ctx, Profile* profile, ReadMode newMode) {
+  *this = SeenData();
+  mode = newMode;
+  if (!profile) return;
+  std::string_view expression = profile->GetOption(ctx, "log.processing.ignore_regexp_for_skip_checksum");
+  if (!expression.empty()) ignored = CompileRegexp(ctx, expression);
+  if (mode == ReadMode::New) Load(ctx, *profile);
+}
+
+sstring SeenData::ComputeChecksum(std::string_view text) const {
+  RegexpMatch match;
+  if (!ignored.Search(text, match)) return ComputeMD5HexOfString(text);
+  std::string changed(text);
+  changed.replace(match.Start(0), match[0].size(), "[MATCHED_IGNORE_REGEXP_FOR_SKIP_CHECKSUM]");
+  return ComputeMD5HexOfString(changed);
+}
+
+// Of the beginnings of the text that have these lengths, in ascending order.
+std::vector<sstring> SeenData::ComputeChecksums(std::string_view text, const std::vector<size_t>& lengths) const {
+  if (!ignored.IsValid()) return ComputeMD5HexOfBeginnings(text, lengths);
+  std::vector<sstring> checksums;
+  for (size_t length : lengths) checksums.push_back(ComputeChecksum(text.substr(0, length)));
+  return checksums;
+}
+
+void SeenData::Load(RunContext& ctx, Profile& profile) {
+  for (ConfigNode* node : GetInfoGroup(ctx, profile, "seen_data")->Subnodes(ctx)) {
+    SeenDataRecord record;
+    record.checksum = GetNodeString(ctx, node, "checksum");
+    record.bytesChecksummed = GetCount(ctx, node, "bytes_checksummed");
+    record.bytesAlreadyProcessed = GetCount(ctx, node, "bytes_already_processed");
+    record.logFilename = GetNodeString(ctx, node, "log_filename");
+    if (record.bytesChecksummed < beginningSize) record.bytesAlreadyProcessed = record.bytesChecksummed;
+    records[record.bytesChecksummed][record.checksum] = record;
+  }
+  for (ConfigNode* node : GetInfoGroup(ctx, profile, "finished_files")->Subnodes(ctx))
+    finishedBefore.insert(node->GetName());
+  for (ConfigNode* node : GetInfoGroup(ctx, profile, "last_rows")->Subnodes(ctx))
+    lastRows[node->GetName()] = node->GetStringValue(ctx);
+}
+
+void SeenData::StartFile(const sstring& newPathname) {
+  pathname = newPathname;
+  beginning.clear();
+  processed = 0;
+  current = {};
+}
+
+const SeenDataRecord* SeenData::FindRecord() const {
+  const SeenDataRecord* found = nullptr;
+  auto find = [&](size_t length, const sstring& checksum) {
+    auto sameLength = records.find(length);
+    if (sameLength == records.end()) return;
+    auto record = sameLength->second.find(checksum);
+    if (record != sameLength->second.end()) found = &record->second;
+  };
+  // Most files have not changed, or have grown behind their beginning.
+  find(beginning.size(), ComputeChecksum(beginning));
+  if (found) return found;
+
+  std::vector<size_t> lengths;
+  for (auto& [length, sameLength] : records) {
+    if (length < beginning.size()) lengths.push_back(length);
+  }
+  std::vector<sstring> checksums = ComputeChecksums(beginning, lengths);
+  for (size_t i = 0; i < lengths.size(); i++) find(lengths[i], checksums[i]);  // the longest stays
+  return found;
+}
+
+uint64_t SeenData::Recognise(RunContext& ctx) {
+  const SeenDataRecord* record = beginning.empty() ? nullptr : FindRecord();
+  if (!record) return 0;
+  current = *record;
+  DebugLine(ctx, 'l', "Seen before: ", current.bytesAlreadyProcessed, " bytes of ", pathname, ", then called ",
+            current.logFilename);
+  return current.bytesAlreadyProcessed;
+}
+
+void SeenData::UpdateSeenDataRecord() {
+  uint64_t length = std::min<uint64_t>(processed, beginning.size());
+  if (length == 0) return;
+  SeenDataRecord record{ComputeChecksum(std::string_view(beginning).substr(0, length)), length, processed, pathname};
+  // The file may have grown since its beginning was shorter than usual.
+  if (current.bytesChecksummed != 0) records[current.bytesChecksummed].erase(current.checksum);
+  SeenDataRecord& known = records[length][record.checksum];
+  record.bytesAlreadyProcessed = std::max({processed, known.bytesAlreadyProcessed, current.bytesAlreadyProcessed});
+  known = current = record;
+}
+
+void SeenData::Save(RunContext& ctx, Profile& profile) {
+  UpdateSeenDataRecord();
+  ConfigNode* group = GetInfoGroup(ctx, profile, "seen_data");
+  group->DeleteAllSubnodes(ctx);
+  unsigned number = 0;
+  for (auto& [length, sameLength] : records) {
+    for (auto& [checksum, record] : sameLength) {
+      ConfigNode* node = AddSubnode(ctx, group, std::to_string(number++).c_str());
+      SetNodeString(ctx, node, "log_filename", record.logFilename);
+      SetNodeInt(ctx, node, "bytes_checksummed", static_cast<int64_t>(length));
+      SetNodeInt(ctx, node, "bytes_already_processed", static_cast<int64_t>(record.bytesAlreadyProcessed));
+      SetNodeString(ctx, node, "checksum", checksum);
+    }
+  }
+
+  group = GetInfoGroup(ctx, profile, "finished_files");
+  group->DeleteAllSubnodes(ctx);
+  for (const sstring& fileState : finished) SetNodeBool(ctx, group, fileState, true);
+
+  group = GetInfoGroup(ctx, profile, "last_rows");
+  group->DeleteAllSubnodes(ctx);
+  for (const auto& [table, value] : lastRows) SetNodeString(ctx, group, table, value);
+
+  ConfigNode* names = GetInfoGroup(ctx, profile, "processed_filenames");
+  if (mode == ReadMode::All) names->DeleteAllSubnodes(ctx);
+  for (const sstring& name : pathnames) SetNodeBool(ctx, names, GetProcessedFileKey(name), true);
+}
+
+void SaveSeenDataRecords(RunContext& ctx, Profile& profile) {
+  ctx.State<LogSourceState>().seenData.Save(ctx, profile);
+  profile.GetDatabaseInfo().Write(ctx);
+}
+
+bool IsFileAlreadyProcessed(RunContext& ctx, Profile& profile, const sstring& pathname) {
+  if (ctx.State<LogSourceState>().seenData.pathnames.contains(pathname)) return true;
+  return GetInfoGroup(ctx, profile, "processed_filenames")->FindSubnode(ctx, GetProcessedFileKey(pathname)) != nullptr;
+}

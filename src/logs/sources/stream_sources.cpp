@@ -1,0 +1,129 @@
+// Log data that other programs write: the output of a command, and the standard input.
+
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <utility>
+
+#include "base/errors.h"
+#include "base/processes.h"
+#include "base/system_facts.h"
+#include "config/node_access.h"
+#include "logs/sources/log_source_type.h"
+
+size_t ReadWhenReady(RunContext& ctx, int descriptor, char* buffer, size_t size,
+                     const std::function<void()>& whenIdle) {
+  constexpr int idleMilliseconds = 100;
+  for (;;) {
+    pollfd waiting{descriptor, POLLIN, 0};
+    int ready = poll(&waiting, 1, idleMilliseconds);
+    if (ready == 0 && whenIdle) whenIdle();
+    if (ready <= 0) continue;
+    ssize_t n = read(descriptor, buffer, size);
+    if (n >= 0) return static_cast<size_t>(n);
+    if (errno != EINTR && errno != EAGAIN) RaiseText(ctx, "Cannot read log data: " + SystemErrorText(errno));
+  }
+}
+
+namespace {
+
+class CommandLogSource : public LogSource {
+ public:
+  CommandLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
+      : LogSource(mode), command(GetNodeString(ctx, entry, "command")) {}
+
+  ~CommandLogSource() override {
+    if (process == 0) return;  // else nobody wants the rest of its output
+    close(output);
+    kill(static_cast<pid_t>(process), SIGTERM);
+    WaitForEnd();
+  }
+
+  void ScanForMatches(RunContext& ctx) override {
+    matchedPathnames = {GetMessageText(ctx, "$lang_admin.log_source.data_from_command")};
+  }
+
+  bool OpenNextFile(RunContext& ctx) override {
+    if (std::exchange(started, true)) return false;
+    process = StartShellCommand(ctx, command, output);
+    return true;
+  }
+
+  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
+    if (process == 0) return 0;
+    size_t n = ReadWhenReady(ctx, output, buffer, size, whenIdle);
+    hasData = hasData || n > 0;
+    if (n > 0) return n;
+    close(output);
+    int status = WaitForEnd();
+    // What the shell says of a command that it cannot run.
+    bool cannotRun = WIFEXITED(status) && (WEXITSTATUS(status) == 126 || WEXITSTATUS(status) == 127);
+    if (cannotRun && !hasData) RaiseMessage(ctx, "$lang_messages.ERROR_EXECUTE_COMMAND", {command});
+    if (status != 0) ReportWarning(ctx, "$lang_messages.MSG_LOG_COMMAND_FAILED", {command, DescribeStatus(status)});
+    return 0;
+  }
+
+  sstring GetTypeName() const override { return "command"; }
+  sstring GetReadingMessage(RunContext& ctx) override {
+    return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_COMMAND", {command});
+  }
+  sstring GetProgressLabel(RunContext& ctx) override {
+    return GetMessageText(ctx, "$lang_stats.progress.reading_command", {command});
+  }
+
+ private:
+  int WaitForEnd() {
+    int status = 0;
+    while (waitpid(static_cast<pid_t>(process), &status, 0) < 0 && errno == EINTR) {
+    }
+    process = 0;
+    return status;
+  }
+
+  static sstring DescribeStatus(int status) {
+    if (WIFSIGNALED(status)) return "signal " + std::to_string(WTERMSIG(status));
+    return "exit status " + std::to_string(WEXITSTATUS(status));
+  }
+
+  sstring command;
+  bool started = false;
+  bool hasData = false;
+  long process = 0;  // 0 while none runs
+  int output = -1;
+};
+
+class StdinLogSource : public LogSource {
+ public:
+  using LogSource::LogSource;
+
+  void ScanForMatches(RunContext& ctx) override {
+    matchedPathnames = {GetMessageText(ctx, "$lang_messages.MSG_STDIN_SCAN_FORM_MATCHES")};
+  }
+  bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
+  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
+    return ReadWhenReady(ctx, STDIN_FILENO, buffer, size, whenIdle);
+  }
+
+  sstring GetTypeName() const override { return "stdin"; }
+  sstring GetReadingMessage(RunContext& ctx) override {
+    return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_STDIN");
+  }
+  sstring GetProgressLabel(RunContext& ctx) override {
+    return GetMessageText(ctx, "$lang_stats.progress.reading_stdin");
+  }
+
+ private:
+  bool started = false;
+};
+
+}  // namespace
+
+static const LogSourceType commandType("command", [](RunContext& ctx, ConfigNode* entry, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<CommandLogSource>(ctx, entry, mode));
+});
+static const LogSourceType stdinType("stdin", [](RunContext&, ConfigNode*, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<StdinLogSource>(mode));
+});

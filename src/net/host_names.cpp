@@ -1,0 +1,62 @@
+#include "net/host_names.h"
+
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netdb.h>
+#include <unistd.h>
+
+#include "base/ip_address.h"
+#include "config/node_access.h"
+
+static sstring ToText(const sockaddr* address) {
+  char text[INET_ADDRSTRLEN];
+  const auto* v4 = reinterpret_cast<const sockaddr_in*>(address);
+  return inet_ntop(AF_INET, &v4->sin_addr, text, sizeof text);
+}
+
+// Empty when no interface but the machine's own loop has an address.
+static sstring GetInterfaceIPAddress() {
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces) != 0) return "";
+  sstring address;
+  for (const ifaddrs* i = interfaces; i && address.empty(); i = i->ifa_next) {
+    bool usable = i->ifa_addr && i->ifa_addr->sa_family == AF_INET && !(i->ifa_flags & IFF_LOOPBACK);
+    if (usable) address = ToText(i->ifa_addr);
+  }
+  freeifaddrs(interfaces);
+  return address;
+}
+
+sstring GetLocalIPAddress() {
+  sstring address = GetInterfaceIPAddress();
+  if (address.empty()) address = ResolveHostToIPAddress(GetLocalHostName());
+  return IsNumericIPAddress(address) ? address : "127.0.0.1";
+}
+
+sstring GetLocalHostName() {
+  char name[256] = "";
+  return gethostname(name, sizeof name - 1) == 0 ? name : "(unresolvable)";
+}
+
+std::string GetFullHostName() {
+  const std::string name = GetLocalHostName();
+  if (Contains(name, '.')) return name;
+  addrinfo wanted{}, *found = nullptr;
+  wanted.ai_flags = AI_CANONNAME;
+  if (getaddrinfo(name.c_str(), nullptr, &wanted, &found) != 0) return "";
+  const std::string fullName = found->ai_canonname ? found->ai_canonname : "";
+  freeaddrinfo(found);
+  return Contains(fullName, '.') ? fullName : "";
+}
+
+sstring ResolveHostToIPAddress(const sstring& host) {
+  if (IsNumericIPAddress(host)) return host;
+  addrinfo wanted{};
+  wanted.ai_family = AF_INET;
+  addrinfo* addresses = nullptr;
+  if (getaddrinfo(host.c_str(), nullptr, &wanted, &addresses) != 0) return host;
+  sstring address = ToText(addresses->ai_addr);
+  freeaddrinfo(addresses);
+  return address;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "base/sstring.h"
+
+class RunContext;
+
+// What the system's resolver and its list of network interfaces know. Nothing here raises: what cannot be found out
+// is answered as said below. A look-up may take seconds.
+
+// The first IPv4 address of this machine that others can reach; "127.0.0.1" without one.
+sstring GetLocalIPAddress();
+sstring GetLocalHostName();     // "(unresolvable)" when the system has none
+std::string GetFullHostName();  // with its domain; "" when nobody knows one
+
+// The IPv4 address of a host; a name that nobody knows comes back unchanged.
+sstring ResolveHostToIPAddress(const sstring& host);

@@ -1,0 +1,39 @@
+#include "net/http_download.h"
+
+#include "base/errors.h"
+#include "base/file_replacement.h"
+#include "base/system_facts.h"
+#include "net/remote_file_client.h"
+
+bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std::string& localPath) {
+  constexpr int mostAttempts = 10;
+  const auto client = CreateHttpClient(ctx, address);
+  std::string buffer(100'000, '\0');
+  bool hasAnswered = false;
+  for (int attempt = 1;; attempt++) {
+    try {
+      uint64_t start = 0;
+      if (!client->OpenFile(address.pathname, start).empty()) return false;
+      hasAnswered = true;
+      FileReplacement file(ctx, localPath);
+      while (const size_t n = client->ReadFile(buffer.data(), buffer.size())) file.Write({buffer.data(), n});
+      file.Finish();
+      return true;
+    } catch (const ConnectionLost&) {
+      if (!hasAnswered || attempt == mostAttempts) throw;
+      SleepMilliseconds(100 * attempt);  // a server that is being restarted needs some seconds
+    }
+  }
+}
+
+std::string RequestStatus(RunContext& ctx, const ServerAddress& address, Certificates accepted) {
+  const auto socket = ConnectUnixSocket(ctx, address.host, address.port);
+  if (address.scheme == "https") {
+    const std::string reason = socket->StartTLS(address.host, nullptr, accepted);
+    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
+  }
+  const std::string path = address.pathname.empty() ? "/" : address.pathname;
+  socket->WriteString(
+      ctx, "GET " + path + " HTTP/1.1\r\nHost: " + address.GetHostAndPort() + "\r\nConnection: close\r\n\r\n");
+  return socket->ReadLine(ctx);
+}

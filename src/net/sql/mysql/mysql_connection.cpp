@@ -1,0 +1,203 @@
+#include "net/sql/mysql/mysql_connection.h"
+
+#include <mariadb/errmsg.h>
+#include <mariadb/mysql.h>
+#include <mariadb/mysqld_error.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+
+namespace {
+
+class MySQLResult : public SQLQueryResult {
+ public:
+  MySQLResult(const MySQLConnection& connection, st_mysql* handle, MYSQL_RES* result, std::string_view statement)
+      : connection(connection), handle(handle), result(result), statement(statement) {}
+  ~MySQLResult() override { mysql_free_result(result); }
+
+  size_t GetNumColumns() const override { return mysql_num_fields(result); }
+  std::string GetColumnName(size_t column) const override { return GetColumn(column).name; }
+  SQLColumn::Type GetColumnType(size_t column) const override {
+    const MYSQL_FIELD& its = GetColumn(column);
+    switch (its.type) {
+      case MYSQL_TYPE_TINY:
+      case MYSQL_TYPE_SHORT:
+      case MYSQL_TYPE_INT24:
+      case MYSQL_TYPE_LONG:
+      case MYSQL_TYPE_LONGLONG:
+      case MYSQL_TYPE_YEAR:
+        return SQLColumn::Int;
+      case MYSQL_TYPE_DECIMAL:
+      case MYSQL_TYPE_NEWDECIMAL:
+        return its.decimals == 0 ? SQLColumn::Int : SQLColumn::Float;  // as sums are
+      case MYSQL_TYPE_FLOAT:
+      case MYSQL_TYPE_DOUBLE:
+        return SQLColumn::Float;
+      case MYSQL_TYPE_DATETIME:
+      case MYSQL_TYPE_TIMESTAMP:
+        return SQLColumn::Time;
+      default:
+        return SQLColumn::Text;
+    }
+  }
+  bool FetchNextRow() override {
+    row = mysql_fetch_row(result);
+    if (!row && mysql_errno(handle) != 0) connection.RaiseLastError(statement);
+    if (row) lengths = mysql_fetch_lengths(result);
+    return row;
+  }
+  bool IsNull(size_t column) const override { return !row[column]; }
+  std::string_view GetText(size_t column) const override {
+    return row[column] ? std::string_view(row[column], lengths[column]) : std::string_view();
+  }
+
+ private:
+  const MYSQL_FIELD& GetColumn(size_t column) const {
+    return *mysql_fetch_field_direct(result, static_cast<unsigned>(column));
+  }
+
+  const MySQLConnection& connection;
+  st_mysql* const handle;
+  MYSQL_RES* const result;
+  const std::string statement;
+  MYSQL_ROW row = nullptr;
+  const unsigned long* lengths = nullptr;
+};
+
+}  // namespace
+
+MySQLConnection::MySQLConnection(RunContext& ctx, const SQLServer& server, Mode mode) : SQLConnection(ctx, server) {
+  static const int initialized = mysql_server_init(0, nullptr, nullptr);  // by one thread
+  connection = initialized == 0 ? mysql_init(nullptr) : nullptr;
+  if (!connection) throw std::bad_alloc();
+  try {
+    Connect();
+    SelectDatabase(mode);
+  } catch (...) {
+    mysql_close(connection);
+    throw;
+  }
+}
+
+MySQLConnection::~MySQLConnection() {
+  mysql_close(connection);
+}
+
+void MySQLConnection::Connect() {
+  SetOptions();
+  const bool hasSocket = !server.socket.empty();
+  if (mysql_real_connect(connection, hasSocket ? "localhost" : server.host.c_str(), server.username.c_str(),
+                         server.password.c_str(), nullptr, server.port, hasSocket ? server.socket.c_str() : nullptr,
+                         0)) {
+    // Firewalls forget connections that are silent for minutes, as some are while a log is read.
+    const int secondsOfSilence = 60;
+    setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
+    return;
+  }
+  throw ConnectionLost(
+      GetMessageText(ctx, "$lang_messages.ERROR_SQL_NO_CONNECTION", {server.GetName(), mysql_error(connection)}));
+}
+
+void MySQLConnection::SetOptions() {
+  const unsigned longestSilence = server.timeout, longestGreeting = std::min(longestSilence, 30u), on = 1;
+  mysql_options(connection, MYSQL_OPT_CONNECT_TIMEOUT, &longestGreeting);
+  mysql_options(connection, MYSQL_OPT_READ_TIMEOUT, &longestSilence);
+  mysql_options(connection, MYSQL_OPT_WRITE_TIMEOUT, &longestSilence);
+  mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  const unsigned overNetwork = MYSQL_PROTOCOL_TCP;  // or else the usual socket stands for "localhost", with any port
+  if (server.port != 0) mysql_options(connection, MYSQL_OPT_PROTOCOL, &overNetwork);
+  // TLS where the server offers it. Its certificate is not checked: most servers make one for themselves.
+  const my_bool whenOffered = 1;
+  if (server.socket.empty()) mysql_options(connection, MYSQL_OPT_SSL_ENFORCE, &whenOffered);
+  // Whatever the server is set to: what cannot be stored as it is gets refused, each statement counts at once and gives
+  // all of its rows, and the server waits for us as long as we do. When other programs keep a table from being deleted
+  // it says so, before we give up waiting.
+  mysql_options(connection, MYSQL_INIT_COMMAND,
+                "set session sql_mode = 'STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION', autocommit = 1, "
+                "sql_select_limit = 18446744073709551615, sql_safe_updates = 0, lock_wait_timeout = 300, "
+                "wait_timeout = 86400, net_read_timeout = 600, net_write_timeout = 600");
+
+  mysql_options(connection, MYSQL_OPT_LOCAL_INFILE, &on);
+  mysql_set_local_infile_handler(
+      connection,
+      [](void** reader, const char*, void* owner) {
+        *reader = owner;
+        return static_cast<MySQLConnection*>(owner)->isLoading ? 0 : 1;
+      },
+      [](void* reader, char* buffer, unsigned size) {
+        std::string_view& text = static_cast<MySQLConnection*>(reader)->textToLoad;
+        const size_t n = text.copy(buffer, size);
+        text.remove_prefix(n);
+        return static_cast<int>(n);
+      },
+      [](void*) {},
+      [](void*, char* message, unsigned size) {
+        message[std::string_view("The server asks for a file.").copy(message, size - 1)] = '\0';
+        return CR_UNKNOWN_ERROR;
+      },
+      this);
+}
+
+void MySQLConnection::SelectDatabase(Mode mode) {
+  if (mysql_select_db(connection, server.database.c_str()) == 0) return;
+  const std::string name = QuoteName(ctx, server.type, server.database);
+  if (mode == ExistingDatabase || mysql_errno(connection) != ER_BAD_DB_ERROR) RaiseLastError("use " + name);
+  Run("create database if not exists " + name + " character set utf8mb4");
+  Run("use " + name);
+}
+
+void MySQLConnection::RaiseLastError(std::string_view statement) const {
+  const unsigned code = mysql_errno(connection);
+  const std::string reason = mysql_error(connection);
+  const bool isOfClient = (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || IS_MARIADB_ERROR(code);
+  if (isOfClient || code == ER_SERVER_SHUTDOWN || code == ER_CONNECTION_KILLED) {
+    throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_SQL_CONNECTION_LOST", {server.GetName(), reason}));
+  }
+  throw SQLStatementError(ctx, server.GetName(), reason, statement);
+}
+
+bool MySQLConnection::Send(std::string_view statement) {
+  DebugLine(ctx, 'q', "Running SQL query [conn=", this, "]: ", statement);
+  return mysql_real_query(connection, statement.data(), statement.size()) == 0;
+}
+
+uint64_t MySQLConnection::Run(std::string_view statement) {
+  if (!Send(statement)) RaiseLastError(statement);
+  if (MYSQL_RES* result = mysql_use_result(connection)) mysql_free_result(result);
+  return mysql_affected_rows(connection);
+}
+
+std::unique_ptr<SQLQueryResult> MySQLConnection::Query(std::string_view statement) {
+  if (!Send(statement)) RaiseLastError(statement);
+  MYSQL_RES* result = mysql_use_result(connection);
+  if (result) return std::make_unique<MySQLResult>(*this, connection, result, statement);
+  if (mysql_errno(connection) != 0) RaiseLastError(statement);
+  return nullptr;
+}
+
+// Each server says it with a code of its own. MySQL 8 refuses unless it is set up otherwise.
+static bool RefusesLocalData(unsigned code) {
+  constexpr unsigned ofMySQL = 3948;
+  return code == ER_NOT_ALLOWED_COMMAND || code == ER_LOAD_INFILE_CAPABILITY_DISABLED || code == ofMySQL;
+}
+
+void MySQLConnection::Load(std::string_view statement, std::string_view text, uint64_t numRows) {
+  textToLoad = text;
+  isLoading = true;
+  const bool isDone = Send(statement);
+  isLoading = false;
+  if (!isDone && RefusesLocalData(mysql_errno(connection))) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_SQL_NO_LOCAL_DATA", {server.GetName()});
+  }
+  if (!isDone) RaiseLastError(statement);
+  // What is wrong with data from a client does not end the statement.
+  if (mysql_affected_rows(connection) == numRows && mysql_warning_count(connection) == 0) return;
+  auto warnings = Query("show warnings");
+  const std::string reason(warnings->FetchNextRow() ? warnings->GetText(2) : "Rows are missing.");
+  throw SQLStatementError(ctx, server.GetName(), reason, statement);
+}

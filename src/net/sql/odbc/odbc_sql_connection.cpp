@@ -1,0 +1,84 @@
+#include "net/sql/odbc/odbc_sql_connection.h"
+
+#include <sqlext.h>
+
+#include "base/debug_output.h"
+#include "base/errors.h"
+
+namespace {
+
+class OdbcResult : public SQLQueryResult {
+ public:
+  explicit OdbcResult(OdbcConnection& connection) : connection(connection), row(connection.GetColumns().size()) {}
+  ~OdbcResult() override { connection.EndQuery(); }
+
+  size_t GetNumColumns() const override { return row.size(); }
+  std::string GetColumnName(size_t column) const override { return connection.GetColumns()[column].name; }
+  SQLColumn::Type GetColumnType(size_t column) const override {
+    const OdbcConnection::Column& its = connection.GetColumns()[column];
+    switch (its.type) {
+      case SQL_BIT:
+      case SQL_TINYINT:
+      case SQL_SMALLINT:
+      case SQL_INTEGER:
+      case SQL_BIGINT:
+        return SQLColumn::Int;
+      case SQL_DECIMAL:
+      case SQL_NUMERIC:
+        return its.digits == 0 ? SQLColumn::Int : SQLColumn::Float;  // as sums are
+      case SQL_FLOAT:
+      case SQL_REAL:
+      case SQL_DOUBLE:
+        return SQLColumn::Float;
+      default:
+        return its.IsDateTime() ? SQLColumn::Time : SQLColumn::Text;
+    }
+  }
+  bool FetchNextRow() override {
+    if (!connection.FetchRow()) return false;
+    for (size_t column = 0; column < row.size(); column++) row[column] = connection.ReadValue(column);
+    return true;
+  }
+  bool IsNull(size_t column) const override { return !row[column]; }
+  std::string_view GetText(size_t column) const override {
+    return row[column] ? std::string_view(*row[column]) : std::string_view();
+  }
+
+ private:
+  OdbcConnection& connection;
+  std::vector<std::optional<std::string>> row;
+};
+
+}  // namespace
+
+OdbcSQLConnection::OdbcSQLConnection(RunContext& ctx, const SQLServer& server, Mode mode)
+    : SQLConnection(ctx, server),
+      connection(ctx, {.dataSource = server.dataSource,
+                       .username = server.username,
+                       .password = server.password,
+                       .timeout = server.timeout}) {
+  if (server.type == SQLServerType::MSSQL) SelectDatabase(mode);  // in Oracle each user has one
+}
+
+void OdbcSQLConnection::SelectDatabase(Mode mode) {
+  const std::string name = QuoteName(ctx, server.type, server.database);
+  try {
+    Run("use " + name);
+  } catch (const SQLStatementError&) {
+    if (mode == ExistingDatabase) throw;
+    Run("create database " + name);
+    Run("use " + name);
+  }
+}
+
+uint64_t OdbcSQLConnection::Run(std::string_view statement) {
+  DebugLine(ctx, 'q', "Running SQL query [conn=", this, "]: ", statement);
+  connection.Run(std::string(statement));
+  return connection.GetNumChangedRows();
+}
+
+std::unique_ptr<SQLQueryResult> OdbcSQLConnection::Query(std::string_view statement) {
+  Run(statement);
+  if (connection.GetColumns().empty()) return nullptr;
+  return std::make_unique<OdbcResult>(connection);
+}

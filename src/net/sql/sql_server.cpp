@@ -1,0 +1,90 @@
+#include "net/sql/sql_server.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+
+#include "base/encrypted_values.h"
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "net/server_address.h"
+
+std::string SQLServer::GetName() const {
+  if (type != SQLServerType::MySQL) return dataSource;
+  if (!socket.empty()) return socket;
+  return port == 0 ? host : host + ":" + std::to_string(port);
+}
+
+std::string SQLServer::GetFullTableName(std::string_view name) const {
+  return ToLowerASCII(tablePrefix + std::string(name) + tableSuffix);
+}
+
+static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
+                            const std::function<std::string(const std::string& option)>& get) {
+  auto need = [&](const char* option) {
+    std::string value = get(option);
+    if (value.empty()) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_OPTION_MISSING",
+                   {profileName, std::string("database.options.server.") + option});
+    }
+    return value;
+  };
+  SQLServer server{.type = GetSQLServerType(ctx, get("type"))};
+  if (server.type == SQLServerType::Internal) RaiseInternalError(ctx);
+  if (server.type != SQLServerType::MySQL) {
+    server.dataSource = need("dsn");
+  } else if (server.socket = get("socket"); server.socket.empty()) {
+    const std::string name = need("hostname");
+    const auto address = ParseHostAndPort(name);
+    // The client library would take "x=y" for an option of its own.
+    if (!address || Contains(name, '=')) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_INVALID_HOST", {profileName, name});
+    }
+    server.host = address->host;
+    server.port = address->port;
+  }
+  server.username = get("username");
+  server.password = DecryptIfEncrypted(ctx, get("password"));
+  server.database = get("database_name");
+  if (server.database.empty()) server.database = profileName;
+  server.tablePrefix = get("sql_table_name_prefix");
+  server.tableSuffix = get("sql_table_name_suffix");
+  if (const int timeout = std::atoi(get("timeout").c_str()); timeout > 0) server.timeout = timeout;
+  constexpr std::string_view fileMethods[] = {"load_data_server_infile", "bulk_insert", "sqlldr"};
+  server.readsLoadFiles = get("bulk_import_method") == fileMethods[static_cast<size_t>(server.type)];
+  if (server.readsLoadFiles && server.type != SQLServerType::Oracle) {
+    server.loadDirectory = need("load_data_directory");
+    server.loadDirectoryOnServer = get("load_data_directory_on_server");
+    if (server.loadDirectoryOnServer.empty()) server.loadDirectoryOnServer = server.loadDirectory;
+  }
+  return server;
+}
+
+SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
+  return ReadServer(ctx, profile.GetName(), [&](const std::string& option) {
+    return std::string(profile.GetOption(ctx, "database.options.server." + option));
+  });
+}
+
+SQLServer GetSQLServer(RunContext& ctx, std::string_view profileName, ConfigNode* options) {
+  return ReadServer(ctx, profileName,
+                    [&](const std::string& option) { return std::string(OptionText(ctx, options, option)); });
+}
+
+static bool IsPlainName(std::string_view name) {
+  auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+  return !name.empty() && isLetter(name[0]) &&
+         std::ranges::all_of(name, [&](char c) { return isLetter(c) || IsDigit(c) || c == '_'; });
+}
+
+std::string QuoteName(RunContext& ctx, SQLServerType type, std::string_view name) {
+  if (IsPlainName(name) && !IsSqlKeyword(ctx, name)) return std::string(name);
+  const std::string quote = type == SQLServerType::MySQL ? "`" : "\"";
+  return quote + ReplaceAll(name, quote, quote + quote) + quote;
+}
+
+std::string QuoteText(SQLServerType type, std::string_view text) {
+  const std::string quoted = "'" + ReplaceAll(text, "'", "''") + "'";
+  return type == SQLServerType::MySQL ? ReplaceAll(quoted, "\\", "\\\\") : quoted;
+}

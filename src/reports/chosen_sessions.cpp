@@ -1,0 +1,226 @@
+#include "reports/chosen_sessions.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ranges>
+
+#include "base/dates.h"
+#include "base/regexp.h"
+#include "base/system_facts.h"
+#include "base/threads.h"
+#include "config/database_fields.h"
+#include "database/database.h"
+#include "reports/queried_entries.h"
+
+namespace {
+
+// Sessions themselves know their times and pages.
+bool LooksAtEntries(const FilterCondition& condition, const DatabaseFieldNumbers& fields) {
+  if (condition.field != -1 && condition.field != fields.dateTime && condition.field != fields.sessionPage) return true;
+  return std::ranges::any_of(condition.parts,
+                             [&](const FilterCondition& part) { return LooksAtEntries(part, fields); });
+}
+
+// Finds the stored item of the field with date and time in whose period a time lies.
+class TimeItems {
+ public:
+  explicit TimeItems(const FieldItems& items) {
+    for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
+      if (!items.HasSubitems(item)) periods.emplace_back(ParseDateTimeToEpoch(items.GetText(item)), item);
+    }
+    std::sort(periods.begin(), periods.end());
+  }
+
+  uint32_t Find(int64_t time) const {
+    auto next = std::upper_bound(periods.begin(), periods.end(), std::pair(time, UINT32_MAX));
+    return next == periods.begin() ? 0 : std::prev(next)->second;
+  }
+
+ private:
+  std::vector<std::pair<int64_t, uint32_t>> periods;  // by their beginnings
+};
+
+// Finds log entries by their load order.
+class EntryFinder {
+ public:
+  // Without a table it has empty entries.
+  EntryFinder(RunContext& ctx, const QueriedEntries& entries) {
+    if (!entries.table) return;
+    rows = entries.table->GetRows(ctx);
+    rowCount = entries.table->GetNumRows();
+    entrySize = entries.table->GetRowSize();
+    loadOrder = entries.columns.loadOrder;
+  }
+
+  size_t GetEntrySize() const { return entrySize; }
+  // False when the entry is not there.
+  bool CopyEntry(int64_t wanted, char* copy) const {
+    if (!loadOrder) return true;
+    // In front of an entry there are at most those that were loaded before it, and mostly all of them.
+    rownum_t row = wanted - 1;
+    if (row >= rowCount || GetLoadOrder(row) != wanted) row = Search(wanted);
+    if (row == rowCount) return false;
+    memcpy(copy, rows + row * entrySize, entrySize);
+    return true;
+  }
+
+ private:
+  int64_t GetLoadOrder(rownum_t row) const { return ReadCell<int64_t>(rows + row * entrySize, *loadOrder); }
+  rownum_t Search(int64_t wanted) const {
+    auto numbers = std::views::iota(rownum_t{0}, std::min<rownum_t>(rowCount, wanted));
+    auto found = std::ranges::lower_bound(numbers, wanted, {}, [this](rownum_t row) { return GetLoadOrder(row); });
+    return found != numbers.end() && GetLoadOrder(*found) == wanted ? *found : rowCount;
+  }
+
+  const char* rows = nullptr;
+  rownum_t rowCount = 0;
+  size_t entrySize = 0;
+  const TableColumn* loadOrder = nullptr;
+};
+
+}  // namespace
+
+int64_t Session::GetDuration() const {
+  int64_t all = 0;
+  for (const Page& page : pages) all += page.duration;
+  return all;
+}
+
+ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
+                               const FilterCondition& resolvedFilter)
+    : table(OpenLocalFileTable(ctx, database.GetFiles(), "sessions", true)),
+      rows(table->GetRows(ctx)),
+      rowSize(table->GetRowSize()) {
+  auto find = [&](const char* name) { return &table->GetColumn(table->GetColumnNumber(ctx, name)); };
+  loadOrder = find("loadorder");
+  id = find("ssession_id");
+  sequence = find("ssession_sequence_id");
+  time = find("ssession_date_time");
+  page = find("ssession_page");
+  visitor = find("ssession_user");
+  duration = find("ssession_duration");
+  entrances = find("ssession_entrances");
+  begin = find("ssession_begin");
+  if (resolvedFilter.kind != FilterCondition::Kind::Everything) {
+    FindPassingRows(ctx, database, fields, resolvedFilter);
+  }
+}
+
+// Runs the filter on copies of the log entries, behind which stands what the session knows itself. Their time is that
+// of its begin.
+void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
+                                     const FilterCondition& filter) {
+  const DatabaseFieldNumbers& numbers = fields.fields.Numbers();
+  QueriedEntries entries;
+  if (LooksAtEntries(filter, numbers)) {
+    entries = OpenEntries(ctx, database, {.filters = {&filter}, .hasOwnTime = true});
+  }
+  const EntryFinder finder(ctx, entries);
+  uint32_t copySize = static_cast<uint32_t>(finder.GetEntrySize());
+  auto addColumn = [&](uint32_t bytes) {
+    copySize += bytes;
+    return TableColumn{.integerBytes = bytes, .offset = copySize - bytes};
+  };
+  const TableColumn ownLoadOrder = addColumn(8), ownTime = addColumn(8), ownDay = addColumn(4), ownPage = addColumn(4);
+  entries.columns.loadOrder = &ownLoadOrder;
+  entries.columns.time = &ownTime;
+  entries.columns.ofField.resize(fields.fields.GetNumFields());
+  entries.columns.ofField[numbers.dateTime] = &ownDay;
+  if (numbers.sessionPage != -1) entries.columns.ofField[numbers.sessionPage] = &ownPage;
+  const RowConditionPtr condition = entries.MakeCondition(filter);
+  const TimeItems timeItems(fields.GetItems(numbers.dateTime));
+  const rownum_t rowCount = table->GetNumRows();
+  passes.resize(rowCount);
+
+  const size_t threads = std::clamp<size_t>(rowCount / 50'000, 1, GetProcessorCount());
+  const rownum_t rowsOfThread = rowCount / threads + 1;
+  RunSideBySide(ctx, threads, [&](size_t thread) {
+    std::vector<char> copies(RowBlock::mostRows * copySize);
+    rownum_t rowOfCopy[RowBlock::mostRows];
+    ChosenRows chosen;
+    const rownum_t end = std::min(rowCount, (thread + 1) * rowsOfThread);
+    for (rownum_t first = thread * rowsOfThread; first < end; first += RowBlock::mostRows) {
+      size_t count = 0;
+      for (rownum_t row = first; row < std::min(first + RowBlock::mostRows, end); row++) {
+        char* copy = copies.data() + count * copySize;
+        const int64_t entry = ReadIntCell(GetRow(row), *loadOrder);
+        const int64_t beginOfSession = ReadIntCell(GetRow(row), *begin);
+        if (!finder.CopyEntry(entry, copy)) continue;
+        WriteIntCell(copy, ownLoadOrder, entry);
+        WriteIntCell(copy, ownTime, beginOfSession);
+        WriteIntCell(copy, ownDay, timeItems.Find(beginOfSession));
+        WriteIntCell(copy, ownPage, ReadIntCell(GetRow(row), *page));
+        rowOfCopy[count++] = row;
+      }
+      chosen.ChooseAll(count);
+      if (condition) condition->Filter({copies.data(), copySize, count, 0}, chosen);
+      for (size_t i = 0; i < chosen.count; i++) passes[rowOfCopy[chosen.places[i]]] = 1;
+    }
+  });
+}
+
+rownum_t ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessionPasses) const {
+  session.begin = ReadIntCell(GetRow(row), *begin);
+  session.visitor = static_cast<uint32_t>(ReadIntCell(GetRow(row), *visitor));
+  session.pages.clear();
+  sessionPasses = passes.empty();
+  const rownum_t first = row;
+  for (; row < table->GetNumRows() && (row == first || !Begins(row)); row++) {
+    const char* cells = GetRow(row);
+    if (ReadIntCell(cells, *id) <= 0) break;  // the rest of one that was too long
+    if (!passes.empty() && passes[row]) sessionPasses = true;
+    if (ReadIntCell(cells, *sequence) == 0) continue;  // a reload
+    session.pages.push_back(
+        {static_cast<uint32_t>(ReadIntCell(cells, *page)), ReadIntCell(cells, *time), ReadIntCell(cells, *duration)});
+  }
+  return row;
+}
+
+void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>& take) const {
+  Session session;
+  for (rownum_t row = 0; row < table->GetNumRows();) {
+    if (!Begins(row)) {
+      row++;
+      continue;
+    }
+    const rownum_t first = row;
+    bool sessionPasses = false;
+    row = ReadSession(row, session, sessionPasses);
+    if (sessionPasses) take(session, first);
+  }
+}
+
+Session ChosenSessions::Read(rownum_t firstRow) const {
+  Session session;
+  bool sessionPasses;
+  ReadSession(firstRow, session, sessionPasses);
+  return session;
+}
+
+std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
+                                                         const FilterCondition& condition) {
+  const int pageField = fields.fields.Numbers().sessionPage;
+  ItemSet pages(0);
+  if (condition.kind == FilterCondition::Kind::SessionContains && pageField != -1) {
+    FilterCondition matching{.kind = FilterCondition::Kind::Matches, .field = pageField, .text = condition.text};
+    matching = ResolveFilter(ctx, matching, fields, nullptr);
+    if (matching.items) pages = *matching.items;
+  }
+  auto rows = std::make_shared<std::vector<bool>>(database.GetNumRows());
+  const ChosenSessions all(ctx, database, fields, {});
+  all.ForEach([&](const Session& session, rownum_t firstRow) {
+    bool isWanted = condition.kind == FilterCondition::Kind::SessionStart
+                        ? session.begin >= condition.time.first && session.begin <= condition.time.last
+                        : std::ranges::any_of(session.pages, [&](auto& page) { return pages.Contains(page.item); });
+    if (isWanted) all.MarkEntries(firstRow, *rows);
+  });
+  return rows;
+}
+
+void ChosenSessions::MarkEntries(rownum_t firstRow, std::vector<bool>& entries) const {
+  for (rownum_t row = firstRow; row < table->GetNumRows() && (row == firstRow || !Begins(row)); row++) {
+    if (ReadIntCell(GetRow(row), *id) <= 0) break;
+    const rownum_t entry = ReadIntCell(GetRow(row), *loadOrder) - 1;
+    if (entry < entries.size()) entries[entry] = true;
+  }
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "engine/tables/local_file_table.h"
+#include "reports/report_fields.h"
+#include "reports/resolved_filter.h"
+
+class SQLDatabase;
+
+// One session, without its reloads.
+struct Session {
+  struct Page {
+    uint32_t item;
+    int64_t time;      // seconds since 1970
+    int64_t duration;  // until the next page; 0 for the last one
+  };
+
+  int64_t begin;
+  uint32_t visitor;  // an item
+  std::vector<Page> pages;
+
+  int64_t GetDuration() const;
+};
+
+// The sessions that a filter chooses. A session counts, with all its pages, when at least one of them passes; what the
+// filter says of time means the begin of the session.
+class ChosenSessions {
+ public:
+  ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const FilterCondition& resolvedFilter);
+
+  // In the order of their ends. The row by which a session can be read again is that of its first page.
+  void ForEach(const std::function<void(const Session& session, rownum_t firstRow)>& take) const;
+  Session Read(rownum_t firstRow) const;
+  // Sets the flags of its log entries, by their rows in the main table.
+  void MarkEntries(rownum_t firstRow, std::vector<bool>& entries) const;
+
+ private:
+  void FindPassingRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const FilterCondition& filter);
+  // Reads the session that begins in this row, and returns the row behind it.
+  rownum_t ReadSession(rownum_t row, Session& session, bool& passes) const;
+  bool Begins(rownum_t row) const { return ReadIntCell(GetRow(row), *entrances) == 1; }
+  const char* GetRow(rownum_t row) const { return rows + row * rowSize; }
+
+  std::unique_ptr<LocalFileTable> table;
+  const char* rows;
+  size_t rowSize;
+  const TableColumn *loadOrder, *id, *sequence, *time, *page, *visitor, *duration, *entrances, *begin;
+  std::vector<char> passes;  // by row; empty when all do
+};
+
+// The rows of the main table that belong to the sessions which a condition of the kinds SessionContains and
+// SessionStart asks for.
+std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
+                                                         const FilterCondition& condition);

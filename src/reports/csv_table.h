@@ -1,0 +1,18 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "reports/element_answer.h"
+
+class ReportFields;
+
+struct CsvFormat {
+  // Spreadsheets run a text that begins like a formula; an apostrophe in front of it keeps it a text.
+  bool disarmsFormulas = false;
+};
+
+// Writes the rows of an element as comma-separated text, with a line of headings: items as people read them, numbers
+// without dividers.
+void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format,
+                   const std::function<void(std::string_view)>& write);

@@ -1,0 +1,25 @@
+#include "reports/data_removal.h"
+
+#include <vector>
+
+#include "database/database.h"
+#include "database/derived_tables.h"
+#include "reports/entry_search.h"
+
+namespace {
+
+std::vector<rownum_t> FindRowsToRemove(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
+  const DerivedTablesInUse inUse(ctx, database, DerivedTablesInUse::AllRows);
+  return FindEntries(ctx, database, view, {}).rows;
+}
+
+}  // namespace
+
+uint64_t RemoveDatabaseData(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
+  const std::vector<rownum_t> rows = FindRowsToRemove(ctx, database, view);
+  if (rows.empty()) return 0;
+  std::vector<bool> isRemoved(database.GetNumRows());
+  for (rownum_t row : rows) isRemoved[row] = true;
+  ChangeRowNumbers(ctx, database, [&] { database.KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
+  return rows.size();
+}

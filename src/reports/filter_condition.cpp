@@ -1,0 +1,135 @@
+#include "reports/filter_condition.h"
+
+#include <algorithm>
+
+#include "base/dates.h"
+#include "base/errors.h"
+#include "config/database_fields.h"
+#include "reports/filter_text.h"
+#include "reports/report_view.h"
+#include "script/interp/interpreter.h"
+#include "script/parser/parser.h"
+
+using Kind = FilterCondition::Kind;
+
+namespace {
+
+// The seconds of a date or time, which may leave out what is finer: "05/Mar/2024" is the whole day.
+TimeRange ReadPeriod(RunContext& ctx, std::string_view text) {
+  constexpr std::string_view blanks = "__/___/____ __:__:__";
+  std::string complete(text);
+  if (text.size() < blanks.size()) complete += blanks.substr(text.size());
+  int64_t first = ParseDateTimeToEpoch(complete);
+  if (first <= 0)
+    RaiseText(ctx, "'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
+  return {first, first + GetDateBucketSeconds(complete) - 1};
+}
+
+class ConditionReader {
+ public:
+  ConditionReader(RunContext& ctx, const DatabaseFieldSet& fields) : ctx(ctx), fields(fields) {}
+
+  FilterCondition Read(const ParseNode& node) {
+    if (node.IsConstant()) return ReadConstant(node);
+    std::string_view kind = node.KindName();
+    if (kind == "and" || kind == "or") {
+      return {.kind = kind == "and" ? Kind::All : Kind::Any,
+              .parts = {Read(*node.arguments[0]), Read(*node.arguments[1])}};
+    }
+    if (kind == "not") return {.kind = Kind::Not, .parts = {Read(*node.arguments[0])}};
+    if (kind == "within") return ReadFieldCondition(Kind::Within, node);
+    if (kind == "matches") return ReadFieldCondition(Kind::Matches, node);
+    if (kind == "matches_regexp") return ReadFieldCondition(Kind::MatchesRegexp, node);
+    if (kind == "numerical_greater_than") return ReadComparison(Kind::Above, node);
+    if (kind == "numerical_greater_than_or_equal") return ReadComparison(Kind::AtLeast, node);
+    if (kind == "numerical_less_than") return ReadComparison(Kind::Below, node);
+    if (kind == "numerical_less_than_or_equal") return ReadComparison(Kind::AtMost, node);
+    if (kind == "session_contains") return {.kind = Kind::SessionContains, .text = ReadText(*node.arguments[0])};
+    if (kind == "session_start") return {.kind = Kind::SessionStart, .time = ReadTime(*node.arguments[0])};
+    RaiseText(ctx, "Unknown statistics filter type " + std::string(kind));
+  }
+
+ private:
+  FilterCondition ReadConstant(const ParseNode& node) {
+    std::string_view text = node.constant.Text(ctx);
+    if (text == "true" || text.empty()) return {};
+    if (text == "false") return {.kind = Kind::Nothing};
+    RaiseText(ctx, "'" + std::string(text) + "' is no condition for a filter");
+  }
+
+  std::string ReadText(const ParseNode& node) { return std::string(Evaluate(ctx, node).Text(ctx)); }
+
+  TimeRange ReadTime(const ParseNode& node) {
+    Value value = Evaluate(ctx, node);
+    if (!value.IsText()) return {static_cast<int64_t>(value.Float()), static_cast<int64_t>(value.Float())};
+    return ReadPeriod(ctx, value.Text(ctx));
+  }
+
+  int ReadField(const ParseNode& node) {
+    if (node.IsConstant() || node.KindName() != "database_field_value") {
+      RaiseText(ctx, "In a filter the name of a database field stands to the left of what it is compared with");
+    }
+    std::string_view name = node.arguments[0]->constant.Text(ctx);
+    int field = fields.FindField(name);
+    if (field < 0) RaiseText(ctx, "Unknown database field '" + std::string(name) + "' in a filter");
+    return field;
+  }
+
+  FilterCondition ReadFieldCondition(Kind kind, const ParseNode& node) {
+    int field = ReadField(*node.arguments[0]);
+    if (!fields.GetField(field).HasItemNums()) {
+      RaiseText(ctx, std::string("The field ") + fields.GetField(field).GetName() +
+                         " holds numbers: compare it with <, <=, > or >=");
+    }
+    return {.kind = kind, .field = field, .text = ReadText(*node.arguments[1])};
+  }
+
+  FilterCondition ReadComparison(Kind kind, const ParseNode& node) {
+    int field = ReadField(*node.arguments[0]);
+    if (field == fields.Numbers().dateTime) {
+      TimeRange period = ReadTime(*node.arguments[1]);
+      TimeRange time;
+      if (kind == Kind::Above) time.first = period.last + 1;
+      if (kind == Kind::AtLeast) time.first = period.first;
+      if (kind == Kind::Below) time.last = period.first - 1;
+      if (kind == Kind::AtMost) time.last = period.last;
+      return {.kind = Kind::During, .field = field, .time = time};
+    }
+    if (fields.GetField(field).HasItemNums()) {
+      RaiseText(ctx,
+                "Error in statistics filter: numerical comparisons are supported only for date/time field, and "
+                "numerical database fields");
+    }
+    return {.kind = kind, .field = field, .number = Evaluate(ctx, *node.arguments[1]).Float()};
+  }
+
+  RunContext& ctx;
+  const DatabaseFieldSet& fields;
+};
+
+}  // namespace
+
+FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
+                                      int64_t now) {
+  std::string expression = ParseFilterExpression(ctx, text, now);
+  if (expression.find_first_not_of(" \n\t()") == expression.npos) return {};
+  std::shared_ptr<const ParseTree> tree;
+  try {
+    tree = ParseInfixStatements(ctx, expression, nullptr, FieldNames::Database);
+  } catch (const Error& error) {
+    std::string_view reason = error.message;  // behind its first line stands an excerpt of the filter
+    RaiseMessage(ctx, "$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
+  }
+  return ConditionReader(ctx, fields).Read(*tree->root);
+}
+
+FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,
+                           const std::vector<std::string>& otherFilters) {
+  std::vector<FilterCondition> conditions = {ParseStatisticsFilter(ctx, fields, view.filters, view.now)};
+  for (const std::string& text : otherFilters) conditions.push_back(ParseStatisticsFilter(ctx, fields, text, view.now));
+  for (auto& [name, item] : view.inside) {
+    int field = fields.FindField(name);
+    if (field != -1) conditions.push_back({.kind = Kind::Within, .field = field, .text = item});
+  }
+  return {.kind = Kind::All, .parts = std::move(conditions)};
+}

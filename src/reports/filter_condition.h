@@ -1,0 +1,67 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/tables/item_set.h"
+
+class DatabaseFieldSet;
+class RunContext;
+struct ReportView;
+
+// Seconds since 1970, both ends included.
+struct TimeRange {
+  int64_t first = INT64_MIN;
+  int64_t last = INT64_MAX;
+
+  // Makes it long enough for the other one, too.
+  void Include(const TimeRange& other) { *this = {std::min(first, other.first), std::max(last, other.last)}; }
+};
+inline constexpr TimeRange noTime{INT64_MAX, INT64_MIN};
+
+// A condition on log entries, by which reports are filtered: what its text says, apart from any data.
+struct FilterCondition {
+  enum class Kind {
+    Everything,
+    Nothing,
+    All,  // of the parts
+    Any,  // of the parts
+    Not,  // the only part
+    Within,
+    Matches,        // a pattern with "*" and "?", against the whole text as reports show it
+    MatchesRegexp,  // somewhere in that text
+    During,         // `time`, of the field with date and time
+    Above,          // `number`
+    AtLeast,
+    Below,
+    AtMost,
+    SessionContains,  // a page that matches the pattern `text`
+    SessionStart,     // began at `time`
+    // What the others become when the filter meets the data; see resolved_filter.h.
+    HasItem,  // one of `items`
+    IsRow,    // of the main table: one of `rows`
+  };
+
+  Kind kind = Kind::Everything;
+  int field = -1;    // of the database
+  std::string text;  // the item, pattern or expression
+  TimeRange time;    // also of a filter that has met the data: nothing outside of it passes
+  double number = 0;
+  std::vector<FilterCondition> parts;
+  std::optional<ItemSet> items;
+  std::shared_ptr<const std::vector<bool>> rows;
+};
+
+// Reads a filter: an expression such as (page within "/docs/") and not (host matches "*.org"), or a short form of
+// filter_text.h. An empty text is no restriction. Raises when it makes no sense. `now` is the time for "yesterday".
+FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
+                                      int64_t now);
+
+// The filter of a view together with others.
+FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,
+                           const std::vector<std::string>& otherFilters);

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+#include "reports/filter_condition.h"
+
+class Profile;
+
+// What a filter asks of one field, for the heading of a report: "Page: /docs/ or /shop/", "Date: 01/Mar/2024 -
+// 03/Mar/2024", or "All data".
+std::string DescribeFieldFilter(RunContext& ctx, Profile& profile, const FilterCondition& condition, int field);

@@ -1,0 +1,152 @@
+// What scripts ask about the items of database fields.
+
+#include "base/errors.h"
+#include "config/display_format.h"
+#include "config/log_fields.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/web_text.h"
+#include "database/database.h"
+#include "engine/items/item_nums.h"
+#include "reports/filter_description.h"
+#include "reports/report_query.h"
+#include "script/interp/builtin.h"
+
+namespace {
+
+int FieldArgument(Call& call, size_t i = 0) {
+  const std::string name(call.Text(i));
+  Profile& profile = GetCurrentProfile(call.ctx);
+  int field = profile.GetDatabaseFields(call.ctx).FindField(name);
+  if (field == -1) RaiseMessage(call.ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD", {name, profile.GetName()});
+  return field;
+}
+
+// "(not a spider)" for the item "(empty)" of the field spider, "1,204" for a number.
+Value DisplayFieldValue(Call& call) {
+  RunContext& ctx = call.ctx;
+  Profile& profile = GetCurrentProfile(ctx);
+  const DatabaseFieldDef& field = profile.GetDatabaseFields(ctx).GetField(FieldArgument(call));
+  if (!field.HasItemNums()) {
+    return FormatByDisplayType(ctx, call.Text(1), OptionText(ctx, field.GetNode(), "display_format_type"));
+  }
+  return ItemLabels(ctx, field, profile.GetLogFields(ctx).GetField(field.GetLogFieldNum(ctx))).GetLabel(call.Text(1));
+}
+
+// What the filter at a path of the tree asks of a field: "Page: /docs/".
+Value DisplayStatisticsFilters(Call& call) {
+  RunContext& ctx = call.ctx;
+  const int field = FieldArgument(call, 1);
+  Profile& profile = GetCurrentProfile(ctx);
+  std::string filter(GetNodeString(ctx, ctx.processState.root, call.Text(0)));
+  filter = ReplaceAll(ReplaceAll(filter, "%20", " "), "%22", "\"");
+  const FilterCondition condition =
+      ParseStatisticsFilter(ctx, profile.GetDatabaseFields(ctx), filter, GetCurrentView(ctx).now);
+  return DescribeFieldFilter(ctx, profile, condition, field);
+}
+
+Value FindItem(Call& call) {
+  const int field = FieldArgument(call);
+  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  uint32_t item = fields.FindTypedItem(field, call.Text(1));
+  return item == 0 ? std::string() : fields.GetItems(field).GetText(item);
+}
+
+// Without the root.
+Value CountItems(Call& call) {
+  const int field = FieldArgument(call);
+  return static_cast<int64_t>(GetCurrentDatabase(call.ctx).GetItems(call.ctx, field).GetNumItems()) - FieldItems::root;
+}
+
+Value HasSubitems(Call& call) {
+  const int field = FieldArgument(call);
+  const std::string item = UrlDecode(call.Text(1));
+  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  uint32_t number = fields.GetItems(field).Find(item);
+  return number != 0 && fields.GetItems(field).HasSubitems(number) ? "true" : "false";
+}
+
+// --- Items by their numbers, of fields by theirs
+
+int FieldNumberArgument(Call& call) {
+  const int field = call.Int(0);
+  const size_t fieldCount = GetCurrentDatabase(call.ctx).GetFields(call.ctx).GetNumFields();
+  if (field < 0 || static_cast<size_t>(field) >= fieldCount) {
+    RaiseText(call.ctx, "There is no database field " + std::to_string(field));
+  }
+  return field;
+}
+
+// 0 for an item that is not there.
+Value GetItemNumber(Call& call) {
+  const int field = FieldNumberArgument(call);
+  return GetCurrentDatabase(call.ctx).GetItems(call.ctx, field).GetNumFromItem(call.ctx, call.Text(1), false);
+}
+
+Value GetItemText(Call& call) {
+  const int field = FieldNumberArgument(call);
+  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  return fields.GetItems(field).GetText(static_cast<uint32_t>(call.Int(1)));
+}
+
+Value GetSuperitem(Call& call) {
+  const int field = FieldNumberArgument(call);
+  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  const auto item = static_cast<uint32_t>(call.Int(1));
+  if (item <= FieldItems::root || item > fields.GetItems(field).GetHighest()) {
+    RaiseText(call.ctx, "No item stands above item " + std::to_string(item));
+  }
+  return fields.GetItems(field).GetAbove(item);
+}
+
+// --- Many items as nodes
+
+// A node for each item, named by its number and holding it, below that of the item above it.
+Value GetFieldHierarchy(Call& call) {
+  RunContext& ctx = call.ctx;
+  const int field = FieldArgument(call);
+  ConfigNode* result = call.NodeToFill(1);
+  result->DeleteAllSubnodes(ctx);
+  ReportFields fields(ctx, GetCurrentDatabase(ctx));
+  const FieldItems& items = fields.GetItems(field);
+  std::vector<ConfigNode*> nodes(items.GetHighest() + 1, result);
+  for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
+    nodes[item] = AddSubnode(ctx, nodes[items.GetAbove(item)], std::to_string(item));
+    Value(item).StoreIn(ctx, nodes[item]);
+  }
+  return {};
+}
+
+// The items that occur in the entries which a filter lets through.
+Value GetUniques(Call& call) {
+  RunContext& ctx = call.ctx;
+  const int field = FieldArgument(call, 1);
+  ConfigNode* result = call.Node(2);
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  ScopedNode element(ctx, NewNode(ctx, nullptr, "element"));
+  SetNodeString(ctx, element.get(), "report_element_type", "table");
+  SetNodeString(ctx, element.get(), "header." + std::string(call.Text(1)) + ".subitems_level", "-1");
+  ReportView view = GetCurrentView(ctx);
+  view.filters = call.Text(0);
+  ReportQuery query(ctx, database, element.get(), view);
+  query.GetElements()[0].answer->GiveRows([&](std::span<const ReportCell> cells) {
+    std::string item = query.GetFields().GetItems(field).GetText(static_cast<uint32_t>(cells[0].integer));
+    SetNodeString(ctx, result, EncodeAsLowercaseToken(item), item);
+  });
+  return {};
+}
+
+const BuiltinFamily family{
+    {"display_field_value", DisplayFieldValue},
+    {"display_statistics_filters", DisplayStatisticsFilters},
+    {"find_item", FindItem, Reach::Outside},
+    {"num_items", CountItems, Reach::Outside},
+    {"db_item_has_subitems", HasSubitems, Reach::Outside},
+    {"database_item_to_itemnum", GetItemNumber, Reach::Outside},
+    {"database_itemnum_to_item", GetItemText, Reach::Outside},
+    {"database_get_superitem", GetSuperitem, Reach::Outside},
+    {"get_db_field_hierarchy", GetFieldHierarchy, Reach::Outside},
+    {"uniques", GetUniques, Reach::Outside},
+};
+
+}  // namespace

@@ -1,0 +1,64 @@
+#include "reports/item_labels.h"
+
+#include "config/database_fields.h"
+#include "config/display_format.h"
+#include "config/log_fields.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+
+namespace {
+
+constexpr std::string_view noValue = "(empty)";
+constexpr std::string_view defaultPage = "/{default}";
+
+std::string ReadDisplayType(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField) {
+  std::string type(OptionText(ctx, field.GetNode(), "display_format_type"));
+  return !type.empty() ? type : logField.GetType() == LogFieldType::DateTime ? "date_time" : "";
+}
+
+}  // namespace
+
+ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField)
+    : ctx(ctx),
+      displayType(ReadDisplayType(ctx, field, logField)),
+      emptyLabel(noValue),
+      isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||
+             displayType == "page"),
+      hasPaths(logField.IsLeftToRight() && logField.GetType() != LogFieldType::DateTime),
+      hiddenDividers(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()
+                         ? logField.GetHierarchyDividers()
+                         : "") {
+  ConfigNode* labels = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.item_descriptions");
+  ConfigNode* label = labels ? labels->FindSubnode(ctx, std::string("no_") + logField.GetName()) : nullptr;
+  if (label) emptyLabel = label->GetText(ctx);
+}
+
+std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside) const {
+  std::string buffer;
+  std::string_view text = GetSearchText(item, buffer);
+  if (hasPaths && !inside.empty() && text.starts_with(inside)) text.remove_prefix(inside.size());
+  std::string label(text);
+  if (!isPage || !item.ends_with(defaultPage)) return label;
+  ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.miscellaneous.default_page");
+  return label + (label.empty() ? "" : " ") + std::string(name ? name->GetText(ctx) : "(default page)");
+}
+
+std::string ItemLabels::GetShortLabel(std::string_view item, std::string_view inside) const {
+  constexpr size_t longest = 400;
+  std::string label = GetLabel(item, inside);
+  if (label.size() <= longest) return label;
+  size_t end = longest;
+  while (end > 0 && (label[end] & 0xC0) == 0x80) end--;  // not within a character of UTF-8
+  return label.substr(0, end) + "\u2026";
+}
+
+std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {
+  if (item == noValue || (item == "-" && emptyLabel != noValue)) return emptyLabel;
+  if (isPage) return item.ends_with(defaultPage) ? item.substr(0, item.size() - defaultPage.size() + 1) : item;
+  auto isHiddenDivider = [&](char c) { return hiddenDividers.find(c) != std::string::npos; };
+  if (!item.empty() && isHiddenDivider(item.back()) && !isHiddenDivider(item.front()))
+    return item.substr(0, item.size() - 1);
+  if (displayType.empty()) return item;
+  buffer = FormatByDisplayType(ctx, std::string(item).c_str(), displayType.c_str()).c_str();
+  return buffer;
+}

@@ -1,0 +1,51 @@
+#include "reports/mail/file_references.h"
+
+#include <sys/stat.h>
+
+#include "base/digests.h"
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/split_string.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+
+namespace {
+
+bool LeavesFolder(std::string_view path) {
+  if (path.starts_with('/')) return true;
+  for (const std::string& part : SplitString(path, "/")) {
+    if (part == "..") return true;
+  }
+  return false;
+}
+
+// Seconds since 1970; 0 when there is no such file.
+int64_t GetModificationTime(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 ? status.st_mtime : 0;
+}
+
+}  // namespace
+
+std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
+  constexpr std::string_view documentationPictures = "picts/docs/";
+  std::string file(reference);
+  if (reference.starts_with(documentationPictures)) {
+    file.insert(documentationPictures.size(), std::string(GetOption(ctx, "miscellaneous.language", "english")) + "/");
+  }
+  const std::string source = GetLogAnalysisInfoDirectory() + "WebServerRoot/" + file;
+  if (LeavesFolder(file) || !FileExists(source)) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
+  }
+  const std::string directory(OptionText(ctx, ctx.processState.volatileNode, "report_directory"));
+  if (directory.empty()) return processSwitches.cgiMode ? std::string(cgiFileMark) + file : file;
+  const std::string copy = directory + "/" + file;
+  if (GetModificationTime(copy) < GetModificationTime(source)) {
+    CreateParentDirectories(ctx, copy);
+    CopyFile(ctx, source, copy);
+  }
+  const bool isForMail = OptionBool(ctx, ctx.processState.volatileNode, "generate_mime_files", false);
+  return isForMail ? "cid:" + ComputeMD5HexOfString(file) : file;
+}

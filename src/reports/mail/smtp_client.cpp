@@ -1,0 +1,305 @@
+#include "reports/mail/smtp_client.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "base/base64.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/ipc_files.h"
+#include "base/split_string.h"
+#include "base/system_facts.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "net/host_names.h"
+#include "net/server_address.h"
+#include "net/server_responses.h"
+#include "net/sockets.h"
+#include "reports/mail/mail_message.h"
+#include "tasks/safe_points.h"
+
+namespace {
+
+constexpr unsigned secondsForDelivery = 600;  // the server may examine the whole mail before it answers
+
+// How a client names itself: servers refuse names without a domain.
+std::string DescribeClient(const PISocket& socket) {
+  const std::string name = GetFullHostName();
+  if (!name.empty()) return name;
+  const SocketAddress own = GetLocalEnd(socket.Descriptor());
+  return (own.isIPv6 ? "[IPv6:" : "[") + own.host + "]";
+}
+
+bool IsSameMachine(const PISocket& socket) {
+  const std::string server = GetRemoteEnd(socket.Descriptor()).host;
+  return server == "::1" || server.starts_with("127.") || server == GetLocalEnd(socket.Descriptor()).host;
+}
+
+// Raises unless the address can stand in a command.
+std::string CheckAddress(RunContext& ctx, std::string_view address) {
+  const std::string bare(GetBareAddress(address));
+  if (bare.empty() || HasControlCharacter(bare) || bare.find_first_of(" <>") != bare.npos) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_ADDRESS", {address});
+  }
+  return bare;
+}
+
+// What is thrown when another attempt may succeed.
+struct TryLater : Error {
+  using Error::Error;
+};
+
+std::string GetPlace(const MailServer& server) {
+  return server.host + ":" + std::to_string(server.port);
+}
+
+class SmtpConnection {
+ public:
+  SmtpConnection(RunContext& ctx, const MailServer& server) : ctx(ctx), server(server) {
+    socket = ConnectUnixSocket(ctx, server.host, server.port, false);
+    if (socket->failed) {
+      throw TryLater(GetMessageText(ctx, "$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)}));
+    }
+    clientName = DescribeClient(*socket);
+    if (server.hasTLSFromStart) StartTLS();
+    Expect("220", ReadAnswer());
+    Greet();
+    if (!hasTLS && server.security != "none" && FindOffer("STARTTLS")) {
+      Expect("220", Ask("STARTTLS"));
+      StartTLS();
+      Greet();
+    }
+    if (!server.username.empty()) SignIn();
+  }
+
+  // Returns the answer; nothing is checked.
+  std::string Ask(const std::string& command) {
+    socket->WriteString(ctx, command + "\r\n");
+    return ReadAnswer();
+  }
+  void Expect(std::string_view code, const std::string& answer) {
+    if (answer.starts_with(code)) return;
+    const std::string message = GetMessageText(ctx, "$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), answer});
+    if (answer.starts_with('4')) throw TryLater(message);
+    RaiseText(ctx, message);
+  }
+
+  void SendText(std::string_view mail) {
+    Expect("354", Ask("DATA"));
+    // A line with a dot alone ends the mail.
+    std::string text = ReplaceAll(mail, "\r\n.", "\r\n..");
+    if (text.starts_with('.')) text.insert(0, ".");
+    socket->timeoutSeconds = secondsForDelivery;
+    socket->WriteBytes(ctx, text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
+    const std::string answer = ReadFTPResponse(ctx, *socket);
+    if (answer.empty()) RaiseText(ctx, DescribeLoss());  // perhaps it was delivered: a second one would be too many
+    Expect("250", answer);
+  }
+  // The mails are delivered: whether the server says goodbye does not matter.
+  void Quit() {
+    short events;
+    socket->TryToSend("QUIT\r\n", events);
+  }
+
+  std::string clientName;
+
+ private:
+  std::string ReadAnswer() {
+    const std::string answer = ReadFTPResponse(ctx, *socket);
+    if (answer.empty()) throw TryLater(DescribeLoss());
+    return answer;
+  }
+  std::string DescribeLoss() {
+    return GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetPlace(server), socket->DescribeEnd()});
+  }
+
+  void Greet() {
+    std::string answer = Ask("EHLO " + clientName);
+    offers.clear();
+    if (answer.starts_with('5')) answer = Ask("HELO " + clientName);  // an old server, which offers nothing
+    Expect("250", answer);
+    offers = SplitString(ReplaceAll(answer, " 250 ", " 250-"), " 250-");
+    offers.erase(offers.begin());  // the server's name
+  }
+
+  // What follows the word in the answer to the greeting, such as "LOGIN PLAIN" behind "AUTH".
+  const std::string* FindOffer(std::string_view word) const {
+    const auto found = std::ranges::find_if(
+        offers, [&](const std::string& offer) { return EqualsIgnoreCase(offer.substr(0, offer.find(' ')), word); });
+    return found == offers.end() ? nullptr : &*found;
+  }
+
+  // Whoever can pretend to be the server could as well leave out that it knows TLS. So without a login the certificate
+  // tells nothing, and many servers have one that nobody signed.
+  void StartTLS() {
+    const bool mustBeValid = server.security != "unchecked" && (server.hasTLSFromStart || !server.username.empty());
+    const std::string reason =
+        socket->StartTLS(server.host, nullptr, mustBeValid ? Certificates::Valid : Certificates::Any);
+    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_TLS", {GetPlace(server), reason});
+    hasTLS = true;
+  }
+
+  // Neither debug output nor an error shows what is sent here, even if the server repeats it.
+  std::string AskSecretly(const std::string& text) {
+    socket->WriteBytes(ctx, text + "\r\n");
+    const std::string answer = ReadAnswer();
+    return text.empty() ? answer : ReplaceAll(answer, text, "*****");
+  }
+
+  void SignIn() {
+    if (!hasTLS && server.security != "none" && !IsSameMachine(*socket)) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN_IN_CLEAR", {GetPlace(server)});
+    }
+    const std::string* offer = FindOffer("AUTH");
+    const std::string ways = offer ? ToUpperASCII(*offer) : "LOGIN";
+    std::string answer;
+    if (HasWord(ways, "LOGIN")) {
+      answer = Ask("AUTH LOGIN");
+      if (answer.starts_with("334")) answer = AskSecretly(EncodeBase64(server.username));
+      if (answer.starts_with("334")) answer = AskSecretly(EncodeBase64(server.password));
+    } else if (HasWord(ways, "PLAIN")) {
+      const std::string nul(1, '\0');
+      answer = AskSecretly("AUTH PLAIN " + EncodeBase64(nul + server.username + nul + server.password));
+    } else {
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), *offer});
+    }
+    if (!answer.starts_with("235")) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, answer});
+    }
+  }
+
+  RunContext& ctx;
+  const MailServer& server;
+  std::unique_ptr<PISocket> socket;
+  bool hasTLS = false;
+  std::vector<std::string> offers;
+};
+
+// Names the mail server for which somebody has waited in vain, until it answers again.
+constexpr const char* serverAway = "MailServerAway";
+
+void AddToList(std::string& list, const std::string& entry) {
+  list += (list.empty() ? "" : ", ") + entry;
+}
+
+// A mail on its way to several people.
+class Delivery {
+ public:
+  Delivery(RunContext& ctx, const MailServer& server, std::string sender, std::vector<std::string> recipients,
+           std::string_view message)
+      : ctx(ctx), server(server), sender(std::move(sender)), waiting(std::move(recipients)), message(message) {}
+
+  // False when somebody must still wait for it.
+  bool Attempt() {
+    postponed.clear();
+    problem.clear();
+    try {
+      OfferToAllWhoWait();
+    } catch (const TryLater& error) {
+      problem = error.message;
+    }
+    return waiting.empty();
+  }
+
+  // Whether the last attempt got no answer for those who wait.
+  bool IsServerAway() const { return !problem.empty(); }
+  // Why somebody must wait.
+  const std::string& DescribeDelay() const { return problem.empty() ? postponed : problem; }
+
+  // Raises when somebody did not get the mail.
+  void Finish() {
+    if (!problem.empty() && delivered.empty() && refused.empty()) RaiseText(ctx, problem);
+    if (!problem.empty()) {
+      for (const std::string& address : waiting) AddToList(refused, address + " (" + problem + ")");
+    }
+    if (!postponed.empty()) AddToList(refused, postponed);
+    if (refused.empty()) return;
+    const std::string name = GetPlace(server);
+    if (delivered.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_RECIPIENTS", {name, refused});
+    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {name, refused, delivered});
+  }
+
+ private:
+  void OfferToAllWhoWait() {
+    SmtpConnection connection(ctx, server);
+    connection.Expect("250", connection.Ask("MAIL FROM:<" + std::string(GetBareAddress(sender)) + ">"));
+    std::vector<std::string> accepted, later;
+    std::string refusals, postponements;
+    for (const std::string& address : waiting) {
+      const std::string answer = connection.Ask("RCPT TO:<" + address + ">");
+      if (answer.starts_with("25")) {
+        accepted.push_back(address);
+      } else if (answer.starts_with('4')) {
+        later.push_back(address);
+        AddToList(postponements, address + " (" + answer + ")");
+      } else {
+        AddToList(refusals, address + " (" + answer + ")");
+      }
+    }
+    if (!refusals.empty()) AddToList(refused, refusals);
+    waiting = accepted;
+    waiting.insert(waiting.end(), later.begin(), later.end());
+    if (!accepted.empty()) connection.SendText(CompleteMail(ctx, message, sender, connection.clientName));
+    for (const std::string& address : accepted) AddToList(delivered, address);
+    waiting = later;
+    postponed = postponements;
+    connection.Quit();
+  }
+
+  RunContext& ctx;
+  const MailServer& server;
+  const std::string sender;
+  std::vector<std::string> waiting;
+  const std::string_view message;
+  std::string delivered, refused, postponed;  // for people, the last two with the server's words
+  std::string problem;                        // that kept the last attempt from all who wait
+};
+
+}  // namespace
+
+MailServer GetMailServer(RunContext& ctx, std::string_view address) {
+  const auto place = ParseHostAndPort(address);
+  if (!place) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SERVER_NAME", {address});
+  MailServer server;
+  server.host = place->host;
+  if (place->port != 0) server.port = place->port;
+  server.hasTLSFromStart = server.port == 465;
+  ConfigNode* preferences = ctx.processState.preferences;
+  server.username = OptionText(ctx, preferences, "email.smtp_username");
+  server.password = OptionText(ctx, preferences, "email.smtp_password");
+  server.security = OptionText(ctx, preferences, "email.smtp_security");
+  // The installation may bring a login for those who have none.
+  ConfigNode* root = ctx.processState.root;
+  if (server.username.empty()) server.username = OptionText(ctx, root, "internal.email.smtp_username");
+  if (server.password.empty()) server.password = OptionText(ctx, root, "internal.email.smtp_password");
+  return server;
+}
+
+void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
+                     std::string_view message, std::span<const std::chrono::seconds> pauses) {
+  CheckAddress(ctx, sender);
+  std::vector<std::string> addresses;
+  for (const std::string& address : SplitAddresses(recipients)) addresses.push_back(CheckAddress(ctx, address));
+  if (addresses.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
+
+  const std::string place = GetPlace(server);
+  const bool wasAway = ReadFileIfExists(ctx, GetIpcFilePath(serverAway)) == place + "\n";
+  if (wasAway) pauses = {};
+  const bool mayWait = !pauses.empty();
+
+  Delivery delivery(ctx, server, std::string(sender), std::move(addresses), message);
+  for (bool isDone = delivery.Attempt(); !isDone && !pauses.empty(); pauses = pauses.subspan(1)) {
+    ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS", {std::to_string(pauses[0].count()), delivery.DescribeDelay()});
+    for (std::chrono::seconds left = pauses[0]; left.count() > 0; left--) {
+      LookForTaskRequests(ctx.taskId);
+      StopIfCancelled(ctx);
+      SleepMilliseconds(1000);
+    }
+    isDone = delivery.Attempt();
+  }
+  if (mayWait && delivery.IsServerAway()) WriteIpcFile(ctx, serverAway, place);
+  if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(ctx, serverAway);
+  delivery.Finish();
+}

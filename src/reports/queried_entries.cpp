@@ -1,0 +1,35 @@
+#include "reports/queried_entries.h"
+
+#include "database/database.h"
+#include "database/main_table.h"
+#include "reports/server_entries.h"
+
+namespace {
+
+TimeRange GetTimeOfAny(const std::vector<const FilterCondition*>& filters) {
+  TimeRange time = noTime;
+  for (const FilterCondition* filter : filters) time.Include(filter->time);
+  return time;
+}
+
+}  // namespace
+
+QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const EntriesQuery& query) {
+  QueriedEntries entries{.table = database.OpenMainTable(ctx)};
+  entries.columns = FindColumns(ctx, *entries.table, database.GetFields(ctx));
+  if (!query.hasOwnTime) {
+    entries.ranges = FindRangesOfTime(ctx, *entries.table, entries.columns, GetTimeOfAny(query.filters));
+  }
+  // On a server the rows of this table are empty, but it knows their number and their times.
+  SQLConnection* server = database.GetServer(ctx);
+  return server ? FetchEntries(ctx, database, *server, query, entries.ranges) : std::move(entries);
+}
+
+QueriedEntries OpenAllEntries(RunContext& ctx, SQLDatabase& database) {
+  const FilterCondition everything;
+  EntriesQuery query{.filters = {&everything}};
+  for (const MainTableColumn& column : GetMainTableColumns(ctx, database.GetFields(ctx))) {
+    if (column.kind != MainTableColumn::LoadOrder) query.fields.push_back(column.field);
+  }
+  return OpenEntries(ctx, database, query);
+}

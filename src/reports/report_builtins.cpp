@@ -1,0 +1,137 @@
+// Built-ins with which pages and report files get their numbers.
+
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/standard_output.h"
+#include "config/display_format.h"
+#include "config/log_fields.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "database/database.h"
+#include "engine/tables/temporary_tables.h"
+#include "reports/csv_table.h"
+#include "reports/open_tables.h"
+#include "reports/report_query.h"
+#include "script/interp/builtin.h"
+
+namespace {
+
+// Puts the rows into a table, which ends with the run: items as their numbers.
+std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files, ReportFields& fields,
+                                          ElementAnswer& answer) {
+  ScopedNode header(ctx, NewNode(ctx, nullptr, "header"));
+  for (const ReportColumn& column : answer.GetColumns()) {
+    ConfigNode* node = AddSubnode(ctx, header.get(), column.name);
+    const bool isFloat =
+        column.field != -1 && fields.fields.GetField(column.field).GetType() == DatabaseFieldType::Float;
+    AddSubnode(ctx, node, "field_name", column.name);
+    AddSubnode(ctx, node, "table_field_type", column.isItem ? "database_itemnum" : isFloat ? "float" : "int64");
+    if (column.isItem) AddSubnode(ctx, node, "database_field_name", column.name);
+  }
+  std::unique_ptr<LocalFileTable> table = NewLocalFileTable(ctx, files, header.get(), NewTemporaryTableName());
+  table->SetDropOnClose(true);
+  rownum_t row = 0;
+  answer.GiveRows([&](std::span<const ReportCell> cells) {
+    for (colnum_t col = 0; col < cells.size(); col++) {
+      const ReportCell& cell = cells[col];
+      if (table->GetColumnType(col) == tct_float) {
+        table->SetFloatCell(ctx, row, col, cell.kind == ReportCell::Nothing ? nullFloat : cell.AsFloat());
+      } else {
+        table->SetIntCell(ctx, row, col, cell.kind == ReportCell::Nothing ? nullInt : cell.integer);
+      }
+    }
+    row++;
+  });
+  return table;
+}
+
+// With a name, the rows of an element are also left in a table, which load_table opens; those of the elements of a
+// whole report in "name_element".
+Value QueryDbForReport(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* node = call.Node(0);
+  ConfigNode* result = call.NodeToFill(1);
+  const std::string tableName(call.Text(2));
+  result->DeleteAllSubnodes(ctx);
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  ReportQuery query(ctx, database, node, GetCurrentView(ctx));
+  query.WriteTo(result);
+  if (tableName.empty()) return {};
+
+  OpenTables& open = ctx.State<OpenTables>();
+  for (const ReportQuery::Element& element : query.GetElements()) {
+    const bool isWholeReport = node->FindSubnode(ctx, "report_elements") != nullptr;
+    const std::string name = isWholeReport ? tableName + "_" + element.definition->name : tableName;
+    open.ofReports[name] = open.Add(MakeTable(ctx, database.GetFiles(), query.GetFields(), *element.answer));
+  }
+  return {};
+}
+
+// An element of a report that a built-in asks for itself.
+ScopedNode NewElement(RunContext& ctx, const char* type) {
+  ConfigNode* element = NewNode(ctx, nullptr, "element");
+  AddSubnode(ctx, element, "report_element_type", type);
+  return ScopedNode(ctx, element);
+}
+
+Value QueryOneDbItem(Call& call) {
+  ReportView view = GetCurrentView(call.ctx);
+  if (!call.Text(0).empty()) view.filters = call.Text(0);
+  ConfigNode* result = call.NodeToFill(1);
+  result->DeleteAllSubnodes(call.ctx);
+  ReportQuery(call.ctx, GetCurrentDatabase(call.ctx), NewElement(call.ctx, "overview").get(), view).WriteTo(result);
+  return {};
+}
+
+// The days of which there are log entries: 0 = "05/Mar/2024 __:__:__" ...
+Value QueryDbCalendar(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* result = call.NodeToFill(0);
+  result->DeleteAllSubnodes(ctx);
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  if (fields.Numbers().dateTime == -1) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
+  const std::string dateTime = fields.GetField(fields.Numbers().dateTime).GetName();
+  ScopedNode element = NewElement(ctx, "table");
+  SetNodeString(ctx, element.get(), "header." + dateTime + ".subitems_level", "3");
+  SetNodeString(ctx, element.get(), "sort_by", dateTime);
+  ReportQuery query(ctx, database, element.get(), {});
+  const FieldItems& days = query.GetFields().GetItems(fields.Numbers().dateTime);
+  query.GetElements()[0].answer->GiveRows([&](std::span<const ReportCell> cells) {
+    AddSubnode(ctx, result, std::to_string(result->GetSubnodeCount(ctx)), days.GetText(cells[0].integer));
+  });
+  return {};
+}
+
+// Writes all tables of a report, or one of its elements, into a file, or to the standard output when the path is empty.
+Value WriteCsvTable(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* node = call.Node(0);
+  const std::string path(call.Text(1));
+  const CsvFormat format{.disarmsFormulas = call.Bool(2)};
+  ReportQuery query(ctx, GetCurrentDatabase(ctx), node, GetCurrentView(ctx), ReportQuery::ElementsAlone);
+  ScopedFile file(ctx, path.empty() ? nullptr : OpenFile(ctx, path, "w"));
+  auto write = [&](std::string_view text) {
+    if (file) {
+      WriteBytes(ctx, file, text.data(), text.size());
+    } else {
+      fwrite(text.data(), 1, text.size(), stdout);
+      FlushStandardOutput(ctx);
+    }
+  };
+  for (const ReportQuery::Element& element : query.GetElements()) {
+    if (&element != &query.GetElements().front()) write("\n");
+    WriteCsvTable(query.GetFields(), *element.answer, format, write);
+  }
+  if (file) file.Close();
+  return {};
+}
+
+const BuiltinFamily family{
+    {"query_db_calendar", QueryDbCalendar, Reach::Outside},
+    {"query_one_db_item", QueryOneDbItem, Reach::Outside},
+    {"write_csv_table", WriteCsvTable, Reach::Outside},
+    {"query_db_for_report", QueryDbForReport, Reach::Outside},
+};
+
+}  // namespace

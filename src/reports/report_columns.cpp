@@ -1,0 +1,139 @@
+#include "reports/report_columns.h"
+
+#include <algorithm>
+
+#include "base/errors.h"
+#include "config/database_fields.h"
+#include "config/labels.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+
+namespace {
+
+int FindField(RunContext& ctx, Profile& profile, std::string_view name) {
+  int field = profile.GetDatabaseFields(ctx).FindField(name);
+  if (field < 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_REPORT_FIELD", {name, profile.GetName()});
+  return field;
+}
+
+std::vector<ReportColumn> ReadColumns(RunContext& ctx, Profile& profile, ConfigNode* element) {
+  std::vector<ReportColumn> columns;
+  ConfigNode* header = element->FindSubnode(ctx, "header");
+  if (!header) return columns;
+  for (ConfigNode* node : header->Subnodes(ctx)) {
+    std::string_view fieldName = OptionText(ctx, node, "field_name", node->GetName());
+    ReportColumn column = MakeReportColumn(ctx, profile, fieldName);
+    column.levels = OptionInt(ctx, node, "subitems_level", 1);
+    if (column.levels == 0) column.levels = 1;
+    columns.push_back(std::move(column));
+  }
+  return columns;
+}
+
+// Those of a report on sessions; none when the type is another one.
+std::vector<ReportColumn> MakeSessionColumns(RunContext& ctx, Profile& profile, std::string_view type) {
+  struct Number {
+    SessionNumber number;
+    const char* name;
+    const char* displayType;
+    bool isPartOfTotal;
+  };
+  constexpr Number sessions{SessionNumber::Sessions, "sessions", "integer", true};
+  constexpr Number visitors{SessionNumber::Visitors, "visitors", "integer", true};
+  constexpr Number pageViews{SessionNumber::PageViews, "page_views", "integer", true};
+  constexpr Number pagesASession{SessionNumber::PagesASession, "events", "two_digit_fixed", false};
+  constexpr Number timeASession{SessionNumber::TimeASession, "duration", "duration_compact", false};
+  constexpr Number timeAPage{SessionNumber::TimeAPage, "duration", "duration_compact", false};
+
+  const DatabaseFieldNumbers& fields = profile.GetDatabaseFields(ctx).Numbers();
+  const struct {
+    std::string_view type;
+    int field;
+    std::vector<Number> numbers;
+  } reports[] = {
+      {"sessions_overview", fields.dateTime, {sessions, visitors, pagesASession, timeASession}},
+      {"entry_pages", fields.sessionPage, {sessions, pageViews}},
+      {"exit_pages", fields.sessionPage, {sessions, pageViews}},
+      {"session_pages", fields.sessionPage, {sessions, pageViews, timeAPage}},
+      {"session_users", fields.sessionVisitorId, {sessions, pagesASession, timeASession}},
+      {"session_paths", fields.sessionPage, {sessions}},
+      {"session_page_paths", fields.sessionPage, {sessions}},
+      {"individual_sessions", fields.sessionVisitorId, {pageViews, timeASession}},
+  };
+  std::vector<ReportColumn> columns;
+  for (auto& report : reports) {
+    if (report.type != type) continue;
+    if (report.field == -1 || !profile.GetDatabaseFields(ctx).AreSessionsPossible()) {
+      RaiseMessage(ctx, "$lang_messages.ERROR_NO_SESSIONS", {profile.GetName()});
+    }
+    columns.push_back(MakeReportColumn(ctx, profile, profile.GetDatabaseFields(ctx).GetField(report.field).GetName()));
+    for (const Number& number : report.numbers) {
+      std::string label = "lang_stats.session_numbers." + std::string(number.name);
+      columns.push_back({.name = number.name,
+                         .label = std::string(GetNodeString(ctx, ctx.processState.root, label)),
+                         .displayType = number.displayType,
+                         .sessionNumber = number.number,
+                         .isPartOfTotal = number.isPartOfTotal});
+    }
+  }
+  return columns;
+}
+
+}  // namespace
+
+std::vector<ReportColumn> MakeReportColumns(RunContext& ctx, Profile& profile, ConfigNode* element,
+                                            std::string_view numberName) {
+  const std::string_view type = OptionText(ctx, element, "report_element_type");
+  if (type == "overview") return MakeNumberColumns(ctx, profile);
+  std::vector<ReportColumn> columns = MakeSessionColumns(ctx, profile, type);
+  if (!columns.empty()) return columns;
+  if (type == "calendar") {
+    const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+    if (fields.Numbers().dateTime == -1) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
+    return {MakeReportColumn(ctx, profile, fields.GetField(fields.Numbers().dateTime).GetName()),
+            MakeReportColumn(ctx, profile, numberName)};
+  }
+  columns = ReadColumns(ctx, profile, element);
+  const bool hasNumbers = std::ranges::any_of(columns, [](const ReportColumn& column) { return !column.isItem; });
+  if (type == "table" && !hasNumbers && !numberName.empty()) {
+    columns.push_back(MakeReportColumn(ctx, profile, numberName));
+  }
+  return columns;
+}
+
+ReportColumn MakeReportColumn(RunContext& ctx, Profile& profile, std::string_view fieldName) {
+  ReportColumn column{.name = std::string(fieldName), .field = FindField(ctx, profile, fieldName)};
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  const DatabaseFieldDef& field = fields.GetField(column.field);
+  const DatabaseFieldNumbers& numbers = fields.Numbers();
+  column.isTime =
+      column.field == numbers.dateTime || column.field == numbers.dayOfWeek || column.field == numbers.hourOfDay;
+  column.label = GetNodeLabel(ctx, field.GetNode());
+  column.displayType = OptionText(ctx, field.GetNode(), "display_format_type");
+  column.isItem = field.GetAggregation() == Aggregation::None;
+  if (OptionText(ctx, field.GetNode(), "aggregation_method") == "average") {
+    column.denominator = FindField(ctx, profile, OptionText(ctx, field.GetNode(), "average_denominator_field"));
+  }
+  bool isSum = field.GetAggregation() == Aggregation::IntSum || field.GetAggregation() == Aggregation::Sum;
+  column.isPartOfTotal = (isSum && column.denominator == -1) || field.GetAggregation() == Aggregation::Unique;
+  return column;
+}
+
+std::vector<ReportColumn> MakeNumberColumns(RunContext& ctx, Profile& profile) {
+  std::vector<ReportColumn> columns;
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  for (size_t field = 0; field < fields.GetNumFields(); field++) {
+    if (fields.GetField(field).GetAggregation() == Aggregation::None || fields.IsSessionField(field)) continue;
+    columns.push_back(MakeReportColumn(ctx, profile, fields.GetField(field).GetName()));
+  }
+  return columns;
+}
+
+std::string GetMainNumber(RunContext& ctx, Profile& profile) {
+  std::string number(profile.GetOption(ctx, "statistics.miscellaneous.main_number"));
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  if (fields.FindField(number) >= 0) return number;
+  if (fields.FindField("page_views") >= 0) return "page_views";
+  return fields.Numbers().entries >= 0 ? fields.GetField(fields.Numbers().entries).GetName() : "";
+}

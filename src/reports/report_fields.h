@@ -1,0 +1,35 @@
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "reports/field_items.h"
+#include "reports/item_labels.h"
+
+class DatabaseFieldSet;
+class LogFieldSet;
+class SQLDatabase;
+
+// The database fields of a profile with their items and labels, each read when a query first needs it.
+class ReportFields {
+ public:
+  using ReadItems = std::function<FieldItems(int field)>;
+  ReportFields(RunContext& ctx, const DatabaseFieldSet& fields, const LogFieldSet& logFields, ReadItems readItems)
+      : fields(fields), ctx(ctx), logFields(logFields), readItems(std::move(readItems)) {}
+  ReportFields(RunContext& ctx, SQLDatabase& database);
+
+  const FieldItems& GetItems(int field);
+  const ItemLabels& GetLabels(int field);
+  // The item that somebody means who types this text into a filter: a level, which needs no divider behind it, or an
+  // item as it is stored or shown, with or without the dividers at its ends. 0 when there is none.
+  uint32_t FindTypedItem(int field, std::string_view text);
+
+  const DatabaseFieldSet& fields;
+
+ private:
+  RunContext& ctx;
+  const LogFieldSet& logFields;
+  ReadItems readItems;
+  std::map<int, FieldItems> items;
+  std::map<int, ItemLabels> labels;
+};

@@ -1,0 +1,77 @@
+#include "reports/single_sessions_answer.h"
+
+#include "base/dates.h"
+#include "config/database_fields.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "reports/element_nodes.h"
+
+void SingleSessionsAnswer::TakeTotals() {
+  if (!element.find.empty()) {
+    int field = columns[0].field;
+    foundVisitors = FindItemsWithWords(fields.GetItems(field), fields.GetLabels(field), element.find);
+  }
+  SessionAnswer::TakeTotals();
+}
+
+void SingleSessionsAnswer::Add(const Session& session, rownum_t firstRow) {
+  if (foundVisitors && !foundVisitors->Contains(session.visitor)) return;
+  sessions.push_back({static_cast<double>(session.begin), firstRow});
+}
+
+void SingleSessionsAnswer::GiveRows(const TakeRow& takeRow) {
+  const FieldItems& visitors = fields.GetItems(columns[0].field);
+  auto getSortText = [&](uint64_t row) {
+    std::string visitor = visitors.GetText(chosen.Read(row).visitor);
+    return GetSortText(visitor, visitor);
+  };
+  std::vector<ReportCell> cells(columns.size());
+  for (const RankedRow& row : TakeRowsInOrder(sessions, {}, element.firstRow, element.endRow, getSortText)) {
+    shown = chosen.Read(row.row);
+    SessionNumbers numbers;
+    numbers.AddSession(shown);
+    cells[0] = ReportCell::OfItem(shown.visitor);
+    for (size_t i = 1; i < cells.size(); i++) cells[i] = numbers.GetCell(columns[i].sessionNumber);
+    takeRow(cells);
+  }
+}
+
+std::vector<ReportColumn> SingleSessionsAnswer::GetFileColumns() const {
+  auto getLabel = [&](const char* name) {
+    return std::string(GetNodeString(ctx, ctx.processState.root, std::string("lang_stats.field_labels.") + name));
+  };
+  return {columns[0],
+          {.label = getLabel("ssession_begin")},
+          {.label = getLabel("ssession_date_time")},
+          {.label = getLabel("ssession_page"), .field = fields.fields.Numbers().sessionPage},
+          columns.back()};
+}
+
+void SingleSessionsAnswer::GiveFileRows(const TakeRow& takeRow) {
+  const bool hasPages = fields.fields.Numbers().sessionPage != -1;
+  GiveRows([&](std::span<const ReportCell> cells) {
+    for (const Session::Page& page : shown.pages) {
+      const bool isLast = &page == &shown.pages.back();
+      takeRow({{cells[0], ReportCell::OfTime(shown.begin), ReportCell::OfTime(page.time),
+                hasPages ? ReportCell::OfItem(page.item) : ReportCell(),
+                isLast ? ReportCell() : ReportCell::OfInt(page.duration)}});
+    }
+  });
+}
+
+void SingleSessionsAnswer::WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const {
+  const int pageField = fields.fields.Numbers().sessionPage;
+  WriteNumberNode(ctx, row, "begin", ReportCell::OfTime(shown.begin));
+  ConfigNode* pages = AddSubnode(ctx, row, "pages");
+  for (size_t i = 0; i < shown.pages.size(); i++) {
+    const Session::Page& page = shown.pages[i];
+    ConfigNode* node = AddSubnode(ctx, pages, std::to_string(i));
+    WriteNumberNode(ctx, node, "time", ReportCell::OfTime(page.time));
+    if (pageField != -1) {
+      std::string item = fields.GetItems(pageField).GetText(page.item);
+      AddSubnode(ctx, AddSubnode(ctx, node, "page", item), "label", fields.GetLabels(pageField).GetShortLabel(item));
+    }
+    const bool isLast = i + 1 == shown.pages.size();
+    WriteNumberNode(ctx, node, "duration", isLast ? ReportCell() : ReportCell::OfInt(page.duration));
+  }
+}

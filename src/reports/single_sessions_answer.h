@@ -1,0 +1,28 @@
+#pragma once
+
+#include "reports/session_answers.h"
+
+// Single sessions, the newest first. Each row also has
+//
+//   begin = "05/Mar/2024 14:03:09"
+//   pages = { 0 = { time = "05/Mar/2024 14:03:09" page = "/docs/" { label = "/docs/" } duration = 12 } ... }
+//
+// where the last page has no duration. A file has a row for each page.
+class SingleSessionsAnswer final : public SessionAnswer {
+ public:
+  using SessionAnswer::SessionAnswer;
+
+  void TakeTotals() override;
+  void GiveRows(const TakeRow& takeRow) override;
+  std::vector<ReportColumn> GetFileColumns() const override;
+  void GiveFileRows(const TakeRow& takeRow) override;
+  uint64_t GetRowCount() const override { return sessions.size(); }
+  void WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const override;
+
+ private:
+  void Add(const Session& session, rownum_t firstRow) override;
+
+  std::optional<ItemSet> foundVisitors;  // by a search
+  std::vector<RankedRow> sessions;       // by the time of their begin; the rows are those of ChosenSessions
+  Session shown;                         // that was given last
+};

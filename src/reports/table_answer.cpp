@@ -1,0 +1,145 @@
+#include "reports/table_answer.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "reports/element_nodes.h"
+
+namespace {
+
+// Entries that have no value get no row.
+void LeaveOutEmptyItems(RowMap& map, const FieldItems& items) {
+  for (const char* text : {"(empty)", "-"}) map.rowOfItem[items.Find(text)] = 0;
+}
+
+}  // namespace
+
+ColumnTotals::ColumnTotals(const std::vector<ReportColumn>& columns, std::vector<TotalsRequest::Key> keys,
+                           std::shared_ptr<const FilterCondition> filter)
+    : request{.keys = std::move(keys), .filter = std::move(filter)} {
+  auto placeOf = [&](int field) {
+    auto found = std::ranges::find(request.numbers, field);
+    if (found != request.numbers.end()) return static_cast<int>(found - request.numbers.begin());
+    request.numbers.push_back(field);
+    return static_cast<int>(request.numbers.size() - 1);
+  };
+  for (const ReportColumn& column : columns) {
+    Place place;
+    if (!column.isItem) place.number = placeOf(column.field);
+    if (column.denominator != -1) place.denominator = placeOf(column.denominator);
+    places.push_back(place);
+  }
+}
+
+ReportCell ColumnTotals::GetCell(size_t group, size_t column) const {
+  const Totals& totals = *request.totals;
+  auto [number, denominator] = places[column];
+  if (denominator == -1) {
+    return totals.IsFloat(number) ? ReportCell::OfFloat(totals.GetFloat(group, number))
+                                  : ReportCell::OfInt(totals.GetInt(group, number));
+  }
+  double divider = totals.GetFloat(group, denominator);
+  return divider == 0 ? ReportCell() : ReportCell::OfFloat(totals.GetFloat(group, number) / divider);
+}
+
+TableAnswer::TableAnswer(ReportFields& fields, const ReportElement& element, const ReportScope& scope)
+    : ElementAnswer(element.columns),
+      fields(fields),
+      element(element),
+      rows(element.columns, MakeKeys(scope), scope.filter),
+      all(element.columns, {}, scope.filter) {
+  int keys = 0;
+  for (const ReportColumn& column : columns) keyOfColumn.push_back(column.isItem ? keys++ : -1);
+}
+
+std::vector<TotalsRequest::Key> TableAnswer::MakeKeys(const ReportScope& scope) const {
+  std::vector<TotalsRequest::Key> keys;
+  for (const ReportColumn& column : element.columns) {
+    if (!column.isItem) continue;
+    auto inside = scope.insideOf.find(column.field);
+    uint32_t top = inside == scope.insideOf.end() ? FieldItems::root : inside->second;
+    const FieldItems& items = fields.GetItems(column.field);
+    bool showsStoredItems = !element.find.empty() || column.levels == ReportColumn::everyStoredItem;
+    RowMap map = showsStoredItems ? MapToStoredItems(items, top) : MapToItemsBelow(items, top, column.levels);
+    if (element.omitEmptyItems && element.find.empty()) LeaveOutEmptyItems(map, items);
+    keys.push_back({column.field, std::make_shared<RowMap>(std::move(map))});
+  }
+  return keys;
+}
+
+void TableAnswer::AddRequests(std::vector<TotalsRequest*>& requests) {
+  requests.push_back(&rows.request);
+  requests.push_back(&all.request);
+}
+
+uint32_t TableAnswer::GetItem(size_t group, size_t column) const {
+  int key = keyOfColumn[column];
+  return rows.request.keys[key].rows->itemOfRow[rows.request.totals->GetKeyRow(group, key) - 1];
+}
+
+std::string TableAnswer::GetSortTextOfRow(size_t group) const {
+  std::string texts;
+  auto addText = [&](size_t column) {
+    std::string item = fields.GetItems(columns[column].field).GetText(GetItem(group, column));
+    std::string buffer;
+    texts += GetSortText(item, fields.GetLabels(columns[column].field).GetSearchText(item, buffer)) + '\0';
+  };
+  if (element.sortColumn >= 0 && columns[element.sortColumn].isItem) addText(element.sortColumn);
+  for (size_t column = 0; column < columns.size(); column++) {
+    if (columns[column].isItem && static_cast<int>(column) != element.sortColumn) addText(column);
+  }
+  return texts;
+}
+
+bool TableAnswer::IsFound(size_t group) const {
+  for (size_t column = 0; column < columns.size() && !foundItems.empty(); column++) {
+    if (columns[column].isItem && !foundItems[keyOfColumn[column]].Contains(GetItem(group, column))) return false;
+  }
+  return true;
+}
+
+void TableAnswer::TakeTotals() {
+  for (const ReportColumn& column : columns) {
+    if (column.isItem && !element.find.empty()) {
+      foundItems.push_back(
+          FindItemsWithWords(fields.GetItems(column.field), fields.GetLabels(column.field), element.find));
+    }
+  }
+  const Totals& totals = *rows.request.totals;
+  const double lastRank = (element.largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
+  const bool isRanked = element.sortColumn >= 0 && !columns[element.sortColumn].isItem;
+  for (size_t group = 0; group < totals.GetNumGroups(); group++) {
+    if (totals.GetRowCount(group) == 0) continue;
+    searchedRows++;
+    if (!IsFound(group)) continue;
+    ReportCell rank = isRanked ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
+    chosen.push_back({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
+  }
+}
+
+void TableAnswer::GiveRows(const TakeRow& takeRow) {
+  const bool isRanked = element.sortColumn >= 0 && !columns[element.sortColumn].isItem;
+  const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !isRanked && element.largestFirst};
+  std::vector<ReportCell> cells(columns.size());
+  for (const RankedRow& row : TakeRowsInOrder(chosen, order, element.firstRow, element.endRow,
+                                              [this](uint64_t group) { return GetSortTextOfRow(group); })) {
+    for (size_t column = 0; column < columns.size(); column++) {
+      cells[column] =
+          columns[column].isItem ? ReportCell::OfItem(GetItem(row.row, column)) : rows.GetCell(row.row, column);
+    }
+    takeRow(cells);
+  }
+}
+
+std::vector<ReportCell> TableAnswer::GetTotals() const {
+  std::vector<ReportCell> cells(columns.size());
+  for (size_t column = 0; column < columns.size(); column++) {
+    if (!columns[column].isItem) cells[column] = all.GetCell(0, column);
+  }
+  return cells;
+}
+
+void TableAnswer::WriteMore(RunContext& ctx, ConfigNode* result) const {
+  if (element.find.empty()) return;
+  WriteNumberNode(ctx, result, "number_of_items", ReportCell::OfInt(static_cast<int64_t>(searchedRows)));
+}

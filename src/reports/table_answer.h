@@ -1,0 +1,62 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "engine/tables/row_order.h"
+#include "reports/element_answer.h"
+#include "reports/totals_request.h"
+
+// The filter of a report, and the items that it has gone into: only what is below them is shown.
+struct ReportScope {
+  std::shared_ptr<const FilterCondition> filter;  // resolved; it lets through only entries below these items
+  std::map<int, uint32_t> insideOf;               // by database field
+  TimeRange time;  // of the data, as far as the filter lets it through; the last is before the first when there is none
+};
+
+// The numbers of some columns, added up from log entries.
+class ColumnTotals {
+ public:
+  ColumnTotals(const std::vector<ReportColumn>& columns, std::vector<TotalsRequest::Key> keys,
+               std::shared_ptr<const FilterCondition> filter);
+
+  // Of a number column. An average without anything to divide by is nothing.
+  ReportCell GetCell(size_t group, size_t column) const;
+
+  TotalsRequest request;
+
+ private:
+  struct Place {
+    int number = -1;  // in the request; -1 for a column of items
+    int denominator = -1;
+  };
+  std::vector<Place> places;  // by column
+};
+
+// A table with a row for each item of a field, or for each combination of items of several fields.
+class TableAnswer final : public ElementAnswer {
+ public:
+  TableAnswer(ReportFields& fields, const ReportElement& element, const ReportScope& scope);
+
+  void AddRequests(std::vector<TotalsRequest*>& requests) override;
+  void TakeTotals() override;
+  void GiveRows(const TakeRow& takeRow) override;
+  uint64_t GetRowCount() const override { return chosen.size(); }
+  std::vector<ReportCell> GetTotals() const override;
+  // With a search: number_of_items = 1498, among which it looked.
+  void WriteMore(RunContext& ctx, ConfigNode* result) const override;
+
+ private:
+  std::vector<TotalsRequest::Key> MakeKeys(const ReportScope& scope) const;
+  bool IsFound(size_t group) const;
+  uint32_t GetItem(size_t group, size_t column) const;
+  std::string GetSortTextOfRow(size_t group) const;
+
+  ReportFields& fields;
+  const ReportElement& element;
+  std::vector<int> keyOfColumn;  // -1 for numbers
+  ColumnTotals rows, all;
+  std::vector<ItemSet> foundItems;  // by key; empty when nothing is searched
+  std::vector<RankedRow> chosen;    // all rows of the table, in no order
+  uint64_t searchedRows = 0;
+};

@@ -1,0 +1,234 @@
+// Tables for scripts: those in files, and what queries give.
+
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "database/database.h"
+#include "engine/items/item_nums.h"
+#include "engine/sql/ksql_query.h"
+#include "engine/tables/table_cells.h"
+#include "reports/open_tables.h"
+#include "reports/queried_entries.h"
+#include "script/interp/builtin.h"
+
+namespace {
+
+OpenTables& GetOpenTables(Call& call) {
+  return call.ctx.State<OpenTables>();
+}
+
+Table& TableArgument(Call& call, size_t i = 0) {
+  Table* table = call.Argument(i).GetTable();
+  if (!table || !GetOpenTables(call).tables.contains(table)) {
+    RaiseText(call.ctx, std::string(call.Name()) + "() needs a table that is open");
+  }
+  return *table;
+}
+
+// --- Whole tables
+
+Value CreateTable(Call& call) {
+  std::string name(call.Text(0));
+  DatabaseFiles& files = GetCurrentDatabase(call.ctx).GetFiles();
+  return GetOpenTables(call).Add(NewLocalFileTable(call.ctx, files, call.Node(1), name));
+}
+
+Value LoadTable(Call& call) {
+  OpenTables& open = GetOpenTables(call);
+  std::string_view name = call.Text(0);
+  if (auto table = open.ofReports.find(name); table != open.ofReports.end()) return table->second;
+  SQLDatabase& database = GetCurrentDatabase(call.ctx);
+  if (name == "%main_table") return open.Add(std::move(OpenAllEntries(call.ctx, database).table));
+  return open.Add(OpenLocalFileTable(call.ctx, database.GetFiles(), name, false));
+}
+
+Value UnloadTable(Call& call) {
+  OpenTables& open = GetOpenTables(call);
+  auto table = open.tables.find(call.Argument(0).GetTable());
+  if (table == open.tables.end()) return {};
+  table->second->Close(call.ctx);
+  std::erase_if(open.ofReports, [&](auto& named) { return named.second == table->first; });
+  open.tables.erase(table);
+  return {};
+}
+
+Value GetTableHeader(Call& call) {
+  return TableArgument(call).GetHeader();
+}
+Value GetTableName(Call& call) {
+  return TableArgument(call).GetName();
+}
+Value GetNumRows(Call& call) {
+  return TableArgument(call).GetNumRows();
+}
+
+Value SortTable(Call& call) {
+  constexpr std::pair<std::string_view, SortType> types[] = {{"integer", SortType::Integer},
+                                                             {"float", SortType::Float},
+                                                             {"alphabetical", SortType::ItemText},
+                                                             {"chronological", SortType::Chronological}};
+  Table& table = TableArgument(call);
+  std::string_view wanted = call.Text(2);
+  for (auto [name, type] : types) {
+    if (name != wanted) continue;
+    table.Sort(call.ctx, {{static_cast<colnum_t>(call.Int(1)), type, call.Bool(4)}});
+    return {};
+  }
+  SetMessageParameter(call.ctx, "type", wanted);
+  RaiseMessage(call.ctx, "Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_TYPE");
+}
+
+// What the query gives, or the empty text for a statement that gives no rows.
+Value RunKsqlQuery(Call& call) {
+  std::unique_ptr<Table> result = GetCurrentDatabase(call.ctx).Query(call.ctx, std::string(call.Text(0)));
+  return result ? Value(GetOpenTables(call).Add(std::move(result))) : Value();
+}
+
+// --- Cells
+
+struct Cell {
+  explicit Cell(Call& call)
+      : table(TableArgument(call)),
+        row(static_cast<rownum_t>(call.Argument(1).Float())),
+        column(static_cast<colnum_t>(call.Int(2))) {
+    if (column >= table.GetNumColumns()) {
+      RaiseText(call.ctx, std::string("The table ") + table.GetName() + " has no column " + std::to_string(column));
+    }
+  }
+  // Behind the last row there is nothing to read, but rows can be added.
+  void RequireRow(RunContext& ctx) const {
+    if (row < table.GetNumRows()) return;
+    RaiseText(ctx, std::string("The table ") + table.GetName() + " has no row " + std::to_string(row));
+  }
+
+  Table& table;
+  rownum_t row;
+  colnum_t column;
+};
+
+Value GetCellValue(Call& call) {
+  Cell cell(call);
+  cell.RequireRow(call.ctx);
+  if (cell.table.GetColumnType(cell.column) == tct_float) {
+    return cell.table.GetFloatCell(call.ctx, cell.row, cell.column);
+  }
+  const int64_t value = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
+  return value == nullInt ? int64_t{nullInt32} : value;  // scripts know nothing else for null
+}
+
+Value SetCellValue(Call& call) {
+  Cell cell(call);
+  switch (cell.table.GetColumnType(cell.column)) {
+    case tct_float:
+      cell.table.SetFloatCell(call.ctx, cell.row, cell.column, call.Float(3));
+      break;
+    case tct_set:
+      RaiseText(call.ctx, "Internal Error: Unknown column type 4 in table_set_cell_value()");
+    default:
+      cell.table.SetIntCell(call.ctx, cell.row, cell.column, call.Int(3));
+  }
+  return {};
+}
+
+Value GetCellText(Call& call) {
+  Cell cell(call);
+  cell.RequireRow(call.ctx);
+  const TableColumn& column = cell.table.GetColumn(cell.column);
+  const bool isItem =
+      column.type == tct_custom_itemnum || (column.type == tct_database_itemnum && column.dbfieldnum >= 0);
+  if (!isItem) return cell.table.GetCellValueAsString(call.ctx, cell.row, cell.column);
+  ItemNums& items = column.type == tct_custom_itemnum ? cell.table.GetColumnItemNums(call.ctx, cell.column)
+                                                      : cell.table.GetDatabase().GetItems(call.ctx, column.dbfieldnum);
+  int64_t item = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
+  if (item == nullInt) return "NULL";
+  const char* text = item > 0 ? items.GetItemFromNum(call.ctx, static_cast<uint32_t>(item)) : nullptr;
+  return text ? std::string(text) : std::string();
+}
+
+Value SetCellText(Call& call) {
+  Cell cell(call);
+  cell.table.SetCellValueAsString(call.ctx, cell.row, cell.column, call.Text(3));
+  return {};
+}
+
+// --- Tables that scripts keep as nodes: "header" with a node for each column, "data" with one for each row
+
+// For each column of the header its place in the rows: that of the cell that is named like its field. -1 without one.
+std::vector<int> FindPlaces(RunContext& ctx, ConfigNode* header, ConfigNode* firstRow) {
+  std::vector<int> places;
+  for (ConfigNode* column : header->Subnodes(ctx)) {
+    const std::string name(GetNodeString(ctx, column, "field_name"));
+    int place = -1;
+    for (size_t i = 0; firstRow && i < firstRow->Subnodes(ctx).size(); i++) {
+      if (firstRow->Subnodes(ctx)[i]->GetName() == name) place = static_cast<int>(i);
+    }
+    places.push_back(place);
+  }
+  return places;
+}
+
+template <class Number>
+struct SumAndMaximum {
+  void Add(Number value) {
+    sum += value;
+    maximum = std::max(maximum, value);
+  }
+  void WriteTo(RunContext& ctx, ConfigNode* sums, ConfigNode* maxima, const std::string& name) const {
+    Value(sum).StoreIn(ctx, AddSubnode(ctx, sums, name));
+    Value(maximum).StoreIn(ctx, AddSubnode(ctx, maxima, name));
+  }
+
+  Number sum = 0;
+  Number maximum = 0;
+};
+
+// Sums and largest values of the columns, as nodes 0, 1 ...
+Value SumAndMaxTable(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* rows = call.Node(0);
+  ConfigNode* sums = call.Node(1);
+  ConfigNode* maxima = call.Node(2);
+  const std::vector<ConfigNode*>& data = rows->Subnodes(ctx);
+  ConfigNode* firstRow = data.empty() ? nullptr : data[0];
+  const std::vector<int> places =
+      FindPlaces(ctx, rows->GetParent()->GetSubnodeByPath(ctx, "header", IfMissing::Raise), firstRow);
+  sums->DeleteAllSubnodes(ctx);
+  maxima->DeleteAllSubnodes(ctx);
+  for (size_t column = 0; column < places.size(); column++) {
+    SumAndMaximum<int64_t> whole;
+    SumAndMaximum<double> real;
+    bool isReal = false;
+    for (ConfigNode* row : places[column] == -1 ? std::vector<ConfigNode*>() : data) {
+      ConfigNode* cell = row->GetSubnodeByNumber(ctx, places[column]);
+      if (cell->GetType() == NodeType::Float || cell->GetType() == NodeType::String) {
+        isReal = true;
+        real.Add(cell->GetFloatValue(ctx));
+      } else if (cell->GetType() == NodeType::Int || cell->GetType() == NodeType::Uint64) {
+        whole.Add(cell->GetInt64Value(ctx));
+        real.Add(cell->GetFloatValue(ctx));
+      }
+    }
+    const std::string name = std::to_string(column);
+    isReal ? real.WriteTo(ctx, sums, maxima, name) : whole.WriteTo(ctx, sums, maxima, name);
+  }
+  return {};
+}
+
+const BuiltinFamily family{
+    {"create_table", CreateTable, Reach::Outside},
+    {"load_table", LoadTable, Reach::Outside},
+    {"unload_table", UnloadTable, Reach::Outside},
+    {"get_table_header", GetTableHeader},
+    {"get_table_name", GetTableName},
+    {"table_get_num_rows", GetNumRows},
+    {"table_get_cell_value", GetCellValue},
+    {"table_set_cell_value", SetCellValue, Reach::Outside},
+    {"table_get_cell_string_value", GetCellText},
+    {"table_set_cell_string_value", SetCellText, Reach::Outside},
+    {"sort_table", SortTable, Reach::Outside},
+    {"ksql_query", RunKsqlQuery, Reach::Outside},
+    {"database_sql_query", RunKsqlQuery, Reach::Outside},
+    {"sum_and_max_table", SumAndMaxTable, Reach::Outside},
+};
+
+}  // namespace

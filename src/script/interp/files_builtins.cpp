@@ -1,0 +1,204 @@
+// Files, directories and lock files. Paths are used as they come: relative ones start at the working directory.
+
+#include <sys/stat.h>
+
+#include <memory>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "config/node_access.h"
+#include "script/interp/builtin.h"
+#include "script/interp/handle_table.h"
+#include "script/interp/interpreter.h"
+
+// --- What there is
+
+static void SetSubnode(RunContext& ctx, ConfigNode* node, const char* name, const Value& value) {
+  value.StoreIn(ctx, node->GetSubnodeByPath(ctx, name, IfMissing::Create));
+}
+
+static void DescribeEntry(RunContext& ctx, const DirectoryEntry& entry, ConfigNode* node) {
+  node->SetStringValue(ctx, "");
+  SetSubnode(ctx, node, "label", entry.name);
+  SetSubnode(ctx, node, "is_directory", entry.isDirectory);
+  SetSubnode(ctx, node, "type", entry.isDirectory ? "directory" : "file");
+  if (entry.isDirectory) {
+    bool hasSubdirectories = false;
+    auto inside = ListDirectoryEntries(entry.path);
+    for (const DirectoryEntry& below : inside) hasSubdirectories = hasSubdirectories || below.isDirectory;
+    SetSubnode(ctx, node, "has_subdirectories", hasSubdirectories);
+    SetSubnode(ctx, node, "is_empty", inside.empty());
+  } else {
+    struct stat status {};
+    stat(entry.path.c_str(), &status);  // a link that leads nowhere has size 0
+    SetSubnode(ctx, node, "file_size", static_cast<uint64_t>(status.st_size));
+  }
+  SetSubnode(ctx, node, "pathname", entry.path);
+}
+
+// Subnodes that the result had beyond the new entries stay.
+static Value GetDirectoryContents(Call& call) {
+  RunContext& ctx = call.ctx;
+  std::string_view directory = call.Text(0);
+  ConfigNode* result = call.NodeToFill(1);
+  result->SetStringValue(ctx, "");
+  unsigned number = 0;
+  for (const DirectoryEntry& entry : ListDirectoryEntries(std::string(directory.empty() ? "/" : directory))) {
+    DescribeEntry(ctx, entry, result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create));
+  }
+  return {};
+}
+
+static Value GetFileInfo(Call& call) {
+  RunContext& ctx = call.ctx;
+  std::string path(call.Text(0));
+  ConfigNode* result = call.NodeToFill(1);
+  struct stat status {};
+  bool exists = !path.empty() && stat(path.c_str(), &status) == 0;
+  SetSubnode(ctx, result, "exists", exists);
+  if (!exists) return {};
+
+  if (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  size_t slash = path.rfind('/');  // npos + 1 is 0: without a "/" all of it is the name
+  SetSubnode(ctx, result, "type", S_ISDIR(status.st_mode) ? "directory" : "file");
+  SetSubnode(ctx, result, "parent", slash == path.npos ? "" : path.substr(0, std::max<size_t>(slash, 1)));
+  SetSubnode(ctx, result, "filename", path.substr(slash + 1));
+  SetSubnode(ctx, result, "modification_time", static_cast<int32_t>(status.st_mtime));
+  SetSubnode(ctx, result, "size", static_cast<uint64_t>(status.st_size));
+  return {};
+}
+
+static Value PathExists(Call& call) {
+  return FileExists(std::string(call.Text(0)));
+}
+
+// --- Whole files and directories
+
+static Value DeleteFile(Call& call) {
+  DeleteFileRetry(call.ctx, std::string(call.Text(0)));
+  return {};
+}
+
+static Value MoveFile(Call& call) {
+  std::string_view source = call.Text(0);
+  RenameFileRetry(call.ctx, std::string(source), std::string(call.Text(1)));
+  return {};
+}
+
+static Value RemoveDirectory(Call& call) {
+  DeleteDirectoryTree(call.ctx, std::string(call.Text(0)));
+  return {};
+}
+
+static Value MakeDirectory(Call& call) {
+  CreateDirectoryRecursive(call.ctx, std::string(call.Text(0)),
+                           PermissionsOption(call.ctx, "security.database_directory_permissions"));
+  return {};
+}
+
+static Value ReadFile(Call& call) {
+  return ReadFileToString(call.ctx, std::string(call.Text(0)));
+}
+
+static Value WriteFile(Call& call) {
+  sstring path = std::string(call.Text(0));
+  std::string_view text = call.Text(1);
+  CreateParentDirectories(call.ctx, path, PermissionsOption(call.ctx, "security.server_directory_permissions"));
+  WriteStringToFile(call.ctx, text, path);
+  return {};
+}
+
+// --- Open files
+
+static HandleTable<FILE*>& OpenFiles() {
+  static HandleTable<FILE*> files;
+  return files;
+}
+
+[[noreturn]] static void RaiseUnknownHandle(Call& call) {
+  RaiseText(call.ctx, std::string(call.Name()) + "() got '" + std::string(call.Text(0)) +
+                          "', which is no open file and no lock: it was closed, or made by another process");
+}
+
+static FILE*& OpenedFile(Call& call) {
+  FILE** file = OpenFiles().Find(call.Int(0));
+  if (!file) RaiseUnknownHandle(call);
+  return *file;
+}
+
+static Value Open(Call& call) {
+  sstring path = std::string(call.Text(0));
+  std::string mode(call.Text(1));
+  return OpenFiles().Add(OpenFile(call.ctx, path, mode.c_str()));
+}
+
+static Value ReadNextLine(Call& call) {
+  return ReadLine(call.ctx, OpenedFile(call));
+}
+
+static Value WriteString(Call& call) {
+  std::string_view text = call.Text(1);
+  WriteBytes(call.ctx, OpenedFile(call), text.data(), text.size());
+  return {};
+}
+
+// True only after a read has met the end.
+static Value IsAtEnd(Call& call) {
+  return feof(OpenedFile(call)) != 0;
+}
+
+static Value Close(Call& call) {
+  FILE* file = OpenedFile(call);
+  OpenFiles().Remove(call.Int(0));  // also when writing the rest fails: the stream is gone then, too
+  CloseFile(call.ctx, file);
+  return {};
+}
+
+// --- Lock files
+
+static FileLock& Lock(Call& call) {
+  std::unique_ptr<FileLock>* lock = Interpreter(call.ctx).locks.Find(call.Int(0));
+  if (!lock) RaiseUnknownHandle(call);
+  return **lock;
+}
+
+static Value CreateLock(Call& call) {
+  return std::to_string(Interpreter(call.ctx).locks.Add(std::make_unique<FileLock>(sstring(call.Text(0)))));
+}
+
+static Value AcquireLock(Call& call) {
+  Lock(call).Acquire(call.ctx);
+  return {};
+}
+
+static Value ReleaseLock(Call& call) {
+  Lock(call).Release(call.ctx);
+  return {};
+}
+
+static Value CheckLock(Call& call) {
+  return FileLock::IsLocked(call.ctx, std::string(call.Text(0)));
+}
+
+static const BuiltinFamily family{
+    {"get_directory_contents", GetDirectoryContents, Reach::Outside},
+    {"get_file_info", GetFileInfo, Reach::Outside},
+    {"file_exists", PathExists, Reach::Outside},
+    {"delete_file", DeleteFile, Reach::Outside},
+    {"move_file", MoveFile, Reach::Outside},
+    {"delete_directory", RemoveDirectory, Reach::Outside},
+    {"make_directory", MakeDirectory, Reach::Outside},
+    {"read_file", ReadFile, Reach::Outside},
+    {"write_file", WriteFile, Reach::Outside},
+    {"open_file", Open, Reach::Outside},
+    {"read_line_from_file", ReadNextLine, Reach::Outside},
+    {"write_string_to_file", WriteString, Reach::Outside},
+    {"end_of_file", IsAtEnd, Reach::Outside},
+    {"close_file", Close, Reach::Outside},
+    {"create_file_lock", CreateLock, Reach::Outside},
+    {"acquire_file_lock", AcquireLock, Reach::Outside},
+    {"release_file_lock", ReleaseLock, Reach::Outside},
+    {"check_file_lock", CheckLock, Reach::Outside},
+};

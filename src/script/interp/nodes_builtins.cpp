@@ -1,0 +1,311 @@
+// Reading, making, changing and saving nodes of the tree.
+
+#include <algorithm>
+#include <utility>
+
+#include "base/errors.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/options.h"
+#include "config/process_state.h"
+#include "script/interp/builtin.h"
+#include "script/parser/text_cursor.h"
+
+static constexpr std::pair<std::string_view, NodeType> typeNames[] = {
+    {"string", NodeType::String},      {"bool", NodeType::Bool},   {"int", NodeType::Int},
+    {"uint64", NodeType::Uint64},      {"float", NodeType::Float}, {"table", NodeType::Table},
+    {"node", NodeType::NodeReference},
+};
+
+static ConfigNode* Root(Call& call) {
+  return call.ctx.processState.root;
+}
+
+// --- Looking at nodes
+
+// A plain word can do nothing, and so it may become a part of a template: "$lang_stats.reports." . node_name(report).
+static Value GetNodeName(Call& call) {
+  const std::string_view name = call.Node(0)->GetName();
+  return {name, std::ranges::all_of(name, IsNameCharacter) ? TextKind::Template : TextKind::Data};
+}
+
+// The path of an option with this short name, or of the node at this path.
+static Value NodeNameFromShortcut(Call& call) {
+  std::string shortcut(call.Text(0));
+  std::string path = GetOptionPathFromShortcut(call.ctx, shortcut);
+  if (!path.empty()) return path;
+  ConfigNode* node = Root(call)->GetSubnodeByPath(call.ctx, shortcut);
+  return node ? node->GetFullName(call.ctx) : "";
+}
+
+static Value NodeExists(Call& call) {
+  return Root(call)->HasSubnode(call.ctx, call.Text(0)) ? "true" : "false";
+}
+
+static Value GetNodeValue(Call& call) {
+  return Value::Of(call.ctx, call.Node(0));
+}
+
+static Value GetNodeType(Call& call) {
+  NodeType type = call.Node(0)->GetType();
+  for (auto& [name, namedType] : typeNames) {
+    if (namedType == type) return name;
+  }
+  RaiseMessage(call.ctx, "$lang_messages.ERROR_INTERNAL_MISC", {"node_type()"});
+}
+
+static Value NodeAsString(Call& call) {
+  const Value& value = call.Argument(0);
+  if (value.Type() == NodeType::Table) {
+    return "[TABLE:" + std::to_string(reinterpret_cast<uintptr_t>(value.GetTable())) + "]";
+  }
+  if (value.IsText() && value.Text(call.ctx).empty()) {
+    RaiseMessage(call.ctx, "Evaluation error: $lang_messages.ERROR_NODE_AS_STRING_ZERO_LENGTH");
+  }
+  return {ToConfigText(call.ctx, call.Node(0), {.withTypes = true}), TextKind::Template};  // data in it is escaped
+}
+
+static Value GetNodeParent(Call& call) {
+  return call.Node(0)->GetParent();
+}
+
+static Value CountSubnodes(Call& call) {
+  return static_cast<int32_t>(call.Node(0)->GetSubnodeCount(call.ctx));
+}
+
+// Whether the path leads elsewhere than to a place below the node: ".x" to a neighbour, "*.x" to the first x anywhere,
+// and one of too many parts to an error.
+static bool LeadsElsewhere(std::string_view path) {
+  size_t parts = 0;
+  for (size_t start = 0, end; start != path.npos; start = end == path.npos ? end : end + 1) {
+    end = path.find('.', start);
+    std::string_view part = path.substr(start, end - start);
+    if (part.empty() || part == "*" || ++parts > maximumNodeDepth) return true;
+  }
+  return false;
+}
+
+// The subnode that the second argument names. Scripts sort hits into nodes by what logs and requests say: a path that
+// they have not spelled out themselves can't lead out of the node, and is a plain name where it would.
+static ConfigNode* FindSubnode(Call& call, IfMissing ifMissing) {
+  ConfigNode* node = call.Node(0);
+  std::string_view path = call.Text(1);
+  if (call.Constant(1) || !LeadsElsewhere(path)) return node->GetSubnodeByPath(call.ctx, path, ifMissing);
+  ConfigNode* subnode = node->FindSubnode(call.ctx, path);
+  return subnode || ifMissing == IfMissing::ReturnNull ? subnode : AddSubnode(call.ctx, node, path);
+}
+
+static Value SubnodeByName(Call& call) {
+  return FindSubnode(call, IfMissing::Create);
+}
+
+static Value SubnodeByNumber(Call& call) {
+  ConfigNode* node = call.Node(0);
+  return node->GetSubnodeByNumber(call.ctx, static_cast<unsigned>(call.Int(1)));
+}
+
+static Value SubnodeExists(Call& call) {
+  return FindSubnode(call, IfMissing::ReturnNull) != nullptr;
+}
+
+// --- Values
+
+static Value SetNodeValue(Call& call) {
+  ConfigNode* node = call.Node(0);
+  call.Argument(1).AssignTo(call.ctx, node);
+  node->MarkModified(call.ctx);
+  return {};
+}
+
+static Value SetSubnodeValue(Call& call) {
+  ConfigNode* subnode = FindSubnode(call, IfMissing::Create);
+  call.Argument(2).StoreIn(call.ctx, subnode);
+  subnode->MarkModified(call.ctx);
+  return {};
+}
+
+// The type comes as its number.
+static Value SetByReference(Call& call) {
+  RunContext& ctx = call.ctx;
+  const Value& value = call.Argument(1);
+  int type = call.Int(2);
+  if (type < static_cast<int>(NodeType::String) || type > static_cast<int>(NodeType::NodeReference)) {
+    RaiseText(ctx, "There is no node type " + std::to_string(type) + " in set_by_reference()");
+  }
+  ConfigNode* variable = call.Variable(0, true);
+  variable->SetType(static_cast<NodeType>(type));
+  value.AssignTo(ctx, variable);
+  variable->MarkModified(ctx);
+  return {};
+}
+
+static Value SetNodeType(Call& call) {
+  ConfigNode* node = call.Node(0);
+  std::string_view wanted = call.Text(1);
+  NodeType type = NodeType::String;
+  for (auto& [name, namedType] : typeNames) {
+    if (name == wanted) type = namedType;
+  }
+  node->SetType(type);
+  return {};
+}
+
+// --- Making, moving and deleting nodes
+
+static Value MakeNode(Call& call) {
+  return NewStringNode(call.ctx, "");
+}
+
+static Value StringToNode(Call& call) {
+  ScopedNode node(call.ctx, NewStringNode(call.ctx, ""));
+  ParseConfigText(call.ctx, node.get(), call.Text(0), "string_to_node()", CfgKind::TakeName,
+                  call.Argument(0).GetTextKind());
+  return node.Release();
+}
+
+// Also reads all groups that have not been read yet: in another place, or under another name, their files would not be
+// found.
+static size_t GetHeight(RunContext& ctx, ConfigNode* node) {
+  size_t height = 0;
+  for (ConfigNode* subnode : node->Subnodes(ctx)) height = std::max(height, GetHeight(ctx, subnode));
+  return height + 1;
+}
+
+// Raises when a node, with all below it, would lie too deep as a subnode of `parent`.
+static void CheckDepth(Call& call, ConfigNode* node, ConfigNode* parent) {
+  size_t depth = GetHeight(call.ctx, node);
+  for (; parent; parent = parent->GetParent()) depth++;
+  if (depth > maximumNodeDepth)
+    RaiseMessage(call.ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumNodeDepth)});
+}
+
+// Puts a node into the subnodes of another one, in front of `before` or at the end.
+static void MoveNode(Call& call, ConfigNode* node, ConfigNode* parent, ConfigNode* before = nullptr) {
+  for (ConfigNode* above = parent; above; above = above->GetParent()) {
+    if (above == node) RaiseText(call.ctx, std::string(call.Name()) + "() can't put a node below itself");
+  }
+  CheckDepth(call, node, parent);
+  if (node->GetParent()) node->GetParent()->DetachSubnode(call.ctx, node);
+  parent->InsertSubnode(call.ctx, node, before);
+}
+
+static Value AppendSubnode(Call& call) {
+  ConfigNode* parent = call.Node(0);
+  MoveNode(call, call.Node(1), parent);
+  return {};
+}
+
+static Value InsertNode(Call& call) {
+  ConfigNode* parent = call.Node(0);
+  ConfigNode* node = call.Node(1);
+  int index = call.Int(2);
+  if (index < 0) {
+    RaiseText(call.ctx, "Internal: Attempt to get node number " + std::to_string(index) + " from node " +
+                            parent->GetFullName(call.ctx) + ", which has only " +
+                            std::to_string(parent->GetSubnodeCount(call.ctx)) + " subnodes");
+  }
+  // The index counts the subnodes without the one that moves.
+  ConfigNode* before = nullptr;
+  for (ConfigNode* subnode : parent->Subnodes(call.ctx)) {
+    if (subnode == node || index-- > 0) continue;
+    before = subnode;
+    break;
+  }
+  MoveNode(call, node, parent, before);
+  return {};
+}
+
+static void DeleteFromParent(Call& call, ConfigNode* node) {
+  ProcessState& state = call.ctx.processState;
+  if (state.Needs(node)) {
+    RaiseText(call.ctx, std::string(call.Name()) + "() can't delete " + node->GetFullName(call.ctx) +
+                            ", which the program needs");
+  }
+  if (state.userNode == node) state.userNode = nullptr;
+  node->GetParent()->DeleteSubnode(call.ctx, node);
+}
+
+// With a profile go its files.
+static Value DeleteFromTree(Call& call) {
+  const Value& designation = call.Argument(0);
+  if (designation.IsText() && !Root(call)->HasSubnode(call.ctx, designation.Text(call.ctx))) return {};
+  ConfigNode* node = call.Node(0);
+  ConfigNode* parent = node->GetParent();
+  if (node == Root(call)) RaiseText(call.ctx, "delete_node() can't delete the root of all nodes");
+  if (!parent) {
+    DeleteNode(call.ctx, node);
+    return {};
+  }
+  DeleteFromParent(call, node);
+  if (parent->IsInRootTree(call.ctx)) parent->MarkModified(call.ctx);
+  return {};
+}
+
+// Without a path the result is a node on its own; otherwise the copy takes the place of the node there.
+static Value CloneNode(Call& call) {
+  RunContext& ctx = call.ctx;
+  ConfigNode* source = call.Node(0);
+  if (!call.Has(1)) {
+    ConfigNode* copy = source->Clone(ctx);
+    copy->SetName(ctx, "untitled");
+    copy->MarkModified(ctx, false, true);
+    return copy;
+  }
+  ConfigNode* target = Root(call)->GetSubnodeByPath(ctx, call.Text(1), IfMissing::Create);
+  ConfigNode* parent = target->GetParent();
+  if (target == source || !parent) return {};
+  CheckDepth(call, source, parent);
+  ScopedNode copy(ctx, source->Clone(ctx));  // before the target goes: the source may lie below it
+  copy->SetName(ctx, target->GetName());
+  DeleteFromParent(call, target);
+  parent->InsertSubnode(ctx, copy.get());
+  copy.Release()->MarkModified(ctx, true, true);
+  return {};
+}
+
+static Value OverlayNode(Call& call) {
+  ConfigNode* target = call.Node(0);
+  CheckDepth(call, call.Node(1), target->GetParent());
+  MergeNode(call.ctx, target, call.Node(1));
+  return {};
+}
+
+static Value RenameNode(Call& call) {
+  ConfigNode* node = call.Node(0);
+  GetHeight(call.ctx, node);
+  node->SetName(call.ctx, call.Text(1));
+  return {};
+}
+
+// What earlier versions kept for a session; scripts still call it.
+static Value DoNothing(Call&) {
+  return {};
+}
+
+static const BuiltinFamily family{
+    {"node_name", GetNodeName},
+    {"get_node_name_from_shortcut", NodeNameFromShortcut},
+    {"node_exists", NodeExists},
+    {"node_value", GetNodeValue},
+    {"node_type", GetNodeType},
+    {"node_as_string", NodeAsString},
+    {"node_parent", GetNodeParent},
+    {"num_subnodes", CountSubnodes},
+    {"subnode_by_name", SubnodeByName},
+    {"subnode_by_number", SubnodeByNumber},
+    {"subnode_exists", SubnodeExists},
+    {"set_node_value", SetNodeValue, Reach::Outside},
+    {"set_subnode_value", SetSubnodeValue, Reach::Outside},
+    {"set_by_reference", SetByReference, Reach::Outside},
+    {"set_node_type", SetNodeType, Reach::Outside},
+    {"new_node", MakeNode},
+    {"string_to_node", StringToNode},
+    {"add_subnode", AppendSubnode, Reach::Outside},
+    {"insert_node", InsertNode, Reach::Outside},
+    {"delete_node", DeleteFromTree, Reach::Outside},
+    {"clone_node", CloneNode, Reach::Outside},
+    {"overlay_node", OverlayNode, Reach::Outside},
+    {"rename_node", RenameNode, Reach::Outside},
+    {"save_session_changes", DoNothing},
+    {"clear_session_changes", DoNothing},
+};

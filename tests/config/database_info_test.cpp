@@ -1,0 +1,53 @@
+#include "config/database_info.h"
+
+#include <gmock/gmock.h>
+
+#include "config/node_access.h"
+#include "config/node_saving.h"
+#include "config/profile.h"
+#include "support/test_context.h"
+
+class DatabaseInfoTest : public testing::Test, protected TestContext {
+ protected:
+  Profile& profile = GetProfile(ctx, AddSubnode(ctx, state.profiles, "site"));
+  DatabaseInfo& info = profile.GetDatabaseInfo();
+};
+
+TEST_F(DatabaseInfoTest, KeepsWhatIsNotedWithTheDatabase) {
+  SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
+  info.Write(ctx);
+  DatabaseInfo ofAnotherProcess(profile);
+  EXPECT_TRUE(GetNodeBool(ctx, ofAnotherProcess.GetNode(ctx), "initial_build_done"));
+  info.Clear(ctx);
+  EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
+}
+
+TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {
+  std::filesystem::create_directories(installation.Path() + "Databases/site/main");
+  installation.Write("Databases/site/main/info.cfg", "database_info = { processed_filenames = \"/a.log|!|/B|!|\" }");
+  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2fa2elog"));
+  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2f42"));
+}
+
+TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
+  auto set = [this](const char* path, const char* value) { SetNodeString(ctx, profile.GetNode(), path, value); };
+  set("log.fields.page.type", "page");
+  set("database.fields.page.label", "Page");
+  set("database.cross_reference_groups.by_page.fields.page", "");
+  info.WriteConfigSnapshot(ctx);
+  SaveModifiedNodes(ctx);
+  std::string saved = installation.Read("profiles/site.cfg");
+
+  profile.GetNode()->DeleteNodeByPath(ctx, "database.fields.page");
+  profile.GetNode()->DeleteNodeByPath(ctx, "database.cross_reference_groups.by_page");
+  set("database.cross_reference_groups.by_hour.fields.hour", "");
+  state.root->ClearModified(ctx, true);
+  uint64_t stamp = profile.GetNode()->GetModificationStamp();
+  info.LoadConfigSnapshot(ctx);
+  EXPECT_STREQ(GetNodeString(ctx, profile.GetNode(), "database.fields.page.label"), "Page");
+  EXPECT_TRUE(profile.GetNode()->HasSubnode(ctx, "database.cross_reference_groups.by_page.fields.page"));
+  EXPECT_FALSE(profile.GetNode()->HasSubnode(ctx, "database.cross_reference_groups.by_hour"));
+  EXPECT_GT(profile.GetNode()->GetModificationStamp(), stamp) << "field definitions would not be read again";
+  SaveModifiedNodes(ctx);
+  EXPECT_EQ(installation.Read("profiles/site.cfg"), saved);
+}

@@ -1,0 +1,50 @@
+#include "loading/line_cutter.h"
+
+#include <gmock/gmock.h>
+
+#include "logs/entries/log_options.h"
+#include "support/test_context.h"
+
+using testing::ElementsAre;
+
+class LineCutterTest : public testing::Test, protected TestContext {
+ protected:
+  using Lines = std::vector<std::string>;
+  // Cuts the data as it comes in blocks of each size, and expects the same lines every time.
+  void Expect(std::string_view data, const Lines& expected) {
+    for (size_t blockSize = 1; blockSize <= data.size(); blockSize++) {
+      EXPECT_EQ(Cut(data, blockSize), expected) << "in blocks of " << blockSize;
+    }
+  }
+
+  LogFormatOptions options{};
+
+ private:
+  Lines Cut(std::string_view data, size_t blockSize) {
+    LineCutter cutter(ctx, options);
+    Lines lines;
+    std::string waiting;
+    for (size_t at = 0; at <= data.size(); at += blockSize) {
+      waiting += data.substr(at, blockSize);
+      char* next = waiting.data();
+      char* end = next + waiting.size();
+      bool last = at + blockSize > data.size();
+      for (std::string_view line; cutter.Next(next, end, last, line);) lines.emplace_back(line);
+      waiting.erase(0, static_cast<size_t>(next - waiting.data()));
+    }
+    return lines;
+  }
+};
+
+TEST_F(LineCutterTest, CutsAtEveryKindOfLineEnd) {
+  Expect("a\nb\r\n\r\nc\rd\"\ne\"", {"a", "b", "", "c", "d\"", "e\""});
+}
+
+TEST_F(LineCutterTest, KeepsLinesTogetherThatTheFormatJoins) {
+  options.allowNewlinesInsideQuotes = true;
+  Expect("a,\"b\nc\"\nd\n", {"a,\"b\nc\"", "d"});
+  Expect("a\nb\"\nc\nd", {"a", "b\"", "c", "d"});
+
+  options = {.ignoreNewlinesAfterLogLineRegexp = ":$"};
+  Expect("a:\r\nb:\nc\nd", {"a:$$b:$c", "d"});
+}

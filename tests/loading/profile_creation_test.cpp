@@ -1,0 +1,274 @@
+#include "loading/profiles/profile_creation.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "base/errors.h"
+#include "config/cfg_writer.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/entries/log_entries.h"
+#include "logs/entries/log_entry.h"
+#include "logs/formats/format_fields.h"
+#include "logs/formats/format_lines.h"
+#include "script/interp/evaluate.h"
+#include "support/installed_context.h"
+#include "support/shipped_data.h"
+#include "tasks/task_progress.h"
+
+namespace {
+
+class ProfileCreation : public testing::Test, protected InstalledContext {
+ protected:
+  ConfigNode* Answers(const std::string& log, const std::string& format = "") {
+    if (ConfigNode* older = state.volatileNode->FindSubnode(ctx, "new_profile")) {
+      state.volatileNode->DeleteSubnode(ctx, older);
+    }
+    ConfigNode* answers = AddSubnode(ctx, state.volatileNode, "new_profile");
+    SetNodeString(ctx, answers, "profile_name", "My site");
+    SetNodeString(ctx, answers, "log_format_type", "standalone");
+    SetNodeString(ctx, answers, "log_format", format);
+    SetNodeString(ctx, answers, "log_source.0.type", "local");
+    SetNodeString(ctx, answers, "log_source.0.pathname", log);
+    SetNodeString(ctx, answers, "database.server.type", "internal_sql");
+    return answers;
+  }
+};
+
+TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
+  CreateProfile(ctx, "My Site", Answers(KORVANE_SOURCE "/samples/apache_combined.log"));
+  ASSERT_STREQ(state.profile->GetName(), "my_site");
+  for (auto [path, value] : {
+           std::pair{"label", "My site"},
+           std::pair{"log.source.0.pathname", KORVANE_SOURCE "/samples/apache_combined.log"},
+           std::pair{"log.fields.page.hierarchy_dividers", "/?"},
+           std::pair{"log.field_options.sessions_visitor_id_field", "hostname"},
+           std::pair{"log.field_options.sessions_event_field", "page_views"},
+           std::pair{"database.fields.hits.entries_field", "true"},
+           std::pair{"database.fields.visitors.log_field", "hostname"},
+           std::pair{"database.fields.date_time.display_format_type", "date_time"},
+           std::pair{"database.fields.ssession_page.log_field", "page"},
+           std::pair{"database.cross_reference_groups.by_page.fields.size", ""},
+           std::pair{"create_profile_wizard_info.log_format", "apache_combined"},
+       }) {
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, path), value) << path;
+  }
+  EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.source.default"));
+  EXPECT_FALSE(state.profile->HasSubnode(ctx, "database.numerical_fields"));
+  EXPECT_TRUE(std::filesystem::exists(installation.Path() + "profiles/my_site.cfg"));
+}
+
+// Whoever opens the overview for the first time finds what matters in such a log.
+TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
+  const struct {
+    const char* format;
+    const char* number;
+    const char* lists;
+    const char* another;  // report, with its group and number
+  } cases[] = {
+      {"apache_combined", "page_views", "page referrer search_phrase hostname web_browser hour_of_day",
+       "errors content hits"},
+      {"w3c_extended", "page_views", "cs_uri_stem referrer search_phrase c_ip web_browser hour_of_day",
+       "entry_pages sessions "},
+      {"haproxy", "hits", "backend server page server_response termination_state hour_of_day",
+       "frontend participants hits"},
+      {"squid", "size", "authenticated_user hostname page content_type cache_result hour_of_day",
+       "server_response content hits"},
+      {"postfix", "deliveries", "status sender recipient relay client hour_of_day",
+       "not_delivered participants deliveries"},
+      {"openssh", "failed_logins",
+       "event source_ip authenticated_user authentication_method logging_device hour_of_day", "event content events"},
+      {"vsftpd", "transfers", "page authenticated_user hostname operation result hour_of_day",
+       "hostname visitors size"},
+  };
+  for (auto& c : cases) {
+    CreateProfile(ctx, c.format, Answers(std::string(KORVANE_SOURCE "/samples/") + c.format + ".log"));
+    ConfigNode* reports = state.profile->GetSubnodeByPath(ctx, "statistics.reports", IfMissing::Raise);
+    std::string lists;
+    for (ConfigNode* list : reports->GetSubnodeByPath(ctx, "overview.report_elements")->Subnodes(ctx)) {
+      lists += (lists.empty() ? "" : " ") + std::string(list->GetName());
+    }
+    EXPECT_EQ(lists, c.lists);
+    EXPECT_EQ(std::string(OptionText(ctx, reports, "overview.number")), c.number);
+    std::string name(c.another, strcspn(c.another, " "));
+    EXPECT_EQ(name + " " + std::string(OptionText(ctx, reports, name + ".group")) + " " +
+                  std::string(OptionText(ctx, reports, name + ".number")),
+              c.another);
+  }
+}
+
+TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
+  std::string sample = KORVANE_SOURCE "/samples/squid.log";
+  std::string noLog = installation.Path() + "notes.txt";
+  installation.Write("notes.txt", "Buy milk\n{=write_file('x','y')=} $nothing\n");
+  installation.Write("empty.log", "");
+  CreateProfile(ctx, "taken", Answers(sample));
+
+  struct Case {
+    const char* name;
+    std::string log;
+    const char* format;
+    const char* message;
+  };
+  for (const Case& c : {
+           Case{"taken", sample, "", "There is a profile 'taken' already"},
+           Case{"...", sample, "", "'...' cannot be the name of a profile"},
+           Case{"x", sample, "apache", "There is no log format 'apache'. These are known: apache_combined, "},
+           Case{"x", sample, "w3c_extended", "The first lines of"},
+           Case{"x", "/no/such.log", "", "There is no log file '/no/such.log'"},
+           Case{"x", "/no/{=write_file('x','y')=}.log", "", "There is no log file '/no/{=write_file('x','y')=}.log'"},
+           Case{"x", noLog, "", "No log format recognises"},
+           Case{"x", sample, "apache_combined", "None of the first 5 lines of"},
+           Case{"x", noLog, "w3c_extended", "The first lines of"},
+           Case{"x", installation.Path() + "empty.log", "", "The log source has no data"},
+       }) {
+    try {
+      CreateProfile(ctx, c.name, Answers(c.log, c.format));
+      ADD_FAILURE() << c.message;
+    } catch (const Error& error) {
+      EXPECT_TRUE(error.message.starts_with(c.message)) << error.message;
+    }
+    EXPECT_STREQ(state.profile->GetName(), "taken");
+    EXPECT_EQ(state.profiles->FindSubnode(ctx, "x"), nullptr);
+    EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/x.cfg"));
+  }
+}
+
+TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
+  installation.Write("site.log", ReadTestFile(KORVANE_SOURCE "/samples/squid.log"));
+  ConfigNode* answers = Answers(installation.Path() + "site.log");
+  SetNodeString(ctx, answers, "log_source.0.password", "secret");
+  CreateProfile(ctx, "site", answers);
+  EXPECT_FALSE(state.profile->HasSubnode(ctx, "create_profile_wizard_info.log_source"));
+  SetNodeString(ctx, state.profile, "log.format.date_format", "mmdd");
+
+  RecreateProfileAction(ctx);
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.password"), "secret");
+  EXPECT_EQ(state.profiles->GetSubnodeCount(ctx), 1u);
+
+  std::string file = installation.Path() + "profiles/site.cfg";
+  std::string before = ReadTestFile(file);
+  std::string database = installation.Path() + "Databases/site";
+  std::filesystem::create_directories(database);
+  const auto expectFailureKeepsAll = [&] {
+    EXPECT_THROW(RecreateProfileAction(ctx), Error);
+    EXPECT_EQ(ReadTestFile(file), before);
+    EXPECT_TRUE(std::filesystem::exists(database));
+    EXPECT_STREQ(state.profile->GetName(), "site");
+  };
+  SetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format", "gone");
+  expectFailureKeepsAll();
+  std::filesystem::remove(installation.Path() + "site.log");
+  expectFailureKeepsAll();
+}
+
+// Filters set all numbers of their format, also those that nobody wants to count.
+TEST_F(ProfileCreation, AnyNumberMayBeLeftOut) {
+  int number = 0;
+  for (ConfigNode* format : state.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise)->Subnodes(ctx)) {
+    const std::string name = format->GetName();
+    ConfigNode* numbers = format->GetSubnodeByPath(ctx, "database.numerical_fields", IfMissing::Raise);
+    for (ConfigNode* left : numbers->Subnodes(ctx)) {
+      ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/" + name + ".log", name);
+      for (ConfigNode* other : numbers->Subnodes(ctx)) {
+        SetNodeBool(ctx, answers, std::string("numerical_fields.") + other->GetName(), other != left);
+      }
+      CreateProfile(ctx, ("p" + std::to_string(number++)).c_str(), answers);  // which tries it
+    }
+  }
+}
+
+// The page for a new profile shows this, and nothing of it stays.
+TEST_F(ProfileCreation, PreviewsShowTheFirstEntries) {
+  ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/apache_combined.log");
+  SetNodeString(ctx, answers, "further_fields", "operation, query");
+  GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+  for (auto [path, value] :
+       {std::pair{"format", "apache_combined"}, std::pair{"numbers.page_views", "Page views"},
+        std::pair{"fields.server_response", "Server response"},
+        std::pair{"entries.0.date_time", "04/Mar/2024 08:01:12"}, std::pair{"entries.0.operation", "GET"}}) {
+    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, std::string("preview.") + path), value) << path;
+  }
+  EXPECT_EQ(state.profiles->GetSubnodeCount(ctx), 0u);
+  EXPECT_EQ(state.profile, nullptr);
+  SetNodeString(ctx, answers, "further_fields", "cookie");
+  EXPECT_THROW(CreateProfile(ctx, "site", answers), Error);
+}
+
+// A folder may hold several logs; the largest one counts, and not the one that was written last.
+TEST_F(ProfileCreation, TheFormatIsThatOfMostOfTheLog) {
+  const std::string folder = installation.Path() + "logs/";
+  std::filesystem::create_directory(folder);
+  std::string log;
+  for (int i = 0; i < 20; i++) log += ReadTestFile(KORVANE_SOURCE "/samples/apache_combined.log");
+  installation.Write("logs/access.log", log);
+  installation.Write("logs/error.log", ReadTestFile(KORVANE_SOURCE "/samples/apache_error.log"));
+  std::filesystem::last_write_time(folder + "access.log",
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  CreateProfile(ctx, "site", Answers(folder));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "apache_combined");
+}
+
+// The second log has a header that was read before, for another profile.
+TEST_F(ProfileCreation, ServersWithTheSameHeaderGetTheSameFields) {
+  installation.Write("site.log", "#Fields: date time c-ip cs-uri-stem\n2024-02-06 00:00:04 10.1.2.3 /a\n");
+  for (const char* name : {"first", "second"}) {
+    CreateProfile(ctx, name, Answers(installation.Path() + "site.log"));
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.fields.c_ip.type"), "host") << name;
+  }
+}
+
+TEST_F(ProfileCreation, TablesMayHaveOtherSeparators) {
+  for (const char* separator : {",", ";", "\t"}) {
+    std::string table = "Time|Größe|Name\n2024-05-01 10:11:12|5|\"a|b\"\n";
+    std::replace(table.begin(), table.end(), '|', *separator);
+    installation.Write("table.csv", table);
+    SetNodeString(ctx, Answers(installation.Path() + "table.csv"), "log_format", "");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    EXPECT_EQ(GetNodeString(ctx, state.volatileNode, "preview.entries.0.name"), std::string("a") + separator + "b");
+    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "preview.fields.gr____e"), "Größe");
+  }
+}
+
+TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
+  for (const char* date : {"2024-05-01 10:11:12", "2024-05-01T10:11:12Z", "1714558272", "01/May/2024:10:11:12 +0200",
+                           "05/01/2024 10:11:12", "1/5/2024 10:11:12\nben,31/12/2023 10:11"}) {
+    std::string header = "Name,Timestamp,Bytes";
+    installation.Write("table.csv", header + "\nanna," + date + ",5\n");
+    CreateProfile(ctx, (std::string("t") + date).c_str(), Answers(installation.Path() + "table.csv"));
+    FormatFields fields(ctx, state.profile);
+    DeriveFormatFromFieldsLine(fields, header, "CSV", false);  // as every run does
+    std::string line = std::string("anna,") + date + ",5";
+    LogEntries entries(ctx, GetCurrentProfile(ctx));
+    LogEntry entry(entries);
+    entry.StartLine(ctx, std::string_view(line).substr(0, line.find('\n')));
+    EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
+  }
+}
+
+// As the pages for a new profile do it: first look at the log, then make the profile from the user's choice.
+TEST_F(ProfileCreation, DetectionAndCreationFromScripts) {
+  auto detect = [&](const std::string& log) {
+    ConfigNode* answers = Answers(log);
+    SetNodeString(ctx, answers, "autodetecting_id", "4711");
+    GetCompiledCode(ctx, "autodetect_log_format('volatile.new_profile.log_source', 'volatile.formats', '4711')");
+    EndTaskProgress(ctx);
+    return std::string(GetNodeString(ctx, state.root, "volatile.invalid_log_source")) + " " +
+           ToConfigText(ctx, state.volatileNode->FindSubnode(ctx, "formats"));
+  };
+  EXPECT_THAT(detect("/no/such/log"), testing::StartsWith("true formats = \"\""));
+  EXPECT_THAT(detect(KORVANE_SOURCE "/samples/postfix.log"), testing::MatchesRegex("false .*1 = \"postfix\"[^2]*"));
+
+  // The sample of the detection is enough.
+  SetNodeString(ctx, state.volatileNode, "new_profile.log_source.0.pathname", "/no/longer/there.log");
+  SetNodeString(ctx, state.volatileNode, "new_profile.log_format", "postfix");
+  GetCompiledCode(ctx, "create_profile('mail')");
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.pathname"), "/no/longer/there.log");
+  EXPECT_THROW(GetCompiledCode(ctx, "autodetect_log_format('volatile.new_profile.log_source', 'volatile.x', '../x')"),
+               Error);
+}
+
+}  // namespace

@@ -1,0 +1,193 @@
+#include "database/server/server_tables.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "base/threads.h"
+#include "database/derived_tables.h"
+#include "database/server/row_upload.h"
+#include "database/server/server_table.h"
+#include "loading/database_loader.h"
+#include "loading/log_run_fixture.h"
+#include "reports/data_removal.h"
+#include "reports/report_view.h"
+#include "support/database_types.h"
+#include "support/killed_run.h"
+
+namespace {
+
+// The tables of a profile on a database server.
+class ServerTablesTest : public LogRunTest {
+ protected:
+  ServerTablesTest() {
+    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");
+    SetUpProfile({{"log.fields.date.index", "1"},
+                  {"log.fields.time.index", "2"},
+                  {"log.fields.host.index", "3"},
+                  {"log.fields.page.type", "page"},
+                  {"log.fields.page.index", "4"},
+                  {"log.fields.page.hierarchy_dividers", "/"},
+                  {"log.fields.views.index", "5"},
+                  {"log.field_options.sessions_event_field", "views"},
+                  {"log.field_options.sessions_visitor_id_field", "host"},
+                  {"log.field_options.sessions_page_field", "page"},
+                  {"statistics.miscellaneous.session_timeout", "1800"},
+                  {"database.fields.date_time.suppress_bottom", "3"},
+                  {"database.fields.host", ""},
+                  {"database.fields.page.suppress_bottom", "9"},
+                  {"database.fields.views.type", "int"},
+                  {"database.fields.ssession_events.type", "int"},
+                  {"database.fields.ssession_events.log_field", "views"},
+                  {"database.cross_reference_groups.by_page.fields.page", ""},
+                  {"database.cross_reference_groups.by_page.fields.views", ""}});
+    for (const auto& [option, value] : GetServerOptions("mysql")) Set("database.options.server." + option, value);
+  }
+
+  void AddLines(int count) {
+    std::ofstream file(directory + "a.log", std::ios::app);
+    for (int i = 0; i < count; i++, lines++) {
+      char time[20];
+      snprintf(time, sizeof time, "%02d:%02d:00", lines / 60 % 24, lines % 60);
+      file << "2024-03-0" << 1 + lines / 1440 << ' ' << time << " h" << lines * 7 % 9 << " /" << lines % 5 << "/"
+           << lines / 3 << " 1\n";
+    }
+  }
+  void Load(ReadMode mode) {
+    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), mode);
+    const LineCounts counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, mode);
+    if (counts.lines > 0) loader.Finish(ctx);
+    UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
+    UpdateServerTables(ctx, loader.GetDatabase(ctx));
+  }
+
+  // The rows of a table, on the server or here, in no order.
+  static std::vector<std::string> Sort(std::vector<std::string> rows) {
+    std::ranges::sort(rows);
+    return rows;
+  }
+  std::vector<std::string> ReadServer(SQLDatabase& database, const std::string& name, LocalFileTable& table) {
+    SQLConnection& server = database.ConnectToServer(ctx);
+    auto result = server.Query("select * from " + server.GetTableName(name));
+    std::vector<std::string> rows;
+    while (result->FetchNextRow()) {
+      std::string& row = rows.emplace_back(table.GetRowSize(), '\0');
+      ReadServerRow(*result, GetServerColumns(table), table, row.data());
+    }
+    return Sort(rows);
+  }
+  std::vector<std::string> ReadHere(LocalFileTable& table) {
+    const char* row = table.GetRows(ctx);
+    std::vector<std::string> rows;
+    for (rownum_t i = 0; i < table.GetNumRows(); i++, row += table.GetRowSize())
+      rows.emplace_back(row, table.GetRowSize());
+    return Sort(rows);
+  }
+  // All entries are there once, and all other tables are as those here.
+  void CheckTables(int64_t numEntries) {
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    SQLConnection& server = database.ConnectToServer(ctx);
+    auto result =
+        server.Query("select count(*), count(distinct loadorder), max(loadorder), sum(views) from main_table");
+    ASSERT_TRUE(result->FetchNextRow());
+    for (size_t column = 0; column < 4; column++) EXPECT_EQ(result->GetInt(column), numEntries) << column;
+    result.reset();
+    for (const char* name : {"sessions", "pagesubitem", "pagebottomlevelitem", "hostsubitem", "hostbottomlevelitem",
+                             "bottomleveldatebottomlevelitem"}) {
+      auto table = OpenLocalFileTable(ctx, database.GetFiles(), name, true);
+      EXPECT_TRUE(ReadServer(database, name, *table) == ReadHere(*table)) << name;
+    }
+    result = server.Query("select itemnum, page from pageitemnum order by itemnum");
+    ItemNums& pages = database.GetItems(ctx, database.GetFields(ctx).FindField("page"));
+    for (uint32_t item = 1; item <= pages.GetNumItems(); item++) {
+      ASSERT_TRUE(result->FetchNextRow());
+      EXPECT_EQ(result->GetInt(0), item);
+      EXPECT_EQ(result->GetText(1), pages.GetItemFromNum(ctx, item));
+    }
+    EXPECT_FALSE(result->FetchNextRow());
+  }
+  int64_t Query(const std::string& statement) {
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    return database.Query(ctx, statement)->GetIntCell(ctx, 0, 0);
+  }
+
+  int lines = 0;
+};
+
+TEST_F(ServerTablesTest, FollowTheLogWhereverAnUpdateIsKilled) {
+  AddLines(200);
+  Load(ReadMode::All);
+  CheckTables(lines);
+  bool isKilled = true;
+  for (int systemCall = 0; isKilled; systemCall += 151) {
+    AddLines(20);
+    isKilled = RunUntilCall(systemCall, [&] { Load(ReadMode::New); });
+    AwaitServer("mysql");
+    if (systemCall % 2) AddLines(1);
+    Load(ReadMode::New);
+    SCOPED_TRACE(systemCall);
+    CheckTables(lines);
+    EXPECT_EQ(Query("select sum(views) as n from xref0 where page = 1"), lines);
+    if (HasFailure()) return;
+  }
+}
+
+// Also by whoever only reads: he gets the log entries back from the server.
+TEST_F(ServerTablesTest, FollowTheSettings) {
+  AddLines(3000);
+  Load(ReadMode::All);
+  EXPECT_EQ(Query("select sum(ssession_entrances) as n from sessions"), 9);
+  Set("statistics.miscellaneous.session_timeout", "60");
+  EXPECT_EQ(Query("select sum(ssession_entrances) as n from sessions"), lines);
+  AddLines(10);
+  Load(ReadMode::New);
+  CheckTables(lines);
+}
+
+TEST_F(ServerTablesTest, FollowARemovalOfDataThatAnUpdateFinishes) {
+  Set("statistics.miscellaneous.session_timeout", "60");
+  AddLines(100);
+  Load(ReadMode::All);
+  {
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    EXPECT_EQ(RemoveDatabaseData(ctx, database, {.filters = "page within '/0/'"}), 20u);
+  }
+  AddLines(40);
+  Load(ReadMode::New);
+  CheckTables(120);
+}
+
+TEST_F(ServerTablesTest, GetRowsThroughSeveralConnectionsWhileOthersAreAdded) {
+  AddLines(3000);
+  Load(ReadMode::All);
+  EnableThreads();
+  SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+  EXPECT_EQ(Query("select count(loadorder) as n from main_table"), 3000);  // brings them here
+  database.Refresh(ctx);
+  database.SetRowsOnServer(ctx, 0);
+  RowUpload upload(ctx, database, 100);
+  for (int rows = 0; rows <= 2950; rows += 30) upload.ReachRow(ctx, rows);
+  upload.Finish(ctx, 3000);
+  database.GetProfile().GetDatabaseInfo().Write(ctx);
+  UpdateServerTables(ctx, database);
+  CheckTables(3000);
+}
+
+// Its totals need all log entries once more. No page waits for that.
+TEST_F(ServerTablesTest, GetTheTotalsOfANewReportWithTheNextUpdate) {
+  AddLines(3000);
+  Load(ReadMode::All);
+  Set("statistics.reports.hosts.report_elements.hosts.report_element_type", "table");
+  Set("statistics.reports.hosts.report_elements.hosts.header.host", "");
+  for (const bool isUpdated : {false, true}) {
+    if (isUpdated) Load(ReadMode::New);
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    const DerivedTablesInUse inUse(ctx, database);
+    EXPECT_EQ(database.GetFirstRowHere(), 3000U);
+    std::vector<bool> fields(database.GetFields(ctx).GetNumFields());
+    for (const char* field : {"host", "date_time", "views"}) fields[database.GetFields(ctx).FindField(field)] = true;
+    EXPECT_EQ(FindSmallestXrefGroup(ListXrefGroups(ctx, database), fields, true) != nullptr, isUpdated);
+  }
+  EXPECT_EQ(Query("select sum(loadorder) as n from xref_date_time_host"), lines);
+}
+
+}  // namespace

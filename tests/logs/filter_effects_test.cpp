@@ -1,0 +1,60 @@
+#include "logs/entries/filter_effects.h"
+
+#include <gmock/gmock.h>
+
+#include "config/log_fields.h"
+#include "config/profile.h"
+#include "support/test_context.h"
+#include "support/test_profile.h"
+
+struct FilterEffectsTest : testing::Test, TestContext {};
+
+// The entries of a log may be read in any order only when all filters are known.
+TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
+  Profile& profile = SetUpTestProfile(ctx, {{"log.fields.page", ""}, {"log.fields.hits", ""}, {"log.fields.kind", ""}});
+  const struct {
+    const char* script;
+    bool isKnown;
+    std::vector<std::string> read, set;
+  } cases[] = {
+      {"hits = 1", true, {}, {"hits"}},
+      {"if (ends_with(lowercase(page), '.gif') and not (kind eq 'x')) then 'reject' else kind = page . '!'",
+       true,
+       {"page", "kind"},
+       {"kind"}},
+      {"string a = page; a .= '.'; int b; b = length(a); hits = b", true, {"page"}, {"hits"}},
+      {"if (matches_regular_expression(page, '^/([a-z]+)')) then kind = $1", true, {"page"}, {"kind"}},
+      {"if (page eq '/' and matches_regular_expression(page, '(.)')) then kind = $1", true, {"page"}, {"kind"}},
+      {"convert_field_map('kind', '0->error')", true, {"kind"}, {"kind"}},
+      {"if (!matches_regular_expression(entire_line, '(.)')) then 'reject' else kind = $1", true, {}, {"kind"}},
+      {"if (page eq '/' or !matches_regular_expression(page, '(.)')) then kind = '' else kind = $1",
+       true,
+       {"page"},
+       {"kind"}},
+      // The groups may be those of another line, and so may what stands in nodes and variables.
+      {"if (matches_regular_expression(page, '^/([a-z]+)')) then 'accept' else kind = $1", false, {"page"}, {"kind"}},
+      {"kind = $1", false, {}, {"kind"}},
+      {"if (page eq '/' and !matches_regular_expression(page, '(.)')) then kind = '' else kind = $1",
+       false,
+       {"page"},
+       {"kind"}},
+      {"volatile.last = page", false, {"page"}, {}},
+      {"kind = volatile.last", false, {}, {"kind"}},
+      {"set_collected_field('a', 'kind', page)", false, {"page"}, {}},
+      {"kind = now()", false, {}, {"kind"}},
+  };
+  auto names = [&](const std::vector<int>& fields) {
+    std::vector<std::string> result;
+    for (int field : fields) result.emplace_back(profile.GetLogFields(ctx).GetField(field).GetName());
+    return result;
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.script);
+    ScopedNode filter(ctx, NewNode(ctx, nullptr, "filter"));
+    filter->SetStringValue(ctx, c.script);
+    FilterEffects effects = FindFilterEffects(ctx, profile, filter.get());
+    EXPECT_EQ(effects.areKnown, c.isKnown);
+    EXPECT_EQ(names(effects.fieldsRead), c.read);
+    EXPECT_EQ(names(effects.fieldsSet), c.set);
+  }
+}

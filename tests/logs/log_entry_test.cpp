@@ -1,0 +1,276 @@
+#include "logs/entries/log_entry.h"
+
+#include <gmock/gmock.h>
+
+#include "config/log_fields.h"
+#include "logs/entries/log_entries.h"
+#include "logs/item_texts.h"
+#include "support/test_profile.h"
+
+using testing::ElementsAre;
+
+class LogEntryTest : public testing::Test, protected ItemTextsContext {
+ protected:
+  void SetUpProfile(std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
+    entries.emplace(ctx, SetUpTestProfile(ctx, options));
+    entry = entries->GetFreeLogEntry();
+  }
+  void Set(std::string_view path, std::string_view value) { SetNodeString(ctx, state.profile, path, value); }
+  std::string Value(std::string_view field) { return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, field))); }
+  // The values of these fields of a line.
+  std::vector<std::string> Parse(std::string_view line, std::initializer_list<std::string_view> fields) {
+    entry->StartLine(ctx, line);
+    std::vector<std::string> values;
+    for (std::string_view field : fields) values.push_back(Value(field));
+    return values;
+  }
+  // A log with one field for each of the first columns: "1", "2", ...
+  void SetUpColumns(int count) {
+    SetUpProfile({{"log.format.treat_apostrophes_as_quotes", "false"}});
+    for (int i = 1; i <= count; i++) {
+      std::string number = std::to_string(i);
+      Set("log.fields.c" + number + ".index", number);
+    }
+  }
+  void SetUpCommonLogFormat() {
+    SetUpProfile({{"log.format.common_log_format", "true"},
+                  {"log.format.treat_brackets_as_quotes", "true"},
+                  {"log.format.treat_apostrophes_as_quotes", "false"},
+                  {"log.format.date_format", "dd/mmm/yyyy:hh:mm:ss"},
+                  {"log.format.time_format", "dd/mmm/yyyy:hh:mm:ss"},
+                  {"log.fields.host.type", "host"},
+                  {"log.fields.host.index", "1"},
+                  {"log.fields.host.hierarchy_dividers", "."},
+                  {"log.fields.host.left_to_right", "false"},
+                  {"log.fields.user.index", "3"},
+                  {"log.fields.date_time.type", "date_time"},
+                  {"log.fields.date_time.index", "4"},
+                  {"log.fields.operation.index", "5"},
+                  {"log.fields.operation.subindex", "1"},
+                  {"log.fields.page.type", "page"},
+                  {"log.fields.page.index", "5"},
+                  {"log.fields.page.subindex", "2"},
+                  {"log.fields.page.hierarchy_dividers", "/?"},
+                  {"log.fields.protocol.index", "5"},
+                  {"log.fields.protocol.subindex", "3"},
+                  {"log.fields.status.index", "6"},
+                  {"log.fields.agent.type", "agent"},
+                  {"log.fields.agent.index", "9"},
+                  {"database.fields.page.type", "string"},
+                  {"database.fields.host.type", "string"}});
+  }
+
+  std::string line;
+  std::optional<LogEntries> entries;
+  LogEntry* entry = nullptr;
+};
+
+TEST_F(LogEntryTest, CutsLinesAtBlanks) {
+  SetUpColumns(4);
+  struct Case {
+    const char* line;
+    std::vector<std::string> values;
+  };
+  for (const Case& test : std::initializer_list<Case>{
+           {"a  b\tc d e", {"a", "b", "c", "d"}},
+           {"a \"b c\" \"\" d", {"a", "b c", "(empty)", "d"}},
+           {"\"a \"\"x\"\" a\" \"b\"c\" c", {"a \"x\" a", "b\"c", "c", "(empty)"}},
+           {"user=\"J. Doe\" it's c", {"J. Doe", "it's", "c", "(empty)"}},
+           {"a \"b c", {"a", "b c", "(empty)", "(empty)"}},
+           {"", {"(empty)", "(empty)", "(empty)", "(empty)"}},
+       }) {
+    EXPECT_EQ(Parse(test.line, {"c1", "c2", "c3", "c4"}), test.values) << test.line;
+  }
+}
+
+TEST_F(LogEntryTest, CutsLinesAtSeparators) {
+  SetUpColumns(4);
+  Set("log.format.field_separator", ",");
+  EXPECT_THAT(Parse("a,\"b,c\",,d", {"c1", "c2", "c3", "c4"}), ElementsAre("a", "b,c", "(empty)", "d"));
+  EXPECT_THAT(Parse("a b ,\"c\"\"d\" ,d,", {"c1", "c2", "c3", "c4"}), ElementsAre("a b", "c\"d", "d", "(empty)"));
+  Set("log.format.field_separator", "||");
+  Set("log.format.ignore_quotes", "true");
+  EXPECT_THAT(Parse("a|b||\"c\"||d\"||e", {"c1", "c2", "c3", "c4"}), ElementsAre("a|b", "c", "d\"", "e"));
+}
+
+TEST_F(LogEntryTest, ReadsCommonLogFormat) {
+  SetUpCommonLogFormat();
+  EXPECT_THAT(
+      Parse("::1 - J. [9] Doe [1/Mar/2024:04:05:06 +0100] \"GET /a?b HTTP/1.1\" 200 17 \"-\" \"x y\"", {"user"}),
+      ElementsAre("J."))
+      << "a bracket in a name cannot be told from the date";
+  EXPECT_THAT(Parse("::1 - J. Doe [01/Mar/2024:04:05:06 +0100] \"GET /a?b HTTP/1.1\" 200 17 \"-\" \"x y\"",
+                    {"host", "user", "date_time", "operation", "page", "protocol", "status", "agent"}),
+              ElementsAre("::1", "J. Doe", "01/Mar/2024 04:05:06", "GET", "/a?b", "HTTP/1.1", "200", "x y"));
+  EXPECT_THAT(Parse("::1 - - [01/Mar/2024:04:05:06 +0100] \"-\" 408 0", {"operation", "page", "status", "agent"}),
+              ElementsAre("-", "(empty)", "408", "(empty)"));
+  EXPECT_THAT(Parse("::1 - - [1/Mar/2024:04:05:06 +0100] \"GET /my file.html HTTP/1.1\" 200 17", {"page", "protocol"}),
+              ElementsAre("/my file.html", "HTTP/1.1"));
+}
+
+// Debian's Apache puts logs with and without the virtual host into one folder, and an error log beside them.
+TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
+  SetUpCommonLogFormat();
+  Set("log.fields.virtual_host.type", "flat");
+  const std::string rest = " [01/Mar/2024:04:05:06 +0100] \"GET /a HTTP/1.1\" 200 17";
+  for (auto [start, site, host] : std::initializer_list<std::array<const char*, 3>>{
+           {"192.0.2.1 - -", "(empty)", "192.0.2.1"},
+           {"2001:db8::1 - J. Doe", "(empty)", "2001:db8::1"},
+           {"www.example.org:443 192.0.2.1 - -", "www.example.org:443", "192.0.2.1"},
+           {"www.example.org:80 localhost - -", "www.example.org:80", "localhost"},
+           {"www.example.org 2001:db8::1 - -", "www.example.org", "2001:db8::1"},
+       }) {
+    std::string text = start + rest;
+    EXPECT_THAT(Parse(text, {"virtual_host", "host", "status"}), ElementsAre(site, host, "200")) << start;
+    EXPECT_FALSE(entry->IsRejectedByFormat(ctx));
+  }
+  for (const char* other : {"[Fri Mar 01 04:05:06 2024] [error] [client 192.0.2.1] x", "192.0.2.1 connected", ""}) {
+    entry->StartLine(ctx, other);
+    EXPECT_TRUE(entry->IsRejectedByFormat(ctx)) << other;
+  }
+}
+
+TEST_F(LogEntryTest, ReadsFieldsByRegularExpression) {
+  SetUpProfile({{"log.format.parsing_regular_expression", "^([^ ]+) (x([0-9]+))?"},
+                {"log.fields.a.type", "flat"},
+                {"log.fields.b.type", "flat"},
+                {"log.fields.c.type", "flat"},
+                {"log.fields.d.type", "flat"}});
+  EXPECT_THAT(Parse("one x23", {"a", "b", "c", "d"}), ElementsAre("one", "x23", "23", "(empty)"));
+  EXPECT_THAT(Parse("one ", {"a", "b", "c", "d"}), ElementsAre("one", "(empty)", "(empty)", "(empty)"));
+  EXPECT_FALSE(entry->IsRejectedByFormat(ctx));
+  EXPECT_THAT(Parse("one", {"a"}), ElementsAre("(empty)"));
+  EXPECT_TRUE(entry->IsRejectedByFormat(ctx));
+}
+
+TEST_F(LogEntryTest, KeepsWhatTheLineDeliversInPlaceOfDerivedFields) {
+  for (auto [format, line] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"", "10.0.0.1 Chile x"}, {"^([^ ]+) ([^ ]+)", "10.0.0.1 Chile x"}}) {
+    SetUpProfile({{"log.format.parsing_regular_expression", format},
+                  {"log.fields.client.type", "host"},
+                  {"log.fields.client.index", "1"},
+                  {"log.fields.country.index", *format ? "0" : "2"}});
+    EXPECT_THAT(Parse(line, {"country", "domain_description"}), ElementsAre("Chile", "(ip_address)")) << format;
+  }
+}
+
+TEST_F(LogEntryTest, TakesAnyBytesAsData) {
+  SetUpColumns(3);
+  std::string giant(1 << 20, 'x');
+  std::string line = std::string("a\0b", 3) + " {=exec('x')=}\xff$c1 " + giant;
+  EXPECT_THAT(Parse(line, {"c1", "c2", "c3"}), ElementsAre(std::string("a\0b", 3), "{=exec('x')=}\xff$c1", giant));
+}
+
+TEST_F(LogEntryTest, DerivesFields) {
+  SetUpCommonLogFormat();
+  auto derive = [this](std::string_view page, std::string_view date, std::initializer_list<std::string_view> fields) {
+    std::string line = "h - - [" + std::string(date) + ":09:05:06 +0100] \"GET " + std::string(page) + " x\" 200 17";
+    return Parse(line, fields);
+  };
+  for (auto [page, type] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"/index.html", "HTML"},
+           {"/a/b.tar.gz", "GZ"},
+           {"/img/logo.Png?x=1.y", "PNG"},
+           {"/docs/", "(empty)"},
+           {"/file.1234567", "(empty)"},
+           {"/file.123", "(empty)"},
+           {"/file.", "(empty)"},
+           {"http://example.com", "(empty)"},
+           {"http://example.com/a.js", "JS"},
+       }) {
+    EXPECT_THAT(derive(page, "01/Mar/2024", {"file_type"}), ElementsAre(type)) << page;
+  }
+  std::initializer_list<std::string_view> calendar = {"hour_of_day", "day_of_week", "day_of_year", "week_of_year"};
+  EXPECT_THAT(derive("/", "01/Jan/2024", calendar), ElementsAre("9", "2", "0", "0"));
+  EXPECT_THAT(derive("/", "31/Dec/2024", calendar), ElementsAre("9", "3", "365", "52"));
+}
+
+TEST_F(LogEntryTest, DerivesScreenFieldsFromTheirRequest) {
+  SetUpCommonLogFormat();
+  auto screen = [this](std::string_view page) {
+    std::string line = "h - - [01/Mar/2024:09:05:06 +0100] \"GET " + std::string(page) + " x\" 200 17";
+    return Parse(line, {"screen_dimensions", "screen_depth"});
+  };
+  EXPECT_THAT(screen("/"), ElementsAre("(-) x (-)", "(-)"));
+  EXPECT_THAT(screen("/log_analysis_screen_info.gif?width=1280&height=1024&depth=99"),
+              ElementsAre("1280 x 1024", "99"));
+  EXPECT_THAT(screen("/log_analysis_screen_info.gif?height=1024&width=1280&depth=24"), ElementsAre("(-) x (-)", "(-)"));
+}
+
+TEST_F(LogEntryTest, SettingAFieldRenewsWhatIsDerivedFromIt) {
+  SetUpCommonLogFormat();
+  Parse("h - - [01/Mar/2024:09:05:06 +0100] \"GET /a.gif x\" 200 17", {"file_type", "hour_of_day", "date_time"});
+  entry->SetField(ctx, FindLogField(ctx, "page"), "/b.html");
+  EXPECT_EQ(Value("file_type"), "HTML");
+  entry->SetField(ctx, FindLogField(ctx, "date_time"), "02/Mar/2024 23:00:00");
+  EXPECT_EQ(Value("hour_of_day"), "23");
+  EXPECT_EQ(entry->GetDateTimeSeconds(ctx), 1709420400);
+
+  int added = GetLogFieldNum(ctx, entry->GetProfile(), "added");
+  EXPECT_EQ(Value("added"), "(empty)");
+  entry->SetField(ctx, added, "x");
+  EXPECT_EQ(Value("added"), "x");
+}
+
+TEST_F(LogEntryTest, FindsTheDateWhereverTheLogHasIt) {
+  SetUpProfile({{"log.fields.date.index", "1"},
+                {"log.fields.time.index", "2"},
+                {"log.format.date_format", "yyyy-mm-dd"},
+                {"log.format.time_format", "hh:mm:ss"}});
+  EXPECT_THAT(Parse("2024-03-01 04:05:06", {"date_time", "hour_of_day"}), ElementsAre("01/Mar/2024 04:05:06", "4"));
+  EXPECT_THAT(Parse("2024-13-01 04:05:06", {"date_time"}), ElementsAre("{corrupt}"));
+  EXPECT_TRUE(entry->IsDateTimeCorrupt());
+
+  entries->SetGlobalDate("2024-02-28");
+  EXPECT_THAT(Parse("\"\" 04:05:06", {"date_time"}), ElementsAre("28/Feb/2024 04:05:06"));
+  Set("log.processing.date_offset", "-5");
+  EXPECT_THAT(Parse("2024-01-01 03:00:00", {"date_time"}), ElementsAre("31/Dec/2023 22:00:00"));
+
+  SetUpProfile({{"log.fields.date.index", "1"}, {"log.format.field_separator", ","}});
+  EXPECT_THAT(Parse("2024-03-01,x", {"date_time"}), ElementsAre("01/Mar/2024 00:00:00")) << "a log without times";
+  EXPECT_THAT(Parse("2024-03-01 04:05:06,x", {"date_time"}), ElementsAre("01/Mar/2024 04:05:06"));
+  SetUpProfile({{"log.fields.time.index", "1"}});
+  entries->SetGlobalDate("2024-02-28");
+  EXPECT_THAT(Parse("04:05:06", {"date_time"}), ElementsAre("28/Feb/2024 04:05:06")) << "a log without dates";
+}
+
+TEST_F(LogEntryTest, CompletesHierarchicalValues) {
+  SetUpCommonLogFormat();
+  auto complete = [this](std::string_view host, std::string_view page) {
+    entry->StartLine(ctx, line = std::string(host) + " - - [x] \"GET " + std::string(page) + " x\"");
+    Value("host");
+    entry->ApplyDefaultValues(ctx);
+    return Value("host") + " " + Value("page");
+  };
+  EXPECT_EQ(complete("a.example.", "/docs/"), "a.example /docs/{default}");
+  EXPECT_EQ(complete(".example", "/docs/a.html"), "{default}.example /docs/a.html");
+}
+
+TEST_F(LogEntryTest, KeepsItsTextsWhenTheLineGoes) {
+  SetUpColumns(2);
+  std::string buffer = "first second";
+  Parse(buffer, {"c1"});
+  entry->OwnTexts();
+  buffer.assign(buffer.size(), '?');
+  EXPECT_EQ(Value("c1"), "first");
+  EXPECT_EQ(Value("c2"), "second");
+}
+
+TEST_F(LogEntryTest, CollectsEntriesByKey) {
+  SetUpCommonLogFormat();
+  int page = FindLogField(ctx, "page");
+  int dateTime = FindLogField(ctx, "date_time");
+  entries->SetCollectedEntryField("ABC", page, "/a.gif");
+  entries->SetCollectedEntryField("abc", dateTime, "01/Mar/2024:04:05:06 +0100");
+  entries->SetCollectedEntryField("other", page, "/b");
+  entries->RekeyCollectedEntry("ABC", "abc");
+  entries->RekeyCollectedEntry("abc", "Other");
+  EXPECT_EQ(entries->LookUpCollectedEntry("abc", false), nullptr);
+
+  LogEntry* collected = entries->LookUpCollectedEntry("other", true);
+  ASSERT_NE(collected, nullptr);
+  EXPECT_EQ(collected->GetFieldValue(ctx, FindLogField(ctx, "file_type")), "GIF");
+  EXPECT_EQ(collected->GetFieldValue(ctx, dateTime), "01/Mar/2024 04:05:06");
+  EXPECT_EQ(collected->GetFieldValue(ctx, FindLogField(ctx, "status")), "(empty)");
+  EXPECT_EQ(entries->LookUpCollectedEntry("other", false), nullptr);
+}

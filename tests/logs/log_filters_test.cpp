@@ -1,0 +1,62 @@
+#include "logs/entries/log_filters.h"
+
+#include <gtest/gtest.h>
+
+#include "base/errors.h"
+#include "config/log_fields.h"
+#include "config/profile.h"
+#include "logs/entries/log_entries.h"
+#include "logs/item_texts.h"
+#include "support/test_profile.h"
+
+class LogFiltersTest : public testing::Test, protected ItemTextsContext {
+ protected:
+  void AddFilter(const char* path, const char* text) { SetNodeString(ctx, state.profile, path, text); }
+  FilterResult Filter(std::string_view line) {
+    entry->StartLine(ctx, line);
+    try {
+      return ApplyLogFilters(ctx, *entry);
+    } catch (const Error& error) {
+      ADD_FAILURE() << error.message;
+      return FilterResult::None;
+    }
+  }
+  std::string Value(const char* field) { return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, field))); }
+
+  Profile& profile = SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
+                                            {"log.fields.page.index", "1"},
+                                            {"log.fields.hits", ""},
+                                            {"log.fields.whole", ""}});
+  LogEntries entries{ctx, profile};
+  LogEntry* entry = entries.GetFreeLogEntry();
+};
+
+TEST_F(LogFiltersTest, ActOnlyOnTheirTwoAnswers) {
+  EXPECT_EQ(Filter("/a"), FilterResult::Accept);
+  AddFilter("log.filters.a", "if (page eq '/secret') then 'reject' else 'accept'");
+  AddFilter("log.filters.b", "if (page eq '/known') then 'done'; else 'Reject';");
+  AddFilter("log.filters.c", "'reject'");
+  EXPECT_EQ(Filter("/secret"), FilterResult::Reject);
+  EXPECT_EQ(Filter("/known"), FilterResult::Accept);
+  EXPECT_EQ(Filter("/a"), FilterResult::Reject);
+  AddFilter("log.filters.c.disabled", "true");
+  EXPECT_EQ(Filter("/a"), FilterResult::Accept);
+}
+
+TEST_F(LogFiltersTest, ReadAndChangeTheFieldsOfTheEntry) {
+  AddFilter("log.filters.a", "hits = 1; if (file_type eq 'GIF') then page = 'a picture of ' . page;");
+  AddFilter("log.filters.b", "whole = current_log_line();");
+  for (int i = 0; i < 2; i++) {
+    EXPECT_EQ(Filter("/a.gif more"), FilterResult::Accept);
+    EXPECT_EQ(Value("hits"), "1");
+    EXPECT_EQ(Value("page"), "a picture of /a.gif");
+    EXPECT_EQ(Value("whole"), "/a.gif more");
+  }
+}
+
+// A log line is data: neither its text nor a field that holds script is ever run.
+TEST_F(LogFiltersTest, NeverRunWhatTheLineSays) {
+  AddFilter("log.filters.a", "if (contains(page, 'reject')) then page = page . '!';");
+  EXPECT_EQ(Filter("{=reject=}$page"), FilterResult::Accept);
+  EXPECT_EQ(Value("page"), "{=reject=}$page!");
+}

@@ -1,0 +1,189 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "logs/compressed_files.h"
+#include "logs/log_source_fixture.h"
+#include "support/shipped_data.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+static std::string MakeLog(size_t lines) {
+  std::string log;
+  for (size_t i = 0; i < lines; i++) log += "line " + std::to_string(i * i) + (i % 3 ? "\r\n" : "\n");
+  return log + "without an end";
+}
+
+static std::string ToUTF16(const std::string& text) {
+  std::string wide = "\xFF\xFE";
+  for (char c : text) wide += {c, '\0'};
+  return wide;
+}
+
+TEST_F(LogSourceTest, EverySourceGivesTheSameText) {
+  const std::string log = MakeLog(20'000);
+  const std::string start = log.substr(0, 1001), rest = log.substr(1001);
+  directory.Write("plain.log", log);
+  directory.Write("mark.log", "\xEF\xBB\xBF" + log);
+  directory.Write("wide.log", ToUTF16(log));
+  directory.Write("not_really.gz", log);
+  WriteGzip(directory + "a.GZ", {start, "", rest});
+  std::ofstream(directory + "a.GZ", std::ios::app) << std::string(512, '\0');  // padding
+  WriteBzip2(directory + "b.bz2", {start, "", rest});
+  WriteZip(directory + "c.zip", {{"old/", ""}, {"old/log", log}});
+  Set("log.source.0.command", "cat " + directory.Path() + "plain.log");
+
+  for (const char* name : {"plain.log", "mark.log", "wide.log", "not_really.gz", "a.GZ", "b.bz2", "c.zip", "command"}) {
+    Set("log.source.0.type", std::string_view(name) == "command" ? "command" : "local");
+    SetPath(name);
+    for (size_t blockSize : {1024, 4099, 1 << 20}) {
+      auto files = Read(ReadMode::Once, blockSize);
+      EXPECT_TRUE(files.size() == 1 && files[0] == log) << name << " in blocks of " << blockSize;
+    }
+  }
+}
+
+TEST_F(LogSourceTest, ReadsTheStandardInput) {
+  directory.Write("input", "from outside\n");
+  int saved = dup(STDIN_FILENO);
+  int input = open((directory + "input").c_str(), O_RDONLY);
+  dup2(input, STDIN_FILENO);
+  Set("log.source.0.type", "stdin");
+  EXPECT_THAT(Read(), ElementsAre("from outside\n"));
+  dup2(saved, STDIN_FILENO);
+  close(input);
+  close(saved);
+}
+
+TEST_F(LogSourceTest, ReadsOneSourceAfterTheOther) {
+  directory.Write("a.log", "a");
+  WriteZip(directory + "b.zip", {{"1", "b1"}, {"2", "b2"}});
+  directory.Write("c.log", "\xEF\xBB\xBF");
+  SetPath("*");
+  Set("log.source.1.type", "command");
+  Set("log.source.1.command", "echo d");
+  Set("log.source.2.type", "unknown");
+  Set("log.source.2.disabled", "true");
+  EXPECT_THAT(Read(), ElementsAre("a", "b1", "b2", "", "d\n"));
+  Set("log.source.2.disabled", "false");
+  EXPECT_THAT(Read(), ElementsAre("Unknown log source type 'unknown'"));
+}
+
+TEST_F(LogSourceTest, DamageCostsOnlyTheLinesBehindIt) {
+  const std::string log = MakeLog(200'000);
+  WriteGzip(directory + "a.gz", {log});
+  WriteBzip2(directory + "b.bz2", {log});
+  WriteZip(directory + "c.zip", {{"1", log}, {"2", "second"}});
+  directory.Write("d.zip", "PK\x03\x04 no archive");
+  directory.Write("e.log", "the last file");
+  std::filesystem::resize_file(directory + "a.gz", std::filesystem::file_size(directory + "a.gz") / 2);
+  for (const char* name : {"b.bz2", "c.zip"}) {
+    std::fstream file(directory + name);
+    file.seekp(std::filesystem::file_size(directory + name) / 2);
+    file << "damage";
+  }
+  SetPath("*");
+  AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
+  testing::internal::CaptureStderr();
+  auto files = Read();
+  std::string warnings = testing::internal::GetCapturedStderr();
+  EXPECT_EQ(std::count_if(files.begin(), files.end(),
+                          [&](const std::string& text) { return text.starts_with(log.substr(0, log.size() / 10)); }),
+            3);
+  EXPECT_THAT(files, testing::IsSupersetOf({"second", "the last file"}));
+  for (const char* name : {"a.gz", "b.bz2", "c.zip", "d.zip"}) EXPECT_THAT(warnings, HasSubstr(directory + name));
+}
+
+// A line that was cut between two files of an archive is one line; whole lines never run together.
+TEST_F(LogSourceTest, PiecesOfOneLogBelongTogether) {
+  const std::string first = "10.1.1.1 [05/Mar/2024:10:11:12] a\n10.1.1.2 [05/Mar/2024:10:11:13] b";
+  const std::string second = "10.1.1.3 [05/Mar/2024:10:11:14] c";  // nor does the last line have an end
+  for (size_t cut = 1; cut < first.size(); cut++) {
+    std::filesystem::remove(directory + "a.zip");
+    WriteZip(directory + "a.zip", {{"1", first.substr(0, cut)}, {"2", first.substr(cut)}, {"3", second}});
+    SetPath("a.zip");
+    std::string text;
+    for (const std::string& piece : Read()) text += piece + (piece.ends_with('\n') ? "" : "\n");
+    EXPECT_EQ(text, first + "\n" + second + "\n") << cut;
+  }
+}
+
+TEST_F(LogSourceTest, SaysWhichArchivesItCannotRead) {
+  std::string tar(512, '\0');
+  tar.replace(257, 5, "ustar");
+  directory.Write("a.tar", tar);
+  WriteGzip(directory + "b.tgz", {tar});
+  directory.Write("c.log.xz",
+                  "\xFD"
+                  "7zXZ");
+  directory.Write("d.log", "text");
+  AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
+  for (auto [name, kind] : {std::pair{"a.tar", "tar"}, {"b.tgz", "tar"}, {"c.log.xz", "xz"}}) {
+    SetPath(name);
+    EXPECT_THAT(Read(), ElementsAre(testing::AllOf(HasSubstr(name), HasSubstr(std::string("(") + kind + ")"))));
+  }
+  SetPath("*");
+  testing::internal::CaptureStderr();
+  EXPECT_THAT(Read(), ElementsAre("text"));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("c.log.xz"));
+}
+
+TEST_F(LogSourceTest, SaysWhatCannotBeRead) {
+  SetPath("missing.log");
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_LOG_FILE_DOES_NOT_EXIST")));
+  Set("log.processing.allow_empty_log_source", "true");
+  EXPECT_THAT(Read(), ElementsAre());
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "/no/such/program 2>&-");
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_EXECUTE_COMMAND")));
+  Set("log.source.0.type", "subprocess");
+  Set("log.source.0.directory", directory.Path());
+  std::filesystem::create_directory(directory + "logdata.log");
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_READ_FILE_MSG")));
+}
+
+// Nobody waits for a command whose output is no longer wanted.
+TEST_F(LogSourceTest, EndsACommandThatGoesOn) {
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "echo first; exec sleep 1000");
+  auto source = CreateSources(ReadMode::Sample);
+  LogDataReader reader(ctx, *source);
+  ASSERT_TRUE(reader.NextFile());
+  char block[1024];
+  EXPECT_EQ(reader.Read(block, sizeof block), 6U);
+}
+
+TEST_F(LogSourceTest, ConvertsCharacterSets) {
+  Set("log.processing.convert_log_data_charset", "true");
+  Set("log.processing.convert_log_data_from_charset", "UTF-8");
+  Set("log.processing.convert_log_data_to_charset", "ISO-8859-1");
+  std::string utf8 = "x", latin1 = "x";  // characters of two bytes at odd places: blocks cut them
+  for (int i = 0; i < 100'000; i++) {
+    utf8 += "é";
+    latin1 += '\xE9';
+  }
+  directory.Write("a.log", utf8 + "\xFF\xE2\x82z€\xE2\x82");
+  SetPath("a.log");
+  EXPECT_TRUE(Read(ReadMode::Once, 1024) == std::vector{latin1 + "z"});
+
+  Set("log.processing.convert_log_data_to_charset", "UTF-8");
+  Set("log.processing.convert_log_data_from_charset", "TIS-620");
+  directory.Write("a.log", std::string(100'000, '\xA1'));
+  std::string thai;
+  for (int i = 0; i < 100'000; i++) thai += "ก";
+  EXPECT_TRUE(Read(ReadMode::Once, 1024) == std::vector{thai}) << "each byte becomes three";
+}
+
+TEST_F(LogSourceTest, TakesPiecesFromAnotherProcess) {
+  Set("log.source.0.type", "subprocess");
+  Set("log.source.0.directory", directory.Path());
+  directory.Write("logdata.log", "one li");
+  std::string produce = "cd " + directory.Path() +
+                        "; while [ -e logdata.log ]; do sleep 0.01; done; printf 'ne\\n' >new; mv new logdata.log; "
+                        "touch no_more_log_data";
+  FILE* producer = popen(produce.c_str(), "r");
+  EXPECT_THAT(Read(), ElementsAre("one line\n"));
+  pclose(producer);
+}

@@ -1,0 +1,51 @@
+#include "logs/recognition/search_engines.h"
+
+#include <gtest/gtest.h>
+
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "support/shipped_data.h"
+#include "support/test_context.h"
+
+TEST(SearchEngines, EngineAndPhraseOfReferrers) {
+  TestContext test;
+  AddShippedData(test.ctx, "search_engines");
+
+  struct Case {
+    const char* referrer;
+    const char* engine;  // empty: no search
+    const char* phrase;
+  };
+  for (const Case& c : {
+           Case{"https://www.google.de/search?hl=de&q=Log+%22Analyse%22&oq=x", "Google", "log analyse"},
+           Case{"http://images.google.com/imgres?imgurl=x&q=cat", "Google Images", "cat"},
+           Case{"http://www.google.ro/url?sa=t&rct=j&q=&esrc=s&url=http%3A%2F%2Fx.com%2F", "Google", ""},
+           Case{"https://www.bing.com/search?q=%D0%B6%D1%83%D0%BA", "Bing", "\xD0\xB6\xD1\x83\xD0\xBA"},
+           Case{"https://yandex.ru/search/?lr=213&text=a%20%20b", "Yandex", "a b"},
+           // Holds the substring of Google, but is a search with another engine.
+           Case{"https://duckduckgo.com/?q=google.com+mail", "DuckDuckGo", "google.com mail"},
+           Case{"https://www.google.com/", "", ""},
+           Case{"https://www.google.com/url?q=https://example.com/a&sa=D&source=gmail", "", ""},
+           Case{"https://example.com/?q=google.com", "", ""},
+           Case{"-", "", ""},
+       }) {
+    Search search = ExtractSearchPhrase(test.ctx, c.referrer);
+    EXPECT_EQ(search.engine, c.engine) << c.referrer;
+    EXPECT_EQ(NormalizeSearchPhrase(search.phrase), c.phrase) << c.referrer;
+  }
+}
+
+TEST(SearchEngines, NormalizedPhrases) {
+  TestContext test;
+  EXPECT_EQ(NormalizeSearchPhrase("  Two   \"Words\"  "), "two words");
+  EXPECT_EQ(NormalizeSearchPhrase("C%2B%2B"), "c");
+  EXPECT_EQ(NormalizeSearchPhrase(""), "");
+}
+
+TEST(SearchEngines, ABadExpressionNamesItsEngine) {
+  TestContext test;
+  SetNodeString(test.ctx, test.state.root, "search_engines.x.name", "Example");
+  SetNodeString(test.ctx, test.state.root, "search_engines.x.substring", "x");
+  SetNodeString(test.ctx, test.state.root, "search_engines.x.regexp", "q=([^&*");
+  EXPECT_THROW(ExtractSearchPhrase(test.ctx, "http://x/?q=1"), Error);
+}

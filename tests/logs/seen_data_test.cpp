@@ -1,0 +1,170 @@
+#include "logs/sources/seen_data.h"
+
+#include <filesystem>
+#include <random>
+#include <set>
+#include <sstream>
+
+#include "logs/compressed_files.h"
+#include "logs/log_source_fixture.h"
+
+using testing::ElementsAre;
+
+class SeenDataTest : public LogSourceTest {
+ protected:
+  SeenDataTest() { SetPath("*.log*"); }
+
+  // As if nobody had written to the file for a while.
+  void Rest(const std::string& name) {
+    std::filesystem::last_write_time(directory + name,
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  }
+};
+
+TEST_F(SeenDataTest, UpdatesReadOnlyWhatIsNew) {
+  const std::string big = MakeLines("big", 10'000), small = MakeLines("small", 3);
+  directory.Write("big.log", big);
+  directory.Write("small.log", small);
+  EXPECT_THAT(Build(), ElementsAre(big, small));
+  EXPECT_THAT(Update(), ElementsAre());
+
+  Append("big.log", "more\n");
+  Append("small.log", "more of small\n");
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("more\n", "more of small\n")) << "and is killed before it can save";
+  EXPECT_THAT(Update(), ElementsAre("more\n", "more of small\n"));
+  EXPECT_THAT(Update(), ElementsAre());
+
+  // Rotated and compressed, it is still the same log.
+  WriteGzip(directory + "big.log.1.gz", {big + "more\nlast\n"});
+  directory.Write("big.log", "a new beginning\n");
+  EXPECT_THAT(Update(), testing::UnorderedElementsAre("a new beginning\n", "last\n"));
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "zcat " + directory.Path() + "big.log.1.gz; echo '!'");
+  EXPECT_THAT(Update(), ElementsAre("!\n"));
+  Set("log.source.0.type", "local");
+
+  directory.Write("big.log.1", big.substr(0, big.size() / 2));
+  EXPECT_THAT(Update(), ElementsAre()) << "a part of what is known";
+  EXPECT_THAT(Build(), testing::SizeIs(4)) << "a new database has nothing";
+}
+
+// Else each update would decompress all old logs.
+TEST_F(SeenDataTest, FilesThatHaveNotChangedAreNotOpened) {
+  WriteZip(directory + "a.log.zip", {{"1", "first\n"}, {"2", "second\n"}});
+  directory.Write("b.log", "third\n");
+  EXPECT_THAT(Build(), testing::SizeIs(3));
+  for (const char* name : {"a.log.zip", "b.log"}) {
+    auto time = std::filesystem::last_write_time(directory + name);
+    std::fstream(directory + name) << "other";  // which shows only to those who look into the file
+    std::filesystem::last_write_time(directory + name, time);
+  }
+  std::filesystem::rename(directory + "b.log", directory + "b.log.1");
+  EXPECT_THAT(Update(), ElementsAre());
+  EXPECT_THAT(Update(), ElementsAre());
+  std::filesystem::last_write_time(directory + "b.log.1", std::filesystem::file_time_type::clock::now());
+  EXPECT_THAT(Update(), ElementsAre("other\n"));
+}
+
+// A header alone must not stand for all files that begin with it.
+TEST_F(SeenDataTest, FilesWithTheSameHeaderDiffer) {
+  const std::string header = "#Fields: a b\n", first = MakeLines("first", 10'000), second = MakeLines("second", 10'000);
+  directory.Write("1.log", header);
+  EXPECT_THAT(Build(), ElementsAre(header));
+  Append("1.log", first);
+  EXPECT_THAT(Update(), ElementsAre(first));
+  directory.Write("2.log", header + second);
+  EXPECT_THAT(Update(), ElementsAre(header + second));
+}
+
+TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
+  directory.Write("a.log", "first\nsec");
+  EXPECT_THAT(Build(), ElementsAre("first\n")) << "\"sec\" may go on";
+  Append("a.log", "ond\nthi");
+  EXPECT_THAT(Update(), ElementsAre("second\n"));
+  Append("a.log", "rd\r");
+  EXPECT_THAT(Update(), ElementsAre());
+  Append("a.log", "\nlast");
+  EXPECT_THAT(Update(), ElementsAre("third\r\n"));
+  Rest("a.log");
+  EXPECT_THAT(Update(), ElementsAre("last"));
+  Append("a.log", "\nafter\n");
+  EXPECT_THAT(Update(), ElementsAre("after\n"));
+}
+
+// A server writes, its log is rotated and compressed, and updates run at any moment; some are killed.
+TEST_F(SeenDataTest, EveryLineIsReadOnce) {
+  std::mt19937 random(17);
+  std::string written = "0 first\n", read;
+  directory.Write("a.log", written);
+  read = Build()[0];
+  auto rotate = [&] {
+    for (int i = 9; i > 1; i--) {
+      std::string name = "a.log." + std::to_string(i - 1) + ".gz";
+      if (std::filesystem::exists(directory + name)) {
+        std::filesystem::rename(directory + name, directory + ("a.log." + std::to_string(i) + ".gz"));
+      }
+    }
+    if (std::filesystem::exists(directory + "a.log.0")) {
+      WriteGzip(directory + "a.log.1.gz", {directory.Read("a.log.0")});
+      std::filesystem::remove(directory + "a.log.0");
+    }
+    std::filesystem::rename(directory + "a.log", directory + "a.log.0");
+    directory.Write("a.log", "");
+  };
+  for (int step = 1; step < 1000; step++) {
+    std::string line = std::to_string(step) + std::string(random() % 2000, 'x') + "\n";
+    size_t half = random() % 3 == 0 ? random() % line.size() : line.size();
+    Append("a.log", line.substr(0, half));
+    if (random() % 10 == 0) Run(ReadMode::New);
+    if (random() % 5 == 0) {
+      for (const std::string& text : Update()) read += text;
+    }
+    Append("a.log", line.substr(half));
+    written += line;
+    if (random() % 50 == 0) rotate();
+  }
+  for (const std::string& text : Update()) read += text;
+
+  auto sorted = [](const std::string& text) {
+    std::istringstream stream(text);
+    std::multiset<std::string> lines;
+    for (std::string line; std::getline(stream, line);) lines.insert(line.substr(0, 20) + std::to_string(line.size()));
+    return lines;
+  };
+  EXPECT_EQ(sorted(read), sorted(written));
+}
+
+TEST_F(SeenDataTest, CanBeSavedInTheMiddleOfAFile) {
+  const std::string log = MakeLines("line", 10'000);
+  directory.Write("a.log", log);
+  for (size_t blocks : {1, 7}) {
+    auto source = CreateSources(ReadMode::All);
+    LogDataReader reader(ctx, *source);
+    ASSERT_TRUE(reader.NextFile());
+    std::string text(10'000, '\0');
+    for (size_t i = 0; i < blocks; i++) ASSERT_EQ(reader.Read(text.data(), text.size()), text.size());
+    size_t unfinished = text.size() - (text.rfind('\n') + 1);
+    reader.MarkProcessed(unfinished);
+    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
+    EXPECT_THAT(Run(ReadMode::New), ElementsAre(log.substr(blocks * text.size() - unfinished)));
+  }
+}
+
+TEST_F(SeenDataTest, FollowsTheOptions) {
+  Set("log.processing.ignore_regexp_for_skip_checksum", "^#Date: [0-9]+");
+  directory.Write("a.log", "#Date: 17\n" + MakeLines("a", 5000));
+  Build();
+  directory.Write("a.log", "#Date: 18\n" + MakeLines("a", 5001));
+  EXPECT_THAT(Update(), ElementsAre("a 5000\n"));
+
+  Set("log.processing.skip_processed_filenames_on_update", "true");
+  directory.Write("a.log", "something else\n");
+  directory.Write("A.log", "another file\n");
+  EXPECT_THAT(Update(), ElementsAre("another file\n"));
+  EXPECT_THAT(Update(), ElementsAre());
+
+  Set("log.processing.skip_processed_filenames_on_update", "false");
+  Set("log.processing.skip_most_recent_file", "true");
+  Rest("a.log");
+  EXPECT_THAT(Update(), ElementsAre("something else\n"));
+}

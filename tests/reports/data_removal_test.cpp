@@ -1,0 +1,96 @@
+#include "reports/data_removal.h"
+
+#include <gmock/gmock.h>
+
+#include "database/database.h"
+#include "database/derived_tables.h"
+#include "database/server/server_tables.h"
+#include "reports/report_view.h"
+#include "support/database_types.h"
+#include "support/killed_run.h"
+#include "support/test_context.h"
+#include "support/test_profile.h"
+
+namespace {
+
+struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
+  DataRemovalTest() {
+    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");
+    SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
+                           {"log.fields.page.hierarchy_dividers", "/"},
+                           {"log.fields.date_time.type", "date_time"},
+                           {"database.fields.date_time.suppress_bottom", "3"},
+                           {"database.fields.page.log_field", "page"},
+                           {"database.fields.hits.type", "int"},
+                           {"database.cross_reference_groups.by_page.fields.page", ""},
+                           {"database.cross_reference_groups.by_page.fields.hits", ""}});
+    for (const auto& [option, value] : GetServerOptions(GetParam())) {
+      SetNodeString(ctx, state.profile, "database.options.server." + option, value);
+    }
+  }
+
+  // A second is a log entry, and each page has its share of them.
+  void Build() {
+    auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
+    auto table = OpenLocalFileTable(ctx, database->GetFiles(), "main_table", false);
+    auto getItem = [&](const char* field, const std::string& text) {
+      return database->GetItems(ctx, database->GetFields(ctx).FindField(field)).GetNumFromItem(ctx, text, true);
+    };
+    uint32_t day = 0;
+    for (const char* level : {"__/___/2024 __:__:__", "__/Mar/2024 __:__:__", "01/Mar/2024 __:__:__"})
+      day = getItem("date_time", level);
+    const uint32_t pages[] = {getItem("page", "/0"), getItem("page", "/1"), getItem("page", "/2")};
+    for (rownum_t row = 0; row < numRows; row++) {
+      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "loadorder"), static_cast<int64_t>(row) + 1);
+      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "date_time"), firstTime + static_cast<int64_t>(row));
+      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "bottomleveldate"), day);
+      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "page"), pages[row % 3]);
+      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "hits"), 1);
+    }
+    table->Close(ctx);
+    database->GetFiles().SaveItems(ctx);
+    database->SetExtent(ctx, {numRows, firstTime, firstTime + numRows - 1});
+    SetNodeBool(ctx, database->GetProfile().GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
+    database->GetProfile().GetDatabaseInfo().Write(ctx);
+    UpdateServerTables(ctx, *database);
+  }
+  void Remove(const std::string& filter) {
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    RemoveDatabaseData(ctx, database, {.filters = filter});
+    UpdateDerivedTables(ctx, database);
+    UpdateServerTables(ctx, database);
+  }
+  // Of all rows, and of the first page
+  std::string Count() {
+    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    auto cell = [&](const char* query) { return std::to_string(database.Query(ctx, query)->GetIntCell(ctx, 0, 0)); };
+    return cell("select sum(hits) from main_table") + ' ' + cell("select max(loadorder) from main_table") + ' ' +
+           cell("select sum(hits) from xref0 where page = 1") + ' ' +
+           cell("select sum(hits) from xref0 where page = 2") + ' ' + std::to_string(database.GetNumRows()) + ' ' +
+           std::to_string(database.GetExtent().firstTime - firstTime);
+  }
+
+  static constexpr rownum_t numRows = 300;
+  static constexpr int64_t firstTime = 1'709'251'200;  // 1 March 2024
+};
+
+INSTANTIATE_FOR_DATABASE_TYPES(DataRemovalTest);
+
+TEST_P(DataRemovalTest, LeavesAllOrTheRestWheneverItIsKilled) {
+  const std::string all = "300 300 300 100 300 0", rest = "200 200 200 0 200 1";
+  Build();
+  EXPECT_EQ(Count(), all);
+  bool isKilled = true;
+  const int step = GetParam() == std::string("mysql") ? 140 : 7;  // a server takes its time
+  for (int systemCall = 0; isKilled; systemCall += step) {
+    isKilled = RunUntilCall(systemCall, [&] { Remove("page within '/0'"); });
+    AwaitServer(GetParam());
+    const std::string count = Count();
+    EXPECT_THAT(count, isKilled ? testing::AnyOf(all, rest) : testing::AnyOf(rest, rest)) << systemCall;
+    if (count == rest && isKilled) Build();
+  }
+  Remove("date_time >= '01/Mar/2024 00:04:00'");
+  EXPECT_EQ(Count(), "160 160 160 0 160 1");
+}
+
+}  // namespace

@@ -1,0 +1,101 @@
+#include "reports/filter_text.h"
+#include "reports/log_entries_fixture.h"
+#include "reports/resolved_filter.h"
+
+struct ReportFilterTest : LogEntriesFixture {
+  // The numbers of the entries that a filter lets through.
+  std::string Filter(const std::string& text) {
+    const int64_t now = ParseDateTimeToEpoch("01/Apr/2024 12:00:00");
+    FilterCondition condition = ParseStatisticsFilter(ctx, fields->fields, text, now);
+    FilteredColumns columns{.ofField = {&day, &page, &host, &hits, &size}, .time = &time};
+    RowConditionPtr filter = CompileFilter(ResolveFilter(ctx, condition, *fields, nullptr), columns);
+    ChosenRows chosen;
+    chosen.ChooseAll(std::size(entries));
+    if (filter) filter->Filter(GetBlock(), chosen);
+    std::string numbers;
+    for (size_t i = 0; i < chosen.count; i++) numbers += std::to_string(chosen.places[i]);
+    return numbers;
+  }
+};
+
+TEST_F(ReportFilterTest, LetsThroughWhatItsTextSays) {
+  const struct {
+    const char* text;
+    const char* entries;
+  } cases[] = {
+      {"", "0123456789"},
+      {"true", "0123456789"},
+      {"not true", ""},
+      // Items and levels
+      {"page within '/docs/'", "12347"},
+      {"page within '/docs'", "5"},
+      {"page within '/'", "0123456789"},
+      {"page within '/nowhere/'", ""},
+      {"not (page within '/nowhere/')", "0123456789"},
+      {"page within '/docs/old/' or '/logo.gif'", "467"},
+      // What the page shows
+      {"page matches '/'", "0"},
+      {"page matches '/docs/'", "1"},
+      {"page matches '*.html'", "23478"},
+      {"page matches '*.HTML'", ""},
+      {"page matches '/docs/?.html'", "23"},
+      {"hostname matches 'WWW.*'", "36"},
+      {"hostname matches '(empty)'", "8"},
+      {"page matches_regexp '(gif|b.html)$'", "46"},
+      {"date_time matches '*Apr/2024'", "89"},
+      // Times
+      {"date_time within '__/Mar/2024 __:__:__'", "01234567"},
+      {"date_time >= '05/Mar/2024' and date_time <= '05/Mar/2024'", "345"},
+      {"date_time > '05/Mar/2024'", "6789"},
+      {"date_time < '05/Mar/2024'", "012"},
+      {"date_time > '04/Mar/2024 08:00:00' and date_time < '05/Mar/2024 12:00:00'", "123"},
+      {"date_time >= '01/Jan/2030'", ""},
+      // Numbers
+      {"hits > 1", "47"},
+      {"hits >= 1 and not (hits >= 2)", "01235689"},
+      {"size <= 10", "47"},
+      {"size < 10", "4"},
+      // Several fields
+      {"page within '/docs/' and hostname within '10.0.0.9'", "14"},
+      {"not (page within '/docs/' and hostname within '10.0.0.9')", "02356789"},
+      {"page within '/logo.gif' or hits > 1 or date_time within '01/Apr/2024 __:__:__'", "46789"},
+      {"not (page within '/docs/' or not (hostname within '10.0.0.9' or hits > 1))", "059"},
+      // Short forms
+      {"nofilters", "0123456789"},
+      {"singlefilter:page:/docs/", "12347"},
+      {"(singlefilter:page:/docs/,singlefilter:hostname:10.0.0.9)", "14"},
+      {"multifilter:page:/docs/old/;/logo.gif", "467"},
+      {"singlefilter:page:/a \"b\"_-COMMA-_c_-SEMI-_d.html", "8"},
+      {"daterange:05/Mar/2024-06/Mar/2024", "3456"},
+      {"incremental,matches:page:*.gif", "6"},
+      {"regexp:page:^/docs/[ab]", "23"},
+      {"recentdays:2", "789"},
+      {"recentdays:2000000000", "0123456789"},
+      {"yesterday", "7"},
+      {"lastmonth", "01234567"},
+      {"page within '/yesterday,lastmonth'", ""},
+  };
+  for (auto& c : cases) EXPECT_EQ(Filter(c.text), c.entries) << c.text;
+}
+
+TEST_F(ReportFilterTest, RefusesWhatMakesNoSense) {
+  const struct {
+    const char* text;
+    const char* error;
+  } cases[] = {
+      {"page", "Unknown statistics filter type database_field_value"},
+      {"'x' within 'y'", "In a filter the name of a database field stands to the left"},
+      {"hits within '1'", "The field hits holds numbers"},
+      {"page > 5", "Error in statistics filter: numerical comparisons are supported only"},
+      {"date_time > 'Tuesday'", "'Tuesday' is no date"},
+      {"page matches_regexp '('", "$lang_messages.ERROR_COMPILING_REGEXP"},
+      {"singlefilter:page", "Incorrect formatting in page descriptor: singlefilter:page"},
+      {"singlefilter:page within \"\" or page:/a/", "Incorrect formatting in page descriptor"},
+      {"daterange:05/Mar/2024", "Incorrect formatting in page descriptor: daterange:05/Mar/2024"},
+      {"recentdays:0", "$lang_messages.ERROR_RECENTDAYS_INVALID"},
+  };
+  for (auto& c : cases) {
+    std::string error = ErrorOf([&] { Filter(c.text); });
+    EXPECT_EQ(error.substr(0, std::string_view(c.error).size()), c.error);
+  }
+}
