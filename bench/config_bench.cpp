@@ -27,7 +27,7 @@ void ReadCfg(benchmark::State& run) {
   BenchContext c;
   std::string text = MakeText();
   for (auto _ : run) {
-    ScopedNode node(c.ctx, NewNode(c.ctx, nullptr, "site"));
+    OwnedNode node(c.ctx, NewNode(c.ctx, nullptr, "site"));
     ParseConfigText(c.ctx, node.get(), text, "bench");
   }
   run.SetBytesProcessed(run.iterations() * text.size());
@@ -53,7 +53,7 @@ BENCHMARK(ReadCfgFirstTime)->Unit(benchmark::kMillisecond);
 void WriteCfg(benchmark::State& run) {
   BenchContext c;
   std::string text = MakeText();
-  ScopedNode node(c.ctx, NewNode(c.ctx, nullptr, "site"));
+  OwnedNode node(c.ctx, NewNode(c.ctx, nullptr, "site"));
   ParseConfigText(c.ctx, node.get(), text, "bench");
   for (auto _ : run) benchmark::DoNotOptimize(ToConfigText(c.ctx, node.get()));
   run.SetBytesProcessed(run.iterations() * text.size());

@@ -23,7 +23,7 @@ struct TableContext : BenchContext {
 
   // The columns are names and types.
   std::unique_ptr<LocalFileTable> NewTable(const char* name, std::vector<std::pair<const char*, const char*>> columns) {
-    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
     for (auto& [column, type] : columns)
       SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", type);
     return NewLocalFileTable(ctx, *files, header.get(), name);

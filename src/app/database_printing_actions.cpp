@@ -76,8 +76,8 @@ void PrintValuesAction(RunContext& ctx) {
   if (!ctx.processState.profile) RaiseMessage(ctx, "$lang_messages.ERROR_NO_PROFILE_SPECIFIED2");
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const DatabaseFieldSet& fields = database.GetFields(ctx);
-  ScopedNode element(ctx, NewNode(ctx, nullptr, "element"));
-  ScopedNode totals(ctx, NewNode(ctx, nullptr, "totals"));
+  OwnedNode element(ctx, NewNode(ctx, nullptr, "element"));
+  OwnedNode totals(ctx, NewNode(ctx, nullptr, "totals"));
   SetNodeString(ctx, element.get(), "report_element_type", "overview");
   ReportQuery(ctx, database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get());
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {

@@ -75,7 +75,7 @@ Fields DescribeBuild(RunContext& ctx, Profile& profile, ConfigNode* outcome) {
 }
 
 std::string MakeQuery(RunContext& ctx, Profile& profile) {
-  const ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
   if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get())) {
     RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
   }
@@ -101,7 +101,7 @@ void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
   const bool hasArrived = status.substr(status.find(' ') + 1).starts_with('2');
   if (!hasArrived) RaiseMessage(ctx, "$lang_messages.ERROR_HTTP_ANSWER", {address.GetServerName(), status});
 
-  const ScopedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
+  const OwnedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
   SetNodeString(ctx, record.get(), "time", std::string_view(FormatLogDateTime(time(nullptr))));
   SetNodeString(ctx, record.get(), "request", request);
   const std::string path = GetRecordPath(profile);
@@ -113,7 +113,7 @@ void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
 void Report(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   if (const auto text = ReadFileIfExists(ctx, GetRecordPath(profile))) {
-    const ScopedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
+    const OwnedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
     ParseConfigText(ctx, record.get(), *text, GetRecordPath(profile), CfgKind::Text, TextKind::Data);
     Tell(ctx, GetNodeString(ctx, record.get(), "request"));
     const std::string time = GetNodeString(ctx, record.get(), "time");

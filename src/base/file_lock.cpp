@@ -25,7 +25,7 @@ int Flock(int descriptor, int operation) {
 
 }  // namespace
 
-FileLock::FileLock(RunContext& ctx, const sstring& path, Kind kind) : FileLock(path, kind) {
+FileLock::FileLock(RunContext& ctx, const sstring& path, Kind kind) : FileLock(LockLater, path, kind) {
   Acquire(ctx);
 }
 
@@ -109,7 +109,7 @@ bool FileLock::SeemsLocked(const sstring& path) {
 }
 
 bool FileLock::RemoveIfFree(RunContext& ctx, const sstring& path, const std::function<void()>& beforeRemoval) {
-  FileLock lock(path);
+  FileLock lock(LockLater, path);
   if (!lock.TryAcquire(ctx)) return false;
   if (beforeRemoval) beforeRemoval();
   unlink(path.c_str());

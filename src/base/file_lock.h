@@ -13,8 +13,9 @@ class FileLock {
  public:
   enum Kind { Exclusive, Shared };
 
-  // Does not lock yet.
-  explicit FileLock(const sstring& path, Kind kind = Exclusive) : pathname(path), kind(kind) {}
+  enum Later { LockLater };
+
+  FileLock(Later, const sstring& path, Kind kind = Exclusive) : pathname(path), kind(kind) {}
   // Locks at once, waiting for other holders.
   FileLock(RunContext& ctx, const sstring& path, Kind kind = Exclusive);
   ~FileLock();

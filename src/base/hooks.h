@@ -2,9 +2,12 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 class ConfigNode;
+class Profile;
 class RunContext;
+struct XrefGroup;
 
 // Where a folder needs one that comes later, the later one sets a function here: all that there are, and who sets them.
 // Static objects do it before main begins, as with built-ins and actions, so that the tests of a folder work without
@@ -16,7 +19,7 @@ struct Hooks {
   std::string (*readOption)(RunContext& ctx, std::string_view path) = nullptr;
   // config/: the name of the current profile; "" without one.
   std::string (*currentProfileName)(RunContext& ctx) = nullptr;
-  // logsource/: the host name that was found for an address, when the profile wants names; else the text itself.
+  // net/: the host name that was found for an address, when the profile wants names; else the text itself.
   std::string (*hostNameForDisplay)(RunContext& ctx, std::string_view host) = nullptr;
   // script/: a template with its references and embedded statements replaced; the same for the text of a node.
   std::string (*expandText)(RunContext& ctx, std::string_view text) = nullptr;
@@ -25,6 +28,8 @@ struct Hooks {
   std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
   // database/: deletes what a profile has on a database server. Called before the profile is deleted.
   void (*deleteServerTables)(RunContext& ctx, ConfigNode* profile) = nullptr;
+  // reports/: adds the cross-reference groups by which each report of the profile is answered from totals.
+  void (*groupsForReports)(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups) = nullptr;
   // app/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
 };

@@ -14,13 +14,14 @@
 class ConfigNode;
 class ProcessState;
 
-// What the folders after foundation/ keep for each context. Such a folder derives its own struct,
+// What the folders after base/ keep for each context. Such a folder derives its own struct,
 // gives it a `static constexpr ContextSlot slot` and reaches it with RunContext::State<T>().
 enum class ContextSlot {
   Config,
   Fields,
   Interpreter,
   Tasks,
+  HostNames,
   LogSource,
   Recognition,
   LogParse,

@@ -121,7 +121,7 @@ class CfgReader {
     ConfigNode* source = ctx.processState.root->GetSubnodeByPath(ctx, node->GetText(ctx), IfMissing::Raise);
     const RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
     if (runOptions.AreIn(ctx, source)) {  // they are not for others, whose files would keep them
-      ScopedNode stored(ctx, NewNode(ctx, nullptr, source->GetName()));
+      OwnedNode stored(ctx, NewNode(ctx, nullptr, source->GetName()));
       ParseConfigText(ctx, stored.get(), ToConfigText(ctx, source, {.runOptions = &runOptions}),
                       source->GetFullName(ctx));
       MergeNode(ctx, group, stored.get());
@@ -157,7 +157,7 @@ void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source) {
   for (ConfigNode* node = target; node; node = node->GetParent()) {
     if (node != source) continue;
     // What is added to the target must not be merged again.
-    ScopedNode copy(ctx, source->Clone(ctx));
+    OwnedNode copy(ctx, source->Clone(ctx));
     return MergeNode(ctx, target, copy.get());
   }
   bool isLeaf = source->GetSubnodeCount(ctx) == 0;

@@ -94,7 +94,7 @@ void ConfigNode::DeleteSubnode(RunContext& ctx, ConfigNode* node) {
   const bool isProfile = this == ctx.processState.profiles;
   if (isProfile && hooks.deleteServerTables) hooks.deleteServerTables(ctx, node);
   if (!RemoveFromList(node)) return;
-  ScopedNode removed(ctx, node);
+  OwnedNode removed(ctx, node);
   if (isProfile) DeleteProfileData(ctx, node);
 }
 

@@ -252,14 +252,14 @@ class WeakNode {
 };
 
 // A detached node that is deleted at the end of its scope.
-class ScopedNode {
+class OwnedNode {
  public:
-  ScopedNode(RunContext& ctx, ConfigNode* node) : ctx(ctx), node(node) {}
-  ~ScopedNode() {
+  OwnedNode(RunContext& ctx, ConfigNode* node) : ctx(ctx), node(node) {}
+  ~OwnedNode() {
     if (node) DeleteNode(ctx, node);
   }
-  ScopedNode(const ScopedNode&) = delete;
-  ScopedNode& operator=(const ScopedNode&) = delete;
+  OwnedNode(const OwnedNode&) = delete;
+  OwnedNode& operator=(const OwnedNode&) = delete;
   ConfigNode* operator->() const { return node; }
   ConfigNode& operator*() const { return *node; }
   ConfigNode* get() const { return node; }

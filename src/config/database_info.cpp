@@ -29,7 +29,7 @@ ConfigNode* DatabaseInfo::GetNode(RunContext& ctx) {
 }
 
 void DatabaseInfo::Clear(RunContext& ctx) {
-  node = std::make_unique<ScopedNode>(ctx, NewNode(ctx, nullptr, "database_info"));
+  node = std::make_unique<OwnedNode>(ctx, NewNode(ctx, nullptr, "database_info"));
   AddSubnode(ctx, node->get(), "processed_filenames");
 }
 
@@ -89,7 +89,7 @@ void DatabaseInfo::SaveCollectedEntries(RunContext& ctx, std::string_view entrie
 }
 
 void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
-  ScopedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
+  OwnedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
   for (const char* group : {"log.fields", "database.fields", crossReferenceGroups}) {
     MergeNode(ctx, snapshot->GetSubnodeByPath(ctx, group, IfMissing::Create),
               profile.GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Create));

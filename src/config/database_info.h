@@ -40,5 +40,5 @@ class DatabaseInfo {
   void Read(RunContext& ctx);
 
   const Profile& profile;
-  std::unique_ptr<ScopedNode> node;  // null until it is needed
+  std::unique_ptr<OwnedNode> node;  // null until it is needed
 };

@@ -5,7 +5,7 @@
 #include "config/log_fields.h"
 
 // A log field that the program works out from another one, in every profile that has that one, unless the log itself
-// delivers it. Its label is "$lang_stats.field_labels.<name>"; logparse/entries/derived_fields.cpp computes it.
+// delivers it. Its label is "$lang_stats.field_labels.<name>"; logs/entries/derived_fields.cpp computes it.
 struct DerivedLogField {
   const char* name;
   int LogFieldNumbers::*number;

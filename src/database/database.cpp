@@ -102,7 +102,7 @@ SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
       files(ctx, profile, DatabaseFiles::ReadWrite),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
-  ScopedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
+  OwnedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
   NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
 }
 

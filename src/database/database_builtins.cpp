@@ -46,7 +46,7 @@ Value EraseDatabase(Call& call) {
 
 // The task that is writing the database of the profile; 0 when there is none.
 long FindWritingTask(RunContext& ctx, Profile& profile) {
-  const ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
   const bool isKnown = ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get());
   return isKnown && OptionText(ctx, outcome.get(), "state") == "running" ? OptionInt(ctx, outcome.get(), "task_id", 0)
                                                                          : 0;
@@ -84,7 +84,7 @@ Value UpdateDatabase(Call& call) {
 }
 // Removes the entries that a filter lets through.
 Value RemoveDatabaseData(Call& call) {
-  const ScopedNode options(call.ctx, NewNode(call.ctx, nullptr, "options"));
+  const OwnedNode options(call.ctx, NewNode(call.ctx, nullptr, "options"));
   AddSubnode(call.ctx, options.get(), "filters", call.Text(1));
   return StartTask(call, "remove_database_data", "", options.get());
 }

@@ -159,7 +159,7 @@ void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& view
   unsorted->Sort(ctx, {{End, SortType::Integer}, {FirstLoadOrder, SortType::Integer}});
 
   int64_t id = 0, lastSession = 0;
-  ReadBlocks(ctx, *unsorted, {}, [&](const char* row, rownum_t, size_t count) {
+  ForEachBlock(ctx, *unsorted, {}, [&](const char* row, rownum_t, size_t count) {
     for (size_t i = 0; i < count; i++, row += unsorted->GetRowSize()) {
       int64_t session = ReadIntCell(row, unsorted->GetColumn(FirstLoadOrder));
       char* added = sessions.AddRows(ctx, 1);
@@ -225,7 +225,7 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
   const PageViewReader reader(ctx, source, *mainTable);
   PageViewParts views(ctx, markPath + ".views", source.mostInMemory);
   uint32_t earliest = std::numeric_limits<uint32_t>::max();
-  ReadBlocks(ctx, *mainTable, {mark.covered}, [&](const char* row, rownum_t first, size_t count) {
+  ForEachBlock(ctx, *mainTable, {mark.covered}, [&](const char* row, rownum_t first, size_t count) {
     for (rownum_t i = first; i < first + count; i++, row += mainTable->GetRowSize()) {
       if (!reader.IsPageView(row)) continue;
       const PageView view = reader.Read(row, i);
@@ -236,7 +236,7 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
   if (!views.IsEmpty()) {
     DeleteFileRetry(ctx, markPath);  // who is killed from here on leaves a table that must be made anew
     const rownum_t firstChanged = FindFirstChanged(ctx, *sessions, earliest, source.rules);
-    ReadBlocks(ctx, *sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
+    ForEachBlock(ctx, *sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
       for (size_t i = 0; i < count; i++, row += sessions->GetRowSize())
         views.Add(ReadBack(row, *sessions, !source.sessionId.empty()));
     });

@@ -9,7 +9,7 @@
 
 std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, std::string_view name,
                                          const std::vector<NewColumn>& columns) {
-  ScopedNode header(ctx, NewNode(ctx, nullptr, "header"));
+  OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
   for (const NewColumn& column : columns) {
     ConfigNode* node = AddSubnode(ctx, header.get(), column.name);
     SetNodeString(ctx, node, "table_field_type", column.type);
@@ -32,7 +32,7 @@ std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& f
   return table;
 }
 
-void ReadBlocks(RunContext& ctx, const LocalFileTable& table, RowRange range, const RowBlockBody& body) {
+void ForEachBlock(RunContext& ctx, const LocalFileTable& table, RowRange range, const RowBlockBody& body) {
   constexpr rownum_t rowsAtOnce = 16'384;
   std::vector<char> buffer;
   const rownum_t end = std::min(range.end, table.GetNumRows());

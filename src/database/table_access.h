@@ -24,4 +24,4 @@ std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& f
 
 // Reads rows in their order and gives them to the body in blocks.
 using RowBlockBody = std::function<void(const char* rows, rownum_t first, size_t count)>;
-void ReadBlocks(RunContext& ctx, const LocalFileTable& table, RowRange rows, const RowBlockBody& body);
+void ForEachBlock(RunContext& ctx, const LocalFileTable& table, RowRange rows, const RowBlockBody& body);

@@ -11,7 +11,7 @@
 std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key) {
   std::optional<std::string> text = ReadFileIfExists(ctx, path);
   if (!text) return std::nullopt;
-  ScopedNode node(ctx, NewNode(ctx, nullptr, "progress"));
+  OwnedNode node(ctx, NewNode(ctx, nullptr, "progress"));
   ReadConfigFromString(ctx, node.get(), *text, path);
   auto number = [&](const char* name) -> uint64_t {
     ConfigNode* value = node->FindSubnode(ctx, name);
@@ -25,7 +25,7 @@ std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& pat
 
 void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark,
                      bool waitForDisk) {
-  ScopedNode node(ctx, NewNode(ctx, nullptr, "progress"));
+  OwnedNode node(ctx, NewNode(ctx, nullptr, "progress"));
   SetNodeInt(ctx, node.get(), key, static_cast<int64_t>(mark.covered));
   SetNodeInt(ctx, node.get(), "table_rows", static_cast<int64_t>(mark.tableRows));
   if (mark.mergedRows != 0) SetNodeInt(ctx, node.get(), "merged_rows", static_cast<int64_t>(mark.mergedRows));

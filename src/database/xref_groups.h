@@ -10,7 +10,7 @@ class RunContext;
 
 // A cross-reference group: database fields whose totals are kept ready in a table. The profile describes them under
 // "database.cross_reference_groups". Where the log entries lie on a server, the reports of the profile add groups of
-// their own, so that they need no entries: see queries/report_groups.h.
+// their own, so that they need no entries: see reports/report_groups.cpp.
 struct XrefGroup {
   std::string id;  // in the names of its files: its number in the profile, or the fields of a group for reports
   bool disabled = false;

@@ -66,7 +66,7 @@ std::vector<Member> GetMembers(const XrefTable& xref) {
 }
 
 // Where the columns are in the main table, or in the group's own.
-XrefColumns FindColumns(RunContext& ctx, const XrefTable& xref, LocalFileTable& table) {
+XrefColumns MakeXrefColumns(RunContext& ctx, const XrefTable& xref, LocalFileTable& table) {
   XrefColumns columns;
   for (const XrefTable::Column& column : xref.columns) {
     const TableColumn& found = table.GetColumn(table.GetColumnNumber(ctx, column.name));
@@ -159,13 +159,13 @@ class RowMerger {
       : ctx(ctx),
         members(GetMembers(xref)),
         table(table),
-        columns(FindColumns(ctx, xref, table)),
+        columns(MakeXrefColumns(ctx, xref, table)),
         totals(OfTotals(columns)) {}
 
   // The rows with the same keys are in the same part.
   const XrefTotals& MergePart(size_t part, size_t numParts) {
     totals.Clear();
-    ReadBlocks(ctx, table, {}, [&](const char* row, rownum_t first, size_t count) {
+    ForEachBlock(ctx, table, {}, [&](const char* row, rownum_t first, size_t count) {
       for (rownum_t i = first; i < first + count; i++, row += table.GetRowSize()) {
         if (numParts > 1 && HashKeys(row) % numParts != part) continue;
         totals.AddRows(row, table.GetRowSize(), 1);
@@ -249,14 +249,14 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
 
   TotalsWriter writer(ctx, xref, *table);
   const Trees trees = OpenTrees(ctx, files, xref);
-  const XrefColumns columns = FindColumns(ctx, xref, mainTable);
+  const XrefColumns columns = MakeXrefColumns(ctx, xref, mainTable);
   std::mutex writing;
   const std::vector<RowRange> parts = DivideRows({mark.covered, mainTable.GetNumRows()});
   std::vector<Job> jobs;
   for (const RowRange& part : parts) {
     jobs.push_back([&](RunContext& ctx) {
       XrefTotals totals(columns);
-      ReadBlocks(ctx, mainTable, part, [&](const char* rows, rownum_t first, size_t count) {
+      ForEachBlock(ctx, mainTable, part, [&](const char* rows, rownum_t first, size_t count) {
         totals.AddRows(rows, mainTable.GetRowSize(), count);
         if (first + count < part.end && !totals.IsFull(parts.size())) return;
         totals.Finish(trees.ofKeys);

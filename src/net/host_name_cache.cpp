@@ -7,7 +7,6 @@
 #include "base/installation.h"
 #include "base/ip_address.h"
 #include "config/profile.h"
-#include "logs/sources/log_source_state.h"
 
 // More addresses than that start a new cache, so that it never grows with the log.
 constexpr size_t mostAddresses = 1000000;
@@ -36,7 +35,7 @@ static void ReadCacheFile(RunContext& ctx, const Profile& profile, HostNames& na
 }
 
 static HostNames& GetHostNames(RunContext& ctx, const Profile& profile) {
-  auto& names = ctx.State<LogSourceState>().hostNames;
+  auto& names = ctx.State<HostNameState>().names;
   if (!names) {
     names.emplace();
     ReadCacheFile(ctx, profile, *names);

@@ -1,11 +1,15 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
+#include <string>
 #include <string_view>
+#include <unordered_map>
 
+#include "base/run_context.h"
 #include "base/sstring.h"
 
 class Profile;
-class RunContext;
 
 // The host names that were found for IPv4 addresses, so that each address is asked for only once. With the option
 // "network.ip_numbers_cache_file" of the profile later runs know them, too.
@@ -17,3 +21,16 @@ void StoreCachedHostName(RunContext& ctx, const Profile& profile, std::string_vi
                          bool isCertain = true);
 // Writes the cache file, if there is to be one.
 void SaveCachedHostNames(RunContext& ctx, const Profile& profile);
+
+struct CachedHostName {
+  sstring name;
+  bool isCertain;
+};
+using HostNames = std::unordered_map<uint32_t, CachedHostName>;  // by the number of the address
+
+struct HostNameState : FolderState {
+  static constexpr ContextSlot slot = ContextSlot::HostNames;
+  explicit HostNameState(RunContext&) {}
+
+  std::optional<HostNames> names;  // read from the cache file when first needed
+};

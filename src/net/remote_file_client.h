@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "logs/sources/log_source.h"
+#include "base/errors.h"
 #include "net/server_address.h"
 #include "net/sockets.h"
 

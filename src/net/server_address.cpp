@@ -8,7 +8,6 @@
 #include "base/secrets.h"
 #include "base/sstring.h"
 #include "config/node_access.h"
-#include "logs/sources/file_pattern.h"
 
 namespace {
 
@@ -139,6 +138,12 @@ bool ParseLogSourceURL(std::string_view url, ServerAddress& address) {
   address.host = server->host;
   address.port = server->port != 0 ? server->port : GetUsualPort(address.scheme);
   return true;
+}
+
+std::string GetPathname(RunContext& ctx, ConfigNode* entry) {
+  ConfigNode* pathname = entry->GetSubnodeByPath(ctx, "pathname", IfMissing::Raise);
+  const std::string_view text = pathname->GetText(ctx);
+  return Contains(text, "{=") ? GetShownText(ctx, pathname) : std::string(text);
 }
 
 ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry) {

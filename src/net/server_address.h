@@ -30,6 +30,10 @@ struct HostAndPort {
 // "host", "host:port", "[IPv6 address]:port"; an IPv6 address may stand alone.
 std::optional<HostAndPort> ParseHostAndPort(std::string_view text);
 
+// The option "pathname" of an entry of "log.source". It may hold code between "{=" and "=}", such as for names with a
+// date.
+std::string GetPathname(RunContext& ctx, ConfigNode* entry);
+
 // The option "hostname" may be an address such as "ftp://user:password@host/directory/file", whose parts go before the
 // other options of the entry. Raises when it is none.
 ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry);

@@ -123,7 +123,7 @@ Value GetUniques(Call& call) {
   const int field = FieldArgument(call, 1);
   ConfigNode* result = call.Node(2);
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  ScopedNode element(ctx, NewNode(ctx, nullptr, "element"));
+  OwnedNode element(ctx, NewNode(ctx, nullptr, "element"));
   SetNodeString(ctx, element.get(), "report_element_type", "table");
   SetNodeString(ctx, element.get(), "header." + std::string(call.Text(1)) + ".subitems_level", "-1");
   ReportView view = GetCurrentView(ctx);

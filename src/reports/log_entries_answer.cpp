@@ -5,6 +5,7 @@
 #include "base/dates.h"
 #include "database/database.h"
 #include "engine/tables/table_scan.h"
+#include "reports/report_rows.h"
 
 LogEntriesAnswer::LogEntriesAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                                    const ReportElement& element, const ReportScope& scope)

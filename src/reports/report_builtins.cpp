@@ -19,7 +19,7 @@ namespace {
 // Puts the rows into a table, which ends with the run: items as their numbers.
 std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files, ReportFields& fields,
                                           ElementAnswer& answer) {
-  ScopedNode header(ctx, NewNode(ctx, nullptr, "header"));
+  OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
   for (const ReportColumn& column : answer.GetColumns()) {
     ConfigNode* node = AddSubnode(ctx, header.get(), column.name);
     const bool isFloat =
@@ -68,10 +68,10 @@ Value QueryDbForReport(Call& call) {
 }
 
 // An element of a report that a built-in asks for itself.
-ScopedNode NewElement(RunContext& ctx, const char* type) {
+OwnedNode NewElement(RunContext& ctx, const char* type) {
   ConfigNode* element = NewNode(ctx, nullptr, "element");
   AddSubnode(ctx, element, "report_element_type", type);
-  return ScopedNode(ctx, element);
+  return OwnedNode(ctx, element);
 }
 
 Value QueryOneDbItem(Call& call) {
@@ -92,7 +92,7 @@ Value QueryDbCalendar(Call& call) {
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   if (fields.Numbers().dateTime == -1) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
   const std::string dateTime = fields.GetField(fields.Numbers().dateTime).GetName();
-  ScopedNode element = NewElement(ctx, "table");
+  OwnedNode element = NewElement(ctx, "table");
   SetNodeString(ctx, element.get(), "header." + dateTime + ".subitems_level", "3");
   SetNodeString(ctx, element.get(), "sort_by", dateTime);
   ReportQuery query(ctx, database, element.get(), {});

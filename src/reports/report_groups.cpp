@@ -1,9 +1,8 @@
-#include "reports/report_groups.h"
-
 #include <algorithm>
 #include <set>
 
 #include "base/errors.h"
+#include "base/hooks.h"
 #include "config/database_fields.h"
 #include "config/profile.h"
 #include "database/xref_groups.h"
@@ -70,7 +69,10 @@ class GroupsForReports {
 
 }  // namespace
 
-void AddGroupsForReports(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups) {
+// Adds the cross-reference groups that the reports of the profile lack: with them, each report as the profile describes
+// it is answered from tables of totals, also for some days alone, and a table also inside one of its items. Log entries
+// on a server take a second for each million, and the server can be away.
+static void AddGroupsForReports(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups) {
   ConfigNode* reports = profile.GetNode()->GetSubnodeByPath(ctx, "statistics.reports");
   if (!reports) return;
   GroupsForReports forReports(ctx, profile, groups);
@@ -81,3 +83,8 @@ void AddGroupsForReports(RunContext& ctx, Profile& profile, std::vector<XrefGrou
     }
   }
 }
+
+static const bool hooksRegistered = [] {
+  hooks.groupsForReports = AddGroupsForReports;
+  return true;
+}();

@@ -5,6 +5,7 @@
 #include "config/config_node.h"
 #include "config/database_fields.h"
 #include "reports/element_nodes.h"
+#include "reports/report_rows.h"
 
 namespace {
 

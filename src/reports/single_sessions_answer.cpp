@@ -5,6 +5,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "reports/element_nodes.h"
+#include "reports/report_rows.h"
 
 void SingleSessionsAnswer::TakeTotals() {
   if (!element.find.empty()) {

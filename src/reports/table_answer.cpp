@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "reports/element_nodes.h"
+#include "reports/report_rows.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "config/database_fields.h"
+#include "reports/report_rows.h"
 
 TimeGraph::TimeGraph(ReportFields& fields, const ReportColumn& number, const ReportScope& scope, TimeAxis axis)
     : fields(fields), number(number), axis(std::move(axis)), totals({number}, MakeKeys(), scope.filter) {}

@@ -39,7 +39,7 @@ void WriteEnd(RunContext& ctx, const std::string& directory, ConfigNode* outcome
 
 void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::function<void()>& operation) {
   const ProcessState& state = ctx.processState;
-  ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
   SetNodeString(ctx, outcome.get(), "action", GetActionName(ctx));
   SetNodeString(ctx, outcome.get(), "originator", OptionText(ctx, state.volatileNode, "task_originator"));
   SetNodeString(ctx, outcome.get(), "user", OptionText(ctx, state.volatileNode, "authenticated_user"));

@@ -5,7 +5,7 @@
 
 // Held by the one run that writes a profile's database. Readers need no lock: rows count when they are complete.
 struct DatabaseWriteLock {
-  explicit DatabaseWriteLock(const std::string& path) : file(path) {}
+  explicit DatabaseWriteLock(const std::string& path) : file(FileLock::LockLater, path) {}
 
   FileLock file;
   NoForcedEnd noForcedEnd;

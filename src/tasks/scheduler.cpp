@@ -121,7 +121,7 @@ void ReloadScheduleIfChanged(RunContext& ctx) {
 }
 
 void StartScheduleEntry(RunContext& ctx, ConfigNode* entry) {
-  const ScopedNode options(ctx, NewStringNode(ctx, ""));
+  const OwnedNode options(ctx, NewStringNode(ctx, ""));
   AddSubnode(ctx, options.get(), "tnn", entry->GetName());
   StartBackgroundTask(ctx, {.action = "run_scheduler_task",
                             .options = options.get(),

@@ -80,7 +80,7 @@ void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view passw
   DeleteSession(ctx);
   const std::string id = ToHexadecimal(MakeRandomBytes(ctx, idLength / 2));
   const int64_t lifetime = ChooseLifetime(ctx, isLasting);
-  const ScopedNode session(ctx, NewStringNode(ctx, ""));
+  const OwnedNode session(ctx, NewStringNode(ctx, ""));
   session->SetName(ctx, id);
   SetNodeString(ctx, session.get(), "username", OptionText(ctx, user, "username"));
   SetNodeString(ctx, session.get(), "credential", GetCredential(ctx, user));
@@ -102,7 +102,7 @@ ConfigNode* FindSessionUser(RunContext& ctx, bool isUse) {
   if (id.empty() || stat(path.c_str(), &info) != 0) return nullptr;
 
   const int64_t now = time(nullptr);
-  const ScopedNode session(ctx, NewStringNode(ctx, ""));
+  const OwnedNode session(ctx, NewStringNode(ctx, ""));
   ParseConfigText(ctx, session.get(), ReadFileIfExists(ctx, path).value_or(""), path, CfgKind::AnyName);
   const int64_t end = now + OptionInt(ctx, session.get(), "lifetime", 0);
   const bool isRenewal = isUse && end - info.st_mtime >= renewalInterval;

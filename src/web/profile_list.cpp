@@ -50,7 +50,7 @@ void Flatten(RunContext& ctx, ConfigNode* node, const std::string& path, Summary
 
 Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
   Summary summary{.files = {GetLogAnalysisInfoDirectory() + "profiles/" + node->GetName() + ".cfg"}};
-  const ScopedNode result(ctx, NewNode(ctx, nullptr, "summary"));
+  const OwnedNode result(ctx, NewNode(ctx, nullptr, "summary"));
   try {
     Profile& profile = GetProfile(ctx, node);
     summary.files.push_back(profile.GetDatabaseDirectory(ctx) + "outcome.cfg");

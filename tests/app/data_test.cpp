@@ -16,7 +16,7 @@ TEST(Data, EveryConfigurationFileReads) {
     if (entry.path().extension() != ".cfg") continue;
     std::ostringstream text;
     text << std::ifstream(entry.path()).rdbuf();
-    ScopedNode node(test.ctx, NewNode(test.ctx, nullptr, entry.path().stem().c_str()));
+    OwnedNode node(test.ctx, NewNode(test.ctx, nullptr, entry.path().stem().c_str()));
     try {
       ParseConfigText(test.ctx, node.get(), text.str(), entry.path().string());
     } catch (const Error& error) {

@@ -51,7 +51,7 @@ TEST_F(Processes, ALockDiesWithItsOwnerThoughItsChildrenLive) {
   }
   long child = 0;
   ASSERT_EQ(read(toParent[0], &child, sizeof child), static_cast<ssize_t>(sizeof child));
-  FileLock own(scratch + "lock");
+  FileLock own(FileLock::LockLater, scratch + "lock");
   EXPECT_TRUE(FileLock::IsLocked(ctx, scratch + "lock"));
   EXPECT_FALSE(own.TryAcquire(ctx));
 
@@ -66,7 +66,7 @@ TEST_F(Processes, ALockDiesWithItsOwnerThoughItsChildrenLive) {
 TEST_F(Processes, LocksOfOneProcessExcludeEachOther) {
   FileLock first(ctx, scratch + "lock", FileLock::Shared);
   FileLock second(ctx, scratch + "lock", FileLock::Shared);
-  FileLock writer(scratch + "lock");
+  FileLock writer(FileLock::LockLater, scratch + "lock");
   EXPECT_FALSE(writer.TryAcquire(ctx));
   first.Release(ctx);
   second.Release(ctx);

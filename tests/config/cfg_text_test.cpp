@@ -71,7 +71,7 @@ TEST_F(CfgTextTest, ReadsBackWhatItWrites) {
   }
   AddSubnode(ctx, tree, "uttl_int");
   std::string text = ToConfigText(ctx, tree);
-  ScopedNode copy(ctx, NewNode(ctx, nullptr, "tree"));
+  OwnedNode copy(ctx, NewNode(ctx, nullptr, "tree"));
   ParseConfigText(ctx, copy.get(), text, "copy");
   EXPECT_EQ(ToConfigText(ctx, copy.get()), text);
 

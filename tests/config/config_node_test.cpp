@@ -19,7 +19,7 @@ class ConfigNodeTest : public testing::Test, protected TestContext {
 };
 
 TEST_F(ConfigNodeTest, KeepsSubnodesInOrderThroughChanges) {
-  ScopedNode group(ctx, NewNode(ctx, nullptr, "group"));
+  OwnedNode group(ctx, NewNode(ctx, nullptr, "group"));
   ConfigNode* b = AddSubnode(ctx, group.get(), "b");
   ConfigNode* d = AddSubnode(ctx, group.get(), "d");
   group->InsertSubnode(ctx, NewNode(ctx, nullptr, "a"), b);
@@ -42,7 +42,7 @@ TEST_F(ConfigNodeTest, KeepsSubnodesInOrderThroughChanges) {
 TEST_F(ConfigNodeTest, FindsSubnodesByNameWhateverTheirNumber) {
   for (int count : {5, 1000}) {
     SCOPED_TRACE(count);
-    ScopedNode group(ctx, NewNode(ctx, nullptr, "group"));
+    OwnedNode group(ctx, NewNode(ctx, nullptr, "group"));
     for (int i = 0; i < count; ++i) AddSubnode(ctx, group.get(), "n" + std::to_string(i));
     ConfigNode* third = group->FindSubnode(ctx, "n3");
     ASSERT_EQ(third, group->GetSubnodeByNumber(ctx, 3));
@@ -77,12 +77,12 @@ TEST_F(ConfigNodeTest, DeletingLeavesBorrowedNodesAndEndsWeakReferences) {
   group->InsertSubnode(ctx, borrowed);
   ConfigNode* owned = AddSubnode(ctx, group, "owned");
   WeakNode cached(owned);
-  ScopedNode reference(ctx, NewNodeReferenceNode(ctx, owned));
+  OwnedNode reference(ctx, NewNodeReferenceNode(ctx, owned));
   EXPECT_EQ(cached.Get(), owned);
   EXPECT_STREQ(reference->GetStringValue(ctx), "group.owned");
 
   DeleteNode(ctx, group);
-  ScopedNode reuse(ctx, NewStringNode(ctx, "takes the record"));
+  OwnedNode reuse(ctx, NewStringNode(ctx, "takes the record"));
   EXPECT_EQ(cached.Get(), nullptr);
   EXPECT_EQ(reference->GetNodeValue(ctx), nullptr);
   EXPECT_STREQ(reference->GetStringValue(ctx), "NULL");
@@ -120,7 +120,7 @@ TEST_F(ConfigNodeTest, ConvertsValuesByTheStoredType) {
     EXPECT_EQ(c.node->GetIntValue(ctx), c.integer);
     EXPECT_EQ(c.node->GetInt64Value(ctx), c.integer64);
     EXPECT_EQ(c.node->GetFloatValue(ctx), c.real);
-    ScopedNode copy(ctx, NewNodeWithValueOf(ctx, c.node));
+    OwnedNode copy(ctx, NewNodeWithValueOf(ctx, c.node));
     EXPECT_EQ(copy->GetType(), c.node->GetType());
     EXPECT_EQ(copy->GetStringValue(ctx), c.text);
     DeleteNode(ctx, c.node);
@@ -128,8 +128,8 @@ TEST_F(ConfigNodeTest, ConvertsValuesByTheStoredType) {
 }
 
 TEST_F(ConfigNodeTest, AssignmentKeepsTheTypeOfTheVariable) {
-  ScopedNode number(ctx, NewIntNode(ctx, 0));
-  ScopedNode text(ctx, NewStringNode(ctx, "12"));
+  OwnedNode number(ctx, NewIntNode(ctx, 0));
+  OwnedNode text(ctx, NewStringNode(ctx, "12"));
   number->CopyValueFrom(ctx, text.get());
   EXPECT_EQ(number->GetType(), NodeType::Int);
   EXPECT_EQ(number->GetIntValue(ctx), 12);
@@ -138,14 +138,14 @@ TEST_F(ConfigNodeTest, AssignmentKeepsTheTypeOfTheVariable) {
   EXPECT_EQ(text->GetType(), NodeType::String);
   EXPECT_STREQ(text->GetStringValue(ctx), "5");
 
-  ScopedNode reference(ctx, NewNodeReferenceNode(ctx, nullptr));
+  OwnedNode reference(ctx, NewNodeReferenceNode(ctx, nullptr));
   text->SetStringValue(ctx, "volatile.local");
   reference->CopyValueFrom(ctx, text.get());
   EXPECT_EQ(reference->GetNodeValue(ctx), state.local);
 }
 
 TEST_F(ConfigNodeTest, TextGrowsInPlaceAndSurvivesBeingItsOwnSource) {
-  ScopedNode node(ctx, NewStringNode(ctx, ""));
+  OwnedNode node(ctx, NewStringNode(ctx, ""));
   std::string expected;
   for (int i = 0; i < 200; ++i) {
     node->AppendToStringValue(ctx, std::to_string(i));

@@ -26,7 +26,7 @@ struct TotalsTest : testing::Test, TestContext {
   TotalsTest() {
     EnableThreads();
     SetUpTestProfile(ctx, {});
-    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
     for (const char* name : {"a", "b", "number", "float", "visitor"}) {
       bool isFloat = name == std::string("float");
       SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", isFloat ? "float" : "int");

@@ -157,7 +157,7 @@ TEST_F(LocalFileTableTest, TakesRowsInBlocksWithWholeSets) {
 }
 
 TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
-  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   for (const char* column : {"id", "n"})
     SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", "int");
   SetNodeBool(ctx, header.get(), "id.auto_increment", true);
@@ -193,7 +193,7 @@ TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
 }
 
 TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
-  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   SetNodeString(ctx, header.get(), "id.table_field_type", "int");
   SetNodeBool(ctx, header.get(), "id.auto_increment", true);
   auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
@@ -285,7 +285,7 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
 }
 
 TEST_F(LocalFileTableTest, FindsColumnsByAllTheirNames) {
-  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   for (const char* name : {"first", "t:second", "third"})
     SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", "int");
   SetNodeString(ctx, header.get(), "third.field_name", "bytes");

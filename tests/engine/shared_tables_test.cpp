@@ -24,7 +24,7 @@ struct SharedTablesTest : TableFixture {
   pid_t writer = 0;
 
   void CreateTable(bool withSet) {
-    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
     SetNodeString(ctx, header.get(), "id.table_field_type", "int");
     SetNodeBool(ctx, header.get(), "id.auto_increment", true);
     SetNodeString(ctx, header.get(), "n.table_field_type", "int64");

@@ -33,7 +33,7 @@ struct TableFixture : testing::Test, TestContext {
   }
 
   std::unique_ptr<LocalFileTable> NewTable(const Columns& columns, const char* name = "t") {
-    ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
     for (auto& [column, type] : columns) {
       ConfigNode* node = AddSubnode(ctx, header.get(), column);
       SetNodeString(ctx, node, "table_field_type", type);

@@ -240,7 +240,7 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
   const std::string anything = "\\n\n\"$x {=now()=}\\";
   const std::string info = WriteInfo({{"pathname", anything}});
   EXPECT_EQ(std::ranges::count(info, '\n'), 0);
-  EXPECT_EQ(GetNodeString(ctx, ScopedNode(ctx, ReadInfo(ctx, info)).get(), "pathname"), anything);
+  EXPECT_EQ(GetNodeString(ctx, OwnedNode(ctx, ReadInfo(ctx, info)).get(), "pathname"), anything);
 
   auto feeder = connect(challenge);
   const Proofs proofs("open sesame", challenge, "x");

@@ -50,7 +50,7 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.script);
-    ScopedNode filter(ctx, NewNode(ctx, nullptr, "filter"));
+    OwnedNode filter(ctx, NewNode(ctx, nullptr, "filter"));
     filter->SetStringValue(ctx, c.script);
     FilterEffects effects = FindFilterEffects(ctx, profile, filter.get());
     EXPECT_EQ(effects.areKnown, c.isKnown);

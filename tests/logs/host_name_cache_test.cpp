@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "config/display_format.h"
-#include "logs/sources/log_source_state.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -29,7 +28,7 @@ TEST(HostNameCache, LaterRunsKnowTheNames) {
 
   std::ofstream(test.installation + "names", std::ios::app)
       << "\n10.0.0.4\n10.0.0.5 \nname b\n10.0.0.6 a b\n10.0.0.7 last";
-  ctx.State<LogSourceState>().hostNames.reset();
+  ctx.State<HostNameState>().names.reset();
   auto name = [&](const char* address) {
     const sstring* known = LookUpCachedHostName(ctx, profile, address);
     return known ? known->c_str() : "";

@@ -116,7 +116,7 @@ TEST_F(ScriptTest, OutsideTextComesBackFromAFileAsItWas) {
     Set("volatile.saved.data", text, TextKind::Data);
     Set("volatile.saved.template", text);
     const std::string file = ToConfigText(ctx, state.volatileNode->FindSubnode(ctx, "saved"));
-    ScopedNode read(ctx, NewNode(ctx, nullptr, "saved"));
+    OwnedNode read(ctx, NewNode(ctx, nullptr, "saved"));
     ParseConfigText(ctx, read.get(), file, "test");
     for (const char* name : {"data", "template"}) EXPECT_STREQ(GetNodeString(ctx, read.get(), name), text) << file;
     EXPECT_EQ(GetShownText(ctx, read->FindSubnode(ctx, "data")), text) << file;

@@ -2,7 +2,7 @@
 
 #include "base/run_context.h"
 
-// A context without a node tree, for what never looks into the process state: foundation/ and most of storage/.
+// A context without a node tree, for what never looks into the process state: base/ and most of engine/items/.
 struct PlainContext : RunContext {
   PlainContext() : RunContext(reinterpret_cast<ProcessState&>(noTree)) {}
 

@@ -42,7 +42,7 @@ TEST_F(DatabaseWriting, IsDoneByOneProcessAtATime) {
     RunWithOutcome(ctx, database, [] { pause(); });
     return 0;
   });
-  ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
   while (!ReadOutcome(ctx, database, outcome.get())) SleepMilliseconds(1);
   EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "state"), "running");
   EXPECT_TRUE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
@@ -72,7 +72,7 @@ TEST_F(DatabaseWriting, LeavesItsOutcome) {
   for (const Case& c : cases) {
     ErrorOf([&] { RunWithOutcome(ctx, database, c.operation); });
     taskRequests.cancel = false;
-    ScopedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+    OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
     ASSERT_TRUE(ReadOutcome(ctx, database, outcome.get()));
     EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "action"), "update_database");
     EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "state"), c.state);

@@ -37,7 +37,7 @@ std::vector<int> GetNumbers(std::string_view version) {
 }  // namespace
 
 ReleaseList ReadReleaseList(RunContext& ctx, std::string_view text, const std::string& sourceName) {
-  const ScopedNode node(ctx, NewNode(ctx, nullptr, "checksums"));
+  const OwnedNode node(ctx, NewNode(ctx, nullptr, "checksums"));
   ParseConfigText(ctx, node.get(), text, sourceName, CfgKind::Option, TextKind::Data);
   ReleaseList list{.version = std::string(OptionText(ctx, node.get(), "version"))};
   if (ConfigNode* programs = node->FindSubnode(ctx, "programs")) {

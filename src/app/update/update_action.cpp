@@ -155,7 +155,7 @@ bool IsServerBack(RunContext& ctx, FileLock& servers) {
 }
 
 void Install(RunContext& ctx, FileExchange& files, const std::string& version) {
-  FileLock servers(GetServersLockPath());
+  FileLock servers(FileLock::LockLater, GetServersLockPath());
   bool hasServers = false;
   do {
     servers.Release(ctx);
@@ -192,7 +192,7 @@ void UpdateInstallationAction(RunContext& ctx) {
   CheckOwner(ctx, fs::path(GetExecutablePathname()).parent_path());
   CheckOwner(ctx, GetLogAnalysisInfoDirectory());
   CreateDirectoryPath(ctx, GetLogAnalysisInfoDirectory() + "Locks");
-  FileLock update(GetUpdateLockPath());
+  FileLock update(FileLock::LockLater, GetUpdateLockPath());
   if (!update.TryAcquire(ctx)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_RUNS");
 
   FileExchange files(ctx, GetExecutablePathname());

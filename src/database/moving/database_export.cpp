@@ -55,7 +55,7 @@ void CheckProfileOfExport(RunContext& ctx, const std::string& folder, std::strin
   const std::string path = folder + "/" + export_names::description;
   const std::optional<std::string> text = ReadFileIfExists(ctx, path);
   if (!text) return;
-  ScopedNode description(ctx, NewNode(ctx, nullptr, "export"));
+  OwnedNode description(ctx, NewNode(ctx, nullptr, "export"));
   try {
     ParseConfigText(ctx, description.get(), *text, path, CfgKind::Option);
   } catch (const Error&) {
@@ -152,7 +152,7 @@ class Exporter {
     };
     const rownum_t firstRowHere = database.GetFirstRowHere();
     if (firstRowHere > 0) ReadServerRows(ctx, *database.GetServer(ctx), *mainTable, {0, firstRowHere}, write);
-    ReadBlocks(ctx, *mainTable, {firstRowHere}, write);
+    ForEachBlock(ctx, *mainTable, {firstRowHere}, write);
     DescribeFile(export_names::mainTable, file.Finish());
   }
 
@@ -192,7 +192,7 @@ class Exporter {
   SQLDatabase& database;
   const DatabaseFieldSet& fields;
   const std::string folder;  // with a "/" at its end
-  ScopedNode description;
+  OwnedNode description;
   ConfigNode* files;
   std::vector<int> itemFields;
   uint64_t numItems = 0;

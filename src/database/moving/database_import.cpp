@@ -60,7 +60,7 @@ class ExportedFolder {
 
  private:
   const std::string folder;
-  ScopedNode description;
+  OwnedNode description;
   ConfigNode* files = nullptr;
 };
 
@@ -200,7 +200,7 @@ class Importer {
 
 // Makes it in another directory, and on this machine even if the profile names a server for its entries.
 void MakeDatabase(RunContext& ctx, Profile& profile, const std::string& directory, const ExportedFolder& folder) {
-  ScopedNode node(ctx, profile.GetNode()->Clone(ctx));
+  OwnedNode node(ctx, profile.GetNode()->Clone(ctx));
   SetNodeString(ctx, node.get(), "database.options.server.database_directory", directory);
   SetNodeString(ctx, node.get(), "database.options.server.type", "internal_sql");
   Profile newProfile(node.get());

@@ -33,11 +33,11 @@ void ReplaceGroup(RunContext& ctx, ConfigNode* profile, const char* path, Config
 void CheckExportedFields(RunContext& ctx, Profile& profile, const std::string& databaseFieldsText,
                          ConfigNode* logFields, const std::string& folder) {
   const std::string path = folder + export_names::databaseFields;
-  ScopedNode databaseFields(ctx, NewNode(ctx, nullptr, "fields"));
+  OwnedNode databaseFields(ctx, NewNode(ctx, nullptr, "fields"));
   ParseConfigText(ctx, databaseFields.get(), databaseFieldsText, path, CfgKind::Option);
 
   // As the profile would see them
-  ScopedNode node(ctx, profile.GetNode()->Clone(ctx));
+  OwnedNode node(ctx, profile.GetNode()->Clone(ctx));
   ReplaceGroup(ctx, node.get(), "database.fields", databaseFields.get());
   if (logFields) ReplaceGroup(ctx, node.get(), "log.fields", logFields);
   Profile exporting(node.get());

@@ -19,7 +19,7 @@ uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database);
 // Raises when the server lacks rows that only it should have.
 void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows);
 
-// Reads rows from the server as ReadBlocks does from the table here.
+// Reads rows from the server as ForEachBlock does from the table here.
 void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows,
                     const RowBlockBody& body);
 // Makes an index on a column, if there is none. The server keeps it up to date.

@@ -68,7 +68,7 @@ std::vector<SQLColumn> GetServerColumns(LocalFileTable& table) {
 
 void LoadRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader) {
   const std::vector<SQLColumn> columns = GetServerColumns(table);
-  ReadBlocks(ctx, table, rows, [&](const char* row, rownum_t, size_t count) {
+  ForEachBlock(ctx, table, rows, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += table.GetRowSize()) {
       for (colnum_t col = 0; col < columns.size(); col++) {
         const TableColumn& column = table.GetColumn(col);

@@ -38,7 +38,7 @@ ConfigNode* FindNote(RunContext& ctx, Profile& profile) {
 
 // The server that has the tables, wherever the profile leads now.
 SQLServer GetNotedServer(RunContext& ctx, Profile& profile, ConfigNode* note) {
-  const ScopedNode options(ctx, note->Clone(ctx));
+  const OwnedNode options(ctx, note->Clone(ctx));
   for (const char* option : {"username", "password", "timeout"}) {
     SetNodeString(ctx, options.get(), option, GetServerOption(ctx, profile, option));
   }

@@ -48,7 +48,7 @@ int64_t FindEarliestTime(RunContext& ctx, DatabaseFiles& files, rownum_t firstRo
   auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
   const TableColumn& dateTime = mainTable->GetColumn(mainTable->GetColumnNumber(ctx, "date_time"));
   int64_t earliest = INT64_MAX;
-  ReadBlocks(ctx, *mainTable, {firstRow}, [&](const char* row, rownum_t, size_t count) {
+  ForEachBlock(ctx, *mainTable, {firstRow}, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += mainTable->GetRowSize()) {
       earliest = std::min(earliest, ReadIntCell(row, dateTime));
     }

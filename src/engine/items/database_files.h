@@ -22,7 +22,7 @@ struct StoredField {
 };
 
 // What one database keeps in its directory main/: the items of each field in items/<field>/, and in Tables/ the tables,
-// which tables/ opens, makes and drops in such an object. It outlives them.
+// which engine/tables/ opens, makes and drops in such an object. It outlives them.
 //
 // It copies what it needs to know of the profile, which may change meanwhile. Any thread may ask for
 // anything; the items of one field are used by one thread at a time.

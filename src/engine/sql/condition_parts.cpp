@@ -107,7 +107,7 @@ bool Compare(Type type, double left, double right) {
 
 template <class Value>
 void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
-  ReadCells(ctx, table, rows, col, values);
+  GetCells(ctx, table, rows, col, values);
   if constexpr (std::is_same_v<Value, double>) {
     if (comparesWholeParts) std::ranges::transform(values, values.begin(), [](double v) { return std::trunc(v); });
   }
@@ -130,8 +130,8 @@ template class ComparisonWithConstant<double>;
 
 template <class Value>
 void ComparisonOfColumns<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
-  ReadCells(ctx, table, rows, left, leftValues);
-  ReadCells(ctx, table, rows, right, rightValues);
+  GetCells(ctx, table, rows, left, leftValues);
+  GetCells(ctx, table, rows, right, rightValues);
   WithComparison(type, [&](auto compare) {
     KeepRowsWhere(rows, [&](size_t i) {
       return (leftValues[i] != nullCell<Value>)&(rightValues[i] != nullCell<Value>)&compare(leftValues[i],
@@ -144,7 +144,7 @@ template class ComparisonOfColumns<double>;
 
 void OneOf::Filter(RunContext& ctx, RowNumbers& rows) {
   if (!isPrepared) Prepare();
-  ReadCells(ctx, table, rows, col, cells);
+  GetCells(ctx, table, rows, col, cells);
   const int64_t first = values[0];
   if (values.size() == 1) {
     KeepRowsWhere(rows, [&](size_t i) { return cells[i] == first; });
@@ -180,7 +180,7 @@ RowRanges OneOf::FindRanges(RunContext& ctx) {
 
 void NullTest::Filter(RunContext& ctx, RowNumbers& rows) {
   auto test = [&]<class Value>(std::vector<Value>& values) {
-    ReadCells(ctx, table, rows, col, values);
+    GetCells(ctx, table, rows, col, values);
     KeepRowsWhere(rows, [&](size_t i) { return (values[i] == nullCell<Value>) == isNull; });
   };
   table.GetColumnType(col) == tct_float ? test(floats) : test(ints);

@@ -14,7 +14,7 @@
 namespace {
 
 void CreateTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
-  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   for (const KSQLCreateColumn& column : query.createColumns)
     header->InsertSubnode(ctx, MakeKSQLColumnNode(ctx, column));
   NewLocalFileTable(ctx, database, header.get(), query.createTableName)->Close(ctx);
@@ -30,7 +30,7 @@ void CreateIndex(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& quer
 }
 
 std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
-  ScopedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   SetNodeString(ctx, header.get(), "table_name.table_field_type", "custom_itemnum");
   std::unique_ptr<LocalFileTable> result = NewLocalFileTable(ctx, database, header.get(), NewTemporaryTableName());
   result->SetDropOnClose(true);

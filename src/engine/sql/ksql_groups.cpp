@@ -44,14 +44,14 @@ std::span<uint32_t> KSQLGroups::FindGroups(RunContext& ctx, std::span<const rown
 
 void KSQLGroups::AddKeys(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, size_t offset) {
   if (table.GetColumnType(col) == tct_float) {
-    ReadCells(ctx, table, rows, col, floats);
+    GetCells(ctx, table, rows, col, floats);
     values.resize(rows.size());
     for (size_t i = 0; i < rows.size(); i++) {
       double value = floats[i] + 0.0;  // -0 is 0
       memcpy(&values[i], &value, sizeof value);
     }
   } else {
-    ReadCells(ctx, table, rows, col, values);
+    GetCells(ctx, table, rows, col, values);
   }
   for (size_t i = 0; i < rows.size(); i++) memcpy(&keys[i * keyLength + offset], &values[i], sizeof values[i]);
 }

@@ -205,7 +205,7 @@ std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFile
   RequireOtherTable(ctx, query, name);
   std::unique_ptr<Table> source = GetJoinedTable(ctx, database, query);
   std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
-  ScopedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
+  OwnedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
   std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name);
   target->SetDropOnClose(isTemporary);
   WriteResult(ctx, query, *source, values, *target, groupsAtOnce);

@@ -79,7 +79,7 @@ class NumberColumn : public ResultColumn {
       : source(source), sourceCol(sourceCol), aggregationOperator(aggregationOperator) {}
 
   void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
-    ReadCells(ctx, source, rows, sourceCol, cells);
+    GetCells(ctx, source, rows, sourceCol, cells);
     switch (aggregationOperator) {
       case Operator::None:
         for (size_t i = 0; i < rows.size(); i++) {
@@ -154,7 +154,7 @@ class SetColumn final : public ResultColumn {
     if (source.GetColumnType(sourceCol) == tct_set) {
       for (size_t i = 0; i < rows.size(); i++) AddSet(ctx, rows[i], groups[i]);
     } else {
-      ReadCells(ctx, source, rows, sourceCol, cells);
+      GetCells(ctx, source, rows, sourceCol, cells);
       for (size_t i = 0; i < rows.size(); i++) {
         if (cells[i] <= 0) continue;  // 0 is no item
         if (cells[i] >= IntegerLists::endOfList) RaiseNotCollectable(ctx, std::to_string(cells[i]));

@@ -52,7 +52,7 @@ constexpr size_t mostWaitingBytes = 512 << 10;  // the buffer writes rows by its
 constexpr size_t windowBytes = 256 << 10;
 
 ConfigNode* ReadHeader(RunContext& ctx, const std::string& directory) {
-  ScopedNode header(ctx, NewNode(ctx, nullptr, "header"));
+  OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
   std::string path = directory + "/header.cfg";
   ReadConfigFromString(ctx, header.get(), ReadWholeFile(ctx, path), path);
   return header.Release();

@@ -38,7 +38,7 @@ struct ChosenRows {
 };
 
 template <class Cell, class Number>
-void ReadCells(const RowBlock& block, const TableColumn& column, const ChosenRows& chosen, Number* values) {
+void ReadColumnAs(const RowBlock& block, const TableColumn& column, const ChosenRows& chosen, Number* values) {
   for (size_t i = 0; i < chosen.count; i++) {
     Cell cell = ReadCell<Cell>(block.rows + chosen.places[i] * block.rowSize, column);
     constexpr bool mayBeNull = std::is_same_v<Cell, int32_t> && std::is_signed_v<Number>;
@@ -49,15 +49,15 @@ void ReadCells(const RowBlock& block, const TableColumn& column, const ChosenRow
 // The cells of a column in the chosen rows. Item numbers are read as uint32_t, sums as int64_t or double.
 template <class Number>
 void ReadColumn(const RowBlock& block, const TableColumn& column, const ChosenRows& chosen, Number* values) {
-  if (column.type == tct_float) return ReadCells<double>(block, column, chosen, values);
+  if (column.type == tct_float) return ReadColumnAs<double>(block, column, chosen, values);
   switch (column.integerBytes) {
     case 1:
-      return ReadCells<int8_t>(block, column, chosen, values);
+      return ReadColumnAs<int8_t>(block, column, chosen, values);
     case 2:
-      return ReadCells<int16_t>(block, column, chosen, values);
+      return ReadColumnAs<int16_t>(block, column, chosen, values);
     case 8:
-      return ReadCells<int64_t>(block, column, chosen, values);
+      return ReadColumnAs<int64_t>(block, column, chosen, values);
     default:
-      return ReadCells<int32_t>(block, column, chosen, values);
+      return ReadColumnAs<int32_t>(block, column, chosen, values);
   }
 }

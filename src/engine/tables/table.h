@@ -157,7 +157,7 @@ class Table {
   void ReadColumnType(RunContext& ctx, ConfigNode* node, TableColumn& column);
   [[noreturn]] void RaiseReadOnly(RunContext& ctx, const char* what);
 
-  ScopedNode header;
+  OwnedNode header;
   std::vector<TableColumn> columns;
   bool resolveItemnums;
 };

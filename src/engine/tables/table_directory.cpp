@@ -15,7 +15,7 @@ namespace {
 
 // Waits for those who use the indices now.
 struct NoIndexUsers {
-  NoIndexUsers(RunContext& ctx, const std::string& directory) : lock(GetIndexLockPath(directory)) {
+  NoIndexUsers(RunContext& ctx, const std::string& directory) : lock(FileLock::LockLater, GetIndexLockPath(directory)) {
     if (FileExists(directory)) lock.Acquire(ctx);
   }
   FileLock lock;

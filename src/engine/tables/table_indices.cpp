@@ -63,8 +63,8 @@ struct TableIndices::LockedIndex {
   LockedIndex(RunContext& ctx, TableIndices& indices, const std::string& name)
       : name(name),
         directory(indices.table.GetDirectory() + "/indices/" + name),
-        lock(GetIndexLockPath(indices.table.GetLastingDirectory())),
-        noCellChanges(GetChangesLockPath(indices.table.GetDirectory())) {
+        lock(FileLock::LockLater, GetIndexLockPath(indices.table.GetLastingDirectory())),
+        noCellChanges(FileLock::LockLater, GetChangesLockPath(indices.table.GetDirectory())) {
     CheckTableFileName(ctx, name);
     indices.cellChanges.reset();
     lock.Acquire(ctx);

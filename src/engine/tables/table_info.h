@@ -44,7 +44,7 @@ class TableInfo {
  private:
   std::optional<FileLock> lock;
   std::string path;
-  ScopedNode node;
+  OwnedNode node;
 };
 
 // Deletes the subnode of exactly this name. False when there is none.

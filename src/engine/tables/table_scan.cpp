@@ -13,7 +13,7 @@ constexpr rownum_t rowsAtOnce = 64 * RowBlock::mostRows;  // for which a thread 
 
 // Shows the rows to readers, each of which has a thread and gets some of them, in their order.
 template <class MakeReader>
-auto ReadBlocks(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
+auto ScanSideBySide(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
   const std::vector<RowRange> pieces = CutIntoParts(ranges, table.GetNumRows(), rowsAtOnce);
   std::vector<decltype(makeReader())> readers;
   for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetProcessorCount()); i++)
@@ -81,7 +81,7 @@ struct Finder {
 
 void AddUpRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
                const std::vector<FilteredTotals>& parts) {
-  std::vector<Adder> adders = ReadBlocks(ctx, table, ranges, [&] { return Adder(parts); });
+  std::vector<Adder> adders = ScanSideBySide(ctx, table, ranges, [&] { return Adder(parts); });
   size_t number = 0;
   for (const FilteredTotals& part : parts) {
     for (Totals* totals : part.totals) {
@@ -96,7 +96,7 @@ void AddUpRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
 std::vector<rownum_t> FindRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
                                const RowCondition* condition) {
   std::vector<rownum_t> found;
-  for (Finder& finder : ReadBlocks(ctx, table, ranges, [&] { return Finder{condition, {}}; })) {
+  for (Finder& finder : ScanSideBySide(ctx, table, ranges, [&] { return Finder{condition, {}}; })) {
     found.insert(found.end(), finder.found.begin(), finder.found.end());
   }
   std::ranges::sort(found);

@@ -9,7 +9,7 @@
 #include "engine/tables/distinct_values.h"
 #include "engine/tables/group_numbers.h"
 #include "engine/tables/row_block.h"
-#include "reports/row_map.h"
+#include "engine/tables/row_map.h"
 
 class IntegerLists;
 

@@ -38,7 +38,7 @@ ConfigNode* ReadInfo(RunContext& ctx, std::string_view text) {
       lines.append({'\\', text[i]});
     }
   }
-  ScopedNode info(ctx, NewNode(ctx, nullptr, "info"));
+  OwnedNode info(ctx, NewNode(ctx, nullptr, "info"));
   ReadConfigFromString(ctx, info.get(), lines, "LOG", CfgKind::Option);
   return info.Release();
 }

@@ -41,7 +41,7 @@ std::vector<uint64_t> ReadNumbers(std::string_view text) {
 }  // namespace
 
 std::string DescribeParsing(RunContext& ctx, Profile& profile) {
-  ScopedNode sent(ctx, NewNode(ctx, nullptr, sentProfileName));
+  OwnedNode sent(ctx, NewNode(ctx, nullptr, sentProfileName));
   for (const char* path : {"log", "database.fields"}) {
     ConfigNode* group = profile.GetNode()->GetSubnodeByPath(ctx, path, IfMissing::Raise);
     MergeNode(ctx, sent->GetSubnodeByPath(ctx, path, IfMissing::Create), group);

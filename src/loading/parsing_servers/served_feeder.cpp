@@ -122,7 +122,7 @@ void ServedFeeder::ParseLines(std::string_view command) {
   command.remove_prefix(4);
   const uint64_t size = ReadNumber<uint64_t>(command);
   if (size > mostBytes) RaiseText(ctx, "These are too many bytes at once: " + std::to_string(size));
-  ScopedNode info(ctx, ReadInfo(ctx, command.substr(std::min(command.find(' '), command.size()))));
+  OwnedNode info(ctx, ReadInfo(ctx, command.substr(std::min(command.find(' '), command.size()))));
   const bool isIntroduction = proof.empty();
   if (isIntroduction) Introduce(info.get());
   SendLine(ctx, socket, std::string(readyForLog) + (isIntroduction ? " " + proof : ""));

@@ -84,7 +84,7 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
   if (!id.empty()) {
     std::string path = GetAutodetectedDataPath(ctx, id);
     if (FileExists(path)) {
-      ScopedNode sources(ctx, NewNode(ctx, nullptr, "source"));
+      OwnedNode sources(ctx, NewNode(ctx, nullptr, "source"));
       SetNodeString(ctx, sources.get(), "0.type", "local");
       SetNodeString(ctx, sources.get(), "0.pathname", path);
       SetNodeBool(ctx, sources.get(), "0.pattern_is_regular_expression", false);
@@ -206,7 +206,7 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
 }
 
 void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* result) {
-  ScopedNode answers(ctx, givenAnswers->Clone(ctx));
+  OwnedNode answers(ctx, givenAnswers->Clone(ctx));
   LogSample sample = ReadSample(ctx, answers.get());
   NewProfile preview(ctx, "preview_of_new_profile");
   FillProfile(ctx, preview.node, answers.get(), sample);

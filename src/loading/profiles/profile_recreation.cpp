@@ -21,7 +21,7 @@ void RecreateProfileAction(RunContext& ctx) {
                  "earlier version of $PRODUCT_NAME, and cannot be recreated automatically.  Delete the profile and "
                  "create it again from the web interface to recreate it");
   }
-  ScopedNode answers(ctx, kept->Clone(ctx));
+  OwnedNode answers(ctx, kept->Clone(ctx));
   AddAnswer(ctx, answers.get(), "log_source", profile->GetSubnodeByPath(ctx, "log.source"));
   AddAnswer(ctx, answers.get(), "database.server", profile->GetSubnodeByPath(ctx, "database.options.server"));
 

@@ -71,7 +71,7 @@ std::vector<std::string> LogEntries::GetUntouchedKeys(uint32_t lines) const {
 
 std::string LogEntries::WriteCollectedEntries() const {
   if (collected.empty()) return "";
-  ScopedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
+  OwnedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
   for (const auto& [key, entry] : collected) {
     ConfigNode* node = AddSubnode(ctx, list.get(), std::to_string(list->GetSubnodeCount(ctx)).c_str());
     SetNodeString(ctx, node, "key", key);
@@ -87,7 +87,7 @@ std::string LogEntries::WriteCollectedEntries() const {
 }
 
 void LogEntries::ReadCollectedEntries(std::string_view text) {
-  ScopedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
+  OwnedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
   ReadConfigFromString(ctx, list.get(), text, "collected_entries");
   for (ConfigNode* node : list->Subnodes(ctx)) {
     const std::string key = GetNodeString(ctx, node, "key");

@@ -3,12 +3,6 @@
 #include "base/sstring.h"
 #include "config/node_access.h"
 
-std::string GetPathname(RunContext& ctx, ConfigNode* entry) {
-  ConfigNode* pathname = entry->GetSubnodeByPath(ctx, "pathname", IfMissing::Raise);
-  const std::string_view text = pathname->GetText(ctx);
-  return Contains(text, "{=") ? GetShownText(ctx, pathname) : std::string(text);
-}
-
 FilePattern::FilePattern(RunContext& ctx, ConfigNode* entry, std::string_view path)
     : directory(path.substr(0, path.rfind('/') + 1)),
       name(path.substr(directory.size())),

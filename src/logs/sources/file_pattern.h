@@ -8,10 +8,6 @@
 class ConfigNode;
 class RunContext;
 
-// The option "pathname" of an entry of "log.source". It may hold code between "{=" and "=}", such as for names with a
-// date.
-std::string GetPathname(RunContext& ctx, ConfigNode* entry);
-
 // Which files an entry of "log.source" names by its pathname: one file, all files of a directory, or those whose
 // names match a pattern, with "process_subdirectories" also further down.
 struct FilePattern {

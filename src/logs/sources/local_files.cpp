@@ -12,6 +12,7 @@
 #include "base/errors.h"
 #include "base/system_facts.h"
 #include "config/node_access.h"
+#include "net/server_address.h"
 
 FilePattern GetLocalFilePattern(RunContext& ctx, ConfigNode* entry) {
   std::string path = GetPathname(ctx, entry);

@@ -157,7 +157,7 @@ static Value MakeNode(Call& call) {
 }
 
 static Value StringToNode(Call& call) {
-  ScopedNode node(call.ctx, NewStringNode(call.ctx, ""));
+  OwnedNode node(call.ctx, NewStringNode(call.ctx, ""));
   ParseConfigText(call.ctx, node.get(), call.Text(0), "string_to_node()", CfgKind::TakeName,
                   call.Argument(0).GetTextKind());
   return node.Release();
@@ -255,7 +255,7 @@ static Value CloneNode(Call& call) {
   ConfigNode* parent = target->GetParent();
   if (target == source || !parent) return {};
   CheckDepth(call, source, parent);
-  ScopedNode copy(ctx, source->Clone(ctx));  // before the target goes: the source may lie below it
+  OwnedNode copy(ctx, source->Clone(ctx));  // before the target goes: the source may lie below it
   copy->SetName(ctx, target->GetName());
   DeleteFromParent(call, target);
   parent->InsertSubnode(ctx, copy.get());

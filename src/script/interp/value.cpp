@@ -89,7 +89,7 @@ std::string_view Value::RenderText(RunContext& ctx) const {
       return *content.data ? std::string_view((*content.data)->bytes) : std::string_view();
     default: {
       // The texts of floats, tables and references are those that a node shows.
-      ScopedNode shown(ctx, NewStringNode(ctx, ""));
+      OwnedNode shown(ctx, NewStringNode(ctx, ""));
       StoreIn(ctx, shown.get());
       return text = shown->GetValueAsString(ctx);
     }

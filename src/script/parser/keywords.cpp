@@ -296,7 +296,7 @@ std::shared_ptr<ParseTree> ScriptReader::ReadAll() {
   if (!cursor.AtEnd()) Expect(';');
   session.beingRead.pop_back();
   if (processSwitches.parsingDebug) {
-    ScopedNode parsed(ctx, tree->ToConfigNode(ctx));
+    OwnedNode parsed(ctx, tree->ToConfigNode(ctx));
     *ctx.debugStream << "[KORVANE_PARSING_DEBUG]: " << tree->SourcePath() << '\n'
                      << ToConfigText(ctx, parsed.get()) << '\n';
   }

@@ -1,4 +1,4 @@
-#include "reports/row_map.h"
+#include "reports/report_rows.h"
 
 #include <algorithm>
 #include <string>
