@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/digests.h"
 #include "base/errors.h"
+#include "base/growing_logs.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 
@@ -109,11 +111,6 @@ HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
 
 // --- The tag log
 
-void TagLog::Write(const std::string& line) {
-  // In one piece, so that lines of several processes never mix.
-  if (write(file.Get(), line.data(), line.size()) < 0) file.Close();
-}
-
 // Line ends stay as they were encoded: they would begin another line.
 static std::string DecodeTag(std::string_view text) {
   std::string decoded;
@@ -128,16 +125,12 @@ static std::string DecodeTag(std::string_view text) {
 }
 
 void TagLog::Add(std::string_view target, std::string_view clientAddress) {
-  if (!file.IsOpen()) {
-    file = Descriptor(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0640));
-    if (!file.IsOpen()) return;
-    Write("| KVTS | Version: Korvane " + GetVersionString() + "\n");
-  }
+  if (!std::exchange(hasBegun, true)) AppendLogLine(path, "| KVTS | Version: Korvane " + GetVersionString() + "\n");
   const time_t now = time(nullptr);
   tm local;
   localtime_r(&now, &local);
   char when[60];
   strftime(when, sizeof when, "|date=%Y-%m-%d|time=%H:%M:%S", &local);
-  Write(std::string("| KVTS: ") + when + "|client_ip_from_server=" + std::string(clientAddress) + "|" +
-        DecodeTag(target.substr(prefix.size())) + "\n");
+  AppendLogLine(path, std::string("| KVTS: ") + when + "|client_ip_from_server=" + std::string(clientAddress) + "|" +
+                          DecodeTag(target.substr(prefix.size())) + "\n");
 }
