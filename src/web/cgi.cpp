@@ -68,10 +68,11 @@ HttpAnswer Answer(RunContext& ctx, const PageRequest& request) {
 
 }  // namespace
 
-bool HasCgiRequest() {
-  static constexpr const char* variables[] = {"HTTP_HOST",    "HTTP_REFERER", "REMOTE_HOST",
-                                              "QUERY_STRING", "REMOTE_USER",  "HTTP_COOKIE"};
-  return std::ranges::any_of(variables, [](const char* name) { return getenv(name) != nullptr; });
+bool TakeCgiMark() {
+  constexpr const char* mark = "GATEWAY_INTERFACE";
+  const bool isRequest = getenv(mark) && !getenv("KORVANE_NONCGI");
+  unsetenv(mark);
+  return isRequest;
 }
 
 void AnswerCgiRequest(RunContext& ctx) {
