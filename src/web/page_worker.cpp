@@ -31,23 +31,21 @@ int TakeStandardInput() {
 class ServerGuard : public SignInGuard {
  public:
   explicit ServerGuard(MessageChannel& server) : server(server) {}
-  int Begin(std::string_view username, std::string_view address, bool isSignedIn) override {
-    visitor = {std::string(address), std::string(username.substr(0, 100))};
-    server.Send({"may_check_password", visitor.first, visitor.second, isSignedIn ? "signed in" : ""});
+  int Begin(std::string_view name, bool isSignedIn) override {
+    username = name.substr(0, 100);
+    server.Send({"may_check_password", username, isSignedIn ? "signed in" : ""});
     const auto answer = server.Wait();
     if (!answer) _exit(0);  // nobody waits for the page any more
     isPutOff = answer->at(0) == "later";
     if (isPutOff) throw EndOfRun();
     return std::stoi(answer->at(0));
   }
-  void End(bool isRight) override {
-    server.Send({"checked_password", visitor.first, visitor.second, isRight ? "right" : ""});
-  }
+  void End(bool isRight) override { server.Send({"checked_password", username, isRight ? "right" : ""}); }
   bool IsPutOff() const override { return isPutOff; }
 
  private:
   MessageChannel& server;
-  std::pair<std::string, std::string> visitor;  // address and name
+  std::string username;
   bool isPutOff = false;
 };
 

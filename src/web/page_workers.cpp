@@ -12,6 +12,7 @@
 #include "base/errors.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "web/client_address.h"
 #include "web/cookies.h"
 
 using namespace std::chrono_literals;
@@ -73,9 +74,10 @@ void PageWorkers::HandleMessage(Worker& worker, std::vector<std::string> message
   } else if (message[0] == "answer") {
     HandleAnswer(worker, message);
   } else if (message[0] == "may_check_password") {
-    AnswerPasswordQuestion(worker, message[1], message[2], !message[3].empty());
+    AnswerPasswordQuestion(worker, message[1], !message[2].empty());
   } else if (message[0] == "checked_password") {
-    failedSignIns.Note(message[1], message[2], !message[3].empty(), Clock::now());
+    const std::string address = GetNetwork(worker.job->request.clientAddress);
+    failedSignIns.Note(address, message[1], !message[2].empty(), Clock::now());
   }
   AssignJobs();
 }
@@ -106,9 +108,8 @@ bool PageWorkers::MaySignIn(const std::string& asker) const {
   return others < std::clamp<size_t>(count / 2, 1, mostSignIns);
 }
 
-void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& address, const std::string& username,
-                                         bool isSignedIn) {
-  const int wait = failedSignIns.GetWait(address, username, Clock::now());
+void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isSignedIn) {
+  const int wait = failedSignIns.GetWait(GetNetwork(worker.job->request.clientAddress), username, Clock::now());
   const bool isItsTurn = wait != 0 || isSignedIn || worker.job->isSignIn || MaySignIn(worker.job->asker);
   worker.job->isSignIn = !isSignedIn;
   worker.channel.Send({isItsTurn ? std::to_string(wait) : "later"});
@@ -157,7 +158,7 @@ bool PageWorkers::Add(uint64_t client, PageRequest request) {
 // One visitor with many windows must not keep the others waiting.
 std::string PageWorkers::GetAsker(const PageRequest& request) const {
   const auto user = usersOfSessions.find(std::string(GetSessionCookie(request)));
-  return user == usersOfSessions.end() ? request.clientAddress : "user " + user->second;
+  return user == usersOfSessions.end() ? GetNetwork(request.clientAddress) : "user " + user->second;
 }
 
 bool PageWorkers::HasHisShare(const std::string& asker) const {

@@ -53,7 +53,7 @@ void FailedSignIns::Note(const std::string& address, const std::string& username
 SlowSignInGuard::SlowSignInGuard(RunContext& ctx) : ctx(ctx) {}
 SlowSignInGuard::~SlowSignInGuard() = default;
 
-int SlowSignInGuard::Begin(std::string_view, std::string_view, bool) {
+int SlowSignInGuard::Begin(std::string_view, bool) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
   CreateDirectoryPath(ctx, locks);
   lock = std::make_unique<FileLock>(ctx, locks + "/sign_in.lock");

@@ -15,7 +15,7 @@ class SignInGuard {
   virtual ~SignInGuard() = default;
   // 0 when the password may be checked now; End must follow. Else the number of seconds in which it may not. Ends the
   // run when the whole request has to wait for its turn; IsPutOff is true then. Nobody waits who has signed in before.
-  virtual int Begin(std::string_view username, std::string_view address, bool isSignedIn) = 0;
+  virtual int Begin(std::string_view username, bool isSignedIn) = 0;
   virtual void End(bool isRight) = 0;
   virtual bool IsPutOff() const { return false; }
 };
@@ -51,7 +51,7 @@ class SlowSignInGuard : public SignInGuard {
  public:
   explicit SlowSignInGuard(RunContext& ctx);
   ~SlowSignInGuard() override;
-  int Begin(std::string_view username, std::string_view address, bool isSignedIn) override;
+  int Begin(std::string_view username, bool isSignedIn) override;
   void End(bool isRight) override;
 
  private:

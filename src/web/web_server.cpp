@@ -188,7 +188,7 @@ void WebServer::Route(uint64_t id, Client& client) {
     return connection.Answer(std::move(answer));
   }
   PageRequest page{.http = std::move(request), .isSecure = tls != nullptr, .port = options.port};
-  page.SetClient(connection.PeerAddress(), client.isNearby);
+  page.SetClient(connection.PeerAddress(), client.isNearby, options.trustedProxies);
   if (!workers.Add(id, std::move(page))) {
     connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
   }
