@@ -102,6 +102,10 @@ HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
   }
   struct stat info = {};
   if (fstat(answer.file.Get(), &info) != 0 || !S_ISREG(info.st_mode)) return MakeNotFoundPage(path);
+  if (TagLog::IsTag(request.target)) {  // who has the picture would not ask for it, and his next view be lost
+    answer.headers = DescribeType(type->second) + "Cache-Control: no-store\r\n";
+    return answer;
+  }
   const std::string tag = GetTag(path, answer.file.Get());
   answer.headers = DescribeType(type->second) + DescribeCaching(type->second) + "ETag: \"" + tag +
                    "\"\r\nLast-Modified: " + FormatHttpDate(info.st_mtime) + "\r\n";
