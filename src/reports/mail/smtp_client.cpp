@@ -62,6 +62,7 @@ class SmtpConnection {
     if (socket->failed) {
       throw TryLater(GetMessageText(ctx, "$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)}));
     }
+    socket->ExpectPace();
     clientName = DescribeClient(*socket);
     if (server.hasTLSFromStart) StartTLS();
     Expect("220", ReadAnswer());
