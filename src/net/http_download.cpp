@@ -21,7 +21,7 @@ bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std
       uint64_t size = 0;
       while (const size_t n = client->ReadFile(buffer.data(), buffer.size())) {
         size += n;
-        if (size > longestFile) RaiseText(ctx, address.GetServerName() + address.pathname + " has no end");
+        if (size > longestFile) throw PlainError(address.GetServerName() + address.pathname + " has no end");
         file.Write({buffer.data(), n});
       }
       file.Finish();
@@ -38,7 +38,7 @@ std::string RequestStatus(RunContext& ctx, const ServerAddress& address, Certifi
   socket->ExpectPace();
   if (address.scheme == "https") {
     const std::string reason = socket->StartTLS(address.host, nullptr, accepted);
-    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
+    if (!reason.empty()) throw Error("$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
   }
   const std::string path = address.pathname.empty() ? "/" : address.pathname;
   socket->WriteString(

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/installation.h"
 #include "base/ipc_files.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
@@ -20,13 +21,13 @@
 static Value SendEmail(Call& call) {
   RunContext& ctx = call.ctx;
   const std::string sender(call.Text(0)), recipient(call.Text(1)), message(call.Text(2)), server(call.Text(3));
-  if (sender.empty()) RaiseText(ctx, "Invalid sender in send_email(): ''");
-  if (recipient.empty()) RaiseText(ctx, "Invalid recipient in send_email(): ''");
-  if (server.empty()) RaiseText(ctx, "Invalid server in send_email(): ''");
+  if (sender.empty()) throw PlainError("Invalid sender in send_email(): ''");
+  if (recipient.empty()) throw PlainError("Invalid recipient in send_email(): ''");
+  if (server.empty()) throw PlainError("Invalid server in send_email(): ''");
   try {
     SendSMTPMessage(ctx, GetMailServer(ctx, server), sender, recipient, message);
   } catch (const Error& error) {
-    SetNodeString(ctx, ctx.processState.volatileNode, "send_email_error_message", error.message);
+    SetNodeString(ctx, ctx.processState.volatileNode, "send_email_error_message", GetErrorText(ctx, error));
   }
   return "";
 }
@@ -46,7 +47,7 @@ static void CountRecipientsOfViewer(RunContext& ctx, std::string_view recipients
   count += SplitAddresses(recipients).size();
   const int most = GetOptionInt(ctx, "email.recipients_of_viewers", 100);
   if (count > static_cast<size_t>(std::max(most, 0))) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LIMIT", {std::to_string(most)});
+    throw Error("$lang_messages.ERROR_MAIL_LIMIT", {std::to_string(most)});
   }
   WriteIpcFile(ctx, name, std::to_string(begin) + " " + std::to_string(count));
 }
@@ -58,7 +59,7 @@ static Value SendReportMailOfPage(Call& call) {
     CountRecipientsOfViewer(call.ctx, recipients);
     SendReportMail(call.ctx, recipients);
   } catch (const Error& error) {
-    return error.message;
+    return GetErrorText(ctx, error);
   }
   return "";
 }
