@@ -59,7 +59,7 @@ static Value SendReportMailOfPage(Call& call) {
     CountRecipientsOfViewer(call.ctx, recipients);
     SendReportMail(call.ctx, recipients);
   } catch (const Error& error) {
-    return GetErrorText(ctx, error);
+    return GetErrorText(call.ctx, error);
   }
   return "";
 }
