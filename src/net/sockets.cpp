@@ -177,8 +177,8 @@ void PISocket::FinishWriting() {
 }
 
 size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
-  timedOut = false;
-  if (!IsOpen() || size == 0) return 0;
+  timedOut = pace && pace->IsOver();
+  if (!IsOpen() || size == 0 || timedOut) return 0;
   for (Deadline deadline = GetDeadline(*this);;) {
     short events;
     ssize_t n = TryToReceive(buffer, size, events);
