@@ -234,6 +234,18 @@ std::string PISocket::ReadLine(RunContext& ctx) {
   return line;
 }
 
+bool PISocket::HasLine(size_t longest) {
+  char buffer[bufferSize];
+  short events;
+  while (IsOpen()) {
+    const ssize_t n = TryToReceive(buffer, sizeof buffer, events);
+    if (n < 0) break;
+    received.append(buffer, static_cast<size_t>(n));
+    if (n == 0 || received.size() > longest) Close();
+  }
+  return !IsOpen() || received.find('\n', receivedStart) != std::string::npos;
+}
+
 bool PISocket::HasData() {
   if (receivedStart < received.size()) return true;
   if (!IsOpen()) return false;
