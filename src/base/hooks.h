@@ -26,8 +26,8 @@ struct Hooks {
   std::string (*expandNode)(RunContext& ctx, ConfigNode* node) = nullptr;
   // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
   std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
-  // database/: deletes what a profile has on a database server. Called before the profile is deleted.
-  void (*deleteServerTables)(RunContext& ctx, ConfigNode* profile) = nullptr;
+  // database/: deletes the database of a profile that is about to be deleted, wherever it lies.
+  void (*deleteProfile)(RunContext& ctx, ConfigNode* profile) = nullptr;
   // reports/: adds the cross-reference groups by which each report of the profile is answered from totals.
   void (*groupsForReports)(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups) = nullptr;
   // app/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
