@@ -120,6 +120,24 @@ TEST_F(RolesTest, NoPageIsForgotten) {
   }
 }
 
+// Neither does an address say two things, nor can a page forget to ask.
+TEST_F(RolesTest, NoPageShowsAViewerAnotherProfile) {
+  AddProfile("board");
+  WriteFile("pages.cfga", "pages = { careless = { visitors = \"users\" } }");
+  WriteFile("templates/careless.cfv",
+            "{= include 'lib.page'; if (asked('doc') eq 'info') then get_database_info('board', 'volatile.x', false)"
+            " else set_active_profile('board'); volatile.content_type = 'text/plain' =}");
+  Browser office(server.port);
+  office.SignIn("office", "pw");
+  for (const char* target : {"/?dp=index&p=shop&p=board", "/?-dp+index+-p+shop+-p+board", "/?dp=careless&p=shop",
+                             "/?dp=careless&doc=info"}) {
+    EXPECT_EQ(office.Get(target).status, 404) << target;
+    EXPECT_EQ(office.Post(target, "p=shop").status, 404) << target;
+    EXPECT_EQ(administrator.Get(target).status, 200) << target;
+  }
+  EXPECT_EQ(office.Get("/?dp=index&p=board&p=shop").status, 200);
+}
+
 TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   const std::string newUser = "username=evil&password1=x&password2=x&role=role_1";
   EXPECT_EQ(administrator.Post("/?dp=users&user=", newUser, false).status, 403) << "sent by another site";
@@ -298,7 +316,8 @@ TEST_F(BuildFromPageTest, SurvivesADoubleClickAndTheEndOfTheServer) {
   WaitForOutcome("done");
 }
 
-TEST_F(WebServerTest, TrustsHostsOnlyWithoutAProxy) {
+// A web site that the trusted person visits may lead his browser here, under a name of its own.
+TEST_F(WebServerTest, TrustsHostsOnlyUnderItsOwnNameAndWithoutAProxy) {
   WriteFile("preferences.cfga", "preferences = { security = { trusted_hosts = \"10. 127.0.0.1\" } }");
   WriteFile("system.cfg", "system = { setup_done = true }");
   RunningServer server(logAnalysisInfo);
@@ -306,6 +325,15 @@ TEST_F(WebServerTest, TrustsHostsOnlyWithoutAProxy) {
   EXPECT_EQ(browser.Get("/?dp=users").status, 200);
   browser.headers = "X-Forwarded-For: 127.0.0.1\r\n";
   EXPECT_EQ(browser.Get("/?dp=users").status, 403);
+  const std::pair<std::string, int> hosts[] = {
+      {"127.0.0.1:8988", 200},    {"LOCALHOST", 200}, {"[::1]:8988", 200},
+      {"evil.example:8988", 403}, {"", 403},          {"127.0.0.1.evil.example", 403},
+  };
+  for (const auto& [host, status] : hosts) {
+    HttpConnection connection(server.port);
+    connection.Send("GET /?dp=users HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
+    EXPECT_EQ(connection.Receive().status, status) << host;
+  }
 }
 
 // --- Connections
@@ -444,21 +472,42 @@ TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {
 }
 
 TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
-  const std::vector<std::string> post = {"REQUEST_METHOD=POST", "QUERY_STRING=dp=setup", "CONTENT_LENGTH=8",
-                                         "REMOTE_ADDR=127.0.0.1", "HTTP_HOST=x"};
-  const RunResult result = Run({}, post, "code=xyz and more");
-  EXPECT_EQ(result.status, 0) << result.errors;
-  EXPECT_THAT(result.output, testing::StartsWith("Status: 200 OK\r\n"));
-  EXPECT_THAT(result.output, AllOf(HasSubstr("\r\n\r\n<!DOCTYPE html>"), HasSubstr("value=\"xyz\"")));
+  // Web servers hand over the words of a query without "=", and no options of ours: the data lies beside the program.
+  const std::string beside = directory + "korvane";
+  std::filesystem::create_symlink(std::exchange(program, beside), beside);
+  const auto answer = [&](const std::string& query, const std::vector<std::string>& words = {}) {
+    const RunResult result = Run(words,
+                                 {"GATEWAY_INTERFACE=CGI/1.1", "REQUEST_METHOD=POST", "QUERY_STRING=" + query,
+                                  "CONTENT_LENGTH=8", "REMOTE_ADDR=127.0.0.1", "HTTP_HOST=x"},
+                                 "code=xyz and more");
+    EXPECT_EQ(result.status, 0) << result.errors;
+    return result.output;
+  };
+  const std::string page = answer("dp=setup");
+  EXPECT_THAT(page, testing::StartsWith("Status: 200 OK\r\n"));
+  EXPECT_THAT(page, AllOf(HasSubstr("\r\n\r\n<!DOCTYPE html>"), HasSubstr("value=\"xyz\"")));
 
   // It has one address, which its pages also ask for their files.
-  EXPECT_THAT(result.output, HasSubstr("href=\"?getdirect+style-8.1.1.css\""));
-  const auto getFile = [&](const std::string& name) {
-    return Run({}, {"REQUEST_METHOD=GET", "QUERY_STRING=getdirect+" + name, "HTTP_HOST=x"}).output;
-  };
-  EXPECT_THAT(getFile("style-8.1.1.css"),
+  EXPECT_THAT(page, HasSubstr("href=\"?getdirect+style-8.1.1.css\""));
+  EXPECT_THAT(answer("getdirect+style-8.1.1.css"),
               AllOf(HasSubstr("Status: 200 OK"), HasSubstr("text/css"), HasSubstr("body {")));
-  EXPECT_THAT(getFile("../users.cfg"), testing::StartsWith("Status: 404 "));
+  EXPECT_THAT(answer("getdirect+../users.cfg"), testing::StartsWith("Status: 404 "));
+
+  // No word of a visitor is a command.
+  AddAction("attack", "write_file('" + directory + "attacked', 'x')");
+  const std::vector<std::string> attacks[] = {{"noncgi", "-a", "attack"},
+                                              {"background", "-a", "attack"},
+                                              {"-a", "attack"},
+                                              {"-scheduler"},
+                                              {"page_worker"},
+                                              {"--help"}};
+  for (const std::vector<std::string>& words : attacks) {
+    EXPECT_THAT(answer("dp=setup", words), testing::StartsWith("Status: 200 OK\r\n")) << words[0];
+  }
+  EXPECT_FALSE(std::filesystem::exists(directory + "attacked"));
+  // Without a request there are commands, whoever is named as a user of another server.
+  EXPECT_EQ(Run({"-a", "attack"}, {"REMOTE_USER=x"}).status, 0);
+  EXPECT_TRUE(std::filesystem::exists(directory + "attacked"));
 }
 
 }  // namespace
