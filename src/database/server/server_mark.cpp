@@ -27,12 +27,15 @@ std::optional<ServerMark> ServerMark::Read(SQLConnection& server) {
 
 void ServerMark::Write(RunContext& ctx, SQLConnection& server) const {
   constexpr int longestText = 100;
-  server.DropTableIfExists(table);
-  CreateTable(ctx, server, table,
-              {{"owner_mark", SQLColumn::Text, longestText}, {"data_mark", SQLColumn::Text, longestText}}, false);
+  if (!server.TableExists(table))
+    CreateTable(ctx, server, table,
+                {{"owner_mark", SQLColumn::Text, longestText}, {"data_mark", SQLColumn::Text, longestText}}, false);
+  server.BeginTransaction();
+  server.Run("delete from " + server.GetTableName(table));
   const SQLServerType type = server.GetServer().type;
   server.Run("insert into " + server.GetTableName(table) + " values (" + QuoteText(type, owner) + ", " +
              QuoteText(type, data) + ")");
+  server.Commit();
 }
 
 bool ServerMark::BelongsTo(RunContext& ctx, const Profile& profile) const {

@@ -232,6 +232,7 @@ void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
     for (const std::string& name : GetServerTableNames(ctx, profile, connection.GetServer())) {
       if (std::ranges::find(old, name) == old.end()) old.push_back(name);
     }
+    std::erase(old, ServerMark::table);  // who is killed here still finds it
     DropTables(ctx, connection, old);
   }
   const ServerMark mark = ServerMark::New(ctx, profile);
