@@ -1,5 +1,6 @@
 #include <filesystem>
 
+#include "paths.h"
 #include "program/program_test.h"
 
 using testing::AllOf;
