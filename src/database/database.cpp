@@ -36,9 +36,8 @@ struct DatabaseState : FolderState {
   const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
   const bool isBeingBuilt = ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get()) &&
                             OptionText(ctx, outcome.get(), "state") == "running";
-  RaiseMessage(ctx,
-               isBeingBuilt ? "$lang_messages.ERROR_DATABASE_BEING_BUILT" : "$lang_messages.ERROR_DATABASE_NOT_BUILT",
-               {profile.GetName()});
+  throw Error(isBeingBuilt ? "$lang_messages.ERROR_DATABASE_BEING_BUILT" : "$lang_messages.ERROR_DATABASE_NOT_BUILT",
+              {profile.GetName()});
 }
 
 Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access access) {
@@ -99,7 +98,7 @@ void SQLDatabase::Extent::IncludeTimes(int64_t first, int64_t last) {
 void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
   GetSQLServerType(ctx, profile);  // raises for an unknown one
   if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta"))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
+    throw Error("$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
@@ -146,7 +145,7 @@ SQLDatabase::Extent SQLDatabase::ReadExtent(RunContext& ctx, Profile& profile) {
 }
 
 void SQLDatabase::Refresh(RunContext& ctx) {
-  if (IsReplaced()) RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
+  if (IsReplaced()) throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(ctx, profile);
   files.LimitRows("main_table", extent.numRows);
@@ -155,7 +154,7 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
   if (table->GetNumRows() == extent.numRows) return;
   if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
+    throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
   extent = MeasureExtent(ctx, *table);
   files.LimitRows("main_table", extent.numRows);
 }

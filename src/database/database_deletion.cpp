@@ -5,6 +5,7 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/hooks.h"
+#include "config/messages.h"
 #include "config/profile.h"
 #include "database/database_place.h"
 #include "database/directory_beside.h"
@@ -29,7 +30,7 @@ void DeleteDatabaseOfProfile(RunContext& ctx, ConfigNode* node) {
   try {
     DeleteProfileDatabase(ctx, profile);
   } catch (const ConnectionLost& error) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), error.message});
+    throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), GetErrorText(ctx, error)});
   }
   DeleteFileRetry(ctx, directory + "derived_tables_lock");
   DeleteDirectory(ctx, directory, false);  // unless there is something else in it

@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -42,12 +43,11 @@ std::string ReadOwner(RunContext& ctx, Profile& profile) {
 void RequireOwnPlace(RunContext& ctx, Profile& profile) {
   const std::string main = profile.GetMainDirectory(ctx);
   if (!FileExists(WithoutFinalSlash(main)) || ListDirectory(main).empty()) return;
-  if (!IsDatabase(ctx, main))
-    RaiseMessage(ctx, "$lang_messages.ERROR_FOLDER_IS_NO_DATABASE", {main, profile.GetName()});
+  if (!IsDatabase(ctx, main)) throw Error("$lang_messages.ERROR_FOLDER_IS_NO_DATABASE", {main, profile.GetName()});
   const std::string owner = ReadOwner(ctx, profile);
   if (owner.empty() || owner == profile.GetName()) return;
   if (ctx.processState.profiles->FindSubnode(ctx, owner))  // else it was renamed or deleted
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_OF_OTHER_PROFILE", {main, owner, profile.GetName()});
+    throw Error("$lang_messages.ERROR_DATABASE_OF_OTHER_PROFILE", {main, owner, profile.GetName()});
 }
 
 void NoteOwner(RunContext& ctx, Profile& profile) {
@@ -60,7 +60,7 @@ void NoteOwner(RunContext& ctx, Profile& profile) {
 void RequireKnownVersion(RunContext& ctx, const Profile& profile) {
   const std::string main = profile.GetMainDirectory(ctx);
   if (!IsDirectory(main + "Tables/main_table") && HasTablesOfEarlierVersion(main))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_OF_EARLIER_VERSION", {profile.GetName(), main});
+    throw Error("$lang_messages.ERROR_DATABASE_OF_EARLIER_VERSION", {profile.GetName(), main});
 }
 
 void PutOldDatabaseAside(RunContext& ctx, const Profile& profile) {

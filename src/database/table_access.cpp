@@ -41,7 +41,7 @@ void ForEachBlock(RunContext& ctx, const LocalFileTable& table, RowRange range, 
     StopIfCancelled(ctx);
     const size_t count = std::min(rowsAtOnce, end - first);
     const char* rows = table.ReadRows(first, count, buffer);
-    if (!rows) RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});
+    if (!rows) throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});
     body(rows, first, count);
   }
 }

@@ -1,6 +1,7 @@
 #include "loading/database_loader.h"
 
 #include "base/file_trees.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "loading/log_reading.h"

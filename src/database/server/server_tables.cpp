@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
@@ -106,7 +107,8 @@ void DropTablesElsewhere(RunContext& ctx, Profile& profile, ConfigNode* note) {
   try {
     DropTables(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(ctx, note));
   } catch (const Error& error) {
-    ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY", {server.database, server.GetName(), error.message});
+    ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY",
+                  {server.database, server.GetName(), GetErrorText(ctx, error)});
   }
 }
 
@@ -186,7 +188,7 @@ bool HasServerTables(RunContext& ctx, Profile& profile) {
 void RequireServerTables(RunContext& ctx, Profile& profile) {
   if (LeadsToTables(ctx, profile)) return;
   const SQLServer server = GetNotedServer(ctx, profile, FindNote(ctx, profile));
-  RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName(), server.database, server.GetName()});
+  throw Error("$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName(), server.database, server.GetName()});
 }
 
 void CheckServerIsFree(RunContext& ctx, Profile& profile) {
@@ -198,8 +200,8 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
     const std::set<std::string> existing = connection->ListTables();
     for (const std::string& name : GetServerTableNames(ctx, profile, server)) {
       if (!existing.contains(name)) continue;
-      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_TABLE_EXISTS",
-                   {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
+      throw Error("$lang_messages.ERROR_SQL_TABLE_EXISTS",
+                  {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
     }
   }
   TryLoading(ctx, *connection);
@@ -210,8 +212,8 @@ void RequireNoLostFolder(RunContext& ctx, Profile& profile) {
   const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
   if (!mark || !mark->BelongsTo(ctx, profile) || !connection->TableExists("main_table")) return;
-  RaiseMessage(ctx, "$lang_messages.ERROR_FOLDER_OF_SERVER_TABLES_LOST",
-               {profile.GetName(), connection->GetServer().GetName(), profile.GetMainDirectory(ctx)});
+  throw Error("$lang_messages.ERROR_FOLDER_OF_SERVER_TABLES_LOST",
+              {profile.GetName(), connection->GetServer().GetName(), profile.GetMainDirectory(ctx)});
 }
 
 void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
