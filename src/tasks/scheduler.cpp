@@ -84,6 +84,10 @@ BackgroundTask DescribeAction(RunContext& ctx, ConfigNode* action) {
   return task;
 }
 
+std::string DescribeMissingProfile(RunContext& ctx, std::string_view name) {
+  return GetMessageText(ctx, "$lang_messages.ERROR_NO_PROFILE_FITS", {name});
+}
+
 std::string DescribeStatus(int status) {
   if (WIFSIGNALED(status)) return "signal " + std::to_string(WTERMSIG(status));
   return "exit status " + std::to_string(WEXITSTATUS(status));
@@ -110,6 +114,8 @@ std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& p
     if (!error.empty()) SetNodeString(ctx, result, "error_message", error);
   }
   if (status == 0) return "";
+  if (!profile.empty() && !ctx.processState.profiles->FindSubnode(ctx, profile))
+    return DescribeMissingProfile(ctx, profile);
   ConfigNode* label = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task." + task.action);
   return GetMessageText(ctx, "$lang_messages.ERROR_JOB_STEP_FAILED",
                         {(profile.empty() ? "" : profile + ": ") + (label ? GetShownText(ctx, label) : task.action),
@@ -238,7 +244,7 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
       continue;
     }
     const std::vector<sstring> profiles = GetProfilesOfAction(ctx, action);
-    if (profiles.empty()) note("", GetMessageText(ctx, "$lang_messages.ERROR_NO_PROFILE_FITS", {named}));
+    if (profiles.empty() && named != "*") note("", DescribeMissingProfile(ctx, GetProfilePattern(std::string(named))));
     for (const sstring& profile : profiles) note(profile, RunForProfile(ctx, task, profile, actionResults));
   }
   return failed;

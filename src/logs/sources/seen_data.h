@@ -51,6 +51,8 @@ class SeenData {
   // be opened. Those that are not added again are forgotten.
   bool IsFinished(const sstring& fileState) const { return finishedBefore.contains(fileState); }
   void AddFinished(const sstring& fileState) { finished.insert(fileState); }
+  // Whether one of them was last changed at this time. Packing a file keeps the time.
+  bool HasFinishedFileOf(int64_t modified) const;
 
  private:
   void Load(RunContext& ctx, Profile& profile);
