@@ -9,6 +9,7 @@
 #include "base/task_files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/background_task.h"
@@ -69,9 +70,9 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
     writeEnd("cancelled", "");
     throw;
   } catch (const Error& error) {
-    ctx.State<TaskState>().lastOperationResult = error.message;
+    ctx.State<TaskState>().lastOperationResult = GetErrorText(ctx, error);
     ctx.State<TaskState>().operationFailed = true;
-    writeEnd("failed", WithoutExcerpt(error.message));
+    writeEnd("failed", WithoutExcerpt(GetErrorText(ctx, error)));
     throw;
   }
   WriteEnd(ctx, directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);
