@@ -8,7 +8,7 @@ class RunContext;
 struct BackgroundTask;
 
 // How the last build, update or removal of a database went, for the lists of profiles and tasks. It stands beside the
-// database, which may be gone, in the file outcome.cfg. Those of jobs look the same (scheduler.h).
+// database, which may be gone, in the file outcome.cfg. Those of jobs look the same (jobs.h).
 //
 //   outcome = {
 //     action = "update_database"

@@ -16,7 +16,7 @@
 #include "config/process_state.h"
 #include "reports/mail/mail_sending.h"
 #include "tasks/database_writing.h"
-#include "tasks/scheduler.h"
+#include "tasks/jobs.h"
 #include "tasks/task_state.h"
 
 void SendActionCompletedEmail(RunContext& ctx) {
