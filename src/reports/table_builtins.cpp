@@ -125,7 +125,7 @@ Value SetCellValue(Call& call) {
     case tct_set:
       RaiseText(call.ctx, "Internal Error: Unknown column type 4 in table_set_cell_value()");
     default:
-      cell.table.SetIntCell(call.ctx, cell.row, cell.column, call.Int(3));
+      cell.table.SetIntCell(call.ctx, cell.row, cell.column, call.Argument(3).Int64());
   }
   return {};
 }
