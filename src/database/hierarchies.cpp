@@ -76,7 +76,7 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
     if (itemsAbove.IsStored()) stored.push_back(item);
   }
   items.ReleaseMemory();
-  const ItemTree tree(subitems->GetRows(ctx));
+  const ItemTree tree(subitems->GetRows(ctx), subitems->GetNumRows());
   for (uint32_t item : stored) {
     AddPair(ctx, *bottomLevelItems, item, item);
     for (uint32_t above = item; above != root;) {

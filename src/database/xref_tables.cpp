@@ -146,7 +146,8 @@ Trees OpenTrees(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
   for (const XrefTable::Column& column : xref.columns) {
     if (!xref.hasLevels || column.aggregation != Aggregation::None) continue;
     opened.tables.push_back(OpenLocalFileTable(ctx, files, column.subitems, true));
-    opened.trees.push_back(std::make_unique<ItemTree>(opened.tables.back()->GetRows(ctx)));
+    opened.trees.push_back(
+        std::make_unique<ItemTree>(opened.tables.back()->GetRows(ctx), opened.tables.back()->GetNumRows()));
     opened.ofKeys.push_back(opened.trees.back().get());
   }
   return opened;

@@ -8,14 +8,15 @@ class ItemTree {
  public:
   static constexpr uint32_t root = 1;
 
-  explicit ItemTree(const char* subitemRows) : rows(subitemRows) {}
+  ItemTree(const char* subitemRows, size_t numRows) : rows(subitemRows), numRows(numRows) {}
 
-  // Of any item but the root. What has no item counts below the root, too.
+  // Of any item but the root. What has no item counts below the root, too. In damaged tables, also, each item has a
+  // smaller one above it, so that every way up ends.
   uint32_t GetItemAbove(uint32_t item) const {
-    if (item <= root) return root;
+    if (item <= root || item - root > numRows) return root;
     uint32_t above;
     memcpy(&above, rows + (item - root - 1) * 2 * sizeof above, sizeof above);
-    return above;
+    return above >= root && above < item ? above : root;
   }
   // The number of items above it.
   size_t GetDepth(uint32_t item) const {
@@ -26,4 +27,5 @@ class ItemTree {
 
  private:
   const char* rows;
+  size_t numRows;
 };
