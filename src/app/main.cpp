@@ -70,7 +70,6 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   FindData(ctx, arguments.logAnalysisInfoDirectory);
   AwaitUpdate(ctx, arguments);
   if (arguments.debugFile) OpenDebugFile(ctx);
-  processSwitches.cgiMode = HasCgiRequest() && !arguments.noncgi && !arguments.pageWorker && !getenv("KORVANE_NONCGI");
   ctx.printToConsole = !processSwitches.cgiMode;
   hooks.verifyDefaultData = VerifyDefaultDataExistence;
   umask(0027);  // until the preferences are known: the first start makes them, and they hold passwords
@@ -130,7 +129,7 @@ static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   }
 
   if (hasOneArgument && arguments.words[1] == "-scheduler") {
-    RunScheduler(ctx, GetLocalTime());
+    RunScheduler(ctx, time(nullptr));
   } else if (arguments.pageWorker) {
     RunPageWorker();
   } else if (processSwitches.cgiMode) {
@@ -152,7 +151,10 @@ static void Run(RunContext& ctx, const ProcessArguments& arguments) {
 }
 
 int main(int argc, char** argv) {
-  ProcessArguments arguments = TakeEarlyOptions(TakeArguments(argc, argv));
+  std::vector<sstring> words = TakeArguments(argc, argv);
+  processSwitches.cgiMode = TakeCgiMark();
+  if (processSwitches.cgiMode) words.resize(1);  // a visitor may have written the others
+  ProcessArguments arguments = TakeEarlyOptions(std::move(words));
   SetUpProcess(arguments);
   ProcessState state;
   RunContext ctx(state);

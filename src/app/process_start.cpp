@@ -91,7 +91,8 @@ ProcessArguments TakeEarlyOptions(std::vector<sstring> words) {
   TakeLeadingWord(arguments.words, "subordinate", arguments.subordinate);
   TakeLeadingWord(arguments.words, "debug", arguments.debugFile);
   TakeLeadingWord(arguments.words, "background", arguments.background);
-  TakeLeadingWord(arguments.words, "noncgi", arguments.noncgi);
+  bool isNoCgiProgram = false;  // crontabs may say so; it is told by the environment alone
+  TakeLeadingWord(arguments.words, "noncgi", isNoCgiProgram);
   TakeLeadingWord(arguments.words, "page_worker", arguments.pageWorker);
   TakeOptionsWithValue(arguments);
   return arguments;
@@ -117,5 +118,4 @@ void SetUpProcess(ProcessArguments& arguments) {
   // Every process that this one starts inherits the marks.
   arguments.startedByUser = !getenv("KORVANE_CHILD");
   setenv("KORVANE_CHILD", "1", 1);
-  if (arguments.noncgi) setenv("KORVANE_NONCGI", "1", 1);
 }

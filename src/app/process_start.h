@@ -17,7 +17,6 @@ struct ProcessArguments {
   bool subordinate = false;  // the web server proper, started by the process that supervises it
   bool debugFile = false;
   bool background = false;
-  bool noncgi = false;      // not a CGI program, whatever the environment says
   bool pageWorker = false;  // makes pages for the web server
 
   // Options

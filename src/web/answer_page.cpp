@@ -15,6 +15,7 @@
 #include "web/page_request.h"
 #include "web/setup.h"
 #include "web/sign_in.h"
+#include "web/sign_in_guard.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
 
@@ -69,11 +70,10 @@ bool IsProfileName(std::string_view name) {
   return !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
 }
 
-// A profile that does not exist and one that the user may not see look the same to him.
 void ChooseProfile(RunContext& ctx, std::string_view name) {
   ProcessState& state = ctx.processState;
-  const bool isAllowed = IsProfileName(name) && IsAllowed(ctx, Right::SeeReports, name);
-  state.profile = isAllowed ? state.profiles->GetSubnodeByPath(ctx, name) : nullptr;
+  RequireProfileAllowed(ctx, name);
+  state.profile = IsProfileName(name) ? state.profiles->GetSubnodeByPath(ctx, name) : nullptr;
   if (!state.profile) Refuse(ctx, 404, "$lang_messages.ERROR_NO_SUCH_PROFILE");
   SelectCurrentLanguage(ctx);
 }
@@ -184,6 +184,6 @@ PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   } catch (const Error& error) {
     DisplayAlert(ctx, error);
   }
-  WriteAccessLogLine(request, web.answer);
+  if (!guard.IsPutOff()) WriteAccessLogLine(request, web.answer);
   return std::move(web.answer);
 }

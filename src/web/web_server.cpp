@@ -1,6 +1,6 @@
 #include "web/web_server.h"
 
-#include <arpa/inet.h>
+#include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <signal.h>
@@ -11,6 +11,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <tuple>
+#include <vector>
+
+#include "web/client_address.h"
+#include "web/server_certificate.h"
 
 using namespace std::chrono_literals;
 
@@ -41,9 +46,10 @@ int TakeEndSignals() {
 
 }  // namespace
 
-WebServer::WebServer(RunContext& ctx, int listener, SSL_CTX* tls, ServerOptions given)
-    : listener(listener),
-      tls(tls),
+WebServer::WebServer(RunContext& ctx, int listener, ServerCertificate* certificate, ServerOptions given)
+    : ctx(ctx),
+      listener(listener),
+      certificate(certificate),
       options(std::move(given)),
       limits{.longestBody = options.longestBody, .allBodies = std::max<uint64_t>(options.longestBody, 64 << 20)},
       files(options.directory + "WebServerRoot/", options.mimeTypes),
@@ -85,29 +91,31 @@ void WebServer::Stop() {
 
 // --- Clients
 
-// When no more can be taken, the one goes that has been idle for the longest time: thousands that only wait must not
-// keep others out.
-bool WebServer::MakeRoom() {
-  if (clients.size() < mostClients) return true;
-  auto longest = clients.end();
-  for (auto entry = clients.begin(); entry != clients.end(); ++entry) {
-    const Connection& connection = *entry->second.connection;
-    if (!connection.IsIdle()) continue;
-    if (longest == clients.end() || connection.Since() < longest->second.connection->Since()) longest = entry;
+// When no more can be taken, some go of the address that has most of them, first those that have been idle for the
+// longest time: whoever opens thousands only closes his own.
+void WebServer::MakeRoom() {
+  if (clients.size() < mostClients) return;
+  using Rank = std::tuple<int, bool, bool, Clock::time_point, uint64_t>;
+  std::vector<Rank> ranks;
+  for (const auto& [id, client] : clients) {
+    const Connection& connection = *client.connection;
+    ranks.emplace_back(-clientsOfNetwork[GetNetwork(connection.PeerAddress())], !connection.IsIdle(),
+                       connection.IsWaiting(), connection.Since(), id);
   }
-  if (longest == clients.end()) return false;
-  Drop(longest->first);
-  return true;
+  const auto end = ranks.begin() + static_cast<ptrdiff_t>(1 + mostClients / 100);
+  std::ranges::nth_element(ranks, end);
+  for (auto rank = ranks.begin(); rank != end; ++rank) {
+    const uint64_t id = std::get<uint64_t>(*rank);
+    if (clients.at(id).connection->IsWaiting()) workers.GiveUp(id);
+    Drop(id);
+  }
 }
 
 void WebServer::Accept() {
   for (int taken = 0; taken < 100; taken++) {
-    sockaddr_in address = {};
-    socklen_t size = sizeof address;
-    const int descriptor =
-        accept4(listener, reinterpret_cast<sockaddr*>(&address), &size, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    const int descriptor = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
     if (descriptor >= 0) {
-      AddClient(descriptor, address);
+      AddClient(descriptor);
     } else if (errno == EAGAIN) {
       return;
     } else if (errno != EINTR && errno != ECONNABORTED) {
@@ -116,27 +124,24 @@ void WebServer::Accept() {
   }
 }
 
-void WebServer::AddClient(int descriptor, const sockaddr_in& address) {
-  if (!MakeRoom()) {
-    close(descriptor);
-    return;
-  }
+void WebServer::AddClient(int descriptor) {
+  MakeRoom();
   const int atOnce = 1;
   setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &atOnce, sizeof atOnce);
-  sockaddr_in own = {};
-  socklen_t size = sizeof own;
-  getsockname(descriptor, reinterpret_cast<sockaddr*>(&own), &size);
-  char text[INET_ADDRSTRLEN] = "";
-  inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
+  const std::string address = GetRemoteEnd(descriptor).host;
+  SSL_CTX* const tls = certificate ? certificate->GetContext() : nullptr;
 
   const uint64_t id = ++lastId;
-  clients[id] = {std::make_unique<Connection>(descriptor, tls, text, limits),
-                 address.sin_addr.s_addr == own.sin_addr.s_addr};
+  clients[id] = {std::make_unique<Connection>(descriptor, tls, address, limits),
+                 address == GetLocalEnd(descriptor).host};
+  clientsOfNetwork[GetNetwork(address)]++;
   loop.Watch(descriptor, POLLIN, [this, id](short) { HandleClient(id); });
 }
 
 void WebServer::Drop(uint64_t id) {
   const auto client = clients.find(id);
+  const auto network = clientsOfNetwork.find(GetNetwork(client->second.connection->PeerAddress()));
+  if (--network->second == 0) clientsOfNetwork.erase(network);
   loop.Forget(client->second.connection->Number());
   clients.erase(client);
 }
@@ -180,12 +185,11 @@ void WebServer::Route(uint64_t id, Client& client) {
     answer.closesConnection = isTag;
     return connection.Answer(std::move(answer));
   }
-  if (workers.IsFull()) {
-    return connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
+  PageRequest page{.http = std::move(request), .isSecure = certificate != nullptr, .port = options.port};
+  page.SetClient(connection.PeerAddress(), client.isNearby, options.trustedProxies);
+  if (!workers.Add(id, std::move(page))) {
+    connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
   }
-  PageRequest page{.http = std::move(request), .isSecure = tls != nullptr, .port = options.port};
-  page.SetClient(connection.PeerAddress(), client.isNearby);
-  workers.Add(id, std::move(page));
 }
 
 void WebServer::Deliver(uint64_t id, HttpAnswer answer) {
@@ -204,5 +208,6 @@ void WebServer::CheckTime() {
   }
   for (const uint64_t id : over) Drop(id);
   if (!isStopping) loop.SetEvents(listener, POLLIN);
+  if (certificate) certificate->ReadIfRenewed(ctx);
   workers.CheckTime(now);
 }

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <netinet/in.h>
-#include <openssl/types.h>
-
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -14,6 +11,7 @@
 #include "web/static_files.h"
 
 class RunContext;
+class ServerCertificate;
 
 // What the server must know of the preferences. It reads them once.
 struct ServerOptions {
@@ -23,14 +21,15 @@ struct ServerOptions {
   uint64_t longestBody = 0;
   std::string directory;  // LogAnalysisInfo, with a "/" at its end
   StaticFiles::MimeTypes mimeTypes;
+  std::string trustedProxies;
 };
 
 // The server process: one thread, which has all connections. It answers what needs no page by itself and leaves the
 // rest to the page workers.
 class WebServer {
  public:
-  // `listener` is a listening socket that does not block; with a TLS context the server speaks HTTPS.
-  WebServer(RunContext& ctx, int listener, SSL_CTX* tls, ServerOptions options);
+  // `listener` is a listening socket that does not block; with a certificate the server speaks HTTPS.
+  WebServer(RunContext& ctx, int listener, ServerCertificate* certificate, ServerOptions options);
 
   // Serves until the process is asked to end (SIGTERM or SIGINT), then lets running pages finish.
   void Run();
@@ -44,8 +43,8 @@ class WebServer {
   };
 
   void Accept();
-  void AddClient(int descriptor, const sockaddr_in& address);
-  bool MakeRoom();
+  void AddClient(int descriptor);
+  void MakeRoom();
   void HandleClient(uint64_t id);
   void Serve(uint64_t id, Client& client);
   void Route(uint64_t id, Client& client);
@@ -54,14 +53,16 @@ class WebServer {
   void CheckTime();
   void Stop();
 
+  RunContext& ctx;
   const int listener;
-  SSL_CTX* const tls;
+  ServerCertificate* const certificate;  // null without HTTPS
   const ServerOptions options;
   RequestLimits limits;
   StaticFiles files;
   TagLog tagLog;
   EventLoop loop;
   std::unordered_map<uint64_t, Client> clients;
+  std::unordered_map<std::string, int> clientsOfNetwork;
   uint64_t lastId = 0;
   const size_t mostClients;
   PageWorkers workers;

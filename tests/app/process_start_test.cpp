@@ -13,7 +13,7 @@ static ProcessArguments Take(std::vector<sstring> words) {
 TEST(EarlyOptions, AreTakenOffTheArguments) {
   using testing::ElementsAre;
   ProcessArguments all = Take({"subordinate", "debug", "noncgi", "-mpi", "123", "-p", "site", "-laid", "/data"});
-  EXPECT_TRUE(all.subordinate && all.debugFile && all.noncgi && !all.background);
+  EXPECT_TRUE(all.subordinate && all.debugFile && !all.background);
   EXPECT_EQ(all.masterProcessId, 123);
   EXPECT_EQ(all.logAnalysisInfoDirectory, "/data");
   EXPECT_THAT(all.words, ElementsAre("-p", "site"));

@@ -1,6 +1,7 @@
 // The web server, with real connections.
 
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -118,6 +119,24 @@ TEST_F(RolesTest, NoPageIsForgotten) {
     const bool isRefused = office.Get("/?p=shop&dp=" + name).body.find("for administrators") != std::string::npos;
     EXPECT_EQ(isRefused, !forAll.contains(name) && !forViewers.contains(name)) << name;
   }
+}
+
+// Neither does an address say two things, nor can a page forget to ask.
+TEST_F(RolesTest, NoPageShowsAViewerAnotherProfile) {
+  AddProfile("board");
+  WriteFile("pages.cfga", "pages = { careless = { visitors = \"users\" } }");
+  WriteFile("templates/careless.cfv",
+            "{= include 'lib.page'; if (asked('doc') eq 'info') then get_database_info('board', 'volatile.x', false)"
+            " else set_active_profile('board'); volatile.content_type = 'text/plain' =}");
+  Browser office(server.port);
+  office.SignIn("office", "pw");
+  for (const char* target : {"/?dp=index&p=shop&p=board", "/?-dp+index+-p+shop+-p+board", "/?dp=careless&p=shop",
+                             "/?dp=careless&doc=info"}) {
+    EXPECT_EQ(office.Get(target).status, 404) << target;
+    EXPECT_EQ(office.Post(target, "p=shop").status, 404) << target;
+    EXPECT_EQ(administrator.Get(target).status, 200) << target;
+  }
+  EXPECT_EQ(office.Get("/?dp=index&p=board&p=shop").status, 200);
 }
 
 TEST_F(RolesTest, FormsOfOthersChangeNothing) {
@@ -256,6 +275,32 @@ TEST_F(RolesTest, GuessingIsSlowedDown) {
 }
 
 // A build that lasts until the test ends it: the log comes through a pipe.
+// More than wait at once, with names that nobody has.
+TEST_F(RolesTest, StrangersKeepNobodyWaiting) {
+  rlimit files = {};
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+  std::vector<std::unique_ptr<HttpConnection>> strangers;
+  for (int i = 0; i < 1'200; i++) {
+    const std::string form = "cgionly_authpassword=x&cgionly_authusername=nobody" + std::to_string(i);
+    strangers.push_back(std::make_unique<HttpConnection>(server.port));
+    strangers.back()->Send("POST / HTTP/1.1\r\nHost: x\r\nUser-Agent: " + std::string(20'000, 'x') +
+                           "\r\nContent-Length: " + std::to_string(form.size()) + "\r\n\r\n" + form);
+  }
+  Browser office(server.port);  // at another address
+  office.headers = "X-Forwarded-For: 10.1.2.3\r\n";
+  office.SignIn("office", "pw");
+  for (int i = 0; i < 20; i++) {
+    EXPECT_EQ(administrator.Get("/").status, 200);
+    EXPECT_THAT(office.Get("/").body, HasSubstr("p=shop"));
+  }
+  size_t refused = 0;
+  for (const auto& stranger : strangers) refused += stranger->Receive().status == 503;
+  EXPECT_LT(refused, strangers.size() - 400);
+  EXPECT_LT(ReadFile("WebServerAccessLog").size(), 1'200u * 3'000);
+}
+
 class BuildFromPageTest : public WebServerTest {
  protected:
   BuildFromPageTest() {
@@ -298,7 +343,8 @@ TEST_F(BuildFromPageTest, SurvivesADoubleClickAndTheEndOfTheServer) {
   WaitForOutcome("done");
 }
 
-TEST_F(WebServerTest, TrustsHostsOnlyWithoutAProxy) {
+// A web site that the trusted person visits may lead his browser here, under a name of its own.
+TEST_F(WebServerTest, TrustsHostsOnlyUnderItsOwnNameAndWithoutAProxy) {
   WriteFile("preferences.cfga", "preferences = { security = { trusted_hosts = \"10. 127.0.0.1\" } }");
   WriteFile("system.cfg", "system = { setup_done = true }");
   RunningServer server(logAnalysisInfo);
@@ -306,6 +352,15 @@ TEST_F(WebServerTest, TrustsHostsOnlyWithoutAProxy) {
   EXPECT_EQ(browser.Get("/?dp=users").status, 200);
   browser.headers = "X-Forwarded-For: 127.0.0.1\r\n";
   EXPECT_EQ(browser.Get("/?dp=users").status, 403);
+  const std::pair<std::string, int> hosts[] = {
+      {"127.0.0.1:8988", 200},    {"LOCALHOST", 200}, {"[::1]:8988", 200},
+      {"evil.example:8988", 403}, {"", 403},          {"127.0.0.1.evil.example", 403},
+  };
+  for (const auto& [host, status] : hosts) {
+    HttpConnection connection(server.port);
+    connection.Send("GET /?dp=users HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
+    EXPECT_EQ(connection.Receive().status, status) << host;
+  }
 }
 
 // --- Connections
@@ -392,11 +447,14 @@ TEST_F(ConnectionsTest, GetTheirPageWhateverHappensToOthers) {
   EXPECT_TRUE(server.Processes("page_worker").empty());
 }
 
-// Makes a certificate, as an administrator would.
 TEST_F(WebServerTest, SpeaksHttps) {
-  const std::string command = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -keyout " +
-                              logAnalysisInfo + "server.key -out " + logAnalysisInfo + "server.crt 2>/dev/null";
-  ASSERT_EQ(system(command.c_str()), 0);
+  // As an administrator would.
+  const auto makeCertificate = [&](const std::string& name) {
+    const std::string command = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=" + name + " -keyout " +
+                                logAnalysisInfo + "server.key -out " + logAnalysisInfo + "server.crt 2>/dev/null";
+    ASSERT_EQ(system(command.c_str()), 0);
+  };
+  makeCertificate("localhost");
   RunningServer server(logAnalysisInfo, {"-preferences.server.https", "true"});
   EXPECT_THAT(server.Output(), HasSubstr("https://"));
   // Longer than what one read takes of a TLS record.
@@ -408,6 +466,13 @@ TEST_F(WebServerTest, SpeaksHttps) {
   EXPECT_EQ(system(ask.c_str()), 0);
   EXPECT_THAT(ReadFile("answer"), HasSubstr("value=\"" + code));
   EXPECT_EQ(Browser(server.port).Get("/?dp=users").Header("Location"), "https://localhost/?dp=users");
+
+  makeCertificate("renewed");
+  const std::string look = "openssl s_client -connect 127.0.0.1:" + std::to_string(server.port) +
+                           " < /dev/null 2>/dev/null | grep -q 'subject=.*renewed'";
+  int status = 1;
+  for (int i = 0; i < 3000 && status != 0; i++, usleep(100'000)) status = system(look.c_str());
+  EXPECT_EQ(status, 0);
 }
 
 TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
@@ -444,21 +509,42 @@ TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {
 }
 
 TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
-  const std::vector<std::string> post = {"REQUEST_METHOD=POST", "QUERY_STRING=dp=setup", "CONTENT_LENGTH=8",
-                                         "REMOTE_ADDR=127.0.0.1", "HTTP_HOST=x"};
-  const RunResult result = Run({}, post, "code=xyz and more");
-  EXPECT_EQ(result.status, 0) << result.errors;
-  EXPECT_THAT(result.output, testing::StartsWith("Status: 200 OK\r\n"));
-  EXPECT_THAT(result.output, AllOf(HasSubstr("\r\n\r\n<!DOCTYPE html>"), HasSubstr("value=\"xyz\"")));
+  // Web servers hand over the words of a query without "=", and no options of ours: the data lies beside the program.
+  const std::string beside = directory + "korvane";
+  std::filesystem::create_symlink(std::exchange(program, beside), beside);
+  const auto answer = [&](const std::string& query, const std::vector<std::string>& words = {}) {
+    const RunResult result = Run(words,
+                                 {"GATEWAY_INTERFACE=CGI/1.1", "REQUEST_METHOD=POST", "QUERY_STRING=" + query,
+                                  "CONTENT_LENGTH=8", "REMOTE_ADDR=127.0.0.1", "HTTP_HOST=x"},
+                                 "code=xyz and more");
+    EXPECT_EQ(result.status, 0) << result.errors;
+    return result.output;
+  };
+  const std::string page = answer("dp=setup");
+  EXPECT_THAT(page, testing::StartsWith("Status: 200 OK\r\n"));
+  EXPECT_THAT(page, AllOf(HasSubstr("\r\n\r\n<!DOCTYPE html>"), HasSubstr("value=\"xyz\"")));
 
   // It has one address, which its pages also ask for their files.
-  EXPECT_THAT(result.output, HasSubstr("href=\"?getdirect+style-8.1.1.css\""));
-  const auto getFile = [&](const std::string& name) {
-    return Run({}, {"REQUEST_METHOD=GET", "QUERY_STRING=getdirect+" + name, "HTTP_HOST=x"}).output;
-  };
-  EXPECT_THAT(getFile("style-8.1.1.css"),
+  EXPECT_THAT(page, HasSubstr("href=\"?getdirect+style-8.1.1.css\""));
+  EXPECT_THAT(answer("getdirect+style-8.1.1.css"),
               AllOf(HasSubstr("Status: 200 OK"), HasSubstr("text/css"), HasSubstr("body {")));
-  EXPECT_THAT(getFile("../users.cfg"), testing::StartsWith("Status: 404 "));
+  EXPECT_THAT(answer("getdirect+../users.cfg"), testing::StartsWith("Status: 404 "));
+
+  // No word of a visitor is a command.
+  AddAction("attack", "write_file('" + directory + "attacked', 'x')");
+  const std::vector<std::string> attacks[] = {{"noncgi", "-a", "attack"},
+                                              {"background", "-a", "attack"},
+                                              {"-a", "attack"},
+                                              {"-scheduler"},
+                                              {"page_worker"},
+                                              {"--help"}};
+  for (const std::vector<std::string>& words : attacks) {
+    EXPECT_THAT(answer("dp=setup", words), testing::StartsWith("Status: 200 OK\r\n")) << words[0];
+  }
+  EXPECT_FALSE(std::filesystem::exists(directory + "attacked"));
+  // Without a request there are commands, whoever is named as a user of another server.
+  EXPECT_EQ(Run({"-a", "attack"}, {"REMOTE_USER=x"}).status, 0);
+  EXPECT_TRUE(std::filesystem::exists(directory + "attacked"));
 }
 
 }  // namespace

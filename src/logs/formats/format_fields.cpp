@@ -101,7 +101,7 @@ sstring LogFieldLabel(RunContext& ctx, std::string_view name) {
 
 // The name as the log has it reads best, if nothing in it could be taken for more than a name.
 static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::string_view givenName) {
-  auto isPlain = [](unsigned char c) { return isalnum(c) || c >= 0x80 || strchr(" -_./()%", c); };
+  auto isPlain = [](unsigned char c) { return isalnum(c) || c >= 0x80 || strchr(" -_./()%,?:;!+#", c); };
   std::string label = LogFieldLabel(ctx, name);
   if (label.starts_with('$') || !std::all_of(givenName.begin(), givenName.end(), isPlain)) return label;
   label = givenName;
@@ -110,10 +110,10 @@ static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::st
 }
 
 ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_view givenType,
-                                      const LogFieldLayout& layout) {
+                                      const LogFieldLayout& layout, std::string_view heading) {
   // A language module may rename fields.
   sstring name = MakeLogFieldName(GetFieldDisplayName(ctx, MakeLogFieldName(givenName).c_str()));
-  const std::string label = LabelOfColumn(ctx, name, givenName);
+  const std::string label = LabelOfColumn(ctx, name, heading.empty() ? givenName : heading);
   ConfigNode* fields = profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
   ConfigNode* field = fields->FindSubnode(ctx, name);
   if (!field) field = AddSubnode(ctx, fields, name.c_str());
