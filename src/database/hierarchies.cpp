@@ -61,7 +61,8 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
 
   auto subitems = OpenToContinue(ctx, files, hierarchy.subitems, std::max<uint64_t>(mark.covered, root) - root);
   auto bottomLevelItems = OpenToContinue(ctx, files, hierarchy.bottomLevelItems, mark.tableRows);
-  if (mark.covered == 0 || !subitems || !bottomLevelItems) {
+  const auto isUsable = [](const auto& table) { return table && ItemTree::HasPairs(*table); };
+  if (mark.covered == 0 || !isUsable(subitems) || !isUsable(bottomLevelItems)) {
     DeleteFileRetry(ctx, markPath);
     mark = {.covered = root};
     subitems = NewTable(ctx, files, hierarchy.subitems, {{"superitem", "int"}, {"subitem", "int"}});
@@ -76,7 +77,7 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
     if (itemsAbove.IsStored()) stored.push_back(item);
   }
   items.ReleaseMemory();
-  const ItemTree tree(subitems->GetRows(ctx), subitems->GetNumRows());
+  const ItemTree tree(ctx, *subitems);
   for (uint32_t item : stored) {
     AddPair(ctx, *bottomLevelItems, item, item);
     for (uint32_t above = item; above != root;) {

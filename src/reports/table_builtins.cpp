@@ -186,8 +186,8 @@ struct SumAndMaximum {
 Value SumAndMaxTable(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* rows = call.Node(0);
-  ConfigNode* sums = call.Node(1);
-  ConfigNode* maxima = call.Node(2);
+  ConfigNode* sums = call.NodeToFill(1);
+  ConfigNode* maxima = call.NodeToFill(2);
   const std::vector<ConfigNode*>& data = rows->Subnodes(ctx);
   ConfigNode* firstRow = data.empty() ? nullptr : data[0];
   const std::vector<int> places =

@@ -137,11 +137,11 @@ class QueriedTable {
       const FieldItems& items = fields.GetItems(field);
       bool isKey = std::ranges::find(request.keys, field, &TotalsRequest::Key::field) != request.keys.end();
       if (NeedsStoredItems(request, field)) {
-        all.push_back(HasItemOf(*source.columns.ofField[field], items.GetStoredItems()));
+        all.push_back(HasItemOf(GetColumn(field), items.GetStoredItems()));
       } else if (!isKey) {
         ItemSet root(FieldItems::root);
         root.Add(FieldItems::root);
-        all.push_back(HasItemOf(*source.columns.ofField[field], std::move(root)));
+        all.push_back(HasItemOf(GetColumn(field), std::move(root)));
       }
     }
     if (RowConditionPtr filter = source.MakeCondition(*request.filter)) all.push_back(std::move(filter));

@@ -485,6 +485,9 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
        "4 3 -1.5 2.5 0"},
   };
   for (auto& c : cases) EXPECT_EQ(Evaluate(c.script, {"-p", "web"}), c.value) << c.script;
+
+  AddAction("overwrite", "query_db_calendar('profiles.web.database')");
+  EXPECT_THAT(Run({"-p", "web", "-a", "overwrite"}).errors, HasSubstr("where the profile in use is"));
 }
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.

@@ -43,7 +43,8 @@ ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnl
   header.emplace(ctx, path("header"), access, headerSize);
   const uint32_t highest = header->Size() < headerSize ? 0 : GetNumItems();
   if (highest >= GetNumOffsets()) offsets->FollowGrowth(ctx);  // another process has just added some
-  if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t) || highest >= GetNumOffsets())
+  if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t) || highest >= GetNumOffsets() ||
+      (!readOnly && GetUsedPool() > pool->Size()))
     RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
   if (access == MappedFile::ReadWrite) RepairSizes();
 }

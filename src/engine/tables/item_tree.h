@@ -3,12 +3,22 @@
 #include <cstdint>
 #include <cstring>
 
+#include "engine/tables/local_file_table.h"
+
 // The items above those of a field, read from the rows of its table of subitems (hierarchies.h), which must stay open.
 class ItemTree {
  public:
   static constexpr uint32_t root = 1;
 
   ItemTree(const char* subitemRows, size_t numRows) : rows(subitemRows), numRows(numRows) {}
+  ItemTree(RunContext& ctx, LocalFileTable& subitems)
+      : ItemTree(subitems.GetRows(ctx), subitems.GetNumRows()) {
+    if (!HasPairs(subitems)) subitems.RaiseDamaged(ctx);
+  }
+  // Whether the table has the two columns of items, of four bytes each.
+  static bool HasPairs(const LocalFileTable& table) {
+    return table.GetNumColumns() == 2 && table.GetRowSize() == 2 * sizeof(uint32_t);
+  }
 
   // Of any item but the root. What has no item counts below the root, too. In damaged tables, also, each item has a
   // smaller one above it, so that every way up ends.
