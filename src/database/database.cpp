@@ -31,8 +31,7 @@ struct DatabaseState : FolderState {
 
 Profile& PrepareToOpen(RunContext& ctx, Profile& profile) {
   SQLDatabase::CheckKind(ctx, profile);
-  if (!SQLDatabase::IsBuilt(ctx, profile))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
+  if (!SQLDatabase::IsBuilt(ctx, profile)) throw Error("$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
   profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
   return profile;
 }
@@ -97,7 +96,7 @@ void SQLDatabase::Extent::IncludeTimes(int64_t first, int64_t last) {
 void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
   GetSQLServerType(ctx, profile);  // raises for an unknown one
   if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta"))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
+    throw Error("$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
@@ -143,7 +142,7 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
   if (table->GetNumRows() == extent.numRows) return;
   if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
+    throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
   extent = MeasureExtent(ctx, *table);
   files.LimitRows("main_table", extent.numRows);
 }
@@ -241,7 +240,7 @@ void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
   const std::string table = query.GetChangedTable();
   const bool removesEntries = query.queryType == KSQLQueryType::DeleteFrom && EqualsIgnoreCase(table, "main_table");
   if (!removesEntries && IsTableOfDatabase(ctx, *this, table))
-    RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_OF_DATABASE", {table});
+    throw Error("$lang_messages.ERROR_TABLE_OF_DATABASE", {table});
 
   const DatabaseWriting writing(ctx, profile.GetName());
   Refresh(ctx);

@@ -50,8 +50,8 @@ const char* GetColumnType(RunContext& ctx, const XrefTable::Column& column) {
     case Aggregation::Min:
       return "float";
     default:
-      RaiseText(ctx, "Aggregation type " + std::to_string(static_cast<int>(column.aggregation)) +
-                         " not handled in xref build");
+      throw PlainError("Aggregation type " + std::to_string(static_cast<int>(column.aggregation)) +
+                       " not handled in xref build");
   }
 }
 
@@ -146,8 +146,7 @@ Trees OpenTrees(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
   for (const XrefTable::Column& column : xref.columns) {
     if (!xref.hasLevels || column.aggregation != Aggregation::None) continue;
     opened.tables.push_back(OpenLocalFileTable(ctx, files, column.subitems, true));
-    opened.trees.push_back(
-        std::make_unique<ItemTree>(ctx, *opened.tables.back()));
+    opened.trees.push_back(std::make_unique<ItemTree>(ctx, *opened.tables.back()));
     opened.ofKeys.push_back(opened.trees.back().get());
   }
   return opened;

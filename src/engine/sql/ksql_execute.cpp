@@ -55,7 +55,7 @@ void DeleteRows(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query
 
 std::vector<bool> KSQLQuery::FindRowsToDelete(RunContext& ctx, DatabaseFiles& database) const {
   for (const KSQLJoin& join : joins) {
-    if (join.joinType != KSQLJoinType::LeftJoin) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_JOIN_OF_DELETE");
+    if (join.joinType != KSQLJoinType::LeftJoin) throw Error("$lang_messages.ERROR_KSQL_JOIN_OF_DELETE");
   }
   return FindMatches(ctx, whereCondition, *GetJoinedTable(ctx, database, *this));
 }
