@@ -80,6 +80,18 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   EXPECT_THAT(browser.Post(view, "to=nobody%40example.com").body, HasSubstr("nobody has this name"));
   ASSERT_EQ(server.CountMails(), 1);
   EXPECT_THAT(server.Read(1, "mail.get_body(('plain',)).get_content()"), HasSubstr("          4  Hits\n"));
+
+  browser.Post("/?dp=users&user=",
+               "username=office&password1=long+enough&password2=long+enough&role=role_2&profile=web");
+  Browser viewer(webServer.port);
+  viewer.SignIn("office", "long enough");
+  readPage(viewer);
+  std::string most = "to=x%40example.com";
+  for (int i = 1; i < 100; i++) most += ",x%40example.com";
+  EXPECT_EQ(viewer.Post(view, most).status, 303);
+  EXPECT_THAT(viewer.Post(view, "to=b%40example.com").body, HasSubstr("within an hour"));
+  EXPECT_EQ(browser.Post(view, "to=b%40example.com").status, 303) << "an administrator may";
+  EXPECT_EQ(server.CountMails(), 3);
 }
 
 TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
