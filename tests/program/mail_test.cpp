@@ -118,6 +118,34 @@ TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
   }
 }
 
+TEST_F(MailTest, TellsWhatHasFailedInAJob) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
+  const std::string option = "actions_email_address = \"";
+  std::string profile = ReadFile("profiles/web.cfg");
+  WriteFile("profiles/web.cfg", profile.insert(profile.find(option) + option.size(), "b@example.com"));
+  std::filesystem::remove(logAnalysisInfo + "web.log");
+  const struct {
+    const char *action, *reason;
+  } cases[] = {
+      {"type = update_database profile = *", "web: Updating the database has failed. There is no log file"},
+      {"type = send_report_by_email profile = web options = { rn = nosuch to = \"c@example.com\" }",
+       "web: Mailing the report has failed. There is no report 'nosuch'"},
+      {"type = run_command command = \"exit 3\"", "The command of the job has failed (exit status 3)."},
+      {"type = update_database profile = gone", "No profile is named 'gone'."},
+      {"type = update_database profile = \"pattern:x*\"", "No profile is named 'x*'."},
+  };
+  int mails = 0;
+  for (const auto& [action, reason] : cases) {
+    WriteFile("schedule.cfg",
+              "schedule = { job = { label = Nightly actions = { 0 = { " + std::string(action) + " } } } }");
+    EXPECT_EQ(Run({"-a", "run_scheduler_task", "-tnn", "job"}).status, 255);
+    EXPECT_THAT(ReadFile("JobOutcomes/job.outcome.cfg"), AllOf(HasSubstr("state = \"failed\""), HasSubstr(reason)));
+    ASSERT_EQ(server.CountMails(), ++mails) << reason;
+    EXPECT_THAT(server.Read(mails, "mail['subject'] + '\\n' + mail.get_content()"),
+                StartsWith("The job Nightly has failed\n" + std::string(reason)));
+  }
+}
+
 TEST_F(MailTest, TellsHowUpdatesHaveEnded) {
   auto update = [&](const std::string& place) {
     return Run({"-p", "web", "-a", "update_database", "-network.actions_email_address", "b@example.com",
