@@ -107,9 +107,9 @@ TEST_P(DatabaseTest, StatementsLeaveItWhole) {
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(3, "/b", 30));
   Output({"-p", "web", "-a", "build_database"});
   if (!isOwn) {
-    for (const char* statement :
-         {"delete from main_table", "drop table if exists main_table", "TRUNCATE `main_table`",
-          "update test.pageitemnum set page = ''", "insert into sessions select * from sessions"}) {
+    for (const char* statement : {"delete from main_table", "drop table if exists main_table", "TRUNCATE `main_table`",
+                                  "truncate table\nmain_table", "update test.pageitemnum set page = ''",
+                                  "insert into sessions select * from sessions"}) {
       EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("only the program changes it"));
     }
     Query("create table mine select page from main_table");

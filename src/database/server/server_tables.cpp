@@ -246,13 +246,15 @@ void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
 void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_view statement) {
   // Up to the name of the table, which may have that of the database in front and quotes around it.
   static const Regexp change(
-      "^[ \t\r\n]*(delete[ ]+from|truncate|truncate[ ]+table|(drop|alter|create|rename)[ ]+table|insert[ "
-      "]+into|replace[ ]+into|"
-      "update)[ ]+(if[ ]+(not[ ]+)?exists[ ]+)?([^ (;]*[.])?[\"`[]?([a-z0-9_]+)",
+      "^ *(delete +from|truncate +table|truncate|(drop|alter|create|rename) +table|insert +into|replace +into|update)"
+      " +(if +(not +)?exists +)?([^ (;]*[.])?[\"`[]?([a-z0-9_]+)",
       true);
   constexpr size_t tableGroup = 6;
+  std::string words(statement);
+  std::ranges::replace_if(
+      words, [](unsigned char c) { return isspace(c); }, ' ');
   RegexpMatch match;
-  if (!change.Search(statement, match) || match.Start(0) != 0) return;
+  if (!change.Search(words, match) || match.Start(0) != 0) return;
   const std::string table = ToLowerASCII(match[tableGroup]);
   const SQLServer& server = database.ConnectToServer(ctx).GetServer();
   for (const std::string& own : GetServerTableNames(ctx, database.GetProfile(), server)) {
