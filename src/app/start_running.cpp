@@ -29,27 +29,21 @@
 
 namespace {
 
-// The word as the reader of options is to see it. One that names a file stays as it is: the shell puts names of files
-// in the place of a pattern, and a name can be anything. In others "%20", "%22", "%23" and "%5c" stand for a blank, a
-// double quote, "#" and a backslash; then a backslash escapes the next character, and "\n", "\r", "\t" are control
-// characters. In a process that a person started "{=...=}" gives way to its value.
-std::string DecodeWord(RunContext& ctx, const std::string& word, const ProcessArguments& arguments) {
+// Words arrive as they were typed. Only in those that a person wrote "{=...=}" gives way to its value, unless the word
+// names a file: the shell puts names of files in the place of a pattern, and a name can be anything.
+std::string ExpandWord(RunContext& ctx, const std::string& word, const ProcessArguments& arguments) {
+  if (!arguments.startedByUser || !Contains(word, "{=") || !Contains(word, "=}")) return word;
   std::error_code ignored;
   if (std::filesystem::exists(std::filesystem::path(arguments.startingDirectory) / word, ignored)) return word;
-  constexpr std::pair<const char*, const char*> escapes[] = {{"%20", " "}, {"%22", "\""}, {"%23", "#"}, {"%5c", "\\"}};
-  std::string text = word;
-  for (auto [escape, character] : escapes) text = ReplaceAll(text, escape, character);
-  if (arguments.startedByUser && Contains(text, "{=") && Contains(text, "=}")) {
-    text = ExpandText(ctx, ReplaceAll(text, "$", "\\$"));
-  }
-  return UnescapeBackslashes(text);
+  return ExpandText(ctx, ReplaceAll(word, "$", "\\$"));
 }
 
 // Without the first word, which is the program.
-std::vector<std::string> DecodeCommandLine(RunContext& ctx, const ProcessArguments& arguments) {
-  std::vector<std::string> decoded;
-  for (size_t i = 1; i < arguments.words.size(); i++) decoded.push_back(DecodeWord(ctx, arguments.words[i], arguments));
-  return decoded;
+std::vector<std::string> ExpandCommandLine(RunContext& ctx, const ProcessArguments& arguments) {
+  std::vector<std::string> expanded;
+  for (size_t i = 1; i < arguments.words.size(); i++)
+    expanded.push_back(ExpandWord(ctx, arguments.words[i], arguments));
+  return expanded;
 }
 
 // A word too many is mostly one of several files that the shell has put in the place of a pattern.
@@ -113,7 +107,7 @@ void RunAction(RunContext& ctx, const sstring& name) {
 
 void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
-  std::vector<std::string> words = DecodeCommandLine(ctx, arguments);
+  std::vector<std::string> words = ExpandCommandLine(ctx, arguments);
   if (arguments.startedByUser) {
     CheckActionName(ctx, words);  // first: its parameters are options, too
     CheckOptionNames(ctx, words);

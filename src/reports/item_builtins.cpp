@@ -38,8 +38,7 @@ Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
   const int field = FieldArgument(call, 1);
   Profile& profile = GetCurrentProfile(ctx);
-  std::string filter(GetNodeString(ctx, ctx.processState.root, call.Text(0)));
-  filter = ReplaceAll(ReplaceAll(filter, "%20", " "), "%22", "\"");
+  const std::string filter = GetNodeString(ctx, ctx.processState.root, call.Text(0));
   const FilterCondition condition =
       ParseStatisticsFilter(ctx, profile.GetDatabaseFields(ctx), filter, GetCurrentView(ctx).now);
   return DescribeFieldFilter(ctx, profile, condition, field);

@@ -175,8 +175,8 @@ void RunSchedulerTaskAction(RunContext& ctx) {
   const sstring name = std::string(OptionText(ctx, ctx.processState.commandLine, "task_node_name"));
   if (name.empty()) RaiseText(ctx, "You must specify the task node name with -tnn");
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
-    // A name may hold dots, it is no path; and what looks like an escaped blank has become one on the way.
-    if (ReplaceAll(entry->GetName(), "%20", " ") == name) return RunScheduledTask(ctx, entry, nullptr);
+    // A name may hold dots, it is no path.
+    if (name == entry->GetName()) return RunScheduledTask(ctx, entry, nullptr);
   }
   RaiseText(ctx, "The schedule has no entry '" + name + "'");
 }

@@ -41,9 +41,9 @@ TEST_F(CommandLineTest, WordsArriveAsTheyWereGiven) {
       {"say \"hi\"", "say \"hi\""},
       {"a#b", "a#b"},
       {"tab\there", "tab\there"},
-      {"a%20b%23c%22%5c%5c", "a b#c\"\\"},
-      {"c:\\\\new", "c:\\new"},
-      {"{=1 + 2=}", "3"},
+      {"page within '/my%20docs/a%22%23%5c'", "page within '/my%20docs/a%22%23%5c'"},
+      {R"(/p\d+ c:\new \\server)", R"(/p\d+ c:\new \\server)"},
+      {R"({=1 + 2=}\d%20$x)", R"(3\d%20$x)"},
       {"$x {= y", "$x {= y"},
       {"x=y&z", "x=y&z"},
   };
