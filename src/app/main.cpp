@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "app/failed_run.h"
+#include "app/folder_owner.h"
 #include "app/help.h"
 #include "app/process_start.h"
 #include "app/start_running.h"
@@ -68,6 +69,7 @@ static void AwaitUpdate(RunContext& ctx, const ProcessArguments& arguments) {
 
 static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   FindData(ctx, arguments.logAnalysisInfoDirectory);
+  TakePlaceOfOwner(ctx);
   AwaitUpdate(ctx, arguments);
   if (arguments.debugFile) OpenDebugFile(ctx);
   ctx.printToConsole = !processSwitches.cgiMode;

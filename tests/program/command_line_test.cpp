@@ -1,3 +1,6 @@
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -137,6 +140,31 @@ TEST_F(CommandLineTest, PasswordsStayHidden) {
     EXPECT_THAT(seen, testing::EndsWith("|x1secretx1\n"));
     EXPECT_EQ(seen.find("x1secretx1"), seen.rfind("x1secretx1")) << seen;
   }
+}
+
+// What root typed must not close the installation to the user who runs the web server.
+TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be somebody else";
+  constexpr uid_t owner = 12345;  // nobody has this number, which is no reason to stay root
+  WriteFile("IPC/Task-99999999-Lock", "");
+  std::ofstream(directory + "closed.log") << "x";
+  chown(directory.c_str(), owner, owner);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(directory)) {
+    chown(entry.path().c_str(), owner, owner);
+  }
+  // These two only root can read; the first one was left by an earlier version.
+  for (const std::string& path : {logAnalysisInfo + "IPC/Task-99999999-Lock", directory + "closed.log"}) {
+    chown(path.c_str(), 0, 0);
+    chmod(path.c_str(), 0600);
+  }
+
+  AddAction("tasks", "count_running_tasks(); write_file('" + directory + "new', 'x')");
+  EXPECT_EQ(Output({"-v", "0", "-a", "tasks"}), "0");
+  struct stat info {};
+  EXPECT_EQ(stat((directory + "new").c_str(), &info), 0);
+  EXPECT_EQ(info.st_uid, owner);
+  const RunResult closed = Run({"-a", "new_profile", "-name", "x", "-log", directory + "closed.log"});
+  EXPECT_THAT(closed.errors, AllOf(HasSubstr("'12345' may not read"), HasSubstr("closed.log")));
 }
 
 TEST_F(CommandLineTest, PatternsRunEveryMatchingProfile) {

@@ -38,12 +38,10 @@ class LocalFileLogSource : public FileLogSource {
 
   void CheckFiles(RunContext& ctx) override {
     if (files.empty() && IsOneFile()) {
+      CheckFile(ctx, pattern.directory + pattern.name);
       RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST", {pattern.directory + pattern.name});
     }
-    for (const ListedFile& found : files) {
-      if (access(found.path.c_str(), R_OK) == 0 || errno == ENOENT) continue;
-      RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {found.path, SystemErrorText(errno)});
-    }
+    for (const ListedFile& found : files) CheckFile(ctx, found.path);
   }
 
   std::string FindFileState(ListedFile& listed) override {
@@ -60,6 +58,10 @@ class LocalFileLogSource : public FileLogSource {
   bool IsOneFile() const override { return pattern.IsOneFile(); }
 
  private:
+  static void CheckFile(RunContext& ctx, const std::string& path) {
+    if (access(path.c_str(), R_OK) != 0 && errno != ENOENT) RaiseUnreadable(ctx, path, errno);
+  }
+
   const FilePattern pattern;
 };
 

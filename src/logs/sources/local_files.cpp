@@ -55,7 +55,7 @@ void FileSearch::Search(const std::string& directory) {
   if (access(directory.c_str(), R_OK | X_OK) != 0) {
     int error = errno;
     if (mayBeUnreadable) return;
-    RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {directory, SystemErrorText(error)});
+    RaiseUnreadable(ctx, directory, error);
   }
   for (const DirectoryEntry& entry : ListDirectoryEntries(directory)) {
     if (entry.isDirectory ? !pattern.inSubdirectories : !pattern.Matches(entry.name)) continue;
@@ -82,6 +82,12 @@ std::vector<ListedFile> FileSearch::TakeFiles() {
 }
 
 }  // namespace
+
+void RaiseUnreadable(RunContext& ctx, const std::string& path, int error) {
+  if (error != EACCES) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
+  const std::string user = GetCurrentUserName();
+  RaiseMessage(ctx, "$lang_messages.ERROR_LOG_CLOSED", {path, user.empty() ? std::to_string(geteuid()) : user});
+}
 
 std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable) {
   if (!pattern.IsOneFile()) {

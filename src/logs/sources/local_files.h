@@ -12,3 +12,6 @@ class RunContext;
 FilePattern GetLocalFilePattern(RunContext& ctx, ConfigNode* entry);
 // A directory that cannot be read raises, or has no files where that is allowed.
 std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable);
+
+// Says why, and whom to let read it. `error` is the error number.
+[[noreturn]] void RaiseUnreadable(RunContext& ctx, const std::string& path, int error);
