@@ -20,6 +20,10 @@ bool MayUser(RunContext& ctx, ConfigNode* user, Right what, std::string_view pro
 // everything.
 bool IsAllowed(RunContext& ctx, Right what, std::string_view profile = {});
 
+// For what reads a profile that a page names: raises when the run works for somebody who may not see it. He learns as
+// little as of one that does not exist.
+void RequireProfileAllowed(RunContext& ctx, std::string_view profile);
+
 // For what changes the installation: built-ins that do so call it first. Raises when the run works for somebody who may
 // not, and when all that he did was to follow a link.
 void RequireChangeAllowed(RunContext& ctx);

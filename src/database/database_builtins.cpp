@@ -24,6 +24,7 @@ namespace {
 Profile& ProfileArgument(Call& call) {
   RunContext& ctx = call.ctx;
   std::string name(call.Text(0));
+  RequireProfileAllowed(ctx, name);
   ConfigNode* node = name.empty() ? nullptr : ctx.processState.profiles->GetSubnodeByPath(ctx, name);
   if (!node) RaiseText(ctx, "Unknown profile '" + name + "'");
   return GetProfile(ctx, node);

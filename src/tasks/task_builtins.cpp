@@ -147,8 +147,9 @@ Value Exec(Call& call) {
 }
 
 Value SetActiveProfile(Call& call) {
-  ConfigNode* profiles = call.ctx.processState.profiles;
-  SetCurrentProfile(call.ctx, profiles->GetSubnodeByPath(call.ctx, call.Text(0), IfMissing::Raise));
+  const std::string name(call.Text(0));
+  RequireProfileAllowed(call.ctx, name);
+  SetCurrentProfile(call.ctx, call.ctx.processState.profiles->GetSubnodeByPath(call.ctx, name, IfMissing::Raise));
   return {};
 }
 

@@ -69,11 +69,10 @@ bool IsProfileName(std::string_view name) {
   return !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
 }
 
-// A profile that does not exist and one that the user may not see look the same to him.
 void ChooseProfile(RunContext& ctx, std::string_view name) {
   ProcessState& state = ctx.processState;
-  const bool isAllowed = IsProfileName(name) && IsAllowed(ctx, Right::SeeReports, name);
-  state.profile = isAllowed ? state.profiles->GetSubnodeByPath(ctx, name) : nullptr;
+  RequireProfileAllowed(ctx, name);
+  state.profile = IsProfileName(name) ? state.profiles->GetSubnodeByPath(ctx, name) : nullptr;
   if (!state.profile) Refuse(ctx, 404, "$lang_messages.ERROR_NO_SUCH_PROFILE");
   SelectCurrentLanguage(ctx);
 }

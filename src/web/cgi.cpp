@@ -11,6 +11,7 @@
 
 #include "base/installation.h"
 #include "base/sstring.h"
+#include "config/node_access.h"
 #include "reports/mail/file_references.h"
 #include "web/page_request.h"
 #include "web/run_web_server.h"
@@ -52,7 +53,7 @@ PageRequest ReadRequest(RunContext& ctx) {
   request.port = atoi(Variable("SERVER_PORT").c_str());
   const std::string https = Variable("HTTPS");
   request.isSecure = !https.empty() && https != "off";
-  request.SetClient(Variable("REMOTE_ADDR"), false);
+  request.SetClient(Variable("REMOTE_ADDR"), false, GetOption(ctx, "security.trusted_proxies", ""));
   return request;
 }
 

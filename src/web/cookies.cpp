@@ -35,9 +35,7 @@ void SetCookie(RunContext& ctx, const std::string& name, const std::string& valu
 }
 
 std::string GetAuthSessionCookieName(int port) {
-  std::string name = "kv_authsessionid_" + std::to_string(port) + "_" + GetVersionString();
-  std::ranges::replace(name, '.', '_');
-  return name;
+  return "kv_authsessionid_" + std::to_string(port);
 }
 
 std::string_view GetSessionCookie(const PageRequest& request) {

@@ -1,21 +1,33 @@
 #include "web/page_request.h"
 
-#include <algorithm>
 #include <utility>
 
-static std::string_view TakeLastEntry(std::string_view list) {
-  list.remove_prefix(std::min(list.rfind(',') + 1, list.size()));
-  list.remove_prefix(std::min(list.find_first_not_of(' '), list.size()));
-  return list;
+#include "web/client_address.h"
+
+// What proxies say about who is behind them. Each appends the sender of what it has received, to the last of these
+// headers or in one of its own; what stands before that may be invented.
+static std::string GetForwardingPath(const HttpRequest& request) {
+  std::string path;
+  for (const auto& [name, value] : request.headers) {
+    if (name == "x-forwarded-for") path += "," + value;
+  }
+  std::erase(path, ' ');
+  return path;
 }
 
-void PageRequest::SetClient(std::string_view connectionAddress, bool isNearby) {
+void PageRequest::SetClient(std::string_view connectionAddress, bool isNearby, std::string_view trustedProxies) {
   clientAddress = connectionAddress;
-  const std::string_view forwardedFor = http.Header("x-forwarded-for");
-  isForwarded = !forwardedFor.empty();
-  if (!isNearby) return;
-  if (isForwarded) clientAddress = CleanHeaderValue(TakeLastEntry(forwardedFor));
+  std::string path = GetForwardingPath(http);
+  isForwarded = !path.empty();
+  if (!isNearby && !ListsAddress(trustedProxies, connectionAddress)) return;
   if (http.Header("x-forwarded-proto") == "https") isSecure = true;
+  do {
+    const size_t lastEntry = path.rfind(',') + 1;
+    const std::string sender = path.substr(lastEntry);
+    if (!IsClientAddress(sender)) return;
+    clientAddress = sender;
+    path.resize(lastEntry - 1);
+  } while (ListsAddress(trustedProxies, clientAddress));
 }
 
 std::vector<std::string> PageRequest::Pack() const {

@@ -17,9 +17,9 @@ struct PageRequest {
   // The page to show in place of the one that was asked for, because that one took too long; "" otherwise.
   std::string pageInstead;
 
-  // Who asks, from the address of the connection and the headers of a proxy. `isNearby`: the connection comes from this
-  // machine, and a proxy on it is believed what it says about its clients.
-  void SetClient(std::string_view connectionAddress, bool isNearby);
+  // Who asks, from the address of the connection and the headers of proxies. Those on this machine (`isNearby`) and
+  // those that the preference "security.trusted_proxies" lists are believed what they say about their clients.
+  void SetClient(std::string_view connectionAddress, bool isNearby, std::string_view trustedProxies);
 
   // As texts for another process, and back.
   std::vector<std::string> Pack() const;

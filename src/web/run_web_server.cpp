@@ -87,6 +87,7 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
   const int seconds = GetOptionInt(ctx, "miscellaneous.ipc_timeout", 0);
   if (seconds > 0) options.timeForPage = std::chrono::seconds(seconds);
   options.mimeTypes = StaticFiles::ReadTypes(ctx);
+  options.trustedProxies = GetOption(ctx, "security.trusted_proxies", "");
   return options;
 }
 

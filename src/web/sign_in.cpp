@@ -9,6 +9,8 @@
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "net/host_names.h"
+#include "web/client_address.h"
 #include "web/cookies.h"
 #include "web/login_sessions.h"
 #include "web/outside_passwords.h"
@@ -20,21 +22,22 @@ namespace {
 
 constexpr const char* trustedName = "trusted_host_administrator";
 
-// "192.168." trusts a network, "192.168.1.5" one machine. Behind a proxy all visitors have its address: none is
-// trusted.
+// Whether the browser was led here by an address that nobody else can give to another machine. The name of any other
+// web site may stand for this one a moment later, and then the site reads and sends what it likes.
+bool HasOwnHost(RunContext& ctx, std::string_view host) {
+  if (host.starts_with('[')) return IsClientAddress(host.substr(1, host.find(']') - 1));
+  host = host.substr(0, host.find(':'));
+  static const std::string fullName = GetFullHostName();  // takes time
+  const std::string names[] = {"localhost", GetLocalHostName(), fullName, GetOption(ctx, "server.server_hostname", "")};
+  const auto isHost = [&](const std::string& name) { return !name.empty() && EqualsIgnoreCase(host, name); };
+  return IsClientAddress(host) || std::ranges::any_of(names, isHost);
+}
+
+// Behind a proxy all visitors have its address: none is trusted.
 bool IsTrustedHost(RunContext& ctx) {
   const PageRequest& request = *ctx.State<WebState>().request;
-  if (request.isForwarded) return false;
-  const std::string trusted = GetOption(ctx, "security.trusted_hosts", "");
-  for (size_t start = 0; start < trusted.size();) {
-    const size_t end = std::min(trusted.find(' ', start), trusted.size());
-    const std::string piece = trusted.substr(start, end - start);
-    start = end + 1;
-    if (piece.empty()) continue;
-    if (request.clientAddress == piece || (piece.ends_with('.') && request.clientAddress.starts_with(piece)))
-      return true;
-  }
-  return false;
+  return !request.isForwarded && ListsAddress(GetOption(ctx, "security.trusted_hosts", ""), request.clientAddress) &&
+         HasOwnHost(ctx, request.http.Header("host"));
 }
 
 // Nobody can sign in with this name: it is no user of the installation.

@@ -18,6 +18,9 @@ constexpr std::string_view names[] = {
     "v",    "from",    "to",  "field", "how", "value", "column",  // of forms only, see MergeFormFields
 };
 
+// Those that may occur several times.
+constexpr std::string_view lists[] = {"f", "c", "open", "column"};
+
 size_t GetPlace(std::string_view name) {
   return std::ranges::find(names, name) - std::begin(names);
 }
@@ -47,6 +50,18 @@ AddressFields ParseWords(std::string_view query) {
     if (words[i].starts_with('-')) fields.emplace_back(words[i].substr(1), words[i + 1]);
   }
   return fields;
+}
+
+// Of any other name the last value counts, for everybody who reads the address.
+void KeepLastValues(AddressFields& fields) {
+  AddressFields kept;
+  for (auto field = fields.rbegin(); field != fields.rend(); ++field) {
+    const bool isList = std::ranges::find(lists, field->first) != std::end(lists);
+    const bool isKnown = std::ranges::find(kept, field->first, &AddressFields::value_type::first) != kept.end();
+    if (isList || !isKnown) kept.push_back(std::move(*field));
+  }
+  std::ranges::reverse(kept);
+  fields = std::move(kept);
 }
 
 void Remove(AddressFields& fields, std::string_view name) {
@@ -84,6 +99,7 @@ std::optional<AddressFields> ParseAddress(std::string_view query) {
   for (const auto& [name, value] : fields) {
     if (HasControlCharacter(value)) return std::nullopt;
   }
+  KeepLastValues(fields);
   return fields;
 }
 

@@ -6,8 +6,9 @@
 #include <utility>
 #include <vector>
 
-// The address of a page holds all that is seen there: "?dp=report&p=site&r=page&d=2026-09&f=page~in~/shop/". Names may
-// occur several times. What others append to links ("utm_source=...") is no part of it.
+// The address of a page holds all that is seen there: "?dp=report&p=site&r=page&d=2026-09&f=page~in~/shop/". Filters,
+// columns and opened branches may occur several times; any other name has one value. What others append to links
+// ("utm_source=...") is no part of it.
 using AddressFields = std::vector<std::pair<std::string, std::string>>;
 
 // The fields of a query string, decoded. Also knows the words of older links: "view+site" for the statistics of a

@@ -184,7 +184,7 @@ void WebServer::Route(uint64_t id, Client& client) {
     return connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
   }
   PageRequest page{.http = std::move(request), .isSecure = tls != nullptr, .port = options.port};
-  page.SetClient(connection.PeerAddress(), client.isNearby);
+  page.SetClient(connection.PeerAddress(), client.isNearby, options.trustedProxies);
   workers.Add(id, std::move(page));
 }
 

@@ -23,6 +23,7 @@ struct ServerOptions {
   uint64_t longestBody = 0;
   std::string directory;  // LogAnalysisInfo, with a "/" at its end
   StaticFiles::MimeTypes mimeTypes;
+  std::string trustedProxies;
 };
 
 // The server process: one thread, which has all connections. It answers what needs no page by itself and leaves the

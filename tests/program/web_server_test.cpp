@@ -120,6 +120,24 @@ TEST_F(RolesTest, NoPageIsForgotten) {
   }
 }
 
+// Neither does an address say two things, nor can a page forget to ask.
+TEST_F(RolesTest, NoPageShowsAViewerAnotherProfile) {
+  AddProfile("board");
+  WriteFile("pages.cfga", "pages = { careless = { visitors = \"users\" } }");
+  WriteFile("templates/careless.cfv",
+            "{= include 'lib.page'; if (asked('doc') eq 'info') then get_database_info('board', 'volatile.x', false)"
+            " else set_active_profile('board'); volatile.content_type = 'text/plain' =}");
+  Browser office(server.port);
+  office.SignIn("office", "pw");
+  for (const char* target : {"/?dp=index&p=shop&p=board", "/?-dp+index+-p+shop+-p+board", "/?dp=careless&p=shop",
+                             "/?dp=careless&doc=info"}) {
+    EXPECT_EQ(office.Get(target).status, 404) << target;
+    EXPECT_EQ(office.Post(target, "p=shop").status, 404) << target;
+    EXPECT_EQ(administrator.Get(target).status, 200) << target;
+  }
+  EXPECT_EQ(office.Get("/?dp=index&p=board&p=shop").status, 200);
+}
+
 TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   const std::string newUser = "username=evil&password1=x&password2=x&role=role_1";
   EXPECT_EQ(administrator.Post("/?dp=users&user=", newUser, false).status, 403) << "sent by another site";
@@ -298,7 +316,8 @@ TEST_F(BuildFromPageTest, SurvivesADoubleClickAndTheEndOfTheServer) {
   WaitForOutcome("done");
 }
 
-TEST_F(WebServerTest, TrustsHostsOnlyWithoutAProxy) {
+// A web site that the trusted person visits may lead his browser here, under a name of its own.
+TEST_F(WebServerTest, TrustsHostsOnlyUnderItsOwnNameAndWithoutAProxy) {
   WriteFile("preferences.cfga", "preferences = { security = { trusted_hosts = \"10. 127.0.0.1\" } }");
   WriteFile("system.cfg", "system = { setup_done = true }");
   RunningServer server(logAnalysisInfo);
@@ -306,6 +325,15 @@ TEST_F(WebServerTest, TrustsHostsOnlyWithoutAProxy) {
   EXPECT_EQ(browser.Get("/?dp=users").status, 200);
   browser.headers = "X-Forwarded-For: 127.0.0.1\r\n";
   EXPECT_EQ(browser.Get("/?dp=users").status, 403);
+  const std::pair<std::string, int> hosts[] = {
+      {"127.0.0.1:8988", 200},    {"LOCALHOST", 200}, {"[::1]:8988", 200},
+      {"evil.example:8988", 403}, {"", 403},          {"127.0.0.1.evil.example", 403},
+  };
+  for (const auto& [host, status] : hosts) {
+    HttpConnection connection(server.port);
+    connection.Send("GET /?dp=users HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
+    EXPECT_EQ(connection.Receive().status, status) << host;
+  }
 }
 
 // --- Connections

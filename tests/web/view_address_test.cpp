@@ -18,6 +18,7 @@ TEST(ViewAddress, IsTheSameHoweverItWasWritten) {
       {"f=page~in~/a%26b/&f=host~like~*.com&d", "?d=&f=page~in~/a%26b/&f=host~like~%2A.com"},
       {"find=garden+table%2B", "?find=garden%20table%2B"},
       {"find=a%0Ab", "refused"},
+      {"p=mine&dp=report&p=secret&c=a&c=b&dp=report", "?dp=report&p=secret&c=a&c=b"},
       // Links of older versions
       {"view+site", "?dp=report&p=site"},
       {"-dp+users++-user+a%20b", "?dp=users&user=a%20b"},
