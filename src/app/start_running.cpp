@@ -8,6 +8,7 @@
 
 #include "app/action_names.h"
 #include "app/actions.h"
+#include "app/command_line.h"
 #include "app/configured_actions.h"
 #include "app/stale_reports.h"
 #include "base/debug_output.h"
@@ -28,30 +29,6 @@
 #include "web/run_web_server.h"
 
 namespace {
-
-// Words arrive as they were typed. Only in those that a person wrote "{=...=}" gives way to its value, unless the word
-// names a file: the shell puts names of files in the place of a pattern, and a name can be anything.
-std::string ExpandWord(RunContext& ctx, const std::string& word, const ProcessArguments& arguments) {
-  if (!arguments.startedByUser || !Contains(word, "{=") || !Contains(word, "=}")) return word;
-  std::error_code ignored;
-  if (std::filesystem::exists(std::filesystem::path(arguments.startingDirectory) / word, ignored)) return word;
-  return ExpandText(ctx, ReplaceAll(word, "$", "\\$"));
-}
-
-// Without the first word, which is the program.
-std::vector<std::string> ExpandCommandLine(RunContext& ctx, const ProcessArguments& arguments) {
-  std::vector<std::string> expanded;
-  for (size_t i = 1; i < arguments.words.size(); i++)
-    expanded.push_back(ExpandWord(ctx, arguments.words[i], arguments));
-  return expanded;
-}
-
-// A word too many is mostly one of several files that the shell has put in the place of a pattern.
-void CheckOptionNames(RunContext& ctx, const std::vector<std::string>& words) {
-  for (size_t i = 0; i < words.size() && words.size() > 1; i += 2) {
-    if (!words[i].starts_with('-')) RaiseMessage(ctx, "$lang_messages.ERROR_VALUE_WITHOUT_OPTION", {words[i]});
-  }
-}
 
 void ReadOptions(RunContext& ctx, std::vector<std::string> words) {
   ConfigNodeParseCommandLine(ctx, std::move(words));
@@ -107,11 +84,7 @@ void RunAction(RunContext& ctx, const sstring& name) {
 
 void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
-  std::vector<std::string> words = ExpandCommandLine(ctx, arguments);
-  if (arguments.startedByUser) {
-    CheckActionName(ctx, words);  // first: its parameters are options, too
-    CheckOptionNames(ctx, words);
-  }
+  std::vector<std::string> words = ReadCommandLine(ctx, arguments);
   RunForMatchingProfiles(ctx, {words.begin(), words.end()});
   ReadOptions(ctx, words);
   ExpandActionName(ctx);

@@ -101,7 +101,8 @@ Date DateOf(int64_t seconds) {
   return {parts.year, parts.month, parts.day};
 }
 
-// Any order of day, month and year, as long as a month of two digits comes before the day. The year may be missing.
+// Any order of day, month and year, as long as a month of two digits comes before the day, or dots stand between them:
+// "31.12.1999". The year may be missing.
 Date ReadAnyDate(LogText text) {
   constexpr int unknown = -1;
   Date date;
@@ -118,7 +119,8 @@ Date ReadAnyDate(LogText text) {
       } else if (number >= 32) {
         date.year = number < 100 ? 1900 + number : number;
       } else {
-        (date.month == unknown ? date.month : date.day) = number;
+        const bool isDottedDay = text[i] == '.' && date.year == unknown && date.day == unknown;
+        (date.month != unknown || isDottedDay ? date.day : date.month) = number;
       }
     } else if (std::isalpha(static_cast<unsigned char>(text[i]))) {
       if (int month = text.Month(i)) {
@@ -385,4 +387,14 @@ ShortText<11> ParseLogDate(std::string_view text, const DateLayout* layout, Miss
   PutTwoDigits(result.text + 7, date.year / 100);
   PutTwoDigits(result.text + 9, date.year % 100);
   return result;
+}
+
+bool IsNormalizedDateTime(std::string_view text) {
+  constexpr std::string_view form = "00/xxx/0000 00:00:00";
+  if (text.size() != form.size()) return false;
+  for (size_t i = 0; i < form.size(); i++) {
+    bool fits = form[i] == 'x' || (form[i] == '0' ? text[i] >= '0' && text[i] <= '9' : text[i] == form[i]);
+    if (!fits) return false;
+  }
+  return true;
 }

@@ -37,6 +37,13 @@ ShortText<11> ParseLogDate(std::string_view text, const DateLayout* layout, Miss
 // "14:03:09", or "{corrupt}".
 ShortText<9> ParseLogTime(std::string_view text, const TimeLayout* layout);
 
+// Whether the text has the form "05/Mar/2024 14:03:09", with nothing blanked.
+bool IsNormalizedDateTime(std::string_view text);
+
+// Whether a text that may hold a date and a time has no more than the date: "12/31/23", "14-Mar-24". Layouts that read
+// any time would take its numbers for one.
+bool HoldsOnlyDate(std::string_view text);
+
 template <int length>
 bool IsCorrupt(const ShortText<length>& dateOrTime) {
   return dateOrTime.text[0] == '{';

@@ -15,6 +15,10 @@ struct Time {
 };
 constexpr Time noTime;
 
+bool IsLetter(char c) {
+  return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
+}
+
 Time TimeOf(int64_t seconds) {
   if (seconds < 0) return noTime;
   DateTimeParts parts = SecondsToParts(seconds);
@@ -167,6 +171,26 @@ const TimeLayout* ParseTimeFormatName(RunContext& ctx, std::string_view name) {
     if (layout.name == name) return &layout;
   }
   RaiseMessage(ctx, "$lang_messages.ERROR_LOG_TIME_FORMAT", {name});
+}
+
+bool HoldsOnlyDate(std::string_view raw) {
+  constexpr size_t mostDigits = 8;  // of "20001015"
+  if (raw.find(':') != raw.npos) return false;
+  const LogText text{raw};
+  int parts = 0;
+  for (size_t i = 0; i < text.size();) {
+    if (const size_t digits = text.CountDigits(i)) {
+      if (digits > mostDigits) return false;
+      parts += digits > 4 ? 3 : 1;
+      i += digits;
+    } else if (IsLetter(text[i])) {
+      parts += text.Month(i) != 0;
+      while (IsLetter(text[i])) i++;
+    } else {
+      i++;
+    }
+  }
+  return parts > 0 && parts <= 3;
 }
 
 ShortText<9> ParseLogTime(std::string_view text, const TimeLayout* layout) {

@@ -88,6 +88,9 @@ bool HeaderLines::Read(std::string_view line) {
     return true;
   }
   if (line[0] != '#' || !readsFormat) return false;
+  // In a table it may be a row: "#1001,paid".
+  const std::string& separator = options.format.fieldSeparator;
+  if (isCsv && !separator.empty() && Contains(line, separator)) return false;
   TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_COMMENT_LINE", {line});
   return true;
 }

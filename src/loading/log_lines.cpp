@@ -3,6 +3,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/log_dates.h"
 #include "config/process_state.h"
 #include "loading/log_run.h"
 #include "logs/entries/line_layout.h"
@@ -14,15 +15,9 @@
 
 namespace {
 
-// "dd/Mmm/yyyy hh:mm:ss". 1970 is what broken clocks say.
+// 1970 is what broken clocks say.
 bool IsUsableDateTime(std::string_view text) {
-  constexpr std::string_view form = "00/xxx/0000 00:00:00";
-  if (text.size() != form.size() || text.substr(7, 4) == "1970") return false;
-  for (size_t i = 0; i < form.size(); i++) {
-    bool fits = form[i] == 'x' || (form[i] == '0' ? text[i] >= '0' && text[i] <= '9' : text[i] == form[i]);
-    if (!fits) return false;
-  }
-  return true;
+  return IsNormalizedDateTime(text) && text.substr(7, 4) != "1970";
 }
 
 }  // namespace
@@ -78,6 +73,7 @@ void LogRun::HandleLine(std::string_view line) {
   entry->StartLine(ctx, line);
   entries.lineWasUsed = false;
   CompleteLogEntry(entry);
+  HandOnAcceptedEntries();
   if (!entries.lineWasUsed && IsDebugOn(ctx, 'v')) {
     TraceMessage(ctx, 'v', "$lang_messages.MSG_UNMARKED_WARNING", {std::to_string(counts.lines), line});
   }
@@ -90,24 +86,23 @@ void LogRun::ExitAtLine() {
 }
 
 void LogRun::CompleteLogEntry(LogEntry* entry) {
-  if (entry->filterResult == FilterResult::None) {
-    if (ApplyPreprocessorFilter(ctx, *entry) == FilterResult::Reject) return Reject(entry, counts.rejectedByFilter);
-    if (entry->IsRejectedByFormat(ctx)) return RejectUnreadable(entry, counts.rejectedByFormat);
-    if (ApplyParsingFilters(ctx, *entry) == FilterResult::Reject) {
-      return Reject(entry, entries.lineWasUsed ? counts.collected : counts.rejectedByFilter);
-    }
+  if (ApplyPreprocessorFilter(ctx, *entry) == FilterResult::Reject) return Reject(entry, counts.rejectedByFilter);
+  if (entry->IsRejectedByFormat(ctx)) return RejectUnreadable(entry, counts.rejectedByFormat);
+  if (ApplyParsingFilters(ctx, *entry) == FilterResult::Reject) {
+    return Reject(entry, entries.lineWasUsed ? counts.collected : counts.rejectedByFilter);
   }
   FilterLogEntry(entry);
 }
 
-void LogRun::FilterLogEntry(LogEntry* entry) {
-  if (entry->Layout().databaseHasDateTime) {
-    std::string_view dateTime = entry->GetFieldValue(ctx, entry->Layout().numbers.dateTime);
-    if (!IsUsableDateTime(dateTime)) {
-      TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_CORRUPT_DATETIME", {dateTime});
-      return RejectUnreadable(entry, counts.rejectedByDate);
-    }
+// The filters that run on them may accept further ones.
+void LogRun::HandOnAcceptedEntries() {
+  while (!entries.accepted.empty()) {
+    for (LogEntry* entry : std::exchange(entries.accepted, {})) FilterLogEntry(entry);
   }
+}
+
+void LogRun::FilterLogEntry(LogEntry* entry) {
+  if (!HasUsableDateTime(*entry)) return RejectUnreadable(entry, counts.rejectedByDate);
   const NetworkOptions& network = options.network;
   bool filtersWantNames = network.lookUpIpNumbers && network.lookUpIpNumbersBeforeFiltering;
   if (!filtersWantNames && !PassesFilters(entry)) return;
@@ -119,11 +114,22 @@ void LogRun::FilterLogEntry(LogEntry* entry) {
   }
 }
 
+bool LogRun::HasUsableDateTime(LogEntry& entry) {
+  if (!entry.Layout().databaseHasDateTime) return true;
+  std::string_view dateTime = entry.GetFieldValue(ctx, entry.Layout().numbers.dateTime);
+  if (IsUsableDateTime(dateTime)) return true;
+  TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_CORRUPT_DATETIME", {dateTime});
+  return false;
+}
+
 // Runs the filters, unless they have decided already. A rejected entry is gone afterwards.
 bool LogRun::PassesFilters(LogEntry* entry) {
-  if (entry->filterResult == FilterResult::None) entry->filterResult = ApplyLogFilters(ctx, *entry);
   if (entry->filterResult == FilterResult::Accept) return true;
-  Reject(entry, counts.rejectedByFilter);
+  entry->filterResult = ApplyLogFilters(ctx, *entry);
+  // They may have set another date.
+  const bool isRejected = entry->filterResult == FilterResult::Reject;
+  if (!isRejected && HasUsableDateTime(*entry)) return true;
+  Reject(entry, isRejected ? counts.rejectedByFilter : counts.rejectedByDate);
   return false;
 }
 

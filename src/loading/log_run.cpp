@@ -63,7 +63,6 @@ LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
       headers(ctx, entries),
       lookups(ctx, profile, [this](LogEntry* entry) { DisposeLogEntry(entry); }),
       cutter(ctx, options.format) {
-  entries.completeLogEntry = [this](LogEntry* entry) { CompleteLogEntry(entry); };
   CheckFields(ctx, profile);
   CheckFieldLabels(ctx);
   ConfigNode* volatileNode = ctx.processState.volatileNode;
@@ -121,10 +120,13 @@ void LogRun::ReachSafePoint() {
 
 LineCounts LogRun::FinishLogProcessing() {
   RunProfileScript("log.filter_finalization");
+  HandOnAcceptedEntries();
   // Without a lifespan they would pile up.
   if (options.format.discardExpiredEntries && options.format.collectedEntryLifespan > 0)
     sink.KeepCollectedEntries(ctx, entries);
   FinishCollectedEntries(true);
+  lookups.Finish();
+  HandOnAcceptedEntries();
   lookups.Finish();
   return TakeCounts();
 }

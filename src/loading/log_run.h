@@ -70,17 +70,18 @@ class LogRun : public LineHandler {
 
  private:
   void HandleLine(std::string_view line);
-  // Takes an entry through the filters, unless they have decided on it, and on to the sink; then it belongs to the
-  // pool.
+  // Takes the entry of a line through the filters and on to the sink; then it belongs to the pool.
   void CompleteLogEntry(LogEntry* entry);
   // The same for an entry whose fields are complete: only the last filters run.
   void FilterLogEntry(LogEntry* entry);
+  bool HasUsableDateTime(LogEntry& entry);
   bool PassesFilters(LogEntry* entry);
   // The last step, after the host names were looked up: on to the sink.
   void DisposeLogEntry(LogEntry* entry);
   void Reject(LogEntry* entry, uint64_t& count);
   void RejectUnreadable(LogEntry* entry, uint64_t& count);
   void FinishCollectedEntries(bool all);
+  void HandOnAcceptedEntries();
   void RunProfileScript(const char* path);
   void ReportLines();
   [[noreturn]] void ExitAtLine();

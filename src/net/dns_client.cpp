@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <sstream>
 #include <utility>
 
 #include "base/debug_output.h"
@@ -30,8 +31,10 @@ static std::vector<std::string> GetServers(RunContext& ctx, const Profile& profi
   }
   if (!servers.empty()) return servers;
   std::ifstream configuration("/etc/resolv.conf");
-  for (std::string word; servers.size() < 2 && configuration >> word;) {
-    if (word == "nameserver" && configuration >> word) servers.push_back(word);
+  for (std::string line; servers.size() < 2 && std::getline(configuration, line);) {
+    std::istringstream words(line);  // a line that is commented out begins with another one
+    std::string name, address;
+    if (words >> name >> address && name == "nameserver") servers.push_back(address);
   }
   if (servers.empty()) servers.push_back("127.0.0.1");
   return servers;

@@ -22,6 +22,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/background_task.h"
+#include "tasks/profile_outputs.h"
 #include "tasks/task_log.h"
 #include "tasks/task_state.h"
 
@@ -161,13 +162,15 @@ void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
   ConfigNode* actions = entry->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
   for (ConfigNode* action : actions->Subnodes(ctx)) {
     ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
-    const BackgroundTask task = DescribeAction(ctx, action);
+    BackgroundTask task = DescribeAction(ctx, action);
     WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action, OptionText(ctx, action, "profile"));
     if (task.action == "run_command") {
       RunCommand(ctx, action, task);
       continue;
     }
-    for (const sstring& profile : GetProfilesOfAction(ctx, action)) RunForProfile(ctx, task, profile, actionResults);
+    const std::vector<sstring> profiles = GetProfilesOfAction(ctx, action);
+    task.isOneOfSeveral = profiles.size() > 1;
+    for (const sstring& profile : profiles) RunForProfile(ctx, task, profile, actionResults);
   }
 }
 
@@ -187,10 +190,12 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
     if (arguments[i - 1] == "-p" && !GetProfilePattern(arguments[i]).empty()) position = i;
   }
   if (position == 0) return;
-  std::vector<sstring> forProfile = arguments;
   std::string failed;
-  for (const sstring& profile : FindProfiles(ctx, GetProfilePattern(arguments[position]))) {
+  const std::vector<sstring> profiles = FindProfiles(ctx, GetProfilePattern(arguments[position]));
+  for (const sstring& profile : profiles) {
+    std::vector<sstring> forProfile = arguments;
     forProfile[position] = profile;
+    if (profiles.size() > 1) SeparateOutputs(ctx, forProfile, profile);
     const int status = RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
     // Any other failure the run itself has told.
     if (WIFSIGNALED(status)) {

@@ -87,6 +87,37 @@ TEST_F(LogRunTest, PutsOneEntryTogetherFromSeveralLines) {
   EXPECT_EQ(counts.rejectedByFilter, 2u) << "the last two lines say nothing of any entry";
 }
 
+TEST_F(LogRunTest, FiltersDecideAboutEntriesOfSeveralLines) {
+  SetUpProfile({{"log.fields.id.index", "1"},
+                {"log.fields.name.index", "2"},
+                {"log.fields.value.index", "3"},
+                {"log.fields.to.index", "0"},
+                {"log.parsing_filters.a",
+                 "matches_regular_expression(id, '(.*)'); set_collected_field(id, name, value);"
+                 "accept_collected_entry(id, true); set_collected_field('c', 'to', $1); 'reject'"},
+                {"log.filters.a", "matches_regular_expression(to, 'x(.*)'); if (to eq 'test') then 'reject';"},
+                {"database.fields.to.type", "string"}});
+  directory.Write("a.log", "a to x1\nb to test\n");
+  EXPECT_THAT(Run(), ElementsAre("x1"));
+  EXPECT_EQ(counts.rejectedByFilter, 1u);
+}
+
+TEST_F(LogRunTest, FiltersMaySetTheDateInAnyLayout) {
+  SetUpProfile({{"log.fields.date_time.type", "date_time"},
+                {"log.fields.date_time.index", "1"},
+                {"log.fields.new.index", "2"},
+                {"log.format.field_separator", ","},
+                {"log.format.date_format", "dd/mmm/yyyy:hh:mm:ss"},
+                {"log.format.time_format", "dd/mmm/yyyy:hh:mm:ss"},
+                {"log.filters.a", "date_time = new"},
+                {"database.fields.date_time.type", "string"}});
+  const std::string date = "01/Mar/2024:04:05:06,";
+  directory.Write("a.log", date + "2024-03-02 10:11:12\n" + date + "03/Mar/2024 10:11:12\n" + date +
+                               "04/Mar/2024:10:11:12 +0100\n" + date + "yesterday\n");
+  EXPECT_THAT(Run(), ElementsAre("02/Mar/2024 10:11:12", "03/Mar/2024 10:11:12", "04/Mar/2024 10:11:12"));
+  EXPECT_EQ(counts.rejectedByDate, 1u);
+}
+
 // What waits at the end goes through the filters one by one, and those may take others away.
 TEST_F(LogRunTest, FiltersMayAcceptEntriesThatAreBeingFinished) {
   SetUpProfile({{"log.fields.id.index", "1"},

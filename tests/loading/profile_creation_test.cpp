@@ -249,6 +249,37 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
   }
 }
 
+// The names of the columns do not matter then.
+TEST_F(ProfileCreation, FilesNamedSoAreTables) {
+  for (const char* table : {"a,b\n", "2024 total;x=y;[z]\n", "#,Name:\n", "id,\"which,\nof these\",\n"}) {
+    installation.Write("table.csv", std::string(table) + "1,2,3\n");
+    CreateProfile(ctx, (std::string("t") + table).c_str(), Answers(installation.Path() + "table.csv"));
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "csv") << table;
+  }
+}
+
+// Only late in the log a number tells which of two is the day.
+TEST_F(ProfileCreation, TheWholeLogSaysWhichNumberIsTheDay) {
+  const struct {
+    const char* start;
+    const char* rest;
+    const char* last;
+    const char* format;
+  } cases[] = {
+      {"Date,Name\n", ",anna\n", "13/01/2024,ben\n", "d/m/yyyy"},
+      {"Date,Name\n", ",anna\n", "01/13/2024,ben\n", "auto"},
+      {"", ", -, 03/01/24, 00:00:05, W3SVC1, SRV, 10.0.0.5, 150, 379, 4712, 200, 0, GET, /a, -,\n",
+       "10.0.0.1, -, 13/01/24, 00:00:05, W3SVC1, SRV, 10.0.0.5, 150, 379, 4712, 200, 0, GET, /a, -,\n", "d/m/yy"},
+  };
+  for (const auto& c : cases) {
+    std::string log = c.start;
+    for (int i = 0; i < 300; i++) log.append(*c.start ? "02/01/2024" : "10.0.0.1").append(c.rest);
+    installation.Write("days.csv", log + c.last);
+    CreateProfile(ctx, (std::string("t") + c.last).c_str(), Answers(installation.Path() + "days.csv"));
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), c.format) << c.last;
+  }
+}
+
 // As the pages for a new profile do it: first look at the log, then make the profile from the user's choice.
 TEST_F(ProfileCreation, DetectionAndCreationFromScripts) {
   auto detect = [&](const std::string& log) {

@@ -86,6 +86,10 @@ TEST_F(FormatFieldsTest, HeaderLines) {
       {"FW1", "num;date;time;orig;proto", "num:flat:1 date:date:2 time:time:3 orig:flat:4 proto:flat:5", ";", "auto"},
       {"CSV", "\"Date\",\"Time\",\"Host Name\",bytes", "date:date:1 time:time:2 host_name:flat:3 bytes:size:4", ",",
        "auto"},
+      {"CSV", "#, \"Which, if \"\"any\"\", of\n these?\" ,Q1?;;;;,Q1!,1st,Имя,",
+       "empty_field:flat:1 "
+       "which__if_any__of__these:flat:2 q1:flat:3 q1_2:flat:4 1st:flat:5 empty_field_2:flat:6",
+       ",", "auto"},
   };
   for (const Case& c : cases) {
     SetUpTestProfile(ctx, {{"log.format.field_separator", ""}, {"log.format.time_format", "auto"}});

@@ -9,6 +9,7 @@ class LocalFilesTest : public BuiltinsTest {
  protected:
   LocalFilesTest() {
     std::filesystem::create_directories(directory + "old/older");
+    std::filesystem::create_directories(directory + "rotated");
     for (const char* name :
          {"access.log", "access1.log", "xaccess.log", "notes", "old/access.log", "old/older/access9"})
       directory.Write(name, "x");
@@ -58,4 +59,26 @@ TEST_F(LocalFilesTest, ReadsTheOldestFirstAndEachOnce) {
   std::filesystem::create_symlink("notes", directory + "access.log.notes");
   EXPECT_EQ(Find("access.log*"), "access.log.2 access.log.1 access.log access.log.notes ");
   EXPECT_EQ(Find("access.log.current"), "access.log.current ");
+}
+
+// Copies of logs have the time at which they were made.
+TEST_F(LocalFilesTest, NamesTellTheOrderOfRotatedFiles) {
+  const std::vector<std::string> logs[] = {
+      {"a.log.10.gz", "a.log.2.gz", "a.log.1", "a.log"},
+      {"b.log-20251231.gz", "b.log-20260101", "b.log-20260102", "b.log"},
+      {"c-2025-12-31.log", "c-2026-01-01.log", "c.log"},
+      {"u_ex251231.log", "u_ex260101.log"},
+  };
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (const auto& files : logs) {
+    std::string expected;
+    for (size_t i = 0; i < files.size(); i++) {
+      directory.Write("rotated/" + files[i], "x");
+      std::filesystem::last_write_time(directory + "rotated/" + files[i], now - std::chrono::hours(i));
+      expected += "rotated/" + files[i] + " ";
+    }
+    EXPECT_EQ(Find("rotated/*"), expected);
+    std::filesystem::remove_all(directory + "rotated");
+    std::filesystem::create_directory(directory + "rotated");
+  }
 }

@@ -106,6 +106,9 @@ TEST_F(LogEntryTest, ReadsCommonLogFormat) {
               ElementsAre("-", "(empty)", "408", "(empty)"));
   EXPECT_THAT(Parse("::1 - - [1/Mar/2024:04:05:06 +0100] \"GET /my file.html HTTP/1.1\" 200 17", {"page", "protocol"}),
               ElementsAre("/my file.html", "HTTP/1.1"));
+  state.profile->DeleteNodeByPath(ctx, "log.fields.protocol");
+  EXPECT_THAT(Parse("::1 - - [1/Mar/2024:04:05:06 +0100] \"GET /a.gif HTTP/1.1\" 200 17", {"page", "file_type"}),
+              ElementsAre("/a.gif", "GIF"));
 }
 
 // Debian's Apache puts logs with and without the virtual host into one folder, and an error log beside them.
@@ -119,9 +122,16 @@ TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
            {"www.example.org:443 192.0.2.1 - -", "www.example.org:443", "192.0.2.1"},
            {"www.example.org:80 localhost - -", "www.example.org:80", "localhost"},
            {"www.example.org 2001:db8::1 - -", "www.example.org", "2001:db8::1"},
+           // Behind proxies, and in the log of a container
+           {"203.0.113.9, 10.0.0.1 - -", "(empty)", "203.0.113.9"},
+           {"203.0.113.9,10.0.0.1 - anna", "(empty)", "203.0.113.9"},
+           {"www.example.org:443 2001:db8::9, 10.0.0.2, 10.0.0.1 - -", "www.example.org:443", "2001:db8::9"},
+           {"2024-10-26T00:00:00.1Z stdout F 192.0.2.1 - -", "(empty)", "192.0.2.1"},
+           {"192.0.2.1 ident -", "(empty)", "192.0.2.1"},
        }) {
     std::string text = start + rest;
     EXPECT_THAT(Parse(text, {"virtual_host", "host", "status"}), ElementsAre(site, host, "200")) << start;
+    EXPECT_THAT(Parse(text, {"date_time"}), ElementsAre("01/Mar/2024 04:05:06")) << start;
     EXPECT_FALSE(entry->IsRejectedByFormat(ctx));
   }
   for (const char* other : {"[Fri Mar 01 04:05:06 2024] [error] [client 192.0.2.1] x", "192.0.2.1 connected", ""}) {
@@ -229,6 +239,13 @@ TEST_F(LogEntryTest, FindsTheDateWhereverTheLogHasIt) {
   SetUpProfile({{"log.fields.date.index", "1"}, {"log.format.field_separator", ","}});
   EXPECT_THAT(Parse("2024-03-01,x", {"date_time"}), ElementsAre("01/Mar/2024 00:00:00")) << "a log without times";
   EXPECT_THAT(Parse("2024-03-01 04:05:06,x", {"date_time"}), ElementsAre("01/Mar/2024 04:05:06"));
+  EXPECT_THAT(Parse("12/31/23,x", {"date_time"}), ElementsAre("31/Dec/2023 00:00:00"));
+  SetUpProfile({{"log.fields.date_time.type", "date_time"},
+                {"log.fields.date_time.index", "1"},
+                {"log.format.field_separator", "|"}});
+  for (const char* date : {"12/31/23", "31-Dec-23", "Dec 31, 2023", "31.12.2023"})
+    EXPECT_THAT(Parse(date, {"date_time"}), ElementsAre("31/Dec/2023 00:00:00")) << date;
+  EXPECT_THAT(Parse("12/31/23 1:02 PM", {"date_time"}), ElementsAre("31/Dec/2023 13:02:00"));
   SetUpProfile({{"log.fields.time.index", "1"}});
   entries->SetGlobalDate("2024-02-28");
   EXPECT_THAT(Parse("04:05:06", {"date_time"}), ElementsAre("28/Feb/2024 04:05:06")) << "a log without dates";

@@ -1,5 +1,6 @@
 #include "logs/entries/log_filters.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "base/errors.h"
@@ -7,6 +8,7 @@
 #include "config/profile.h"
 #include "logs/entries/log_entries.h"
 #include "logs/item_texts.h"
+#include "support/error_of.h"
 #include "support/test_profile.h"
 
 class LogFiltersTest : public testing::Test, protected ItemTextsContext {
@@ -41,6 +43,40 @@ TEST_F(LogFiltersTest, ActOnlyOnTheirTwoAnswers) {
   EXPECT_EQ(Filter("/a"), FilterResult::Reject);
   AddFilter("log.filters.c.disabled", "true");
   EXPECT_EQ(Filter("/a"), FilterResult::Accept);
+}
+
+// The answer is that of the last statement that had one.
+TEST_F(LogFiltersTest, AnswerOnce) {
+  for (const char* filter : {
+           "if (page eq '/a') then 'reject'; if (page ne '/b') then 'reject';",
+           "lowercase(page); if (page eq '/a') then 'reject'; contains(page, 'x');",
+           "int i; for (i = 0; i < 3; i++) (if (page eq '/a') then 'reject')",
+           "if (page eq '/b') then 'done'; if (page eq '/a') then (hits = 1; 'accept'; 'reject')",
+       }) {
+    AddFilter("log.filters.a", filter);
+    EXPECT_EQ(Filter("/a"), FilterResult::Reject) << filter;
+    EXPECT_EQ(Filter("/b"), FilterResult::Accept) << filter;
+  }
+}
+
+// Slips that would make a filter take or leave every entry.
+TEST_F(LogFiltersTest, RefuseToCompareTextsAsNumbers) {
+  const struct {
+    const char* filter;
+    const char* reason;
+  } cases[] = {
+      {"if (page == '/cart') then 'reject'", "Compare texts with eq and ne"},
+      {"if (hits > 1 and '' != page) then 'reject'", "Compare texts with eq and ne"},
+      {"if (page = '/cart') then 'reject'", "'=' sets a value"},
+      {"if (hits == 1 or (page = '/cart')) then 'reject'", "'=' sets a value"},
+  };
+  for (const auto& c : cases) {
+    AddFilter("log.filters.a", c.filter);
+    entry->StartLine(ctx, "/a");
+    EXPECT_THAT(ErrorOf([&] { ApplyLogFilters(ctx, *entry); }), testing::HasSubstr(c.reason)) << c.filter;
+  }
+  AddFilter("log.filters.a", "if (hits == '1' or hits != 2.5) then 'reject'");
+  EXPECT_EQ(Filter("/a"), FilterResult::Reject);
 }
 
 TEST_F(LogFiltersTest, ReadAndChangeTheFieldsOfTheEntry) {

@@ -45,6 +45,22 @@ TEST_F(LogSourceTest, EverySourceGivesTheSameText) {
   }
 }
 
+TEST_F(LogSourceTest, ReadsEveryLetterOfUTF16) {
+  const std::string text = "Žofie € 日本 😀\n";
+  const std::u16string wide = u"\uFEFFŽofie € 日本 😀\n";
+  std::string little, big;
+  for (char16_t unit : wide) {
+    const char low = static_cast<char>(unit & 0xFF), high = static_cast<char>(unit >> 8);
+    little += {low, high};
+    big += {high, low};
+  }
+  for (const std::string& data : {little, big}) {
+    directory.Write("a.log", data);
+    SetPath("a.log");
+    EXPECT_EQ(Read(ReadMode::Once, 1024), std::vector{text});
+  }
+}
+
 TEST_F(LogSourceTest, ReadsTheStandardInput) {
   directory.Write("input", "from outside\n");
   int saved = dup(STDIN_FILENO);

@@ -85,6 +85,7 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-a"}, "no value"},
       {{"-v", "x", "-a", "list_profiles"}, "'x'"},
       {{"-f", "x"}, "-a"},
+      {{"-a", "list_profiles", "-force_rebuild", "yes"}, "true or false"},
       {{"-dp", "no_such_page"}, "no_such_page"},
       {{"-gr", "x"}, "generate_report_files"},
       {{"-log.format.nosuch", "1", "-a", "list_profiles"}, "log.format.nosuch"},
@@ -173,6 +174,14 @@ TEST_F(CommandLineTest, PatternsRunEveryMatchingProfile) {
   EXPECT_EQ(Output({"-v", "0", "-a", "name", "-p", "pattern:web*"}), "web_one\nweb_two\n");
   EXPECT_EQ(Output({"-v", "0", "-p", "*", "-a", "name"}), "mail\nweb_one\nweb_two\n");
   EXPECT_EQ(Output({"-v", "0", "-p", "pattern:web", "-a", "name"}), "");
+
+  // Each has its own place for what it writes, seen from the folder where the user stands.
+  AddAction("places", "command_line.output_directory . ' ' . command_line.output_file . '\n'");
+  const std::string here = std::filesystem::current_path(), above = std::filesystem::path(here).parent_path();
+  EXPECT_EQ(
+      Output({"-v", "0", "-a", "places", "-p", "web*", "-od", "out", "-of", "../a/b.pdf"}),
+      here + "/out/web_one " + above + "/a/b-web_one.pdf\n" + here + "/out/web_two " + above + "/a/b-web_two.pdf\n");
+  EXPECT_EQ(Output({"-v", "0", "-a", "places", "-p", "mail", "-od", "/out"}), "/out \n");
 
   AddAction("fail", "if (internal.profile_name ne 'mail') then error('no')");
   const RunResult result = Run({"-v", "0", "-p", "*", "-a", "fail"});

@@ -10,6 +10,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
+#include "loading/profiles/date_order.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
 #include "logs/entries/log_options.h"
@@ -102,8 +103,21 @@ void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
   }
 }
 
+// In tables a value in quotes, the name of a column too, may go on in the next line.
+void JoinQuotedLines(std::vector<std::string>& lines) {
+  const auto hasOpenQuote = [](const std::string& text) { return std::ranges::count(text, '"') % 2 == 1; };
+  for (size_t i = 0; i < lines.size(); i++) {
+    if (!hasOpenQuote(lines[i])) continue;
+    const auto next = lines.begin() + static_cast<ptrdiff_t>(i) + 1;
+    const auto last = std::find_if(next, lines.end(), hasOpenQuote);
+    if (last == lines.end()) return;  // then it is no quote
+    for (auto line = next; line <= last; line++) lines[i] += "\n" + *line;
+    lines.erase(next, last + 1);
+  }
+}
+
 // Fields that the format leaves to the log, or to the format string of the server.
-void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
+void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   FormatFields fields(ctx, profile, FormatFields::DatabaseFields::Add);
   if (ConfigNode* formatString = answers->FindSubnode(ctx, "log_format_string")) {
     bool isProxy = OptionText(ctx, answers, "log_format") == "tarnfield_custom";
@@ -111,7 +125,8 @@ void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, 
   }
   if (GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) return;
   bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
-  for (const LogSample::File& file : sample.files) {
+  for (LogSample::File& file : sample.files) {
+    if (isCsv) JoinQuotedLines(file.lines);
     bool hasDate = false;
     for (size_t i = 0; i < file.lines.size(); i++) {
       if (file.lines[i].starts_with("#Date: ")) hasDate = true;
@@ -138,5 +153,6 @@ void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample)
 void SetLogFormat(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   OverlayFormats(ctx, profile, answers, sample);
   ReadFieldsOfLog(ctx, profile, answers, sample);
+  ChooseDateOrder(ctx, profile, answers, sample);
   CheckHasColumns(ctx, GetProfile(ctx, profile), sample);
 }

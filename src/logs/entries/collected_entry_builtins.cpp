@@ -47,7 +47,7 @@ Value GetCollectedField(Call& call) {
   return value;
 }
 
-// Hands the entry on as if it were one line that the filters have accepted. With carryover it stays, and a copy goes.
+// Hands the entry on as if it were one line. With carryover it stays, and a copy goes.
 void AcceptEntry(Call& call, std::string_view key, bool carryover) {
   LogEntries& entries = CurrentEntries(call);
   LogEntry* entry = entries.LookUpCollectedEntry(key, !carryover);
@@ -60,8 +60,9 @@ void AcceptEntry(Call& call, std::string_view key, bool carryover) {
     copy->CopyFrom(*entry);
     entry = copy;
   }
-  entry->filterResult = FilterResult::Accept;
-  entries.completeLogEntry(entry);
+  if (call.ctx.State<LogScriptState>().runsLogFilters) entry->filterResult = FilterResult::Accept;
+  entries.accepted.push_back(entry);
+  entries.lineWasUsed = true;
 }
 
 bool IsCarryover(Call& call, size_t argument) {

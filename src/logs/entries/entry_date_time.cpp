@@ -4,6 +4,8 @@
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
 
+constexpr std::string_view beginOfDay = "00:00:00";
+
 static bool SaysNothing(std::string_view text) {
   return text.empty() || text[0] == '(' || text[0] == '{';
 }
@@ -39,10 +41,13 @@ std::string_view LogEntry::GetNormalizedTime(RunContext& ctx) {
   bool hasOnlyDate = numbers.time == -1 && (numbers.dateTime == -1 || layout->fields[numbers.dateTime].derived);
   if (hasOnlyDate) {
     // Some logs write the time into the same field.
-    auto time = ParseLogTime(RawValue(ctx, numbers.date), layout->timeFormat);
-    return normalizedTime = IsCorrupt(time) ? "00:00:00" : texts.Copy(time);
+    std::string_view date = RawValue(ctx, numbers.date);
+    auto time = ParseLogTime(HoldsOnlyDate(date) ? "" : date, layout->timeFormat);
+    return normalizedTime = IsCorrupt(time) ? beginOfDay : texts.Copy(time);
   }
-  auto time = ParseLogTime(RawValue(ctx, numbers.time == -1 ? numbers.dateTime : numbers.time), layout->timeFormat);
+  std::string_view text = RawValue(ctx, numbers.time == -1 ? numbers.dateTime : numbers.time);
+  if (numbers.time == -1 && HoldsOnlyDate(text)) return normalizedTime = beginOfDay;
+  auto time = ParseLogTime(text, layout->timeFormat);
   if (IsCorrupt(time) && numbers.time != -1) time = ParseLogTime(RawValue(ctx, numbers.dateTime), layout->timeFormat);
   if (IsCorrupt(time)) dateTimeCorrupt = true;
   return normalizedTime = texts.Copy(time);
@@ -68,6 +73,18 @@ std::string_view LogEntry::FinishDateTime(RunContext& ctx) {
   if (seconds + layout->dateOffset > 0) seconds += layout->dateOffset;
   dateTimeSeconds = seconds;
   return texts.Copy(FormatLogDateTime(seconds));
+}
+
+// What a script has put into date_time when that was finished already, in whatever layout.
+std::string_view LogEntry::NormalizeDateTime(RunContext& ctx, std::string_view text) {
+  if (IsNormalizedDateTime(text)) return text;
+  auto date = ParseLogDate(text, layout->dateFormat, layout->missingYear);
+  auto time = ParseLogTime(text, layout->timeFormat);
+  if (IsCorrupt(date)) date = ParseLogDate(text, ParseDateFormatName(ctx, "auto"), layout->missingYear);
+  if (IsCorrupt(time)) time = ParseLogTime(text, ParseTimeFormatName(ctx, "auto"));
+  const std::string_view clock = HoldsOnlyDate(text) ? beginOfDay : std::string_view(time);
+  if (IsCorrupt(date) || clock == corruptDateTime) return corruptDateTime;
+  return texts.Copy(std::string(date).append(" ").append(clock));
 }
 
 int64_t LogEntry::GetDateTimeSeconds(RunContext& ctx) {

@@ -62,6 +62,7 @@ constexpr std::string_view plainOperations[] = {
     "string_not_equal",
     "substr",
     "subtract",
+    "unescape_json",
     "uppercase",
 };
 static_assert(std::ranges::is_sorted(plainOperations));

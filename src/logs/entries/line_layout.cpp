@@ -102,8 +102,9 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
     column.words[word - 1] = i;
   }
   for (LineColumn& column : columns) {
-    column.pageWord =
-        static_cast<size_t>(std::find(column.words.begin(), column.words.end(), numbers.page) - column.words.begin());
+    column.pageWord = static_cast<size_t>(std::ranges::find(column.words, numbers.page) - column.words.begin());
+    // The protocol follows, whether or not a field wants it.
+    if (!column.words.empty() && column.pageWord + 1 == column.words.size()) column.words.push_back(-1);
   }
 
   separator = options.fieldSeparator;
@@ -115,8 +116,9 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
   backslashEscapes = options.commonLogFormat;
   bool hasUserColumn = options.commonLogFormat && numbers.dateTime != -1;
   userColumn = hasUserColumn ? set.GetField(numbers.dateTime).GetIndex() - 1 : -1;
+  beginsWithClient = userColumn == 3;  // behind the name that the client gives itself
   virtualHost = set.FindField("virtual_host");
-  mayNameSite = hasUserColumn && (virtualHost == -1 || !set.GetField(virtualHost).HasColumn());
+  if (virtualHost != -1 && set.GetField(virtualHost).HasColumn()) virtualHost = -1;
 }
 
 void LineLayout::LoadDatabaseFields(const LogFieldSet& set, const DatabaseFieldSet& databaseFields) {

@@ -62,8 +62,8 @@ struct LineLayout {
   std::array<char, 256> closingQuote{};  // by the character that opens a quoted value; 0 for all others
   bool backslashEscapes = false;         // "\"" does not end a quoted value: web servers write quotes in requests so
   int userColumn = -1;                   // of the common log format: the name in it may hold blanks and ends before "["
-  bool mayNameSite = false;              // the name of the virtual host may stand in front, where no column counts it
-  int virtualHost = -1;                  // its field
+  bool beginsWithClient = false;         // what may stand in front of it is no column
+  int virtualHost = -1;  // the field for the name of the site, where no column has it: it may stand there
 
   const DateLayout* dateFormat;
   const TimeLayout* timeFormat;

@@ -21,19 +21,27 @@ class ColumnCutter {
   // After the last column every further one is empty.
   std::string_view Next() { return layout.separator.empty() ? NextBetweenBlanks() : NextBetweenSeparators(); }
 
-  // Servers of several sites may put the name of the site in front of the common log format, which has no column for
-  // it: "www.example.org:443 198.51.100.7 - - [". Empty when there is none.
-  std::string_view TakeVirtualHost() {
-    size_t end = std::min(line.find(' '), line.size());
-    std::string_view first = line.substr(0, end);
-    std::string_view second = line.substr(std::min(end + 1, line.size()));
-    second = second.substr(0, second.find(' '));
-    size_t colon = first.find(':');
-    bool hasPort = colon < first.size() - 1 && first.find_first_not_of("0123456789", colon + 1) == first.npos;
-    bool addressFollows = second.find_first_of(".:") != second.npos && !first.ends_with(',');
-    if (!hasPort && !addressFollows) return {};
-    at = end;
-    return first;
+  // Passes what may stand in front of the client, where the common log format has no column for it: the name of the
+  // site ("www.example.org:443 198.51.100.7 - - ["), which it returns, or what a container says of each line. The
+  // client is what stands right before " - "; behind proxies it is a list: "203.0.113.9, 10.0.0.1 - - [".
+  std::string_view SkipToClient() {
+    constexpr std::string_view unnamed = " - ";
+    const size_t firstEnd = std::min(line.find(' '), line.size());
+    if (line.substr(firstEnd).starts_with(unnamed)) return {};
+    const std::string_view columns = line.substr(0, line.find('['));
+    const size_t end = columns.find(unnamed);
+    if (end == columns.npos || end + unnamed.size() == columns.size()) return TakeVirtualHost();
+    const auto startOfWord = [&](size_t last) { return line.rfind(' ', last) + 1; };
+    at = startOfWord(end - 1);
+    while (at > 1 && line[at - 2] == ',') at = startOfWord(at - 2);
+    return at == firstEnd + 1 ? line.substr(0, firstEnd) : std::string_view();
+  }
+
+  // Of several addresses with commas between them the first is that of the client.
+  std::string_view NextClient() {
+    const std::string_view client = NextBetweenBlanks();
+    for (std::string_view word = client; word.ends_with(',');) word = NextBetweenBlanks();
+    return client.substr(0, client.find(','));
   }
 
   // A user name that may hold blanks, up to the bracket of the date behind it.
@@ -47,6 +55,20 @@ class ColumnCutter {
   }
 
  private:
+  // The first word, if it looks like the name of a site.
+  std::string_view TakeVirtualHost() {
+    size_t end = std::min(line.find(' '), line.size());
+    std::string_view first = line.substr(0, end);
+    std::string_view second = line.substr(std::min(end + 1, line.size()));
+    second = second.substr(0, second.find(' '));
+    size_t colon = first.find(':');
+    bool hasPort = colon < first.size() - 1 && first.find_first_not_of("0123456789", colon + 1) == first.npos;
+    bool addressFollows = second.find_first_of(".:") != second.npos && !first.ends_with(',');
+    if (!hasPort && !addressFollows) return {};
+    at = end;
+    return first;
+  }
+
   void SkipBlanks() {
     while (at < line.size() && IsBlank(line[at])) at++;
   }
@@ -185,10 +207,11 @@ void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
   if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line)) return Reject(ctx, entry);
   ColumnCutter cutter(layout, entry.line, entry.texts);
-  if (layout.mayNameSite) StoreText(ctx, entry, layout.virtualHost, cutter.TakeVirtualHost());
+  if (layout.beginsWithClient) StoreText(ctx, entry, layout.virtualHost, cutter.SkipToClient());
   bool tracing = IsDebugOn(ctx, 'p');
   for (int i = 1; i < static_cast<int>(layout.columns.size()); i++) {
-    std::string_view text = i == layout.userColumn ? cutter.NextUser() : cutter.Next();
+    const bool isClient = i == 1 && layout.beginsWithClient;
+    std::string_view text = isClient ? cutter.NextClient() : i == layout.userColumn ? cutter.NextUser() : cutter.Next();
     const LineColumn& column = layout.columns[i];
     if (tracing) {
       TraceMessage(ctx, 'p', "$lang_messages.MSG_GOT_LOG_TOKEN");

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -32,7 +31,7 @@ class LogEntries {
 
   // Sets a field of the collected entry with this key; the first one makes the entry.
   void SetCollectedEntryField(std::string_view key, int field, std::string_view value);
-  // The entry with this key, or null. Removed, it belongs to the caller, as a finished entry that needs no filters.
+  // The entry with this key, or null. Removed, it belongs to the caller, as a finished entry.
   LogEntry* LookUpCollectedEntry(std::string_view key, bool remove);
   // Gives an entry another key. An entry that had the new key is dropped.
   void RekeyCollectedEntry(std::string_view from, std::string_view to);
@@ -50,8 +49,9 @@ class LogEntries {
   std::string logPathname;   // of the log file that is being read
   uint32_t lineCount = 0;    // of log lines handled so far
   bool lineWasUsed = false;  // the current line gave an entry, or a script kept something of it
-  // What becomes of a collected entry that a script accepts, as if it were one line. Takes the entry over.
-  std::function<void(LogEntry*)> completeLogEntry;
+  // Collected entries that scripts have accepted, each as if it were one line. The run hands them on when the script is
+  // done.
+  std::vector<LogEntry*> accepted;
 
  private:
   RunContext& ctx;
@@ -70,4 +70,5 @@ struct LogScriptState : FolderState {
 
   LogEntries* entries = nullptr;
   LogEntry* currentEntry = nullptr;  // the one that a filter reads and writes
+  bool runsLogFilters = false;       // which decide about all entries, also those that they accept
 };

@@ -100,6 +100,7 @@ class LogEntry {
   std::string_view RawValue(RunContext& ctx, int field);
   void FinishField(RunContext& ctx, int field);
   std::string_view FinishDateTime(RunContext& ctx);
+  std::string_view NormalizeDateTime(RunContext& ctx, std::string_view text);
   std::string_view FinishPage(RunContext& ctx, std::string_view page);
   void ForgetDateTime();
 

@@ -13,10 +13,15 @@ namespace {
 // The built-ins for log fields reach the entry through the context while a filter runs on it.
 class CurrentEntry {
  public:
-  CurrentEntry(RunContext& ctx, LogEntry& entry) : state(ctx.State<LogScriptState>()), previous(state.currentEntry) {
+  CurrentEntry(RunContext& ctx, LogEntry& entry, bool runsLogFilters = false)
+      : state(ctx.State<LogScriptState>()), previous(state.currentEntry) {
     state.currentEntry = &entry;
+    state.runsLogFilters = runsLogFilters;
   }
-  ~CurrentEntry() { state.currentEntry = previous; }
+  ~CurrentEntry() {
+    state.currentEntry = previous;
+    state.runsLogFilters = false;
+  }
   CurrentEntry(const CurrentEntry&) = delete;
   CurrentEntry& operator=(const CurrentEntry&) = delete;
 
@@ -30,7 +35,7 @@ FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayo
   const std::shared_ptr<const LineLayout> layout = entry.ShareLayout();
   const std::vector<LineLayout::Filter>& filters = (*layout).*list;
   if (filters.empty()) return FilterResult::Accept;
-  CurrentEntry current(ctx, entry);
+  CurrentEntry current(ctx, entry, list == &LineLayout::filters);
   bool tracing = IsDebugOn(ctx, 'f');
   for (size_t i = 0; i < filters.size(); i++) {
     ConfigNode* filter = filters[i].node.Get();

@@ -18,6 +18,7 @@ struct FormatRule {
   size_t lineCount;   // of the first lines that are tested
   Regexp expression;  // not valid when the rule is script
   ConfigNode* script = nullptr;
+  Regexp filename, lineOfNamedFile;  // not valid where names of files do not matter
 };
 
 int GetLineCount(RunContext& ctx, ConfigNode* format) {
@@ -36,6 +37,10 @@ FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
   } else {
     rule.script = node->GetSubnodeByPath(ctx, "log.format.autodetect_expression");
     if (!rule.script) RaiseMessage(ctx, "$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {label});
+  }
+  if (ConfigNode* named = node->GetSubnodeByPath(ctx, "log.format.autodetect_named_files")) {
+    rule.filename = CompileRegexp(ctx, GetNodeString(ctx, named, "filename_regular_expression"));
+    rule.lineOfNamedFile = CompileRegexp(ctx, GetNodeString(ctx, named, "line_regular_expression"));
   }
   return rule;
 }
@@ -57,7 +62,8 @@ std::vector<FormatRule> ReadRules(RunContext& ctx) {
   return rules;
 }
 
-bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& line) {
+bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& pathname, const std::string& line) {
+  if (rule.filename.IsValid() && rule.lineOfNamedFile.Matches(line) && rule.filename.Matches(pathname)) return true;
   if (!rule.script) return rule.expression.Matches(line);
   ctx.processState.volatileNode->GetSubnodeByPath(ctx, "log_data_line", IfMissing::Create)->SetStringValue(ctx, line);
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
@@ -85,7 +91,7 @@ std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample
     const LogSample::File& tested = sample.files[file];
     for (size_t i = 0; i < tested.lines.size(); i++) {
       for (FormatRule& rule : rules) {
-        if (i >= rule.lineCount || !Recognises(ctx, rule, tested.lines[i])) continue;
+        if (i >= rule.lineCount || !Recognises(ctx, rule, tested.pathname, tested.lines[i])) continue;
         DetectedFormat& format = rule.format;
         if (format.files.empty()) found.push_back(&format);
         if (format.files.empty() || format.files.back() != file) format.files.push_back(file);

@@ -8,7 +8,8 @@
 class RunContext;
 
 // Each format in log_formats has a rule that recognises its logs: a regular expression, or else script
-// that reads the line from volatile.log_data_line. The rule is tried on the first lines of a log.
+// that reads the line from volatile.log_data_line. The rule is tried on the first lines of a log. Of files with certain
+// names a format may expect less: log.format.autodetect_named_files.
 
 struct DetectedFormat {
   std::string name;

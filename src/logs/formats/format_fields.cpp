@@ -105,10 +105,10 @@ static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::st
 }
 
 ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_view givenType,
-                                      const LogFieldLayout& layout) {
+                                      const LogFieldLayout& layout, std::string_view heading) {
   // A language module may rename fields.
   sstring name = MakeLogFieldName(GetFieldDisplayName(ctx, MakeLogFieldName(givenName).c_str()));
-  const std::string label = LabelOfColumn(ctx, name, givenName);
+  const std::string label = LabelOfColumn(ctx, name, heading.empty() ? givenName : heading);
   ConfigNode* fields = profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
   ConfigNode* field = fields->FindSubnode(ctx, name);
   if (!field) field = AddSubnode(ctx, fields, name.c_str());

@@ -35,8 +35,10 @@ class FormatFields {
       : ctx(ctx), profile(profile), addsDatabaseFields(databaseFields == DatabaseFields::Add) {}
 
   // Writes the log field, and the database fields that go with its type. A profile has one field each of type "host"
-  // and "page": a further one becomes "flat". Returns the node of the field.
-  ConfigNode* AddLogField(std::string_view name, std::string_view type, const LogFieldLayout& layout);
+  // and "page": a further one becomes "flat". Returns the node of the field. `heading`: what the log calls it, where
+  // that is not the name.
+  ConfigNode* AddLogField(std::string_view name, std::string_view type, const LogFieldLayout& layout,
+                          std::string_view heading = {});
   void AddDatabaseField(std::string_view name, std::string_view label, std::string_view logField,
                         const DatabaseFieldLayout& layout);
   // How the database keeps the values of a log field, by the field's name and type.

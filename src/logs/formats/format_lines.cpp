@@ -1,6 +1,8 @@
 #include "logs/formats/format_lines.h"
 
 #include <algorithm>
+#include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -100,10 +102,14 @@ bool IsNamed(string_view names, string_view name) {
   return false;
 }
 
-size_t CountIn(string_view line, string_view separator) {
+// How often the separator stands outside quotes.
+size_t CountSeparators(string_view line, string_view separator) {
   size_t count = 0;
-  if (separator.empty()) return 0;
-  for (size_t at = line.find(separator); at != line.npos; at = line.find(separator, at + separator.size())) count++;
+  bool isQuoted = false;
+  for (size_t at = 0; at < line.size() && !separator.empty(); at++) {
+    isQuoted = isQuoted != (line[at] == '"');
+    if (!isQuoted && line.substr(at).starts_with(separator)) count++;
+  }
   return count;
 }
 
@@ -115,6 +121,7 @@ class HeaderLine {
         format(fields.profile->GetSubnodeByPath(ctx, "log.format", IfMissing::Create)),
         line(line),
         kind(kind),
+        isTable(kind.name.starts_with("CSV")),
         hasDate(hasDate) {}
 
   void Read() {
@@ -139,7 +146,7 @@ class HeaderLine {
     }
     if (FieldSeparator() == quotedColumns) SetNodeString(ctx, format, "field_separator", " ");
     // Tables often call a date and time "Time".
-    if (kind.name.starts_with("CSV") && timeColumn != 0 && !hasDate) Add("date_time", "date_time", {}, timeColumn);
+    if (isTable && timeColumn != 0 && !hasDate) Add("date_time", "date_time", {}, timeColumn);
   }
 
  private:
@@ -159,10 +166,10 @@ class HeaderLine {
       separator = quotedColumns;
     } else if (kind.name == "FW1") {
       separator = line.substr(std::min<size_t>(3, line.size()), 1);
-    } else if (kind.name.starts_with("CSV")) {
+    } else if (isTable) {
       // The one of the profile may be anything; tables of other origin show theirs by its number.
       for (string_view other : {",", ";", "\t"}) {
-        if (CountIn(line, other) > CountIn(line, separator)) separator = other;
+        if (CountSeparators(line, other) > CountSeparators(line, separator)) separator = other;
       }
       SetNodeBool(ctx, format, "treat_brackets_as_quotes", false);
     } else if (kind.name == "W3C") {
@@ -191,7 +198,25 @@ class HeaderLine {
     rest.remove_prefix(std::min(rest.find_first_not_of(kind.name == "W3C" ? " \t" : " "), rest.size()));
   }
 
+  // Cut as the values below it are: in quotes a separator is part of the name, and two quotes stand for one.
+  string_view TakeQuotableName() {
+    rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+    size_t end = 0;
+    if (rest.starts_with('"')) {
+      unquoted.clear();
+      for (end = 1; end < rest.size(); end++) {
+        if (rest[end] == '"' && !rest.substr(++end).starts_with('"')) break;
+        unquoted += rest[end] == '\n' || rest[end] == '\r' ? ' ' : rest[end];
+      }
+    }
+    const size_t separator = std::min(rest.find(nameSeparator, end), rest.size());
+    const string_view name = end == 0 ? rest.substr(0, separator) : string_view(unquoted);
+    rest.remove_prefix(std::min(separator + nameSeparator.size(), rest.size()));
+    return TrimTrailingWhitespace(name);
+  }
+
   string_view TakeName() {
+    if (isTable) return TakeQuotableName();
     string_view separator = nameSeparator;
     if (separator.empty()) separator = rest.find(' ') != rest.npos ? " " : "\t";
     size_t end = rest.find(separator);
@@ -211,7 +236,7 @@ class HeaderLine {
     for (const Column& known : columns) {
       if (!IsNamed(known.names, name)) continue;
       // In tables of any origin a "timestamp" may be anything.
-      if (!kind.name.starts_with("CSV")) SetDateTimeFormats(known.dateFormat, known.timeFormat);
+      if (!isTable) SetDateTimeFormats(known.dateFormat, known.timeFormat);
       if (string_view(known.type) == "time") timeColumn = column;
       if (string_view(known.type).starts_with("date")) hasDate = true;
       return Add(known.field ? known.field : name, known.type, known.layout, column);
@@ -223,9 +248,26 @@ class HeaderLine {
 
   void Add(string_view name, const char* type, LogFieldLayout layout, int column) {
     layout.index = column;
-    fields.AddLogField(name, type, layout);
+    if (isTable) {
+      AddColumnOfTable(name, type, layout);
+    } else {
+      fields.AddLogField(name, type, layout);
+    }
     TraceMessage(ctx, 'p', "$lang_messages.MSG_SET_FIELD",
                  {name, std::to_string(column), std::to_string(layout.subindex)});
+  }
+
+  // Its columns may be called anything. Names that come out alike are numbered.
+  void AddColumnOfTable(string_view heading, const char* type, const LogFieldLayout& layout) {
+    const std::string name = MakeLogFieldName(heading);
+    const auto number = [](std::set<std::string, std::less<>>& known, const std::string& text, const char* divider) {
+      std::string numbered = text;
+      for (int copy = 2; !known.insert(numbered).second; copy++) numbered = text + divider + std::to_string(copy);
+      return numbered;
+    };
+    const std::string own = number(names, name, "_");
+    const bool isCopy = own != name;
+    fields.AddLogField(own, isCopy ? "flat" : type, layout, number(headings, std::string(heading), " "));
   }
 
   void AddRequest(const RequestColumn& request, int column) {
@@ -261,10 +303,13 @@ class HeaderLine {
   ConfigNode* format;
   string_view line;
   const LineKind& kind;
-  bool hasDate;               // a column of this line has the date, or a line before it
-  int timeColumn = 0;         // 0: there is none
-  string_view nameSeparator;  // between the names; empty: white space
-  string_view rest;           // what has not been read yet
+  const bool isTable;                                  // of any origin
+  bool hasDate;                                        // a column of this line has the date, or a line before it
+  int timeColumn = 0;                                  // 0: there is none
+  string_view nameSeparator;                           // between the names; empty: white space
+  string_view rest;                                    // what has not been read yet
+  std::string unquoted;                                // the last name that stood in quotes
+  std::set<std::string, std::less<>> names, headings;  // of the columns of a table
 };
 
 // Kept beside the database, so that one can see what its columns were read from.
@@ -276,6 +321,7 @@ void RecordFormatLine(RunContext& ctx, string_view line) {
 }  // namespace
 
 const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
+  if (isFirstOfCsv) return "CSV";
   // Asked for every line of a log: most are none by their first character.
   switch (line.empty() ? '\0' : line[0]) {
     case '#':
@@ -295,7 +341,7 @@ const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
       if (line.starts_with("\"Date\",\"Time\"")) return "CSV";
       break;
   }
-  return isFirstOfCsv ? "CSV" : nullptr;
+  return nullptr;
 }
 
 void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const char* kindName, bool hasDate) {

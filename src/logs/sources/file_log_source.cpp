@@ -6,13 +6,12 @@
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "logs/sources/log_source_state.h"
+#include "logs/sources/rotated_files.h"
 
 void FileLogSource::ScanForMatches(RunContext& ctx) {
   files = ListFiles(ctx);
-  const bool newestFirst = mode == ReadMode::Sample;
-  std::stable_sort(files.begin(), files.end(), [newestFirst](const ListedFile& a, const ListedFile& b) {
-    return newestFirst ? a.modified > b.modified : a.modified < b.modified;
-  });
+  SortByAge(files);
+  if (mode == ReadMode::Sample) std::ranges::reverse(files);
   matchedPathnames.clear();
   for (const ListedFile& listed : files) matchedPathnames.push_back(listed.path);
 }

@@ -11,7 +11,7 @@ struct ListedFile {
 };
 
 // What all sources of files have in common, whether they lie on this machine or on another one: they are read one after
-// another, compressed ones as text. The one that changed longest ago comes first: a log that is rotated during the run
+// another, compressed ones as text. The oldest comes first (see SortByAge): a log that is rotated during the run
 // moves to a name that was read already, so no line is read twice.
 class FileLogSource : public LogSource {
  public:

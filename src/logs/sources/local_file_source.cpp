@@ -59,7 +59,10 @@ class LocalFileLogSource : public FileLogSource {
 
  private:
   static void CheckFile(RunContext& ctx, const std::string& path) {
-    if (access(path.c_str(), R_OK) != 0 && errno != ENOENT) RaiseUnreadable(ctx, path, errno);
+    if (access(path.c_str(), R_OK) == 0 || errno == ENOENT) return;
+    const int error = errno;
+    RaiseIfClosed(ctx, path, error);
+    RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
   }
 
   const FilePattern pattern;

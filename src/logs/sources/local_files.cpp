@@ -55,7 +55,8 @@ void FileSearch::Search(const std::string& directory) {
   if (access(directory.c_str(), R_OK | X_OK) != 0) {
     int error = errno;
     if (mayBeUnreadable) return;
-    RaiseUnreadable(ctx, directory, error);
+    RaiseIfClosed(ctx, directory, error);
+    RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {directory, SystemErrorText(error)});
   }
   for (const DirectoryEntry& entry : ListDirectoryEntries(directory)) {
     if (entry.isDirectory ? !pattern.inSubdirectories : !pattern.Matches(entry.name)) continue;
@@ -83,8 +84,8 @@ std::vector<ListedFile> FileSearch::TakeFiles() {
 
 }  // namespace
 
-void RaiseUnreadable(RunContext& ctx, const std::string& path, int error) {
-  if (error != EACCES) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
+void RaiseIfClosed(RunContext& ctx, const std::string& path, int error) {
+  if (error != EACCES) return;
   const std::string user = GetCurrentUserName();
   RaiseMessage(ctx, "$lang_messages.ERROR_LOG_CLOSED", {path, user.empty() ? std::to_string(geteuid()) : user});
 }

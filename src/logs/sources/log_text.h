@@ -8,8 +8,8 @@
 class LogSource;
 class RunContext;
 
-// Makes text of the raw data of a log source: without byte-order marks, UTF-16 reduced to single bytes, "@" for NUL
-// bytes, and in the character set that the profile wants.
+// Makes text of the raw data of a log source: without byte-order marks, in the character set that the profile wants or
+// else as it is (UTF-16 becomes UTF-8), and with "@" for NUL bytes.
 class LogTextReader {
  public:
   LogTextReader(RunContext& ctx, LogSource& source);
@@ -26,18 +26,21 @@ class LogTextReader {
   bool Skip(uint64_t bytes);
 
  private:
-  size_t ReadClean(RunContext& ctx, char* buffer, size_t size);
+  size_t ReadText(RunContext& ctx, char* buffer, size_t size);
   size_t ReadStart(RunContext& ctx, char* buffer, size_t size);
-  size_t NarrowUTF16(char* buffer, size_t size);
+  size_t Convert(RunContext& ctx, char* buffer, size_t size);
   bool ReadInput(RunContext& ctx);
+  void OpenConverter(const std::string& from, const std::string& to);
+  void CloseConverter();
 
   LogSource& source;
   bool atStart = true;
-  bool isUTF16 = false;
-  bool highByteIsNext = false;  // a character of two bytes was cut between two reads
 
-  iconv_t converter;       // only when the profile asks for one
-  std::string block;       // what the converter reads from
-  std::string_view input;  // the part of it that is not converted yet
+  // What the profile asks for; empty when it does not.
+  std::string givenCharset, wantedCharset;
+  iconv_t converter;         // of this file; there may be none
+  size_t shortestCharacter;  // in bytes
+  std::string block;         // what the converter reads from
+  std::string_view input;    // the part of it that is not converted yet
   bool needsInput = true;
 };

@@ -6,8 +6,47 @@
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
 
+namespace {
+
+// What statements, or the passes of a loop, give together.
+class StatementValues {
+ public:
+  explicit StatementValues(Call& call) : call(call), joined(call.ctx) {}
+
+  void Add(const ParseNode& statement) {
+    if (!call.node.tree->givesLastAnswer) {
+      AppendValue(call.ctx, statement, joined);
+      return joined.EndStatement();
+    }
+    Value value = Evaluate(call.ctx, statement);
+    if (value.IsText() && value.Text(call.ctx).empty()) return;
+    if (IsDecision(answer) && !IsDecision(value)) return;
+    value.Own();
+    answer = std::move(value);
+  }
+  Value Finish() { return call.node.tree->givesLastAnswer ? std::move(answer) : joined.Finish(); }
+
+ private:
+  // What a built-in returns that nobody asked for is no answer to the question what becomes of the entry.
+  bool IsDecision(const Value& value) const {
+    const std::string_view text = value.Text(call.ctx);
+    return text == "reject" || text == "done" || text == "accept";
+  }
+
+  Call& call;
+  JoinedText joined;
+  Value answer;
+};
+
+}  // namespace
+
 // The joined values of the items. A single one that is not empty keeps its type.
 Value Concatenate(Call& call) {
+  if (call.node.isSequence && call.node.tree->givesLastAnswer) {
+    StatementValues values(call);
+    for (const ParseNode* statement : call.node.arguments) values.Add(*statement);
+    return values.Finish();
+  }
   size_t i = 0;
   Value first;
   for (; i < call.Count(); ++i) {
@@ -84,20 +123,18 @@ static bool Holds(Call& call, size_t condition) {
 }
 
 static Value While(Call& call) {
-  JoinedText output(call.ctx);
+  StatementValues output(call);
   while (Holds(call, 0)) {
-    AppendValue(call.ctx, *call.node.arguments[1], output);
-    output.EndStatement();
+    output.Add(*call.node.arguments[1]);
     if (!GoesOn(call.ctx)) break;
   }
   return output.Finish();
 }
 
 static Value For(Call& call) {
-  JoinedText output(call.ctx);
+  StatementValues output(call);
   for (call.Evaluate(0); Holds(call, 1); call.Evaluate(2)) {
-    AppendValue(call.ctx, *call.node.arguments[3], output);
-    output.EndStatement();
+    output.Add(*call.node.arguments[3]);
     if (!GoesOn(call.ctx)) break;
   }
   return output.Finish();
@@ -114,13 +151,12 @@ static Value ForEach(Call& call) {
   // What the body adds gets no pass, and neither does what it deletes.
   std::vector<WeakNode> subnodes;
   for (ConfigNode* subnode : parent->Subnodes(ctx)) subnodes.emplace_back(subnode);
-  JoinedText output(call.ctx);
+  StatementValues output(call);
   for (const WeakNode& weak : subnodes) {
     ConfigNode* subnode = weak.Get();
     if (!subnode) continue;
     call.Variable(0)->SetNodeValue(ctx, subnode);
-    AppendValue(ctx, *call.node.arguments[2], output);
-    output.EndStatement();
+    output.Add(*call.node.arguments[2]);
     if (!GoesOn(ctx)) break;
   }
   return output.Finish();

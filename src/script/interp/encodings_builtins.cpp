@@ -1,5 +1,7 @@
 // Digests, character sets and escapes.
 
+#include <charconv>
+
 #include "base/charsets.h"
 #include "base/digests.h"
 #include "base/errors.h"
@@ -24,6 +26,57 @@ static Value Copy(Call& call) {
 // "%20" becomes a blank; a "%" without two hexadecimal digits stays.
 static Value ConvertEscapes(Call& call) {
   return UrlDecode(call.Text(0));
+}
+
+// Appends a character in UTF-8.
+static void AppendCharacter(std::string& text, uint32_t character) {
+  if (character < 0x80) {
+    text += static_cast<char>(character);
+    return;
+  }
+  constexpr uint32_t firstBytes[] = {0, 0xC0, 0xE0, 0xF0};
+  const int following = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
+  text += static_cast<char>(firstBytes[following] | character >> 6 * following);
+  for (int i = following - 1; i >= 0; i--) text += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
+}
+
+// The number in "\u00e9" at this place of the text; -1 when there is none.
+static int ReadUnicodeEscape(std::string_view text, size_t at) {
+  constexpr size_t digits = 4;
+  if (text.size() < at + 2 + digits || text[at] != '\\' || text[at + 1] != 'u') return -1;
+  const char* start = text.data() + at + 2;
+  int number = -1;
+  const auto [end, error] = std::from_chars(start, start + digits, number, 16);
+  return error == std::errc() && end == start + digits ? number : -1;
+}
+
+// unescape_json(text): what stands between the quotes of a JSON text, as it was before. What is no escape stays.
+static Value UnescapeJSON(Call& call) {
+  constexpr std::string_view letters = "\"\\/bfnrt", meanings = "\"\\/\b\f\n\r\t";
+  const std::string_view text = call.Text(0);
+  size_t at = text.find('\\');
+  if (at == text.npos) return text;
+  std::string plain(text.substr(0, at));
+  while (at < text.size()) {
+    const size_t letter = text[at] == '\\' && at + 1 < text.size() ? letters.find(text[at + 1]) : letters.npos;
+    int character = ReadUnicodeEscape(text, at);
+    if (letter != letters.npos) {
+      plain += meanings[letter];
+      at += 2;
+    } else if (character > 0) {
+      at += 6;
+      // Characters beyond 16 bits take two escapes.
+      const int second = ReadUnicodeEscape(text, at);
+      if ((character & 0xFC00) == 0xD800 && second >= 0 && (second & 0xFC00) == 0xDC00) {
+        character = 0x10000 + ((character & 0x3FF) << 10) + (second & 0x3FF);
+        at += 6;
+      }
+      AppendCharacter(plain, (character & ~0x7FF) == 0xD800 ? 0xFFFD : static_cast<uint32_t>(character));
+    } else {
+      plain += text[at++];
+    }
+  }
+  return plain;
 }
 
 static Value AsciiToChar(Call& call) {
@@ -62,6 +115,7 @@ static const BuiltinFamily family{
     {"convert_utf8_to_local_code_page", Copy},
     {"convert_local_code_page_to_utf8", Copy},
     {"convert_escapes", ConvertEscapes},
+    {"unescape_json", UnescapeJSON},
     {"ascii_to_char", AsciiToChar},
     {"char_to_ascii", CharToAscii},
     {"escape", Escape},

@@ -276,9 +276,35 @@ ParseNode* ScriptReader::ReadOperator(ParseNode* left, int level) {
     if (level > candidate.level) return nullptr;
     cursor.Advance(candidate.text.size());
     if (candidate.text == ".") return ReadJoinedTexts(left);
-    return New(candidate.kind, {left, ReadExpression(candidate.level + 1)});
+    ParseNode* right = ReadExpression(candidate.level + 1);
+    if (candidate.text == "==" || candidate.text == "!=") CheckNumbers(*left, *right);
+    if (candidate.text == "and" || candidate.text == "or") {
+      CheckCondition(*left);
+      CheckCondition(*right);
+    }
+    return New(candidate.kind, {left, right});
   }
   RaiseSyntaxError("Unknown operator in expression; perhaps ';' or 'then' is missing before it");
+}
+
+void ScriptReader::CheckNumbers(const ParseNode& left, const ParseNode& right) {
+  if (fieldNames != FieldNames::Log) return;
+  for (const ParseNode* side : {&left, &right}) {
+    if (!side->IsConstant() || !side->constant.IsText()) continue;
+    const std::string_view text = side->constant.Text(ctx);
+    double number;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error == std::errc() && end == text.data() + text.size()) continue;
+    RaiseSyntaxError("Compare texts with eq and ne; == and != compare numbers");
+  }
+}
+
+void ScriptReader::CheckCondition(const ParseNode& condition) {
+  if (fieldNames != FieldNames::Log) return;
+  for (const char* statement : {"set", "set_node_value", "set_log_field"}) {
+    if (condition.KindName() != statement) continue;
+    RaiseSyntaxError("A condition compares, but '=' sets a value. Compare texts with eq, numbers with ==");
+  }
 }
 
 // "a . b . c" behind the first dot: one operation, however many texts there are.

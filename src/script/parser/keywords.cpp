@@ -21,7 +21,9 @@ ScriptReader::ScriptReader(RunContext& ctx, std::string_view text, size_t positi
       ctx(ctx),
       source(source),
       fieldNames(fieldNames),
-      session(session) {}
+      session(session) {
+  tree->givesLastAnswer = fieldNames == FieldNames::Log;
+}
 
 ParseNode* ScriptReader::ReadStatements() {
   std::vector<ParseNode*> statements;
@@ -171,6 +173,7 @@ ParseNode* ScriptReader::ReadIf(std::string_view) {
   ParseNode* result = nullptr;
   do {
     ParseNode* condition = ReadExpression();
+    CheckCondition(*condition);
     if (!TakeClause("then")) RaiseSyntaxError(MessageText(ctx, "lang_messages.ERROR_MISSING_THEN"));
     branches.emplace_back(condition, ReadExpression());
     if (!TakeClause("else")) break;

@@ -25,6 +25,7 @@ static constinit NodeKind nodeKinds[] = {
     {"pluralize", 157, Fixed, {"value1"}},
     {"escape", 173, Fixed, {"value1"}},
     {"html", NodeKind::unnumbered, Fixed, {"text"}},
+    {"unescape_json", NodeKind::unnumbered, Fixed, {"text"}},
     {"url", NodeKind::unnumbered, Fixed, {"text"}},
     {"hex_escape", 174, Fixed, {"value1"}},
     {"lowercase", 175, Fixed, {"value1"}},

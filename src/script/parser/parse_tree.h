@@ -57,6 +57,8 @@ class ParseTree : public std::enable_shared_from_this<ParseTree> {
   ConfigNode* ToConfigNode(RunContext& ctx) const;
 
   ParseNode* root = nullptr;
+  // Statements give the value of the last one that had any, as log filters answer; else the values of all, joined.
+  bool givesLastAnswer = false;
   std::vector<std::shared_ptr<const ParseTree>> included;  // trees of other texts that this one runs
 
  private:

@@ -64,6 +64,9 @@ class ScriptReader {
   ParseNode* Assign(ParseNode* target, ParseNode* value);
   // Report filters come from URLs, too: they compare, and neither change nor do anything.
   void RequireStatements();
+  // Two slips of the pen that would make a log filter take or leave every entry. They raise there, and only there.
+  void CheckNumbers(const ParseNode& left, const ParseNode& right);  // a text compared as if it were a number
+  void CheckCondition(const ParseNode& condition);                   // an assignment where a comparison is meant
   // Whether there is a variable of this name by now, or one was declared.
   bool IsVariable(std::string_view name);
   // Raises for a name that is read or assigned and is none. Paths are looked up when the script runs.
