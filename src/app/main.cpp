@@ -7,6 +7,7 @@
 
 #include "app/failed_run.h"
 #include "app/folder_owner.h"
+#include "app/foreign_data.h"
 #include "app/help.h"
 #include "app/process_start.h"
 #include "app/start_running.h"
@@ -161,8 +162,11 @@ int main(int argc, char** argv) {
   ProcessState state;
   RunContext ctx(state);
   try {
-    SetUpContext(ctx, arguments);
-    TranslateExceptions(ctx, [&] { Run(ctx, arguments); });
+    WithErrorNote([] { return DescribeForeignData(dataBuild); },
+                  [&] {
+                    SetUpContext(ctx, arguments);
+                    TranslateExceptions(ctx, [&] { Run(ctx, arguments); });
+                  });
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     ReportFailedRun(ctx, error);

@@ -156,6 +156,19 @@ void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& p
   file.Finish();
 }
 
+std::string GetFileIdentity(const std::vector<std::string>& files) {
+  std::string identity;
+  for (const std::string& file : files) {
+    struct stat info = {};
+    stat(file.c_str(), &info);
+    for (const int64_t part : {static_cast<int64_t>(info.st_ino), static_cast<int64_t>(info.st_size),
+                               static_cast<int64_t>(info.st_mtim.tv_sec), static_cast<int64_t>(info.st_mtim.tv_nsec)}) {
+      identity += std::to_string(part) + ' ';
+    }
+  }
+  return identity;
+}
+
 void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist) {
   if (!mustExist && !FileExists(source)) return;
   ScopedFile from(ctx, source, "rb");

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/sstring.h"
 
@@ -47,6 +48,9 @@ bool FileExists(const sstring& path);  // a file or a directory
 uint64_t GetFileSize(RunContext& ctx, const sstring& path);
 // Seconds since the last modification; 0 for an empty path, -1 when there is no such file.
 int64_t GetFileAgeSeconds(const sstring& path);
+
+// A text that changes with every change of these files, also when one appears or goes.
+std::string GetFileIdentity(const std::vector<std::string>& files);
 
 // The bytes of a file.
 std::string ReadWholeFile(RunContext& ctx, const sstring& path);

@@ -285,7 +285,7 @@ int ConnectDescriptor(const std::string& host, uint16_t port, bool datagrams, st
 
 int ListenDescriptor(const std::string& host, uint16_t port, std::string& reason) {
   addrinfo wanted{};
-  wanted.ai_family = AF_INET;
+  wanted.ai_family = Contains(host, ':') ? AF_INET6 : AF_INET;
   wanted.ai_socktype = SOCK_STREAM;
   wanted.ai_flags = AI_PASSIVE;
   addrinfo* address = nullptr;
@@ -294,7 +294,7 @@ int ListenDescriptor(const std::string& host, uint16_t port, std::string& reason
     errno = 0;
     return -1;
   }
-  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  const int descriptor = socket(wanted.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
   const int reuse = 1;
   setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
   const bool listens =
@@ -334,7 +334,10 @@ static SocketAddress GetAddress(int descriptor, GetName getName) {
   char host[NI_MAXHOST] = "", port[NI_MAXSERV] = "";
   getnameinfo(reinterpret_cast<sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
               NI_NUMERICHOST | NI_NUMERICSERV);
-  return {host, static_cast<uint16_t>(std::atoi(port)), address.ss_family == AF_INET6};
+  // Who comes by IPv4 to "::", which takes both kinds, is "::ffff:192.0.2.5" there.
+  constexpr std::string_view isMapped = "::ffff:";
+  const std::string name = std::string_view(host).starts_with(isMapped) ? host + isMapped.size() : host;
+  return {name, static_cast<uint16_t>(std::atoi(port)), Contains(name, ':')};
 }
 
 SocketAddress GetLocalEnd(int descriptor) {

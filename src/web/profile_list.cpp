@@ -1,13 +1,12 @@
 // What the page with all profiles shows of each, without reading their files again for every request: a process that
 // makes pages remembers what it found, and looks only whether the files have changed.
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <map>
 #include <vector>
 
 #include "base/errors.h"
+#include "base/files.h"
 #include "base/installation.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
@@ -21,24 +20,10 @@ namespace {
 
 struct Summary {
   std::vector<std::string> files;  // from which it was made
-  std::string identity;            // of these files, see GetIdentity
+  std::string identity;            // of these files, see GetFileIdentity
   std::vector<std::pair<std::string, std::string>>
       options;  // their paths below the node of the profile, and their values
 };
-
-// Changes with every change of the files.
-std::string GetIdentity(const std::vector<std::string>& files) {
-  std::string identity;
-  for (const std::string& file : files) {
-    struct stat info = {};
-    stat(file.c_str(), &info);
-    for (const int64_t part : {static_cast<int64_t>(info.st_ino), static_cast<int64_t>(info.st_size),
-                               static_cast<int64_t>(info.st_mtim.tv_sec), static_cast<int64_t>(info.st_mtim.tv_nsec)}) {
-      identity += std::to_string(part) + ' ';
-    }
-  }
-  return identity;
-}
 
 void Flatten(RunContext& ctx, ConfigNode* node, const std::string& path, Summary& summary) {
   for (ConfigNode* part : node->Subnodes(ctx)) {
@@ -55,7 +40,7 @@ Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
     Profile& profile = GetProfile(ctx, node);
     summary.files.push_back(profile.GetDatabaseDirectory(ctx) + "outcome.cfg");
     summary.files.push_back(profile.GetMainDirectory(ctx) + "info.cfg");
-    summary.identity = GetIdentity(summary.files);
+    summary.identity = GetFileIdentity(summary.files);
     DescribeDatabase(ctx, profile, result.get());
     SetNodeString(ctx, result.get(), "label", OptionText(ctx, node, "label", node->GetName()));
     SetNodeString(ctx, result.get(), "log", OptionText(ctx, node, "log.source.0.pathname"));
@@ -73,7 +58,7 @@ const Summary& GetSummary(RunContext& ctx, ConfigNode* profile) {
   // Whether a task still runs, no file says.
   const bool isWriting =
       std::ranges::any_of(summary.options, [](const auto& option) { return option.first == "writing_task_id"; });
-  if (summary.files.empty() || isWriting || GetIdentity(summary.files) != summary.identity) {
+  if (summary.files.empty() || isWriting || GetFileIdentity(summary.files) != summary.identity) {
     summary = MakeSummary(ctx, profile);
   }
   return summary;

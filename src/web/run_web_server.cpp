@@ -1,7 +1,5 @@
 #include "web/run_web_server.h"
 
-#include <openssl/err.h>
-#include <openssl/ssl.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <unistd.h>
@@ -25,12 +23,11 @@
 #include "script/interp/evaluate.h"
 #include "tasks/error_report.h"
 #include "tasks/task_log.h"
+#include "web/server_certificate.h"
 #include "web/setup.h"
 #include "web/web_server.h"
 
 namespace {
-
-using TlsContext = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
 
 uint16_t ChoosePort(RunContext& ctx) {
   int port = GetOptionInt(ctx, "server.web_server_port", 8988);
@@ -55,31 +52,6 @@ int OpenListeningSocket(RunContext& ctx, const std::string& host, uint16_t port)
                {std::to_string(port), host.empty() ? "this machine" : host, reason});
 }
 
-// Null without HTTPS.
-TlsContext MakeTlsContext(RunContext& ctx) {
-  if (!GetOptionBool(ctx, "server.https", false)) return {nullptr, SSL_CTX_free};
-  const std::string certificate = GetLogAnalysisInfoDirectory() + "server.crt";
-  const std::string key = GetLogAnalysisInfoDirectory() + "server.key";
-  TlsContext tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
-  if (!tls) RaiseText(ctx, "Error creating SSL context");
-  SSL_CTX_set_min_proto_version(tls.get(), TLS1_2_VERSION);
-  SSL_CTX_set_mode(tls.get(), SSL_MODE_RELEASE_BUFFERS);  // an idle connection takes little memory then
-  SSL_CTX_set_default_passwd_cb(tls.get(), [](char*, int, int, void*) { return 0; });  // nobody is there to be asked
-  if (SSL_CTX_use_certificate_chain_file(tls.get(), certificate.c_str()) != 1) {
-    RaiseText(ctx, "Error using SSL certificate file '" + certificate +
-                       "': HTTPS needs a certificate there, in PEM form. To do without, set server.https to false.");
-  }
-  if (SSL_CTX_use_PrivateKey_file(tls.get(), key.c_str(), SSL_FILETYPE_PEM) != 1) {
-    const bool isOther = ERR_GET_REASON(ERR_peek_last_error()) == X509_R_KEY_VALUES_MISMATCH;
-    RaiseText(ctx, isOther
-                       ? "SSL private key check failed: '" + key + "' is not the key of the certificate '" +
-                             certificate + "'."
-                       : "Error loading SSL key file '" + key +
-                             "': HTTPS needs the key of the certificate there, in PEM form and without a password.");
-  }
-  return tls;
-}
-
 ServerOptions ReadServerOptions(RunContext& ctx, int port) {
   ServerOptions options{.port = port, .directory = GetLogAnalysisInfoDirectory()};
   options.workers = static_cast<size_t>(std::max(GetOptionInt(ctx, "server.maximum_number_of_threads", 8), 1));
@@ -99,7 +71,8 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
 
 // Tells the user, and other processes of the installation, where the server is. Returns its address.
 std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, bool isHttps) {
-  const std::string shownHost = host.empty() ? GetLocalIPAddress() : host;
+  const bool isEveryAddress = host.empty() || host == "::" || host == "0.0.0.0";
+  const std::string shownHost = isEveryAddress ? GetLocalIPAddress() : Contains(host, ':') ? "[" + host + "]" : host;
   const std::string url = (isHttps ? "https://" : "http://") + shownHost + ":" + std::to_string(port) + "/";
   SetScriptGlobal(ctx, "SERVING_URL", url);
   PrintServerMessage(ctx, "$lang_messages.SERVING_MESSAGE");
@@ -131,11 +104,12 @@ void RunWebServer(RunContext& ctx) {
   prctl(PR_SET_PDEATHSIG, SIGTERM);
   WriteTaskLogLine(ctx, "START_SERVER");
   const std::string host = GetOption(ctx, "server.server_hostname", "");
-  const TlsContext tls = MakeTlsContext(ctx);
+  const std::unique_ptr<ServerCertificate> certificate =
+      GetOptionBool(ctx, "server.https", false) ? std::make_unique<ServerCertificate>(ctx) : nullptr;
   const int listener = OpenListeningSocket(ctx, host, ChoosePort(ctx));
   const uint16_t port = GetLocalEnd(listener).port;
-  WebServer server(ctx, listener, tls.get(), ReadServerOptions(ctx, port));
-  const std::string url = PublishAddress(ctx, host, port, tls != nullptr);
+  WebServer server(ctx, listener, certificate.get(), ReadServerOptions(ctx, port));
+  const std::string url = PublishAddress(ctx, host, port, certificate != nullptr);
   try {
     TranslateExceptions(ctx, [&] { server.Run(); });
   } catch (const Error& error) {

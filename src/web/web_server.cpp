@@ -1,6 +1,6 @@
 #include "web/web_server.h"
 
-#include <arpa/inet.h>
+#include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <signal.h>
@@ -11,6 +11,8 @@
 
 #include <algorithm>
 #include <cerrno>
+
+#include "web/server_certificate.h"
 
 using namespace std::chrono_literals;
 
@@ -41,9 +43,10 @@ int TakeEndSignals() {
 
 }  // namespace
 
-WebServer::WebServer(RunContext& ctx, int listener, SSL_CTX* tls, ServerOptions given)
-    : listener(listener),
-      tls(tls),
+WebServer::WebServer(RunContext& ctx, int listener, ServerCertificate* certificate, ServerOptions given)
+    : ctx(ctx),
+      listener(listener),
+      certificate(certificate),
       options(std::move(given)),
       limits{.longestBody = options.longestBody, .allBodies = std::max<uint64_t>(options.longestBody, 64 << 20)},
       files(options.directory + "WebServerRoot/", options.mimeTypes),
@@ -102,12 +105,9 @@ bool WebServer::MakeRoom() {
 
 void WebServer::Accept() {
   for (int taken = 0; taken < 100; taken++) {
-    sockaddr_in address = {};
-    socklen_t size = sizeof address;
-    const int descriptor =
-        accept4(listener, reinterpret_cast<sockaddr*>(&address), &size, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    const int descriptor = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
     if (descriptor >= 0) {
-      AddClient(descriptor, address);
+      AddClient(descriptor);
     } else if (errno == EAGAIN) {
       return;
     } else if (errno != EINTR && errno != ECONNABORTED) {
@@ -116,22 +116,19 @@ void WebServer::Accept() {
   }
 }
 
-void WebServer::AddClient(int descriptor, const sockaddr_in& address) {
+void WebServer::AddClient(int descriptor) {
   if (!MakeRoom()) {
     close(descriptor);
     return;
   }
   const int atOnce = 1;
   setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &atOnce, sizeof atOnce);
-  sockaddr_in own = {};
-  socklen_t size = sizeof own;
-  getsockname(descriptor, reinterpret_cast<sockaddr*>(&own), &size);
-  char text[INET_ADDRSTRLEN] = "";
-  inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
+  const std::string address = GetRemoteEnd(descriptor).host;
+  SSL_CTX* const tls = certificate ? certificate->GetContext() : nullptr;
 
   const uint64_t id = ++lastId;
-  clients[id] = {std::make_unique<Connection>(descriptor, tls, text, limits),
-                 address.sin_addr.s_addr == own.sin_addr.s_addr};
+  clients[id] = {std::make_unique<Connection>(descriptor, tls, address, limits),
+                 address == GetLocalEnd(descriptor).host};
   loop.Watch(descriptor, POLLIN, [this, id](short) { HandleClient(id); });
 }
 
@@ -183,7 +180,7 @@ void WebServer::Route(uint64_t id, Client& client) {
   if (workers.IsFull()) {
     return connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
   }
-  PageRequest page{.http = std::move(request), .isSecure = tls != nullptr, .port = options.port};
+  PageRequest page{.http = std::move(request), .isSecure = certificate != nullptr, .port = options.port};
   page.SetClient(connection.PeerAddress(), client.isNearby, options.trustedProxies);
   workers.Add(id, std::move(page));
 }
@@ -204,5 +201,6 @@ void WebServer::CheckTime() {
   }
   for (const uint64_t id : over) Drop(id);
   if (!isStopping) loop.SetEvents(listener, POLLIN);
+  if (certificate) certificate->ReadIfRenewed(ctx);
   workers.CheckTime(now);
 }

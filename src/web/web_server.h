@@ -1,8 +1,5 @@
 #pragma once
 
-#include <netinet/in.h>
-#include <openssl/types.h>
-
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -14,6 +11,7 @@
 #include "web/static_files.h"
 
 class RunContext;
+class ServerCertificate;
 
 // What the server must know of the preferences. It reads them once.
 struct ServerOptions {
@@ -30,8 +28,8 @@ struct ServerOptions {
 // rest to the page workers.
 class WebServer {
  public:
-  // `listener` is a listening socket that does not block; with a TLS context the server speaks HTTPS.
-  WebServer(RunContext& ctx, int listener, SSL_CTX* tls, ServerOptions options);
+  // `listener` is a listening socket that does not block; with a certificate the server speaks HTTPS.
+  WebServer(RunContext& ctx, int listener, ServerCertificate* certificate, ServerOptions options);
 
   // Serves until the process is asked to end (SIGTERM or SIGINT), then lets running pages finish.
   void Run();
@@ -45,7 +43,7 @@ class WebServer {
   };
 
   void Accept();
-  void AddClient(int descriptor, const sockaddr_in& address);
+  void AddClient(int descriptor);
   bool MakeRoom();
   void HandleClient(uint64_t id);
   void Serve(uint64_t id, Client& client);
@@ -55,8 +53,9 @@ class WebServer {
   void CheckTime();
   void Stop();
 
+  RunContext& ctx;
   const int listener;
-  SSL_CTX* const tls;
+  ServerCertificate* const certificate;  // null without HTTPS
   const ServerOptions options;
   RequestLimits limits;
   StaticFiles files;

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "paths.h"
 #include "program/program_test.h"
 
 using testing::HasSubstr;
@@ -114,6 +115,16 @@ TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
   EXPECT_THAT(Run({"-a", "empty"}).errors, HasSubstr("actions/empty.cfg is empty"));
   WriteFile("actions/open.cfg", "open = {\n\n  expression = \"1\n}\n");
   EXPECT_THAT(Run({"-a", "open"}).errors, HasSubstr("actions/open.cfg', line 3"));
+}
+
+// Who has copied only the new program over the old one is told what is missing.
+TEST_F(CommandLineTest, ErrorsNameDataOfAnotherBuild) {
+  const std::string installed = "/LogAnalysisInfo/checksums.cfg";
+  std::filesystem::copy(KORVANE_INSTALLATION + installed, directory + installed);
+  EXPECT_THAT(Run({"-a", "no_such_action"}).errors, Not(HasSubstr("install-data")));
+  std::filesystem::remove(logAnalysisInfo + "language/english/lang_messages.cfg");
+  WriteFile("checksums.cfg", "checksums = { files = { } }");
+  EXPECT_THAT(Run({"-a", "no_such_action"}).errors, HasSubstr("scripts/install-data " + logAnalysisInfo));
 }
 
 TEST_F(CommandLineTest, PasswordsStayHidden) {

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "paths.h"
 #include "program/program_test.h"
 #include "program/running_server.h"
 #include "support/mail_server.h"

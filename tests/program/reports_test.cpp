@@ -9,6 +9,7 @@
 #include <set>
 #include <sstream>
 
+#include "paths.h"
 #include "program/program_test.h"
 #include "support/database_types.h"
 

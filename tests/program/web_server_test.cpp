@@ -420,11 +420,14 @@ TEST_F(ConnectionsTest, GetTheirPageWhateverHappensToOthers) {
   EXPECT_TRUE(server.Processes("page_worker").empty());
 }
 
-// Makes a certificate, as an administrator would.
 TEST_F(WebServerTest, SpeaksHttps) {
-  const std::string command = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -keyout " +
-                              logAnalysisInfo + "server.key -out " + logAnalysisInfo + "server.crt 2>/dev/null";
-  ASSERT_EQ(system(command.c_str()), 0);
+  // As an administrator would.
+  const auto makeCertificate = [&](const std::string& name) {
+    const std::string command = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=" + name + " -keyout " +
+                                logAnalysisInfo + "server.key -out " + logAnalysisInfo + "server.crt 2>/dev/null";
+    ASSERT_EQ(system(command.c_str()), 0);
+  };
+  makeCertificate("localhost");
   RunningServer server(logAnalysisInfo, {"-preferences.server.https", "true"});
   EXPECT_THAT(server.Output(), HasSubstr("https://"));
   // Longer than what one read takes of a TLS record.
@@ -436,6 +439,13 @@ TEST_F(WebServerTest, SpeaksHttps) {
   EXPECT_EQ(system(ask.c_str()), 0);
   EXPECT_THAT(ReadFile("answer"), HasSubstr("value=\"" + code));
   EXPECT_EQ(Browser(server.port).Get("/?dp=users").Header("Location"), "https://localhost/?dp=users");
+
+  makeCertificate("renewed");
+  const std::string look = "openssl s_client -connect 127.0.0.1:" + std::to_string(server.port) +
+                           " < /dev/null 2>/dev/null | grep -q 'subject=.*renewed'";
+  int status = 1;
+  for (int i = 0; i < 3000 && status != 0; i++, usleep(100'000)) status = system(look.c_str());
+  EXPECT_EQ(status, 0);
 }
 
 TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
