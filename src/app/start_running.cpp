@@ -71,8 +71,17 @@ sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
   return action;
 }
 
+// A job may have one that never did anything.
+void CheckFilterUse(RunContext& ctx, const BuiltinAction& action) {
+  const bool isGiven = !OptionText(ctx, ctx.processState.commandLine, "filters").empty();
+  if (isGiven && !action.usesFilters && GetNodeBool(ctx, ctx.processState.volatileNode, "started_by_user")) {
+    RaiseMessage(ctx, "$lang_messages.ERROR_ACTION_WITHOUT_FILTERS", {action.name});
+  }
+}
+
 void RunAction(RunContext& ctx, const sstring& name) {
   if (const BuiltinAction* action = FindBuiltinAction(name)) {
+    CheckFilterUse(ctx, *action);
     if (action->change != DatabaseChange::None) DeleteStaleReports(ctx, GetCurrentProfile(ctx), action->change);
     action->run(ctx);
   } else if (ConfigNode* configured = FindConfiguredAction(ctx, name)) {
@@ -87,6 +96,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   std::vector<std::string> words = ReadCommandLine(ctx, arguments);
   RunForMatchingProfiles(ctx, {words.begin(), words.end()});
   ReadOptions(ctx, words);
+  SetNodeBool(ctx, state.volatileNode, "started_by_user", arguments.startedByUser);
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 

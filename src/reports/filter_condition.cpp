@@ -27,7 +27,8 @@ TimeRange ReadPeriod(RunContext& ctx, std::string_view text) {
 
 class ConditionReader {
  public:
-  ConditionReader(RunContext& ctx, const DatabaseFieldSet& fields) : ctx(ctx), fields(fields) {}
+  ConditionReader(RunContext& ctx, const DatabaseFieldSet& fields, ItemNames names)
+      : ctx(ctx), fields(fields), names(names) {}
 
   FilterCondition Read(const ParseNode& node) {
     if (node.IsConstant()) return ReadConstant(node);
@@ -81,7 +82,7 @@ class ConditionReader {
       RaiseText(ctx, std::string("The field ") + fields.GetField(field).GetName() +
                          " holds numbers: compare it with <, <=, > or >=");
     }
-    return {.kind = kind, .field = field, .text = ReadText(*node.arguments[1])};
+    return {.kind = kind, .field = field, .text = ReadText(*node.arguments[1]), .names = names};
   }
 
   FilterCondition ReadComparison(Kind kind, const ParseNode& node) {
@@ -105,12 +106,13 @@ class ConditionReader {
 
   RunContext& ctx;
   const DatabaseFieldSet& fields;
+  const ItemNames names;
 };
 
 }  // namespace
 
 FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
-                                      int64_t now) {
+                                      int64_t now, ItemNames names) {
   std::string expression = ParseFilterExpression(ctx, text, now);
   if (expression.find_first_not_of(" \n\t()") == expression.npos) return {};
   std::shared_ptr<const ParseTree> tree;
@@ -120,12 +122,12 @@ FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& f
     std::string_view reason = error.message;  // behind its first line stands an excerpt of the filter
     RaiseMessage(ctx, "$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
   }
-  return ConditionReader(ctx, fields).Read(*tree->root);
+  return ConditionReader(ctx, fields, names).Read(*tree->root);
 }
 
 FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,
                            const std::vector<std::string>& otherFilters) {
-  std::vector<FilterCondition> conditions = {ParseStatisticsFilter(ctx, fields, view.filters, view.now)};
+  std::vector<FilterCondition> conditions = {ParseStatisticsFilter(ctx, fields, view.filters, view.now, view.names)};
   for (const std::string& text : otherFilters) conditions.push_back(ParseStatisticsFilter(ctx, fields, text, view.now));
   for (auto& [name, item] : view.inside) {
     int field = fields.FindField(name);

@@ -15,6 +15,7 @@
 #include "web/page_request.h"
 #include "web/setup.h"
 #include "web/sign_in.h"
+#include "web/sign_in_guard.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
 
@@ -183,6 +184,6 @@ PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   } catch (const Error& error) {
     DisplayAlert(ctx, error);
   }
-  WriteAccessLogLine(request, web.answer);
+  if (!guard.IsPutOff()) WriteAccessLogLine(request, web.answer);
   return std::move(web.answer);
 }

@@ -86,6 +86,7 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-a"}, "no value"},
       {{"-v", "x", "-a", "list_profiles"}, "'x'"},
       {{"-f", "x"}, "-a"},
+      {{"-a", "list_profiles", "-f", "x"}, "takes no filter"},
       {{"-a", "list_profiles", "-force_rebuild", "yes"}, "true or false"},
       {{"-dp", "no_such_page"}, "no_such_page"},
       {{"-gr", "x"}, "generate_report_files"},

@@ -470,6 +470,20 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
   for (auto& c : cases) EXPECT_EQ(Evaluate(c.script, {"-p", "web"}), c.value) << c.script;
 }
 
+// An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
+TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
+  WriteFile("rates.csv", "name;rate\nanna;3\nben;5\n");
+  Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});
+  std::string profile = ReadFile("profiles/rates.cfg");
+  const std::string begin = "fields = {";
+  profile.insert(profile.find(begin, profile.find("database = {")) + begin.size(),
+                 "\nmean = { type = \"float\" log_field = \"rate\" aggregation_method = \"average\" }"
+                 "\nnumber = { type = \"int\" log_field = \"rate\" aggregation_method = \"count\" }");
+  WriteFile("profiles/rates.cfg", profile);
+  Output({"-p", "rates", "-a", "build_database"});
+  EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "print_values"}), "mean: 4\nnumber: 2\nevents: 2\n");
+}
+
 TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
   Build(
       "10.0.0.1 - - [01/Mar/2024:23:50:00 +0000] \"GET /docs/a HTTP/1.1\" 200 10 \"-\" \"x\"\n"
@@ -482,6 +496,12 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
             "hits: 2\npage_views: 2\nvisitors: 2\nsize: 1.96 K\nssessions: 2\nssession_users: 2\n"
             "ssession_begin: 01/Mar/2024 23:50:00\nssession_end: 02/Mar/2024 23:50:00\nssession_events: 2\n"
             "ssession_duration: 0s\nssession_entrances: 2\nssession_exits: 2\n");
+  // Filters may name items as reports show them, and count for sessions, too.
+  EXPECT_THAT(output({"print_values", "-f", "page within 'docs' and search_phrase within '(no search phrase)'"}),
+              AllOf(HasSubstr("hits: 1\n"), HasSubstr("ssessions: 1\n"), HasSubstr("begin: 01/Mar/2024 23:50:00\n")));
+  // What follows a typing error could be everything.
+  EXPECT_THAT(Run({"-p", "web", "-a", "remove_database_data", "-f", "not (page within '/dcos/')"}).errors,
+              HasSubstr("'/dcos/'"));
   EXPECT_EQ(
       output({"print_subitems", "-fn", "page"}),
       "Hierarchy for page:\nSubpages of \"\":\n  \"/docs/\"\n  \"/b\"\n\nSubpages of \"/docs/\":\n  \"/docs/a\"\n\n");
