@@ -19,7 +19,7 @@ int main(int argc, char** argv) {
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
   } catch (const Error& error) {
-    std::cerr << error.message << std::endl;
+    std::cerr << error.what() << std::endl;
     status = 1;
   }
   std::filesystem::remove_all(path);

@@ -32,7 +32,7 @@ std::vector<std::string> ExpandCommandLine(RunContext& ctx, const ProcessArgumen
 // A word too many is mostly one of several files that the shell has put in the place of a pattern.
 void CheckOptionNames(RunContext& ctx, const std::vector<std::string>& words) {
   for (size_t i = 0; i < words.size() && words.size() > 1; i += 2) {
-    if (!words[i].starts_with('-')) RaiseMessage(ctx, "$lang_messages.ERROR_VALUE_WITHOUT_OPTION", {words[i]});
+    if (!words[i].starts_with('-')) throw Error("$lang_messages.ERROR_VALUE_WITHOUT_OPTION", {words[i]});
   }
 }
 

@@ -3,6 +3,7 @@
 #include "app/actions.h"
 #include "base/errors.h"
 #include "base/task_files.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
@@ -41,7 +42,7 @@ void UpdateTables(RunContext& ctx, SQLDatabase& database) {
 
 void UpdateCrossReferenceTableAction(RunContext& ctx) {
   const std::string_view wanted = GetCommandLineOption(ctx, "cross_reference_table");
-  if (wanted.empty()) RaiseText(ctx, "You must specify a cross-reference table (with -crt)");
+  if (wanted.empty()) throw PlainError("You must specify a cross-reference table (with -crt)");
   SQLDatabase database = OpenForWriting(ctx);
   const size_t numGroups = GetXrefGroupCount(ctx, database.GetProfile());
   bool isFound = wanted == "all";
@@ -51,8 +52,8 @@ void UpdateCrossReferenceTableAction(RunContext& ctx) {
     if (IsRebuildForced(ctx)) ForgetXrefTable(ctx, database, group);
   }
   if (!isFound) {
-    RaiseText(ctx, "There is no cross-reference table '" + std::string(wanted) + "'. Use \"all\" or a number below " +
-                       std::to_string(numGroups));
+    throw PlainError("There is no cross-reference table '" + std::string(wanted) + "'. Use \"all\" or a number below " +
+                     std::to_string(numGroups));
   }
   UpdateTables(ctx, database);
 }
@@ -66,13 +67,13 @@ void RebuildCrossReferenceTablesAction(RunContext& ctx) {
 
 int FindNamedField(RunContext& ctx, SQLDatabase& database, std::string_view name) {
   const int field = database.GetFields(ctx).FindField(name);
-  if (field == -1) RaiseText(ctx, "Unknown database field '" + std::string(name) + "'");
+  if (field == -1) throw PlainError("Unknown database field '" + std::string(name) + "'");
   return field;
 }
 
 void UpdateHierarchyTablesAction(RunContext& ctx) {
   const std::string_view name = GetCommandLineOption(ctx, "field_name");
-  if (name.empty()) RaiseText(ctx, "You must specify a field name (with -fn)");
+  if (name.empty()) throw PlainError("You must specify a field name (with -fn)");
   SQLDatabase database = OpenForWriting(ctx);
   const int field = FindNamedField(ctx, database, name);
   if (IsRebuildForced(ctx)) {

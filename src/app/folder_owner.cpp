@@ -54,7 +54,7 @@ void TakePlaceOfOwner(RunContext& ctx) {
   const bool hasGroups = (user ? initgroups(user->pw_name, group) : setgroups(1, &group)) == 0;
   if (!hasGroups || setresgid(group, group, group) != 0 ||
       setresuid(folder.st_uid, folder.st_uid, folder.st_uid) != 0) {
-    RaiseText(ctx, "Cannot go on as the owner of " + GetLogAnalysisInfoDirectory() + ": " + SystemErrorText(errno));
+    throw PlainError("Cannot go on as the owner of " + GetLogAnalysisInfoDirectory() + ": " + SystemErrorText(errno));
   }
   KeepRightToOpenPorts();
   prctl(PR_SET_DUMPABLE, 1);  // else /proc/self belongs to root

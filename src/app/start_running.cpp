@@ -41,7 +41,7 @@ void ReadOptions(RunContext& ctx, std::vector<std::string> words) {
 void ChooseSessionId(RunContext& ctx) {
   sstring id = GetNodeString(ctx, ctx.processState.commandLine, "session_id");
   for (char c : id) {
-    if (!isalnum(static_cast<unsigned char>(c)) && c != '_') RaiseText(ctx, "'" + id + "' is not a session id.");
+    if (!isalnum(static_cast<unsigned char>(c)) && c != '_') throw PlainError("'" + id + "' is not a session id.");
   }
   if (id.empty()) {
     id = "CL_";
@@ -63,11 +63,11 @@ void PrintBanner(RunContext& ctx) {
 sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
   ConfigNode* options = ctx.processState.commandLine;
   if (*GetNodeString(ctx, options, "generate_report")) {
-    RaiseText(ctx, "GenerateReport() is deprecated; use -a generate_report_files");
+    throw PlainError("GenerateReport() is deprecated; use -a generate_report_files");
   }
   const bool isServer = arguments.words.size() == 1 || GetNodeBool(ctx, options, "web_server");
   const sstring action = isServer ? "web_server" : GetNodeString(ctx, options, "action");
-  if (action.empty()) RaiseText(ctx, "No action specified (use -a, or -ws true for the web server)");
+  if (action.empty()) throw PlainError("No action specified (use -a, or -ws true for the web server)");
   return action;
 }
 
@@ -75,7 +75,7 @@ sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
 void CheckFilterUse(RunContext& ctx, const BuiltinAction& action) {
   const bool isGiven = !OptionText(ctx, ctx.processState.commandLine, "filters").empty();
   if (isGiven && !action.usesFilters && GetNodeBool(ctx, ctx.processState.volatileNode, "started_by_user")) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_ACTION_WITHOUT_FILTERS", {action.name});
+    throw Error("$lang_messages.ERROR_ACTION_WITHOUT_FILTERS", {action.name});
   }
 }
 

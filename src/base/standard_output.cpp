@@ -63,5 +63,5 @@ void FlushStandardOutput(RunContext& ctx) {
   const int reason = output.error != 0 ? output.error : errno;
   clearerr(stdout);  // reported once
   if (reason == EPIPE) throw EndOfRun();
-  RaiseText(ctx, "Can't write to the standard output: " + SystemErrorText(reason));
+  throw PlainError("Can't write to the standard output: " + SystemErrorText(reason));
 }

@@ -19,7 +19,6 @@ std::string ReadOption(RunContext& ctx, std::string_view path) {
 }
 
 bool RegisterHooks() {
-  hooks.setMessageParameter = SetMessageParameter;
   hooks.readOption = ReadOption;
   hooks.currentProfileName = GetProfileName;
   return true;
@@ -33,7 +32,7 @@ bool RegisterHooks() {
   if (processSwitches.cgiMode)
     std::cout << "Content-type: text/html\r\n\r\n<html><head></head><body>" << message << "</body></html>\n"
               << std::flush;
-  RaiseText(ctx, message);
+  throw PlainError(message);
 }
 
 }  // namespace

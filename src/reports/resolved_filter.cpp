@@ -40,8 +40,8 @@ uint32_t FindNamedItem(RunContext& ctx, const FilterCondition& condition, Report
   item = fields.FindTypedItem(condition.field, condition.text);
   const bool isDate = condition.field == fields.fields.Numbers().dateTime;
   if (item == 0 && condition.names == ItemNames::Existing && !isDate) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_ITEM",
-                 {condition.text, fields.fields.GetField(condition.field).GetName()});
+    throw Error("$lang_messages.ERROR_UNKNOWN_ITEM",
+                {condition.text, fields.fields.GetField(condition.field).GetName()});
   }
   return item;
 }

@@ -10,6 +10,7 @@
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/language.h"
+#include "config/messages.h"
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "script/interp/builtin.h"
@@ -63,7 +64,7 @@ Value StartJob(Call& call) {
   const std::string name(call.Text(0));
   RequireChangeAllowed(ctx);
   ConfigNode* entry = ctx.processState.schedule->FindSubnode(ctx, name);
-  if (!entry) RaiseMessage(ctx, "$lang_messages.ERROR_NO_SUCH_JOB", {name});
+  if (!entry) throw Error("$lang_messages.ERROR_NO_SUCH_JOB", {name});
   StartScheduleEntry(ctx, entry);
   return {};
 }
@@ -138,8 +139,7 @@ Value Echo(Call& call) {
 // anything, and is shown as it stands.
 Value RaiseFromScript(Call& call) {
   const std::string message(call.Text(0));
-  if (call.Constant(0)) RaiseMessage(call.ctx, message.c_str());
-  RaiseText(call.ctx, message);
+  throw PlainError(call.Constant(0) ? GetMessageText(call.ctx, message) : message);
 }
 
 // --- The process

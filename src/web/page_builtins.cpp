@@ -31,7 +31,7 @@ Value Address(Call& call) {
 Value SendFile(Call& call) {
   const std::string path(call.Text(0));
   Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!file.IsOpen()) RaiseMessage(call.ctx, "$lang_messages.ERROR_READ_FILE", {path});
+  if (!file.IsOpen()) throw Error("$lang_messages.ERROR_READ_FILE", {path});
   call.ctx.State<WebState>().answer.file = std::move(file);
   return {};
 }
@@ -41,7 +41,7 @@ Value SendImage(Call& call) {
   const std::string bytes = TakeImageAsPng(call, 0);
   Descriptor file(memfd_create("image", MFD_CLOEXEC));
   if (!file.IsOpen() || write(file.Get(), bytes.data(), bytes.size()) != static_cast<ssize_t>(bytes.size())) {
-    RaiseMessage(call.ctx, "$lang_messages.ERROR_READ_FILE", {"image"});
+    throw Error("$lang_messages.ERROR_READ_FILE", {"image"});
   }
   lseek(file.Get(), 0, SEEK_SET);
   call.ctx.State<WebState>().answer.file = std::move(file);

@@ -65,7 +65,7 @@ struct SharedTablesTest : TableFixture {
       table->Close(ctx);
     }
   } catch (const Error& error) {
-    std::cerr << "The writer failed: " << error.message << error.GetTraceback() << std::endl;
+    std::cerr << "The writer failed: " << error.what() << error.GetTraceback() << std::endl;
     _exit(1);
   }
   void StartWriter() {

@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "config/cfg_writer.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/entries/log_entries.h"
@@ -129,7 +130,7 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
       CreateProfile(ctx, c.name, Answers(c.log, c.format));
       ADD_FAILURE() << c.message;
     } catch (const Error& error) {
-      EXPECT_TRUE(error.message.starts_with(c.message)) << error.message;
+      EXPECT_TRUE(GetErrorText(ctx, error).starts_with(c.message)) << GetErrorText(ctx, error);
     }
     EXPECT_STREQ(state.profile->GetName(), "taken");
     EXPECT_EQ(state.profiles->FindSubnode(ctx, "x"), nullptr);
@@ -248,6 +249,9 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
     entry.StartLine(ctx, std::string_view(line).substr(0, line.find('\n')));
     EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
   }
+  installation.Write("table.csv", "Date,Amount\n20240501,5\n");
+  CreateProfile(ctx, "packed", Answers(installation.Path() + "table.csv"));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "yyyymmdd");
 }
 
 // The names of the columns do not matter then.

@@ -40,7 +40,8 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"json_access",
        "/cart,(empty),198.51.100.8,(IP "
        "address),anna,shop.example.org,200,https://www.google.com/search?q=garden+chairs,",
-       "05/Mar/2024 10:11:14,3,10,/find?q=\"chairs\",(empty),203.0.113.9,"},
+       // From Docker, which puts a line of the combined format into an object
+       "203.0.113.9,5316\n05/Mar/2024 10:11:15,3,10,/find?q=a&page=2,(empty),203.0.113.80,"},
       {"nginx_error",
        ",error,open() \"/srv/www/price list.pdf\" failed (2: No such file or directory),/price "
        "list.pdf?v=2,198.51.100.7,"

@@ -22,7 +22,7 @@ inline std::vector<uint32_t> RunAndKill(const std::function<void(const Report&)>
     try {
       writer([&](uint32_t number) { (void)!write(ends[1], &number, sizeof number); });
     } catch (const Error& error) {
-      std::cerr << error.message << std::endl;
+      std::cerr << error.what() << std::endl;
     }
     return 1;
   });

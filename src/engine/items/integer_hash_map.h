@@ -7,6 +7,8 @@
 #include "base/errors.h"
 #include "engine/items/hash_slots.h"
 
+class RunContext;
+
 // A value for each of some numbers.
 template <class Value>
 class IntegerHashMap {
@@ -62,8 +64,8 @@ template <class Value>
 void IntegerHashMap<Value>::Remove(RunContext& ctx, uint32_t key) {
   Slot* slot = slots.Find(Hash(key), MatchesOf(key));
   if (!slot)
-    RaiseText(ctx, "IntegerHashMap::Remove() called with key=" + std::to_string(key) +
-                       ", but that key does not exist in the map");
+    throw PlainError("IntegerHashMap::Remove() called with key=" + std::to_string(key) +
+                     ", but that key does not exist in the map");
   // The last record takes the place of the one that goes.
   uint32_t number = slot->number;
   uint32_t lastKey = records.back().key;

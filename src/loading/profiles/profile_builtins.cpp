@@ -4,6 +4,7 @@
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/task_files.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
@@ -79,8 +80,8 @@ static Value CheckLogFilter(Call& call) {
     ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
     return true;
   } catch (const Error& error) {
-    const std::string reason = error.message.substr(0, error.message.find('\n'));
-    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason);
+    const std::string reason = GetErrorText(ctx, error);
+    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
     return false;
   }
 }

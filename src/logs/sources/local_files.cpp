@@ -58,7 +58,7 @@ void FileSearch::Search(const std::string& directory, bool isInFolder) {
     if (mayBeUnreadable) return;
     constexpr const char* message = "$lang_messages.ERROR_READ_DIR_CONTENTS";
     if (!isInFolder) RaiseIfClosed(ctx, directory, error);
-    if (!isInFolder) RaiseMessage(ctx, message, {directory, SystemErrorText(error)});
+    if (!isInFolder) throw Error(message, {directory, SystemErrorText(error)});
     return ReportMissingLogData(ctx, message, {directory, SystemErrorText(error)});
   }
   for (const DirectoryEntry& entry : ListDirectoryEntries(directory)) {
@@ -90,7 +90,7 @@ std::vector<ListedFile> FileSearch::TakeFiles() {
 void RaiseIfClosed(RunContext& ctx, const std::string& path, int error) {
   if (error != EACCES) return;
   const std::string user = GetCurrentUserName();
-  RaiseMessage(ctx, "$lang_messages.ERROR_LOG_CLOSED", {path, user.empty() ? std::to_string(geteuid()) : user});
+  throw Error("$lang_messages.ERROR_LOG_CLOSED", {path, user.empty() ? std::to_string(geteuid()) : user});
 }
 
 std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable) {

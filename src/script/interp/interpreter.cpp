@@ -3,7 +3,6 @@
 #include <pthread.h>
 
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "config/process_state.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/variables.h"
@@ -98,7 +97,7 @@ void LastMatch::Record(std::string_view text, const RegexpMatch& match) {
 
 std::string_view LastMatch::Group(RunContext& ctx, size_t number) const {
   if (!recorded) {
-    RaiseText(ctx, "Reference to $" + std::to_string(number) + ", but last regular expression did not match");
+    throw PlainError("Reference to $" + std::to_string(number) + ", but last regular expression did not match");
   }
   if (number >= positions.size() || positions[number].first < 0) return {};
   auto [start, end] = positions[number];
@@ -124,7 +123,7 @@ static const char* FindStackLimit() {
 void CheckStackDepth(RunContext& ctx) {
   if (!stackLimit) stackLimit = FindStackLimit();
   const char here = 0;
-  if (&here < stackLimit) RaiseText(ctx, "The script calls itself without end, or is nested too deeply");
+  if (&here < stackLimit) throw PlainError("The script calls itself without end, or is nested too deeply");
 }
 
 static std::string SubroutineOf(const Frame& frame) {
@@ -136,9 +135,9 @@ static std::string Position(const ParseNode& node) {
 }
 
 // "in subroutine x() at lib.y:12", and the calls that led there, the latest first.
-static sstring DescribeScriptPosition(RunContext& ctx) {
-  const InterpreterState& state = Interpreter(ctx);
-  if (!state.innermostCall) return "";
+static std::string DescribeScriptPosition() {
+  if (!runningInterpreter) return "";
+  const InterpreterState& state = *runningInterpreter;
   std::vector<const Frame*> calls;
   for (const Frame& frame : state.frames) {
     if (frame.call) calls.push_back(&frame);
@@ -154,7 +153,7 @@ static sstring DescribeScriptPosition(RunContext& ctx) {
   return text;
 }
 
-static const bool hooksRegistered = [] {
-  hooks.describeScriptPosition = DescribeScriptPosition;
+static const bool isRegistered = [] {
+  describeScriptPosition = DescribeScriptPosition;
   return true;
 }();
