@@ -191,7 +191,7 @@ time_t BeginPass(RunContext& ctx, time_t thisMinute) {
   constexpr const char* file = "LastSchedulerPass";
   time_t last = std::exchange(ctx.State<TaskState>().lastSchedulerPass, thisMinute);
   if (last == thisMinute) return last;
-  const std::string noted = ReadFileIfExists(ctx, GetIpcFilePath(file)).value_or("");
+  const std::string noted = ReadIpcFile(ctx, file).value_or("");
   // Earlier versions have written a date.
   if (!Contains(noted, '-')) last = std::max<time_t>(last, strtoll(noted.c_str(), nullptr, 10));
   // Nobody knows what was due before the first pass, or while the clock was wrong.
