@@ -106,7 +106,7 @@ static void KeepEmergencySpace(RunContext& ctx) {
 // Other processes and updates read there which version is installed.
 static void PublishVersion(RunContext& ctx) {
   const std::string version = ExpandText(ctx, "$lang_messages.COMPLETE_VERSION");
-  if (ReadFileIfExists(ctx, GetIpcFilePath("Version")) != version + "\n") WriteIpcFile(ctx, "Version", version);
+  if (ReadIpcFile(ctx, "Version") != version + "\n") WriteIpcFile(ctx, "Version", version);
 }
 
 // What the process is: the help, the scheduler, the answer to a web request, or one run of an action.

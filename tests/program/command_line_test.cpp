@@ -159,14 +159,15 @@ TEST_F(CommandLineTest, PasswordsStayHidden) {
 TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be somebody else";
   constexpr uid_t owner = 12345;  // nobody has this number, which is no reason to stay root
-  WriteFile("IPC/Task-99999999-Lock", "");
-  std::ofstream(directory + "closed.log") << "x";
+  const std::string lock = "IPC/Task-99999999-Lock", version = "IPC/Version", log = directory + "closed.log";
+  for (const std::string& file : {lock, version}) WriteFile(file, "x");
+  std::ofstream(log) << "x";
   chown(directory.c_str(), owner, owner);
   for (const auto& entry : std::filesystem::recursive_directory_iterator(directory)) {
     chown(entry.path().c_str(), owner, owner);
   }
-  // These two only root can read; the first one was left by an earlier version.
-  for (const std::string& path : {logAnalysisInfo + "IPC/Task-99999999-Lock", directory + "closed.log"}) {
+  // These only root can read, who has left two of them there once.
+  for (const std::string& path : {logAnalysisInfo + lock, logAnalysisInfo + version, log}) {
     chown(path.c_str(), 0, 0);
     chmod(path.c_str(), 0600);
   }
@@ -176,7 +177,7 @@ TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
   struct stat info {};
   EXPECT_EQ(stat((directory + "new").c_str(), &info), 0);
   EXPECT_EQ(info.st_uid, owner);
-  const RunResult closed = Run({"-a", "new_profile", "-name", "x", "-log", directory + "closed.log"});
+  const RunResult closed = Run({"-a", "new_profile", "-name", "x", "-log", log});
   EXPECT_THAT(closed.errors, AllOf(HasSubstr("'12345' may not read"), HasSubstr("closed.log")));
 }
 

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "paths.h"
 #include "program/program_test.h"
 
@@ -91,4 +93,25 @@ TEST_F(NewProfileTest, ABrokenFormatIsPassedOver) {
   const RunResult result = Run({"-a", "new_profile", "-name", "x", "-log", KORVANE_SOURCE "/samples/squid.log"});
   EXPECT_EQ(result.status, 0);
   EXPECT_THAT(result.errors, HasSubstr("log_formats/apache_error.cfg"));
+}
+
+TEST_F(NewProfileTest, LeavesTheDatabaseOfAnotherOneAlone) {
+  WriteFile("logs/access.log", "192.0.2.1 - - [05/Mar/2024:04:05:06 +0000] \"GET / HTTP/1.1\" 200 9 \"-\" \"x\"\n");
+  const std::vector<std::string> makeProfile = {"-a",   "new_profile", "-name",
+                                                "site", "-log",        logAnalysisInfo + "logs/access.log"};
+  Output(makeProfile);
+  Output({"-p", "site", "-a", "build_database"});
+  // Somebody deletes its file, and makes a profile for another site.
+  std::filesystem::remove(logAnalysisInfo + "profiles/site.cfg");
+  EXPECT_THAT(Run(makeProfile).errors, HasSubstr("It is now in '" + logAnalysisInfo + "Databases/site_old_1'."));
+  EXPECT_TRUE(std::filesystem::exists(logAnalysisInfo + "Databases/site_old_1/main/info.cfg"));
+  EXPECT_THAT(Run({"-p", "site", "-a", "print_values"}).errors, HasSubstr("no complete database yet"));
+
+  // With the profile goes its database, wherever that is.
+  const std::string folder = logAnalysisInfo + "elsewhere";
+  WriteFile("profiles/site.cfga", "site = { database.options.server.database_directory = \"" + folder + "\" }");
+  Output({"-p", "site", "-a", "build_database"});
+  EXPECT_TRUE(std::filesystem::exists(folder + "/main/info.cfg"));
+  Evaluate("delete_node('profiles.site')");
+  EXPECT_FALSE(std::filesystem::exists(folder));
 }

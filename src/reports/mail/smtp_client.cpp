@@ -63,6 +63,7 @@ class SmtpConnection {
     if (socket->failed) {
       throw TryLater("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)});
     }
+    socket->ExpectPace();
     clientName = DescribeClient(*socket);
     if (server.hasTLSFromStart) StartTLS();
     Expect("220", ReadAnswer());
@@ -286,7 +287,7 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
   if (addresses.empty()) throw Error("$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
 
   const std::string place = GetPlace(server);
-  const bool wasAway = ReadFileIfExists(ctx, GetIpcFilePath(serverAway)) == place + "\n";
+  const bool wasAway = ReadIpcFile(ctx, serverAway) == place + "\n";
   if (wasAway) pauses = {};
   const bool mayWait = !pauses.empty();
 
