@@ -36,8 +36,11 @@ void KeepRightToOpenPorts() {
   constexpr uint32_t right = 1 << CAP_NET_BIND_SERVICE;
   __user_cap_header_struct header = {.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
   const __user_cap_data_struct rights[2] = {{.effective = right, .permitted = right, .inheritable = right}, {}};
+  constexpr __user_cap_data_struct none[2] = {};
   if (syscall(SYS_capset, &header, rights) == 0) {
     prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_RAISE, CAP_NET_BIND_SERVICE, 0, 0);
+  } else {
+    syscall(SYS_capset, &header, none);
   }
 }
 

@@ -104,7 +104,8 @@ void CheckValue(RunContext& ctx, const std::string& name, const OptionTarget& ta
     throw PlainError("'" + name + "' is a group of options. Name one of them, such as " + name + "." +
                      std::string(first));
   }
-  const bool isSwitch = present == "true" || present == "false";
+  const bool isOfAction = target.node->GetParent() == ctx.processState.actionParameters;  // which knows its values
+  const bool isSwitch = !isOfAction && (present == "true" || present == "false");
   constexpr std::string_view positions[] = {"true", "t", "false", "f", "no", "0", ""};
   if (isSwitch && std::ranges::find(positions, value) == std::end(positions)) {
     throw PlainError("The option '" + name + "' is true or false, not '" + value + "'");
