@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "base/installation.h"
+#include "paths.h"
 
 // All benchmarks run on a scratch installation.
 int main(int argc, char** argv) {

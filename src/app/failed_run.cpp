@@ -8,6 +8,7 @@
 #include "base/sstring.h"
 #include "base/task_files.h"
 #include "config/config_node.h"
+#include "config/node_access.h"
 #include "config/process_state.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/error_report.h"
@@ -48,11 +49,9 @@ static void PrintError(RunContext& ctx, const Error& error) {
   fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), place.c_str());
 }
 
-// After the error itself was told: a mail can take long, and may fail as well.
-static void MailFailure(RunContext& ctx) {
-  if (!ctx.State<TaskState>().operationFailed) return;
+void MailFailure(RunContext& ctx, const std::function<void()>& send) {
   try {
-    SendActionCompletedEmail(ctx);
+    send();
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), {}, {}, error.message);
@@ -70,5 +69,9 @@ void ReportFailedRun(RunContext& ctx, const Error& error) {
   ctx.State<TaskState>().progress.reset();
   PrintError(ctx, error);
   if (!error.scriptPosition.empty()) DebugLine(ctx, 'f', error.scriptPosition);
-  MailFailure(ctx);
+  // After the error itself was told: a mail can take long. Who waits for this run mails it himself.
+  const bool isWaitedFor = OptionInt(ctx, ctx.processState.volatileNode, "parent_pid", 0) != 0;
+  if (ctx.State<TaskState>().operationFailed && !isWaitedFor) {
+    MailFailure(ctx, [&] { SendActionCompletedEmail(ctx); });
+  }
 }

@@ -129,7 +129,7 @@ static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   }
 
   if (hasOneArgument && arguments.words[1] == "-scheduler") {
-    RunScheduler(ctx, GetLocalTime());
+    RunScheduler(ctx, time(nullptr));
   } else if (arguments.pageWorker) {
     RunPageWorker();
   } else if (processSwitches.cgiMode) {

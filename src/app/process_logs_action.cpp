@@ -16,6 +16,7 @@ static void ProcessLogsAction(RunContext& ctx) {
   LineCounts counts = ReadAllLogSources(ctx, profile, printer);
   printer.Flush(ctx);
   ReportLineCounts(ctx, counts);
+  CheckMissingLogSources(ctx);
 }
 
 static const ActionFamily actions({{"process_logs", "pl", ProcessLogsAction}});

@@ -1,6 +1,7 @@
 #include "loading/known_lines.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "loading/entry_packer.h"
 #include "loading/read_number.h"
@@ -167,7 +168,8 @@ void KnownLines::PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers)
 }
 
 bool KnownLines::Pack(RunContext& ctx, LogEntry& entry, EntryPacker& packer, EntryBlock& block) {
-  if (!isPossible || entry.IsRejectedByFormat(ctx)) return false;
+  canLearn = isPossible && !entry.IsRejectedByFormat(ctx);
+  if (!canLearn) return false;
   for (Source& source : sources) {
     KnownTexts::Known known = source.known.Find(entry.GetLineValue(source.logField));
     if (known.isNew) source.packed.push_back(unknown);
@@ -176,6 +178,7 @@ bool KnownLines::Pack(RunContext& ctx, LogEntry& entry, EntryPacker& packer, Ent
   bool isTimeKnown = !times || FindTime(entry);
   bool isResultKnown = FindFilterResult(ctx, entry);
   if (!isTimeKnown || !isResultKnown || !HasPlainNumbers(entry)) return false;
+  canLearn = false;
 
   PackTexts(ctx, entry, packer, block.AddTexts());
   PackNumbers(entry, block.AddNumbers());
@@ -185,7 +188,7 @@ bool KnownLines::Pack(RunContext& ctx, LogEntry& entry, EntryPacker& packer, Ent
 }
 
 void KnownLines::Learn(const EntryBlock& block) {
-  if (!isPossible) return;
+  if (!std::exchange(canLearn, false)) return;
   const uint32_t* texts = block.GetTexts(block.numEntries - 1);
   const EntryBlock::Number* numbers = block.GetNumbers(block.numEntries - 1);
   Filters::Result& result = filters.results[filters.current];
@@ -208,6 +211,7 @@ bool KnownLines::IsFull() const {
 }
 
 void KnownLines::Clear() {
+  canLearn = false;
   for (Source& source : sources) {
     source.known.Clear();
     source.packed.clear();

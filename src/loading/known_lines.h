@@ -20,8 +20,8 @@ class KnownLines {
   KnownLines(const LineLayout& layout, const EntryPlan& plan);
 
   // Packs an entry that has just begun its line. False when nobody knows yet what the filters do with it, or its time.
-  // When the packer has packed it then, it calls Learn.
   bool Pack(RunContext& ctx, LogEntry& entry, EntryPacker& packer, EntryBlock& block);
+  // Learns from the last entry of the block, if it is the one that Pack has just looked at in vain.
   void Learn(const EntryBlock& block);
 
   bool IsFull() const;
@@ -94,6 +94,7 @@ class KnownLines {
   void PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers) const;
 
   bool isPossible;
+  bool canLearn = false;  // what is "current" below is of the entry that comes next to the block
   std::vector<Source> sources;
   Filters filters;
   std::optional<Times> times;  // nothing without date and time

@@ -113,9 +113,14 @@ ReportColumn MakeReportColumn(RunContext& ctx, Profile& profile, std::string_vie
   column.displayType = OptionText(ctx, field.GetNode(), "display_format_type");
   column.isItem = field.GetAggregation() == Aggregation::None;
   if (OptionText(ctx, field.GetNode(), "aggregation_method") == "average") {
-    column.denominator = FindField(ctx, profile, OptionText(ctx, field.GetNode(), "average_denominator_field"));
+    const std::string_view denominator = OptionText(ctx, field.GetNode(), "average_denominator_field");
+    const bool isOfEntries = denominator.empty() && numbers.entries != -1;
+    column.denominator = isOfEntries ? numbers.entries : FindField(ctx, profile, denominator);
   }
-  bool isSum = field.GetAggregation() == Aggregation::IntSum || field.GetAggregation() == Aggregation::Sum;
+  // A count is that of the entries, whatever the field holds.
+  const bool isCount = field.GetAggregation() == Aggregation::Count && numbers.entries != -1;
+  if (isCount) column.field = numbers.entries;
+  bool isSum = isCount || field.GetAggregation() == Aggregation::IntSum || field.GetAggregation() == Aggregation::Sum;
   column.isPartOfTotal = (isSum && column.denominator == -1) || field.GetAggregation() == Aggregation::Unique;
   return column;
 }

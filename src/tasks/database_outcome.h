@@ -7,7 +7,7 @@ class ConfigNode;
 class RunContext;
 
 // How the last build, update or removal of a database went, for the lists of profiles and tasks. It stands beside the
-// database, which may be gone, in the file outcome.cfg:
+// database, which may be gone, in the file outcome.cfg. Those of jobs look the same (scheduler.h).
 //
 //   outcome = {
 //     action = "update_database"
@@ -20,7 +20,8 @@ class RunContext;
 //     text = "..."                  what was done, or why it failed
 //   }
 
-// Runs an operation and notes its outcome in this directory, which ends with a "/". What the operation raises goes on.
+// Runs an operation and notes its outcome at the end of this path: in a directory, which ends with a "/". What the
+// operation raises goes on.
 void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::function<void()>& operation);
 
 // Fills the node with it. False when there was no operation yet. One whose process is gone is "interrupted".

@@ -58,6 +58,8 @@ sstring GetProfilePattern(const sstring& profile) {
   return profile.find_first_of("*?") == profile.npos ? "" : profile;
 }
 
+}  // namespace
+
 std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
   const sstring profile = std::string(OptionText(ctx, action, "profile"));
   const bool isPattern = action->FindSubnode(ctx, "profile_is_pattern") != nullptr;
@@ -66,6 +68,8 @@ std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
   ctx.processState.profiles->Unload(ctx);  // profiles may have been made since this process began
   return FindProfiles(ctx, pattern);
 }
+
+namespace {
 
 BackgroundTask DescribeAction(RunContext& ctx, ConfigNode* action) {
   BackgroundTask task{.action = GetNodeString(ctx, action, "type"),
@@ -80,22 +84,36 @@ BackgroundTask DescribeAction(RunContext& ctx, ConfigNode* action) {
   return task;
 }
 
-void RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task) {
-  task.commandLine = GetNodeString(ctx, action, "command");
-  if (const int status = StartBackgroundTask(ctx, task)) {
-    const sstring text = "The command of " + task.originator + " failed (status " + std::to_string(status) + ")";
-    WriteTaskLogLine(ctx, "ERROR", task.action, {}, {}, {}, text);
-  }
+std::string DescribeStatus(int status) {
+  if (WIFSIGNALED(status)) return "signal " + std::to_string(WTERMSIG(status));
+  return "exit status " + std::to_string(WEXITSTATUS(status));
 }
 
-void RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& profile, ConfigNode* results) {
+// Why the command failed; "" when it did not.
+std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task) {
+  task.commandLine = GetNodeString(ctx, action, "command");
+  const int status = StartBackgroundTask(ctx, task);
+  if (status == 0) return "";
+  const std::string reason = GetMessageText(ctx, "$lang_messages.ERROR_JOB_COMMAND_FAILED", {DescribeStatus(status)});
+  WriteTaskLogLine(ctx, "ERROR", task.action, {}, {}, {}, task.originator + ": " + reason);
+  return reason;
+}
+
+// The same for an action of the program.
+std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& profile, ConfigNode* results) {
   task.profile = profile;
   const int status = StartBackgroundTask(ctx, task);
-  if (!results) return;
-  ConfigNode* result = AddSubnode(ctx, results, profile.empty() ? "noprofile" : profile.c_str());
-  SetNodeInt(ctx, result, "retval", status);
   const sstring& error = ctx.State<TaskState>().childErrorText;
-  if (!error.empty()) SetNodeString(ctx, result, "error_message", error);
+  if (results) {
+    ConfigNode* result = AddSubnode(ctx, results, profile.empty() ? "noprofile" : profile.c_str());
+    SetNodeInt(ctx, result, "retval", status);
+    if (!error.empty()) SetNodeString(ctx, result, "error_message", error);
+  }
+  if (status == 0) return "";
+  ConfigNode* label = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task." + task.action);
+  return GetMessageText(ctx, "$lang_messages.ERROR_JOB_STEP_FAILED",
+                        {(profile.empty() ? "" : profile + ": ") + (label ? GetShownText(ctx, label) : task.action),
+                         error.empty() ? DescribeStatus(status) : error});
 }
 
 }  // namespace
@@ -129,27 +147,74 @@ void StartScheduleEntry(RunContext& ctx, ConfigNode* entry) {
                             .independent = true});
 }
 
-// True once in each minute. A file tells other processes, such as a server that starts again.
-static bool IsNewMinute(RunContext& ctx, const tm& localTime) {
+namespace {
+
+constexpr time_t minute = 60;
+constexpr time_t hour = 60 * minute;
+constexpr time_t year = 366 * 24 * hour;
+
+tm ToLocalTime(time_t time) {
+  tm local;
+  localtime_r(&time, &local);
+  return local;
+}
+
+// What the clock shows, as a number that can be compared: where summer time begins or ends, it jumps.
+time_t GetShownTime(time_t time) {
+  return time + ToLocalTime(time).tm_gmtoff;
+}
+
+// In autumn an hour, in some countries half of one, comes twice.
+bool IsShownAgain(time_t time) {
+  return GetShownTime(time - hour) >= GetShownTime(time) || GetShownTime(time - hour / 2) >= GetShownTime(time);
+}
+
+// An entry with an hour of its own runs once, whatever the clock does: after the hour that is left out in spring, and
+// in the first of the two in autumn.
+bool IsDueAt(RunContext& ctx, ConfigNode* entry, time_t time) {
+  const bool isForEachHour = std::string_view(GetNodeString(ctx, entry, "hour")) == "*";
+  if (IsDue(ctx, entry, ToLocalTime(time))) return isForEachHour || !IsShownAgain(time);
+  if (isForEachHour) return false;
+  for (time_t shown = GetShownTime(time - minute) + minute; shown < GetShownTime(time); shown += minute) {
+    tm leftOut;
+    gmtime_r(&shown, &leftOut);
+    if (IsDue(ctx, entry, leftOut)) return true;
+  }
+  return false;
+}
+
+// Returns the minute of the last pass, and makes this one the last. A file tells other processes, such as a server that
+// starts again.
+time_t BeginPass(RunContext& ctx, time_t thisMinute) {
   constexpr const char* file = "LastSchedulerPass";
-  char minute[20];
-  strftime(minute, sizeof minute, "%Y-%m-%d %H:%M", &localTime);
-  if (std::exchange(ctx.State<TaskState>().lastSchedulerPass, minute) == minute) return false;
-  if (ReadFileIfExists(ctx, GetIpcFilePath(file)) == std::string(minute) + "\n") return false;
+  time_t last = std::exchange(ctx.State<TaskState>().lastSchedulerPass, thisMinute);
+  if (last == thisMinute) return last;
+  const std::string noted = ReadFileIfExists(ctx, GetIpcFilePath(file)).value_or("");
+  // Earlier versions have written a date.
+  if (!Contains(noted, '-')) last = std::max<time_t>(last, strtoll(noted.c_str(), nullptr, 10));
+  // Nobody knows what was due before the first pass, or while the clock was wrong.
+  if (last == 0 || last > thisMinute + hour) last = thisMinute - minute;
+  if (last >= thisMinute) return last;
   try {
-    WriteIpcFile(ctx, file, minute);
+    WriteIpcFile(ctx, file, std::to_string(thisMinute));
   } catch (const Error&) {
     // A full disk keeps no job from its time.
   }
-  return true;
+  return std::max(last, thisMinute - year);
 }
 
-void RunScheduler(RunContext& ctx, const tm& localTime) {
-  if (!IsNewMinute(ctx, localTime)) return;
+}  // namespace
+
+void RunScheduler(RunContext& ctx, time_t now) {
+  const time_t thisMinute = now - now % minute;
+  const time_t last = BeginPass(ctx, thisMinute);
+  if (last >= thisMinute) return;
   ReloadScheduleIfChanged(ctx);
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
     try {
-      if (IsDue(ctx, entry, localTime)) StartScheduleEntry(ctx, entry);
+      time_t time = last + minute;
+      while (time <= thisMinute && !IsDueAt(ctx, entry, time)) time += minute;
+      if (time <= thisMinute) StartScheduleEntry(ctx, entry);
     } catch (const Error& error) {
       *ctx.outputStream << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << error.message
                         << '\n';
@@ -157,28 +222,40 @@ void RunScheduler(RunContext& ctx, const tm& localTime) {
   }
 }
 
-void RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
+std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
+  std::vector<FailedStep> failed;
+  const auto note = [&](const sstring& profile, std::string reason) {
+    if (!reason.empty()) failed.push_back({profile, std::move(reason)});
+  };
   ConfigNode* actions = entry->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
   for (ConfigNode* action : actions->Subnodes(ctx)) {
     ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
     const BackgroundTask task = DescribeAction(ctx, action);
-    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action, OptionText(ctx, action, "profile"));
+    const std::string_view named = OptionText(ctx, action, "profile");
+    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action, named);
     if (task.action == "run_command") {
-      RunCommand(ctx, action, task);
+      note("", RunCommand(ctx, action, task));
       continue;
     }
-    for (const sstring& profile : GetProfilesOfAction(ctx, action)) RunForProfile(ctx, task, profile, actionResults);
+    const std::vector<sstring> profiles = GetProfilesOfAction(ctx, action);
+    if (profiles.empty()) note("", GetMessageText(ctx, "$lang_messages.ERROR_NO_PROFILE_FITS", {named}));
+    for (const sstring& profile : profiles) note(profile, RunForProfile(ctx, task, profile, actionResults));
   }
+  return failed;
 }
 
-void RunSchedulerTaskAction(RunContext& ctx) {
+ConfigNode* GetRequestedJob(RunContext& ctx) {
   const sstring name = std::string(OptionText(ctx, ctx.processState.commandLine, "task_node_name"));
   if (name.empty()) RaiseText(ctx, "You must specify the task node name with -tnn");
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
     // A name may hold dots, it is no path; and what looks like an escaped blank has become one on the way.
-    if (ReplaceAll(entry->GetName(), "%20", " ") == name) return RunScheduledTask(ctx, entry, nullptr);
+    if (ReplaceAll(entry->GetName(), "%20", " ") == name) return entry;
   }
   RaiseText(ctx, "The schedule has no entry '" + name + "'");
+}
+
+std::string GetJobOutcomePlace(std::string_view job) {
+  return GetLogAnalysisInfoDirectory() + "JobOutcomes/" + ReplaceAll(job, "/", "%2F") + ".";
 }
 
 void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& arguments) {

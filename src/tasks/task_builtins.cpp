@@ -13,6 +13,7 @@
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "script/interp/builtin.h"
+#include "tasks/database_outcome.h"
 #include "tasks/safe_points.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_list.h"
@@ -47,6 +48,14 @@ Value CancelTask(Call& call) {
   RequireChangeAllowed(call.ctx);
   CancelTask(call.ctx, call.Text(0));
   return {};
+}
+
+// False when the job has not run yet.
+Value GetJobOutcome(Call& call) {
+  const std::string place = GetJobOutcomePlace(call.Text(0));
+  ConfigNode* outcome = call.NodeToFill(1);
+  outcome->DeleteAllSubnodes(call.ctx);
+  return ReadOutcome(call.ctx, place, outcome);
 }
 
 Value StartJob(Call& call) {
@@ -161,6 +170,7 @@ const BuiltinFamily family{
     {"cancel_task", CancelTask, Reach::Outside},
     {"run_task", RunTask, Reach::Outside},
     {"start_job", StartJob, Reach::Outside},
+    {"get_job_outcome", GetJobOutcome},
     {"set_progress_info", SetProgressInfo, Reach::Outside},
     {"set_progress_meter_description", SetDescription, Reach::Outside},
     {"set_progress_meter_maximum", SetMaximum, Reach::Outside},

@@ -58,7 +58,7 @@ void WaitForSignal(std::chrono::nanoseconds atMost = 1s) {
 // Nothing that goes wrong here may end the server.
 void DoRegularWork(RunContext& ctx) {
   try {
-    RunScheduler(ctx, GetLocalTime());
+    RunScheduler(ctx, time(nullptr));
     DoPeriodicTasks(ctx, true);
     FlushStandardOutput(ctx);
   } catch (const Error& error) {

@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/display_format.h"
+#include "paths.h"
 #include "support/installed_context.h"
 
 // The top node of each file that ships must have the name of the file.

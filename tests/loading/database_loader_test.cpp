@@ -5,6 +5,7 @@
 #include <fstream>
 #include <map>
 
+#include "base/debug_output.h"
 #include "base/files.h"
 #include "base/threads.h"
 #include "config/profile.h"
@@ -182,7 +183,8 @@ TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
   EXPECT_TRUE(databases[0] == databases[1] && databases[0] == databases[2]);
 }
 
-// Most lines are packed without the filters and without a look at their fields, unless a filter may do anything.
+// Most lines are packed without the filters and without a look at their fields, unless a filter may do anything, or the
+// run tells what becomes of each line.
 TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   SetUpProfile({{"log.fields.host.type", "host"},
                 {"log.fields.host.index", "1"},
@@ -237,5 +239,11 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   std::vector<std::string> rows = load();
   EXPECT_GT(rows.size(), 1000u);
   Set("log.filters.c", "volatile.x = 1;");
+  EXPECT_THAT(rows, testing::ElementsAreArray(load()));
+  Set("log.filters.c", "1;");
+  AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
+  ctx.verboseMask = 1u << DebugCategory('v');
+  ctx.verboseMaskComputed = true;
+  ctx.outputStream = std::make_unique<std::ostream>(nullptr);
   EXPECT_THAT(rows, testing::ElementsAreArray(load()));
 }

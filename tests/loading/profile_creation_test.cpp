@@ -13,6 +13,7 @@
 #include "logs/entries/log_entry.h"
 #include "logs/formats/format_fields.h"
 #include "logs/formats/format_lines.h"
+#include "paths.h"
 #include "script/interp/evaluate.h"
 #include "support/installed_context.h"
 #include "support/shipped_data.h"

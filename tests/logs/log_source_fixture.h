@@ -9,6 +9,7 @@
 #include "config/profile.h"
 #include "logs/sources/log_data_reader.h"
 #include "logs/sources/seen_data.h"
+#include "support/error_of.h"
 #include "support/scratch_directory.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
@@ -61,6 +62,11 @@ class LogSourceTest : public testing::Test, protected TestContext {
     auto files = Run(ReadMode::New);
     SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
     return files;
+  }
+
+  // What the last run says that it could not read.
+  std::string FindMissingData() {
+    return ErrorOf([&] { CheckMissingLogSources(ctx); });
   }
 
   void Append(const std::string& name, const std::string& text) {

@@ -102,14 +102,13 @@ TEST_F(LogSourceTest, DamageCostsOnlyTheLinesBehindIt) {
   }
   SetPath("*");
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
-  testing::internal::CaptureStderr();
   auto files = Read();
-  std::string warnings = testing::internal::GetCapturedStderr();
+  const std::string missing = FindMissingData();
   EXPECT_EQ(std::count_if(files.begin(), files.end(),
                           [&](const std::string& text) { return text.starts_with(log.substr(0, log.size() / 10)); }),
             3);
   EXPECT_THAT(files, testing::IsSupersetOf({"second", "the last file"}));
-  for (const char* name : {"a.gz", "b.bz2", "c.zip", "d.zip"}) EXPECT_THAT(warnings, HasSubstr(directory + name));
+  for (const char* name : {"a.gz", "b.bz2", "c.zip", "d.zip"}) EXPECT_THAT(missing, HasSubstr(directory + name));
 }
 
 // A line that was cut between two files of an archive is one line; whole lines never run together.
@@ -138,26 +137,53 @@ TEST_F(LogSourceTest, SaysWhichArchivesItCannotRead) {
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
   for (auto [name, kind] : {std::pair{"a.tar", "tar"}, {"b.tgz", "tar"}, {"c.log.xz", "xz"}}) {
     SetPath(name);
-    EXPECT_THAT(Read(), ElementsAre(testing::AllOf(HasSubstr(name), HasSubstr(std::string("(") + kind + ")"))));
+    EXPECT_THAT(Read(), ElementsAre());
+    EXPECT_THAT(FindMissingData(), testing::AllOf(HasSubstr(name), HasSubstr(std::string("(") + kind + ")")));
   }
   SetPath("*");
-  testing::internal::CaptureStderr();
   EXPECT_THAT(Read(), ElementsAre("text"));
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("c.log.xz"));
+  EXPECT_THAT(FindMissingData(), HasSubstr("c.log.xz"));
 }
 
 TEST_F(LogSourceTest, SaysWhatCannotBeRead) {
   SetPath("missing.log");
   EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_LOG_FILE_DOES_NOT_EXIST")));
+  SetPath("missing*");
+  EXPECT_THAT(Read(ReadMode::New), ElementsAre(HasSubstr("ERROR_NO_LOG_FILE_FITS")));
   Set("log.processing.allow_empty_log_source", "true");
   EXPECT_THAT(Read(), ElementsAre());
   Set("log.source.0.type", "command");
   Set("log.source.0.command", "/no/such/program 2>&-");
-  EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_EXECUTE_COMMAND")));
+  EXPECT_THAT(Read(), ElementsAre(""));
+  EXPECT_THAT(FindMissingData(), HasSubstr("ERROR_LOG_SOURCES_MISSING"));
   Set("log.source.0.type", "subprocess");
   Set("log.source.0.directory", directory.Path());
   std::filesystem::create_directory(directory + "logdata.log");
   EXPECT_THAT(Read(), ElementsAre(HasSubstr("ERROR_READ_FILE_MSG")));
+}
+
+// "access.log" as the log, with the daily rotation between two updates.
+TEST_F(LogSourceTest, SaysWhatARotationHasTakenAway) {
+  SetPath("a.log");
+  AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
+  const std::string lines = MakeLines("old", 5000);
+  directory.Write("a.log", lines);
+  Build();
+  directory.Write("a.log.1", lines + "the rest\n");
+  directory.Write("a.log", "new\n");
+  EXPECT_THAT(Update(), ElementsAre("new\n"));
+  EXPECT_THAT(FindMissingData(), HasSubstr("the rest is in '" + directory.Path() + "a.log.1'"));
+  Append("a.log", "newer\n");
+  EXPECT_THAT(Update(), ElementsAre("newer\n"));
+  EXPECT_EQ(FindMissingData(), "no error");
+
+  SetPath("a.log*");
+  EXPECT_THAT(Update(), ElementsAre("the rest\n"));
+  std::filesystem::rename(directory + "a.log.1", directory + "a.log.2");
+  std::filesystem::rename(directory + "a.log", directory + "a.log.1");
+  directory.Write("a.log", "");
+  EXPECT_THAT(Update(), ElementsAre());
+  EXPECT_EQ(FindMissingData(), "no error");
 }
 
 // Nobody waits for a command whose output is no longer wanted.

@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "paths.h"
 #include "program/program_test.h"
 
 using testing::HasSubstr;

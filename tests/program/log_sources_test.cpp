@@ -18,7 +18,7 @@ TEST_F(ProgramTest, ReadsLogsWhereverTheyComeFrom) {
                  " 1 = { type = \"command\" command = \"echo command; exit 3\" }"
                  " 2 = { type = \"stdin\" } }");
   RunResult run = Run({"-p", "mixed", "-a", "process_logs"}, {}, "input");
-  EXPECT_EQ(run.status, 0);
+  EXPECT_EQ(run.status, 255);
   EXPECT_THAT(run.output, testing::StartsWith("word\nfile0\nfile1\nfile4\n"));
   EXPECT_THAT(run.output, testing::EndsWith("\ncommand\ninput\n"));
   EXPECT_THAT(run.errors, HasSubstr("The log file '" + directory + "a.gz' is damaged: unexpected end of the file."));

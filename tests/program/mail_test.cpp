@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "paths.h"
 #include "program/program_test.h"
 #include "program/running_server.h"
 #include "support/mail_server.h"
@@ -88,10 +89,11 @@ TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
     Browser browser(webServer.port);
     browser.SetUp(ReadFile("SetupCode"));
     browser.Get("/?dp=job&job=");
-    const std::string job = "label=Monday&month=*&day=monday&hour=7&minute=30&type_0=update_database&all_0=true";
+    const std::string job = "label=Monday&month=*&day=monday&hour=7&minute=30&type_0=update_database&profile_0=*";
     const std::string mail = "&type_1=send_report_by_email&profile_1=web&report_1=page&dates_1=";
     EXPECT_THAT(browser.Post("/?dp=job&job=", job + "&add=true&type=send_report_by_email").body,
-                HasSubstr("name=\"to_1\""));
+                AllOf(HasSubstr("name=\"profile_0\" value=\"*\""), HasSubstr("name=\"profile_1\" value=\"\""),
+                      HasSubstr("name=\"to_1\"")));
     EXPECT_THAT(browser.Post("/?dp=job&job=", job + mail).body, HasSubstr("Enter who is to get the mail."));
     EXPECT_EQ(browser.Post("/?dp=job&job=", job + mail + "&to_1=b%40example.com").status, 303);
   }

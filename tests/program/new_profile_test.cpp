@@ -1,3 +1,4 @@
+#include "paths.h"
 #include "program/program_test.h"
 
 using testing::AllOf;

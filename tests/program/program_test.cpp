@@ -15,6 +15,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "paths.h"
+
 namespace fs = std::filesystem;
 using Clock = std::chrono::steady_clock;
 

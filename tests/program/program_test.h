@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "paths.h"
+
 // How a run of the program ended.
 struct RunResult {
   int status = -1;  // exit status; 128 + n after signal n

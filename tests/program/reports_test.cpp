@@ -9,6 +9,7 @@
 #include <set>
 #include <sstream>
 
+#include "paths.h"
 #include "program/program_test.h"
 #include "support/database_types.h"
 
@@ -467,6 +468,20 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
        "4 3 -1.5 2.5 0"},
   };
   for (auto& c : cases) EXPECT_EQ(Evaluate(c.script, {"-p", "web"}), c.value) << c.script;
+}
+
+// An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
+TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
+  WriteFile("rates.csv", "name;rate\nanna;3\nben;5\n");
+  Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});
+  std::string profile = ReadFile("profiles/rates.cfg");
+  const std::string begin = "fields = {";
+  profile.insert(profile.find(begin, profile.find("database = {")) + begin.size(),
+                 "\nmean = { type = \"float\" log_field = \"rate\" aggregation_method = \"average\" }"
+                 "\nnumber = { type = \"int\" log_field = \"rate\" aggregation_method = \"count\" }");
+  WriteFile("profiles/rates.cfg", profile);
+  Output({"-p", "rates", "-a", "build_database"});
+  EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "print_values"}), "mean: 4\nnumber: 2\nevents: 2\n");
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "paths.h"
+
 // The program as a web server, on a free port of this machine.
 class RunningServer {
  public:

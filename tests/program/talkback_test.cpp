@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include "logs/remote/servers.h"
+#include "paths.h"
 #include "program/program_test.h"
 
 using testing::HasSubstr;

@@ -10,6 +10,7 @@
 
 #include "base/sstring.h"
 #include "logs/remote/servers.h"
+#include "paths.h"
 #include "program/program_test.h"
 #include "program/running_server.h"
 #include "support/full_disk.h"

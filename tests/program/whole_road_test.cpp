@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "paths.h"
 #include "program/program_test.h"
 #include "program/running_server.h"
 

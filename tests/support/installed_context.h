@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "paths.h"
 #include "support/test_context.h"
 
 // A context on a copy of the LogAnalysisInfo that ships.

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "paths.h"
 #include "support/scratch_directory.h"
 #include "support/server_process.h"
 

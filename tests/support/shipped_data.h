@@ -9,6 +9,7 @@
 #include "config/cfg_reader.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
+#include "paths.h"
 
 inline std::string ReadTestFile(const std::string& path) {
   std::ostringstream text;

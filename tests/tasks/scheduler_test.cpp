@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <sstream>
 
 #include "base/errors.h"
@@ -80,15 +82,59 @@ TEST_F(Scheduler, DueEntriesStartOnceAlsoAfterABrokenOne) {
   installation.files.Write("schedule.cfg", "schedule = { broken = { disabled = false month = * } off = { " + always +
                                                " disabled = true } first = { " + always + " } second = { " + always +
                                                " } }");
-  tm now = {.tm_min = 5, .tm_mday = 15, .tm_mon = 9, .tm_year = 124};
-  for (now.tm_sec = 0; now.tm_sec < 60; now.tm_sec += 30) RunScheduler(ctx, now);
-  ctx.State<TaskState>().lastSchedulerPass.clear();  // as in a server that starts again
-  RunScheduler(ctx, now);
+  for (const time_t second : {0, 30, 59}) RunScheduler(ctx, 1'728'950'700 + second);
+  ctx.State<TaskState>().lastSchedulerPass = 0;  // as in a server that starts again
+  RunScheduler(ctx, 1'728'950'759);
   EXPECT_THAT(WaitForCalls(2),
               testing::UnorderedElementsAre(
                   "background|-a|run_scheduler_task|-volatile.task_originator|run_scheduler_task|tnn|first",
                   "background|-a|run_scheduler_task|-volatile.task_originator|run_scheduler_task|tnn|second"));
   EXPECT_THAT(output.str(), HasSubstr("broken"));
+}
+
+class ScopedTimeZone {
+ public:
+  explicit ScopedTimeZone(const char* name) {
+    setenv("TZ", name, 1);
+    tzset();
+  }
+  ~ScopedTimeZone() {
+    unsetenv("TZ");
+    tzset();
+  }
+};
+
+// Passes between two times, and how often each job runs: 2:00 is left out in spring and comes twice in autumn.
+TEST_F(Scheduler, WhatWasDueSinceTheLastPassRunsOnce) {
+  const ScopedTimeZone berlin("CET-1CEST,M3.5.0,M10.5.0/3");
+  installation.files.Write("schedule.cfg",
+                           "schedule = { night = { disabled = false month = * day = * hour = 2 minute = 0 }"
+                           " hourly = { disabled = false month = * day = * hour = * minute = 0 } }");
+  constexpr time_t spring = 1'711'846'800, autumn = 1'729'987'200;  // 2:00 CET and 2:00 CEST
+  const struct {
+    time_t from, to, step;
+    size_t nights, hours;
+  } cases[] = {
+      {spring - 600, spring + 7'200, 60, 1, 3},       // awake
+      {spring - 600, spring + 86'400, 80'000, 1, 1},  // asleep
+      {autumn - 600, autumn + 7'200, 60, 1, 3},
+      {autumn + 60, autumn + 3'600, 3'540, 0, 1},
+      {autumn + 86'400, autumn + 30 * 86'400, 29 * 86'400, 1, 1},
+  };
+  size_t nights = 0, hours = 0;
+  for (const auto& test : cases) {
+    ctx.State<TaskState>().lastSchedulerPass = 0;
+    installation.files.Write("IPC/LastSchedulerPass", std::to_string(test.from) + "\n");
+    for (time_t now = test.from + test.step; now <= test.to; now += test.step) RunScheduler(ctx, now);
+    nights += test.nights;
+    hours += test.hours;
+    const auto calls = WaitForCalls(nights + hours);
+    const auto count = [&](const char* job) {
+      return std::ranges::count_if(calls, [&](const std::string& call) { return call.ends_with(job); });
+    };
+    EXPECT_EQ(count("night"), nights) << test.from;
+    EXPECT_EQ(count("hourly"), hours) << test.from;
+  }
 }
 
 TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "paths.h"
 #include "support/test_context.h"
 #include "web/image_tags.h"
 

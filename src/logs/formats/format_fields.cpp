@@ -96,7 +96,7 @@ sstring LogFieldLabel(RunContext& ctx, std::string_view name) {
 
 // The name as the log has it reads best, if nothing in it could be taken for more than a name.
 static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::string_view givenName) {
-  auto isPlain = [](unsigned char c) { return isalnum(c) || c >= 0x80 || strchr(" -_./()%", c); };
+  auto isPlain = [](unsigned char c) { return isalnum(c) || c >= 0x80 || strchr(" -_./()%,?:;!+#", c); };
   std::string label = LogFieldLabel(ctx, name);
   if (label.starts_with('$') || !std::all_of(givenName.begin(), givenName.end(), isPlain)) return label;
   label = givenName;

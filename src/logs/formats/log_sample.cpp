@@ -52,6 +52,7 @@ LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) 
     sample.data += data;
   }
   if (sample.files.empty()) {
+    CheckMissingLogSources(ctx);
     RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
   }
   return sample;

@@ -21,7 +21,14 @@ void FileLogSource::Open(RunContext& ctx) {
   next = 0;
   finishedBytes = 0;
   file.reset();
-  if (!IsSwitchedOn(ctx, "log.processing.allow_empty_log_source")) CheckFiles(ctx);
+  if (!IsSwitchedOn(ctx, "log.processing.allow_empty_log_source")) {
+    if (files.empty()) {
+      RaiseMessage(
+          ctx, IsOneFile() ? "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST" : "$lang_messages.ERROR_NO_LOG_FILE_FITS",
+          {GetAddress()});
+    }
+    CheckFiles(ctx);
+  }
   if (mode == ReadMode::Sample) return;
   if (IsSwitchedOn(ctx, "log.processing.skip_most_recent_file")) LeaveOutNewestFile(ctx);
   skipsKnownNames = mode == ReadMode::New && IsSwitchedOn(ctx, "log.processing.skip_processed_filenames_on_update");
@@ -61,8 +68,7 @@ bool FileLogSource::OpenNextFile(RunContext& ctx) {
       if (mode != ReadMode::Sample) ctx.State<LogSourceState>().seenData.pathnames.insert(current.path);
       return true;
     }
-    // Logs are moved and deleted while others are read.
-    ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_SKIPPED", {current.path, reason});
+    if (!reason.empty()) ReportMissingLogData(ctx, "$lang_messages.MSG_LOG_FILE_SKIPPED", {current.path, reason});
   }
   return false;
 }
@@ -73,7 +79,6 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(RunContext& ctx, std::string& r
   std::string kind;
   auto text = OpenLogText(ctx, std::move(opened), kind);
   if (text) return text;
-  if (IsOneFile()) RaiseMessage(ctx, "$lang_messages.ERROR_LOG_ARCHIVE_NOT_SUPPORTED", {current.path, kind});
   reason = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});
   return nullptr;
 }
@@ -82,7 +87,7 @@ size_t FileLogSource::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
   size_t n = file->Read(buffer, size);
   if (n > 0) return n;
   const std::string damage = file->TakeDamage();
-  if (!damage.empty()) ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_DAMAGED", {current.path, damage});
+  if (!damage.empty()) ReportMissingLogData(ctx, "$lang_messages.MSG_LOG_FILE_DAMAGED", {current.path, damage});
   return 0;
 }
 

@@ -32,13 +32,16 @@ class FileLogSource : public LogSource {
  protected:
   // Finds the files that there are now, in any order.
   virtual std::vector<ListedFile> ListFiles(RunContext& ctx) = 0;
-  // Raises when one of them cannot be read, before hours are spent on the others.
+  // Raises when none of them can be read.
   virtual void CheckFiles(RunContext&) {}
   // The state of the file at this moment, as GetFileState describes it; empty when nobody knows. Also brings up to date
   // what was listed.
   virtual std::string FindFileState(ListedFile& listed) = 0;
-  // Null, with the reason, when it cannot be opened.
+  // Null, with the reason, when it cannot be opened. There is no reason when it is gone: logs are moved and deleted
+  // while others are read, and the next run finds them.
   virtual std::unique_ptr<LogFile> OpenFile(RunContext& ctx, const ListedFile& listed, std::string& reason) = 0;
+  // What the profile names: a file, a folder or a pattern.
+  virtual std::string GetAddress() const = 0;
   virtual bool IsOneFile() const = 0;
 
   std::vector<ListedFile> files;

@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 
@@ -37,13 +38,14 @@ class LocalFileLogSource : public FileLogSource {
   }
 
   void CheckFiles(RunContext& ctx) override {
-    if (files.empty() && IsOneFile()) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST", {pattern.directory + pattern.name});
-    }
-    for (const ListedFile& found : files) {
-      if (access(found.path.c_str(), R_OK) == 0 || errno == ENOENT) continue;
-      RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {found.path, SystemErrorText(errno)});
-    }
+    int error = 0;
+    const auto isReadable = [&](const ListedFile& found) {
+      if (access(found.path.c_str(), R_OK) == 0 || errno == ENOENT) return true;
+      error = errno;
+      return false;
+    };
+    if (std::ranges::any_of(files, isReadable)) return;
+    RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {files.back().path, SystemErrorText(error)});
   }
 
   std::string FindFileState(ListedFile& listed) override {
@@ -53,10 +55,11 @@ class LocalFileLogSource : public FileLogSource {
 
   std::unique_ptr<LogFile> OpenFile(RunContext&, const ListedFile& listed, std::string& reason) override {
     auto file = OpenPlainFile(listed.path);
-    if (!file) reason = SystemErrorText(errno);
+    if (!file && errno != ENOENT) reason = SystemErrorText(errno);
     return file;
   }
 
+  std::string GetAddress() const override { return pattern.directory + pattern.name; }
   bool IsOneFile() const override { return pattern.IsOneFile(); }
 
  private:

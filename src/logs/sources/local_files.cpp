@@ -29,7 +29,8 @@ class FileSearch {
   FileSearch(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable)
       : ctx(ctx), pattern(pattern), mayBeUnreadable(mayBeUnreadable) {}
 
-  void Search(const std::string& directory);
+  // A folder in the folder that cannot be read does not keep the others from being read.
+  void Search(const std::string& directory, bool isInFolder = false);
   // A file that is found by several ways, as "current.log -> access.log", counts once, under its own name.
   std::vector<ListedFile> TakeFiles();
 
@@ -51,11 +52,13 @@ ListedFile Describe(const std::string& path, const struct stat& status) {
           status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec};
 }
 
-void FileSearch::Search(const std::string& directory) {
+void FileSearch::Search(const std::string& directory, bool isInFolder) {
   if (access(directory.c_str(), R_OK | X_OK) != 0) {
     int error = errno;
     if (mayBeUnreadable) return;
-    RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {directory, SystemErrorText(error)});
+    constexpr const char* message = "$lang_messages.ERROR_READ_DIR_CONTENTS";
+    if (!isInFolder) RaiseMessage(ctx, message, {directory, SystemErrorText(error)});
+    return ReportMissingLogData(ctx, message, {directory, SystemErrorText(error)});
   }
   for (const DirectoryEntry& entry : ListDirectoryEntries(directory)) {
     if (entry.isDirectory ? !pattern.inSubdirectories : !pattern.Matches(entry.name)) continue;
@@ -64,7 +67,7 @@ void FileSearch::Search(const std::string& directory) {
     if (lstat(entry.path.c_str(), &own) != 0 || stat(entry.path.c_str(), &status) != 0) continue;
     const bool isLink = S_ISLNK(own.st_mode);
     if (entry.isDirectory) {
-      if (!isLink) Search(entry.path);
+      if (!isLink) Search(entry.path, true);
     } else if (S_ISREG(status.st_mode)) {
       found.push_back({Describe(entry.path, status), isLink, {status.st_dev, status.st_ino}});
     }

@@ -1,11 +1,13 @@
 #include "logs/sources/log_data_reader.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "logs/sources/log_source_state.h"
+#include "logs/sources/rotated_parts.h"
 #include "tasks/task_progress.h"
 
 constexpr size_t aheadBlock = 64 << 10;
@@ -25,7 +27,10 @@ bool LogDataReader::NextFile() {
   if (hasFile) isFinished = isFinished && source.IsComplete();
   bool opened = hasFile = source.OpenNextFile(ctx);
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
-  if (!opened) return false;
+  if (!opened) {
+    CheckRotatedLogs();
+    return false;
+  }
   text.StartFile();
   position = 0;
   ahead.clear();
@@ -39,12 +44,20 @@ bool LogDataReader::NextFile() {
   if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
   if (source.mode != ReadMode::New || source.GetMemory() == LogSource::Memory::LastRow) return true;
   SkipSeenData();
+  if (position == 0 && seen->HasRecordOf(pathname)) begunAnew.push_back(pathname);
   const bool isUnknown = position == 0 && !seen->beginning.empty();
   if (!isUnknown || source.GetMemory() == LogSource::Memory::Beginning) return true;
-  ctx.State<LogSourceState>().missingSources +=
-      " " + GetMessageText(ctx, "$lang_messages.ERROR_ODBC_UNKNOWN_ROWS", {pathname});
+  ReportMissingLogData(ctx, "$lang_messages.ERROR_ODBC_UNKNOWN_ROWS", {pathname});
   seen->beginning.clear();
   return NextFile();
+}
+
+// A log that is read without its rotated parts loses what it had between the last run and the rotation.
+void LogDataReader::CheckRotatedLogs() {
+  for (const std::string& pathname : std::exchange(begunAnew, {})) {
+    const std::string part = FindUnreadPart(ctx, source.profile, *seen, pathname);
+    if (!part.empty()) ReportMissingLogData(ctx, "$lang_messages.ERROR_LOG_ROTATED", {pathname, part});
+  }
 }
 
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "logs/sources/log_source.h"
 #include "logs/sources/log_text.h"
@@ -35,6 +36,7 @@ class LogDataReader {
   void MarkProcessed(size_t unused);
 
  private:
+  void CheckRotatedLogs();
   void NoteFinishedFile(const sstring& nextState);
   void SkipSeenData();
   void SkipKnownText(uint64_t known);
@@ -50,8 +52,9 @@ class LogDataReader {
   uint64_t position = 0;   // in the text of the file
   sstring fileState;       // of LogSource::GetFileState
   bool hasFile = false;
-  bool isFinished = true;  // all text of the file, up to the last one in an archive, was processed
-  std::string ahead;       // text that was read before anybody asked for it
+  bool isFinished = true;              // all text of the file, up to the last one in an archive, was processed
+  std::vector<std::string> begunAnew;  // names of files that had other contents when they were read last
+  std::string ahead;                   // text that was read before anybody asked for it
   size_t aheadStart = 0;
   std::string_view skippedBeginning;
 };

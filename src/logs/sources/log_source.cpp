@@ -1,6 +1,8 @@
 #include "logs/sources/log_source.h"
 
+#include <algorithm>
 #include <map>
+#include <utility>
 
 #include "base/errors.h"
 #include "config/node_access.h"
@@ -50,9 +52,21 @@ std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* pr
   return all;
 }
 
+void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
+  ctx.State<LogSourceState>().missingData.push_back(GetMessageText(ctx, message, parameters));
+}
+
 void CheckMissingLogSources(RunContext& ctx) {
-  const std::string missing = std::exchange(ctx.State<LogSourceState>().missingSources, {});
-  if (!missing.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_LOG_SOURCES_MISSING", {missing.substr(1)});
+  constexpr size_t mostReasons = 10;
+  const std::vector<std::string> missing = std::exchange(ctx.State<LogSourceState>().missingData, {});
+  if (missing.empty()) return;
+  std::string reasons = missing[0];
+  for (size_t i = 1; i < std::min(missing.size(), mostReasons); i++) reasons += " " + missing[i];
+  if (missing.size() > mostReasons) {
+    const std::string others = std::to_string(missing.size() - mostReasons);
+    reasons += " " + GetMessageText(ctx, "$lang_messages.MSG_MORE_LOG_DATA_MISSING", {others});
+  }
+  RaiseMessage(ctx, "$lang_messages.ERROR_LOG_SOURCES_MISSING", {reasons});
 }
 
 std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile) {

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <memory>
 #include <vector>
 
@@ -89,7 +90,9 @@ class LogSource {
 std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* profile, ConfigNode* node, ReadMode mode);
 // The steps that it takes to read the sources of a profile, for DefineProgressSteps.
 std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile);
-// At the end of a run: raises when it has left out sources that it could not reach.
+// Notes that some log data cannot be read. The run goes on with the rest.
+void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters);
+// At the end of a run, when the rest is stored: raises when some log data was missing.
 void CheckMissingLogSources(RunContext& ctx);
 // The source that one entry of such a group describes.
 std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode);

@@ -19,6 +19,6 @@ struct LogSourceState : FolderState {
   explicit LogSourceState(RunContext&) {}
 
   SeenData seenData;
-  std::string missingSources;                 // why the run could not read some of its sources
+  std::vector<std::string> missingData;       // what the run could not read, and why
   HandleTable<ScriptConnection> connections;  // of scripts, by the numbers that they know
 };

@@ -20,7 +20,7 @@ void MultiPartLogSourceFile::ScanForMatches(RunContext& ctx) {
 }
 
 void MultiPartLogSourceFile::Open(RunContext& ctx) {
-  std::string& missing = ctx.State<LogSourceState>().missingSources;
+  std::vector<std::string>& missing = ctx.State<LogSourceState>().missingData;
   missing.clear();
   size_t failures = 0;
   for (auto& part : parts) {
@@ -31,7 +31,7 @@ void MultiPartLogSourceFile::Open(RunContext& ctx) {
       part->Open(ctx);
     } catch (const Error& error) {
       if (mode != ReadMode::New || ++failures == parts.size()) throw;
-      missing += " " + error.message;
+      missing.push_back(error.message);
     }
   }
   current = 0;
@@ -45,7 +45,7 @@ bool MultiPartLogSourceFile::OpenNextFileOfPart(RunContext& ctx) {
     return true;
   } catch (const ConnectionLost& lost) {
     if (!hasData || (mode != ReadMode::New && mode != ReadMode::All)) throw;
-    ctx.State<LogSourceState>().missingSources += " " + lost.message;
+    ctx.State<LogSourceState>().missingData.push_back(lost.message);
     return false;
   }
 }

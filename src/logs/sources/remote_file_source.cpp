@@ -109,10 +109,13 @@ class RemoteFileLogSource : public FileLogSource {
 
  protected:
   std::vector<ListedFile> ListFiles(RunContext& ctx) override;
-  void CheckFiles(RunContext& ctx) override;
   std::string FindFileState(ListedFile& listed) override;
   std::unique_ptr<LogFile> OpenFile(RunContext& ctx, const ListedFile& listed, std::string& reason) override {
     return OpenRemoteLogFile(ctx, client, GetPath(listed), reason);
+  }
+  std::string GetAddress() const override {
+    const std::string& path = client->address.pathname;
+    return server + (path.starts_with('/') ? "" : "/") + path;
   }
   // Web servers have no lists of their files, and a "?" in an address is no wildcard.
   bool IsOneFile() const override {
@@ -121,10 +124,6 @@ class RemoteFileLogSource : public FileLogSource {
   }
 
  private:
-  std::string GetAddress() const {
-    const std::string& path = client->address.pathname;
-    return server + (path.starts_with('/') ? "" : "/") + path;
-  }
   std::string GetPath(const ListedFile& listed) const { return listed.path.substr(server.size()); }
 
   const std::shared_ptr<RemoteFileClient> client;
@@ -141,11 +140,6 @@ std::vector<ListedFile> RemoteFileLogSource::ListFiles(RunContext&) {
   auto found = search.TakeFiles();
   for (ListedFile& file : found) file.path.insert(0, server);
   return found;
-}
-
-void RemoteFileLogSource::CheckFiles(RunContext& ctx) {
-  if (!files.empty() || !IsOneFile()) return;
-  RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST", {GetAddress()});
 }
 
 std::string RemoteFileLogSource::FindFileState(ListedFile& listed) {

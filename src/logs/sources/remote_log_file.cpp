@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "logs/sources/log_source.h"
+
 namespace {
 
 class RemoteLogFile : public LogFile {
@@ -93,7 +95,7 @@ size_t RemoteLogFile::TryToRead(char* buffer, size_t size) {
 }
 
 void RemoteLogFile::GiveUp(const std::string& reason) {
-  ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_BROKE_OFF", {client->address.GetServerName() + path, reason});
+  ReportMissingLogData(ctx, "$lang_messages.MSG_LOG_FILE_BROKE_OFF", {client->address.GetServerName() + path, reason});
   EndEarly("");
 }
 

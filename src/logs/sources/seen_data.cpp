@@ -66,7 +66,7 @@ void SeenData::StartFile(const sstring& newPathname) {
   current = {};
 }
 
-const SeenDataRecord* SeenData::FindRecord() const {
+const SeenDataRecord* SeenData::FindRecord(std::string_view text) const {
   const SeenDataRecord* found = nullptr;
   auto find = [&](size_t length, const sstring& checksum) {
     auto sameLength = records.find(length);
@@ -75,20 +75,26 @@ const SeenDataRecord* SeenData::FindRecord() const {
     if (record != sameLength->second.end()) found = &record->second;
   };
   // Most files have not changed, or have grown behind their beginning.
-  find(beginning.size(), ComputeChecksum(beginning));
+  find(text.size(), ComputeChecksum(text));
   if (found) return found;
 
   std::vector<size_t> lengths;
   for (auto& [length, sameLength] : records) {
-    if (length < beginning.size()) lengths.push_back(length);
+    if (length < text.size()) lengths.push_back(length);
   }
-  std::vector<sstring> checksums = ComputeChecksums(beginning, lengths);
+  std::vector<sstring> checksums = ComputeChecksums(text, lengths);
   for (size_t i = 0; i < lengths.size(); i++) find(lengths[i], checksums[i]);  // the longest stays
   return found;
 }
 
+bool SeenData::HasRecordOf(std::string_view name) const {
+  return std::ranges::any_of(records, [&](const auto& sameLength) {
+    return std::ranges::any_of(sameLength.second, [&](const auto& known) { return known.second.logFilename == name; });
+  });
+}
+
 uint64_t SeenData::Recognise(RunContext& ctx) {
-  const SeenDataRecord* record = beginning.empty() ? nullptr : FindRecord();
+  const SeenDataRecord* record = beginning.empty() ? nullptr : FindRecord(beginning);
   if (!record) return 0;
   current = *record;
   DebugLine(ctx, 'l', "Seen before: ", current.bytesAlreadyProcessed, " bytes of ", pathname, ", then called ",

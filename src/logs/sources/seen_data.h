@@ -31,6 +31,10 @@ class SeenData {
   void StartFile(const sstring& pathname);
   // How much of the file was processed in earlier runs. Its beginning must be known.
   uint64_t Recognise(RunContext& ctx);
+  // The record of the file that begins so; null when it was never read.
+  const SeenDataRecord* FindRecord(std::string_view beginning) const;
+  // Whether a file of this name is among them.
+  bool HasRecordOf(std::string_view pathname) const;
   // Brings the records up to date with the current file.
   void UpdateSeenDataRecord();
   void Save(RunContext& ctx, Profile& profile);
@@ -50,7 +54,6 @@ class SeenData {
 
  private:
   void Load(RunContext& ctx, Profile& profile);
-  const SeenDataRecord* FindRecord() const;
   sstring ComputeChecksum(std::string_view text) const;
   std::vector<sstring> ComputeChecksums(std::string_view text, const std::vector<size_t>& lengths) const;
 

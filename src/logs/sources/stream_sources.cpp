@@ -55,14 +55,15 @@ class CommandLogSource : public LogSource {
   size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
     if (process == 0) return 0;
     size_t n = ReadWhenReady(ctx, output, buffer, size, whenIdle);
-    hasData = hasData || n > 0;
     if (n > 0) return n;
     close(output);
-    int status = WaitForEnd();
+    const int status = WaitForEnd();
+    if (status == 0) return 0;
     // What the shell says of a command that it cannot run.
-    bool cannotRun = WIFEXITED(status) && (WEXITSTATUS(status) == 126 || WEXITSTATUS(status) == 127);
-    if (cannotRun && !hasData) RaiseMessage(ctx, "$lang_messages.ERROR_EXECUTE_COMMAND", {command});
-    if (status != 0) ReportWarning(ctx, "$lang_messages.MSG_LOG_COMMAND_FAILED", {command, DescribeStatus(status)});
+    const bool cannotRun = WIFEXITED(status) && (WEXITSTATUS(status) == 126 || WEXITSTATUS(status) == 127);
+    ReportMissingLogData(ctx,
+                         cannotRun ? "$lang_messages.ERROR_EXECUTE_COMMAND" : "$lang_messages.MSG_LOG_COMMAND_FAILED",
+                         {command, DescribeStatus(status)});
     return 0;
   }
 
@@ -90,7 +91,6 @@ class CommandLogSource : public LogSource {
 
   sstring command;
   bool started = false;
-  bool hasData = false;
   long process = 0;  // 0 while none runs
   int output = -1;
 };

@@ -225,6 +225,7 @@ static constinit NodeKind nodeKinds[] = {
     {"run_task", 210, Fixed, {"task_node"}},
     {"get_task_info", 215, Fixed, {"node_name"}},
     {"start_job", NodeKind::unnumbered, Fixed, {"name"}},
+    {"get_job_outcome", NodeKind::unnumbered, Fixed, {"name", "result"}},
     {"count_running_tasks", NodeKind::unnumbered, Fixed, {}},
     {"get_progress_info", 198, Fixed, {"task_id", "result"}},
     {"sleep_milliseconds", 232, Fixed, {"milliseconds"}},

@@ -77,14 +77,13 @@ class FakeServersTest : public LogSourceTest {
     });
     Set("log.source.0.type", "http");
     Set("log.source.0.hostname", server.GetAddress());
-    testing::internal::CaptureStderr();
     auto files = Read();
-    warnings = testing::internal::GetCapturedStderr();
+    missing = FindMissingData();
     return files;
   }
 
   std::vector<std::string> requests;
-  std::string warnings;
+  std::string missing;
 };
 
 }  // namespace
@@ -104,19 +103,19 @@ TEST_F(FakeServersTest, AFileIsReadToItsRealEnd) {
   EXPECT_THAT(ReadFrom({known, whole + log.substr(0, 5000) + "|", part + log.substr(3976)}), ElementsAre(log));
   Set("log.source.0.timeout", "19");
   EXPECT_THAT(ReadFrom({known, whole + log.substr(0, 5000), whole + log}), ElementsAre(log)) << "it ignores ranges";
-  EXPECT_EQ(warnings, "");
+  EXPECT_EQ(missing, "no error");
 
   EXPECT_THAT(ReadFrom({known, whole + log.substr(0, 5000), part + std::string(log.size(), 'x')}),
               ElementsAre(log.substr(0, 5000)));
-  EXPECT_THAT(warnings, HasSubstr("replaced"));
+  EXPECT_THAT(missing, HasSubstr("replaced"));
   EXPECT_THAT(ReadFrom({known, whole + log.substr(0, 5000), part}), ElementsAre(log.substr(0, 5000)));
-  EXPECT_THAT(warnings, HasSubstr("closed by the server"));
+  EXPECT_THAT(missing, HasSubstr("closed by the server"));
   EXPECT_EQ(requests.size(), 4U);
 
   const std::string chunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: Chunked\r\n\r\n7;x=y\r\nline 0\n\r\n1\r\nl\r\n";
   EXPECT_THAT(ReadFrom({chunked + "0\r\n\r\n"}), ElementsAre("line 0\nl"));
   EXPECT_THAT(ReadFrom({chunked}), ElementsAre("line 0\nl"));
-  EXPECT_THAT(warnings, HasSubstr("closed by the server"));
+  EXPECT_THAT(missing, HasSubstr("closed by the server"));
   EXPECT_THAT(ReadFrom({"HTTP/1.0 200 OK\r\n\r\ntext"}), ElementsAre("text"));
 }
 

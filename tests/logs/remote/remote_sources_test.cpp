@@ -246,9 +246,8 @@ TEST_F(RemoteSourcesTest, TheNextRunReadsWhatIsMissing) {
   std::string text(log.size(), '\0');
   size_t done = reader.Read(text.data(), 100'000);
   ftp.reset();
-  testing::internal::CaptureStderr();
   while (size_t n = reader.Read(text.data() + done, text.size() - done)) done += n;
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("left to the next update"));
+  EXPECT_THAT(FindMissingData(), HasSubstr("left to the next update"));
   ASSERT_TRUE(reader.LeavesLastLine());
   const size_t lines = text.rfind('\n', done - 1) + 1;
   reader.MarkProcessed(done - lines);
