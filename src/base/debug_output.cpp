@@ -1,12 +1,12 @@
 #include "base/debug_output.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <ctime>
 
 #include "base/errors.h"
+#include "base/growing_logs.h"
 #include "base/hooks.h"
 #include "base/installation.h"
 
@@ -78,10 +78,5 @@ void LogToMessagesFile(std::string_view message) {
   std::replace(line.begin(), line.end(), '\n', ' ');
   line += '\n';
 
-  int file =
-      open((GetLogAnalysisInfoDirectory() + "Messages.log").c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
-  if (file < 0) return;
-  // One write to a file opened for appending: lines of several processes never mix.
-  [[maybe_unused]] ssize_t written = write(file, line.data(), line.size());
-  close(file);
+  AppendLogLine(GetLogAnalysisInfoDirectory() + "Messages.log", line);
 }

@@ -1,16 +1,13 @@
 #include "tasks/task_log.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <ctime>
 
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "base/growing_logs.h"
 #include "base/installation.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
@@ -42,14 +39,7 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
                       std::string_view value7) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
   const std::string line = ComposeLine({event, value2, value3, value4, value5, value6, value7}) + '\n';
-  const sstring path = GetLogAnalysisInfoDirectory() + "TaskLog";
-  const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
-  if (file < 0) return;
-  // In one piece, so that lines of several processes never mix.
-  const ssize_t written = write(file, line.data(), line.size());
-  const int error = written < 0 ? errno : ENOSPC;
-  close(file);
-  if (written != static_cast<ssize_t>(line.size())) {
+  if (const int error = AppendLogLine(GetLogAnalysisInfoDirectory() + "TaskLog", line)) {
     RaiseText(ctx, "Error writing TaskLog line: " + SystemErrorText(error));
   }
   LogToMessagesFile(std::string_view(line).substr(0, line.size() - 1));

@@ -1,12 +1,16 @@
 #include "web/access_log.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <ctime>
 
+#include "base/growing_logs.h"
 #include "base/installation.h"
+
+// A stranger may send much more.
+static std::string Cut(std::string_view text) {
+  return std::string(text.substr(0, 2'000));
+}
 
 // A text between quotes that cannot end them, nor the line.
 static std::string Quote(std::string_view text) {
@@ -29,13 +33,11 @@ void WriteAccessLogLine(const PageRequest& request, const PageAnswer& answer) {
   const std::string user = answer.user.find(' ') == answer.user.npos ? answer.user : Quote(answer.user);
   const HttpRequest& http = request.http;
   const std::string line = CleanHeaderValue(request.clientAddress) + " - " + (user.empty() ? "-" : user) + " " + date +
-                           " " + Quote(http.method + " " + http.target + (http.isHttp11 ? " HTTP/1.1" : " HTTP/1.0")) +
+                           " " +
+                           Quote(http.method + " " + Cut(http.target) + (http.isHttp11 ? " HTTP/1.1" : " HTTP/1.0")) +
                            " " + std::to_string(answer.status) + " " +
                            std::to_string(isFile ? static_cast<size_t>(file.st_size) : answer.body.size()) + " " +
-                           Quote(http.Header("referer")) + " " + Quote(http.Header("user-agent")) + "\n";
+                           Quote(Cut(http.Header("referer"))) + " " + Quote(Cut(http.Header("user-agent"))) + "\n";
 
-  const std::string path = GetLogAnalysisInfoDirectory() + "WebServerAccessLog";
-  const Descriptor log(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0640));
-  // In one piece, so that lines of several processes never mix.
-  if (log.IsOpen() && write(log.Get(), line.data(), line.size()) < 0) return;
+  AppendLogLine(GetLogAnalysisInfoDirectory() + "WebServerAccessLog", line);
 }

@@ -18,6 +18,7 @@
 #include "web/sent_form.h"
 #include "web/setup.h"
 #include "web/sign_in.h"
+#include "web/sign_in_guard.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
 
@@ -187,6 +188,6 @@ PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   } catch (const Error& error) {
     DisplayAlert(ctx, error);
   }
-  WriteAccessLogLine(request, web.answer);
+  if (!guard.IsPutOff()) WriteAccessLogLine(request, web.answer);
   return std::move(web.answer);
 }

@@ -39,7 +39,8 @@ class Connection {
 
   // Ends it when the client has been silent, or slower than anybody who means it, for too long.
   void CheckTime(Clock::time_point now);
-  // Between two requests, or with one that does not get complete. The server gives these up for new connections.
+  // Between two requests, or with one that does not get complete. The server gives these up first for new
+  // connections.
   bool IsIdle() const { return state == State::Reading; }
   Clock::time_point Since() const { return since; }
   // Answers what was asked, and takes no further request.

@@ -93,6 +93,7 @@ void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view passw
   file.Finish();
   SetEnd(GetPath(id), time(nullptr) + lifetime);
   SetCookie(ctx, GetAuthSessionCookieName(ctx.State<WebState>().request->port), id, isLasting ? lifetime : 0);
+  ctx.State<WebState>().answer.session = id;
 }
 
 ConfigNode* FindSessionUser(RunContext& ctx, bool isUse) {

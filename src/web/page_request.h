@@ -27,7 +27,8 @@ struct PageRequest {
 };
 
 struct PageAnswer : HttpAnswer {
-  std::string user;  // who has signed in; "" without a user
+  std::string user;     // who has signed in; "" without a user
+  std::string session;  // the id of the one that has just begun, if any
 };
 
 class SignInGuard;

@@ -5,6 +5,7 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
+#include "base/errors.h"
 #include "tasks/safe_points.h"
 #include "web/message_channel.h"
 #include "web/page_request.h"
@@ -30,16 +31,22 @@ int TakeStandardInput() {
 class ServerGuard : public SignInGuard {
  public:
   explicit ServerGuard(MessageChannel& server) : server(server) {}
-  int Begin(std::string_view username, std::string_view address) override {
-    server.Send({"begin_sign_in", std::string(address) + " " + std::string(username.substr(0, 100))});
+  int Begin(std::string_view name, bool isSignedIn) override {
+    username = name.substr(0, 100);
+    server.Send({"may_check_password", username, isSignedIn ? "signed in" : ""});
     const auto answer = server.Wait();
     if (!answer) _exit(0);  // nobody waits for the page any more
+    isPutOff = answer->at(0) == "later";
+    if (isPutOff) throw EndOfRun();
     return std::stoi(answer->at(0));
   }
-  void End(bool isRight) override { server.Send({"end_sign_in", isRight ? "right" : "wrong"}); }
+  void End(bool isRight) override { server.Send({"checked_password", username, isRight ? "right" : ""}); }
+  bool IsPutOff() const override { return isPutOff; }
 
  private:
   MessageChannel& server;
+  std::string username;
+  bool isPutOff = false;
 };
 
 }  // namespace
@@ -50,11 +57,12 @@ void RunPageWorker() {
   prctl(PR_SET_PDEATHSIG, SIGTERM);
 
   MessageChannel server(TakeStandardInput());
-  ServerGuard guard(server);
   server.Send({"ready"});
   while (auto message = server.Wait()) {
+    ServerGuard guard(server);
     PageAnswer answer = AnswerPageRequest(PageRequest::Unpack(std::move(*message)), guard);
-    server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user},
+    if (guard.IsPutOff()) continue;  // the request comes again
+    server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user, answer.session},
                 std::move(answer.file));
   }
 }

@@ -12,6 +12,7 @@
 #include "base/errors.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "web/client_address.h"
 #include "web/cookies.h"
 
 using namespace std::chrono_literals;
@@ -25,7 +26,7 @@ constexpr auto timeForPageInstead = 60s;  // it is short, but the machine may be
 constexpr auto longestWriting = 1h;
 constexpr auto longestPause = 30s;
 constexpr size_t mostSessions = 10'000;
-constexpr size_t mostPasswordChecks = 2;
+constexpr size_t mostSignIns = 2;
 
 }  // namespace
 
@@ -72,22 +73,22 @@ void PageWorkers::HandleMessage(Worker& worker, std::vector<std::string> message
     pause = 0s;
   } else if (message[0] == "answer") {
     HandleAnswer(worker, message);
-  } else if (message[0] == "begin_sign_in") {
-    worker.signIn = message[1];
-    LetSignInsBegin();
-  } else if (message[0] == "end_sign_in") {
-    failedSignIns.Note(worker.signIn, message[1] == "right", Clock::now());
-    EndSignIn(worker);
+  } else if (message[0] == "may_check_password") {
+    AnswerPasswordQuestion(worker, message[1], !message[2].empty());
+  } else if (message[0] == "checked_password") {
+    const std::string address = GetNetwork(worker.job->request.clientAddress);
+    failedSignIns.Note(address, message[1], !message[2].empty(), Clock::now());
   }
   AssignJobs();
 }
 
 void PageWorkers::HandleAnswer(Worker& worker, const std::vector<std::string>& message) {
-  const auto& [status, headers, body, user] = std::tie(message[1], message[2], message[3], message[4]);
+  const auto& [status, headers, body, user, newSession] =
+      std::tie(message[1], message[2], message[3], message[4], message[5]);
   const std::unique_ptr<Job> job = std::move(worker.job);
   worker.pagesMade++;
   HttpAnswer answer{std::stoi(status), headers, body, worker.channel.TakeFile()};
-  const std::string session(GetSessionCookie(job->request));
+  const std::string session(newSession.empty() ? GetSessionCookie(job->request) : newSession);
   if (!user.empty() && !session.empty()) {
     if (usersOfSessions.size() >= mostSessions) usersOfSessions.clear();
     usersOfSessions[session] = user;
@@ -95,25 +96,26 @@ void PageWorkers::HandleAnswer(Worker& worker, const std::vector<std::string>& m
   if (job->client) deliver(job->client, std::move(answer));
 }
 
-// Checking a password takes much time and memory on purpose: only a few are checked at once, in the order of the
-// workers, and the others wait.
-void PageWorkers::LetSignInsBegin() {
-  size_t checking = std::ranges::count_if(workers, [](const auto& entry) { return entry.second->isChecking; });
+// Checking a password takes much time and memory on purpose: only few strangers get that at once, and one address has
+// one of them. The others wait in the queue, where they hold up nobody who has signed in.
+bool PageWorkers::MaySignIn(const std::string& asker) const {
+  size_t others = 0;
   for (const auto& [pid, worker] : workers) {
-    if (worker->signIn.empty() || worker->isChecking) continue;
-    const int wait = failedSignIns.GetWait(worker->signIn, Clock::now());
-    if (wait == 0 && checking == mostPasswordChecks) continue;
-    worker->isChecking = wait == 0;
-    if (worker->isChecking) checking++;
-    if (wait != 0) worker->signIn.clear();
-    worker->channel.Send({std::to_string(wait)});
+    if (!worker->job || !worker->job->isSignIn) continue;
+    if (worker->job->asker == asker) return false;
+    others++;
   }
+  return others < std::clamp<size_t>(count / 2, 1, mostSignIns);
 }
 
-void PageWorkers::EndSignIn(Worker& worker) {
-  worker.signIn.clear();
-  worker.isChecking = false;
-  LetSignInsBegin();
+void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isSignedIn) {
+  const int wait = failedSignIns.GetWait(GetNetwork(worker.job->request.clientAddress), username, Clock::now());
+  const bool isItsTurn = wait != 0 || isSignedIn || worker.job->isSignIn || MaySignIn(worker.job->asker);
+  worker.job->isSignIn = !isSignedIn;
+  worker.channel.Send({isItsTurn ? std::to_string(wait) : "later"});
+  if (isItsTurn) return;
+  std::unique_ptr<Job> job = std::move(worker.job);
+  if (job->client) queue.push_back(std::move(job));
 }
 
 // The object of the worker is gone afterwards.
@@ -125,7 +127,6 @@ void PageWorkers::HandleEnd(Worker& worker) {
     nextStart = Clock::now() + pause;
   }
   loop.Forget(worker.channel.Number());
-  EndSignIn(worker);
   ended.push_back(worker.pid);
   workers.erase(worker.pid);
   StartMissingWorkers(Clock::now());
@@ -142,17 +143,22 @@ void PageWorkers::HandleEnd(Worker& worker) {
 
 // --- Requests
 
-void PageWorkers::Add(uint64_t client, PageRequest request) {
+// Each visitor may have as many requests in the queue as there are places left: one who sends thousands takes half of
+// it, and there is always room for somebody else.
+bool PageWorkers::Add(uint64_t client, PageRequest request) {
   auto job = std::make_unique<Job>(Job{client, std::move(request)});
   job->asker = GetAsker(job->request);
+  const size_t own = std::ranges::count(queue, job->asker, [](const auto& waiting) { return waiting->asker; });
+  if (queue.size() + own >= longestQueue) return false;
   queue.push_back(std::move(job));
   AssignJobs();
+  return true;
 }
 
 // One visitor with many windows must not keep the others waiting.
 std::string PageWorkers::GetAsker(const PageRequest& request) const {
   const auto user = usersOfSessions.find(std::string(GetSessionCookie(request)));
-  return user == usersOfSessions.end() ? request.clientAddress : "user " + user->second;
+  return user == usersOfSessions.end() ? GetNetwork(request.clientAddress) : "user " + user->second;
 }
 
 bool PageWorkers::HasHisShare(const std::string& asker) const {
@@ -175,7 +181,7 @@ void PageWorkers::AssignJobs() {
   for (auto next = queue.begin(); next != queue.end();) {
     Worker* worker = FindFreeWorker();
     if (!worker) return;
-    if (HasHisShare((*next)->asker)) {
+    if (HasHisShare((*next)->asker) || ((*next)->isSignIn && !MaySignIn((*next)->asker))) {
       ++next;
       continue;
     }
@@ -200,17 +206,13 @@ void PageWorkers::GiveUp(uint64_t client) {
   if (waiting != queue.end()) {
     (*waiting)->client = 0;
     // What changes something is done all the same: the client may have seen his click as done.
-    if ((*waiting)->request.http.method != "POST") queue.erase(waiting);
+    if ((*waiting)->isSignIn || (*waiting)->request.http.method != "POST") queue.erase(waiting);
   }
   for (const auto& [pid, worker] : workers) {
     if (!isHis(worker->job)) continue;
     worker->job->client = 0;
     if (worker->job->request.http.method != "POST") worker->jobStart -= timeForPage - timeToEnd;
   }
-}
-
-bool PageWorkers::IsFull() const {
-  return queue.size() >= longestQueue;
 }
 
 // --- Time

@@ -28,9 +28,8 @@ class PageWorkers {
   PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, std::chrono::seconds timeForPage, Deliver deliver);
   ~PageWorkers();
 
-  // So many requests wait that no further one may be added.
-  bool IsFull() const;
-  void Add(uint64_t client, PageRequest request);
+  // False when too many requests wait already, of this visitor or of all.
+  bool Add(uint64_t client, PageRequest request);
   // The client has closed the connection: what only he would have seen is given up.
   void GiveUp(uint64_t client);
   // Call it about once a second.
@@ -40,7 +39,8 @@ class PageWorkers {
   struct Job {
     uint64_t client = 0;  // 0 when he has gone
     PageRequest request;
-    std::string asker;  // who counts as one and the same visitor
+    std::string asker;      // who counts as one and the same visitor
+    bool isSignIn = false;  // of a stranger, whose password is to be checked; known once a worker has looked at it
   };
   struct Worker {
     Worker(int descriptor, pid_t pid) : channel(descriptor), pid(pid) {}
@@ -51,8 +51,6 @@ class PageWorkers {
     Clock::time_point jobStart;
     Clock::time_point askedToEnd;  // of a job that took too long; zero otherwise
     int pagesMade = 0;
-    std::string signIn;       // whose password it wants to check, "" when none
-    bool isChecking = false;  // and does so now
   };
 
   void StartWorker();
@@ -61,8 +59,8 @@ class PageWorkers {
   void HandleMessage(Worker& worker, std::vector<std::string> message);
   void HandleAnswer(Worker& worker, const std::vector<std::string>& message);
   void HandleEnd(Worker& worker);
-  void EndSignIn(Worker& worker);
-  void LetSignInsBegin();
+  bool MaySignIn(const std::string& asker) const;
+  void AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isSignedIn);
   void CheckWorker(Worker& worker, Clock::time_point now);
   void AssignJobs();
   Worker* FindFreeWorker();

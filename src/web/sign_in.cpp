@@ -97,7 +97,7 @@ bool Authenticate(RunContext& ctx, bool isUse) {
 
 bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_view password, int& wait) {
   const WebState& web = ctx.State<WebState>();
-  wait = web.guard->Begin(username, web.request->clientAddress);
+  wait = web.guard->Begin(username, !web.answer.user.empty());
   if (wait != 0) return false;
   bool isRight;
   if (HasOutsidePasswords(ctx)) {

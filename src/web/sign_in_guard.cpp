@@ -11,37 +11,49 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int failuresForFree = 5;
+constexpr int freeForName = 5;
+constexpr int freeForAddress = 50;  // many people may share one
 constexpr int longestWait = 60;
-constexpr auto memory = 1h;
+constexpr auto memory = 1min;  // of each failure
 constexpr size_t mostVisitors = 100'000;
 
 }  // namespace
 
-int FailedSignIns::GetWait(const std::string& visitor, Clock::time_point now) const {
-  const auto known = failures.find(visitor);
-  if (known == failures.end() || known->second.count < failuresForFree) return 0;
-  const int wait = 2 << std::min(known->second.count - failuresForFree, 5);
+int FailedSignIns::GetWaitOf(const Visitors& visitors, const std::string& visitor, int free, Clock::time_point now) {
+  const auto known = visitors.find(visitor);
+  if (known == visitors.end() || known->second.count < free) return 0;
+  const int wait = 2 << std::min(known->second.count - free, 5);
   const auto left = known->second.last + std::chrono::seconds(std::min(wait, longestWait)) - now;
   return static_cast<int>(std::max<int64_t>(std::chrono::ceil<std::chrono::seconds>(left).count(), 0));
 }
 
-void FailedSignIns::Note(const std::string& visitor, bool isRight, Clock::time_point now) {
-  std::erase_if(failures, [&](const auto& entry) { return now - entry.second.last > memory; });
-  if (isRight) {
-    failures.erase(visitor);
-    return;
-  }
-  if (failures.size() >= mostVisitors) failures.clear();
-  Failures& own = failures[visitor];
+void FailedSignIns::Add(Visitors& visitors, const std::string& visitor, Clock::time_point now) {
+  std::erase_if(visitors, [&](const auto& entry) { return now - entry.second.last > entry.second.count * memory; });
+  if (visitors.size() >= mostVisitors) visitors.clear();
+  Failures& own = visitors[visitor];
+  if (own.count > 0) own.count -= static_cast<int>(std::min<int64_t>((now - own.last) / memory, own.count));
   own.count++;
   own.last = now;
+}
+
+int FailedSignIns::GetWait(const std::string& address, const std::string& username, Clock::time_point now) const {
+  return std::max(GetWaitOf(names, address + " " + username, freeForName, now),
+                  GetWaitOf(addresses, address, freeForAddress, now));
+}
+
+void FailedSignIns::Note(const std::string& address, const std::string& username, bool isRight, Clock::time_point now) {
+  if (isRight) {
+    names.erase(address + " " + username);
+  } else {
+    Add(names, address + " " + username, now);
+    Add(addresses, address, now);
+  }
 }
 
 SlowSignInGuard::SlowSignInGuard(RunContext& ctx) : ctx(ctx) {}
 SlowSignInGuard::~SlowSignInGuard() = default;
 
-int SlowSignInGuard::Begin(std::string_view, std::string_view) {
+int SlowSignInGuard::Begin(std::string_view, bool) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
   CreateDirectoryPath(ctx, locks);
   lock = std::make_unique<FileLock>(ctx, locks + "/sign_in.lock");

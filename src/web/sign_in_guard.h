@@ -13,27 +13,36 @@ class RunContext;
 class SignInGuard {
  public:
   virtual ~SignInGuard() = default;
-  // 0 when the password may be checked now; End must follow. Else the number of seconds in which it may not.
-  virtual int Begin(std::string_view username, std::string_view address) = 0;
+  // 0 when the password may be checked now; End must follow. Else the number of seconds in which it may not. Ends the
+  // run when the whole request has to wait for its turn; IsPutOff is true then. Nobody waits who has signed in before.
+  virtual int Begin(std::string_view username, bool isSignedIn) = 0;
   virtual void End(bool isRight) = 0;
+  virtual bool IsPutOff() const { return false; }
 };
 
-// How often the same address has given wrong passwords for the same name. A name alone is never locked, or anybody
-// could lock out its owner.
+// How often an address has given wrong passwords, for one name and for all together. A name alone is never locked, or
+// anybody could lock out its owner.
 class FailedSignIns {
  public:
   using Clock = std::chrono::steady_clock;
 
-  // Seconds, as in SignInGuard::Begin: from the fifth failure on 2, 4, 8 ... 60 after each one.
-  int GetWait(const std::string& visitor, Clock::time_point now) const;
-  void Note(const std::string& visitor, bool isRight, Clock::time_point now);
+  // Seconds, as in SignInGuard::Begin: 2, 4, 8 ... 60 after each failure, from the fifth one for the name on, and from
+  // the fiftieth one of the address. One is forgotten each minute.
+  int GetWait(const std::string& address, const std::string& username, Clock::time_point now) const;
+  void Note(const std::string& address, const std::string& username, bool isRight, Clock::time_point now);
 
  private:
   struct Failures {
     int count = 0;
     Clock::time_point last;
   };
-  std::map<std::string, Failures> failures;
+  using Visitors = std::map<std::string, Failures>;
+
+  static int GetWaitOf(const Visitors& visitors, const std::string& visitor, int free, Clock::time_point now);
+  static void Add(Visitors& visitors, const std::string& visitor, Clock::time_point now);
+
+  Visitors addresses;
+  Visitors names;  // each with its address before it
 };
 
 // For a process that answers one request and ends: only one password is checked at a time, and one that is wrong takes
@@ -42,7 +51,7 @@ class SlowSignInGuard : public SignInGuard {
  public:
   explicit SlowSignInGuard(RunContext& ctx);
   ~SlowSignInGuard() override;
-  int Begin(std::string_view username, std::string_view address) override;
+  int Begin(std::string_view username, bool isSignedIn) override;
   void End(bool isRight) override;
 
  private:

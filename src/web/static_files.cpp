@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/digests.h"
 #include "base/errors.h"
+#include "base/growing_logs.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 
@@ -100,6 +102,10 @@ HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
   }
   struct stat info = {};
   if (fstat(answer.file.Get(), &info) != 0 || !S_ISREG(info.st_mode)) return MakeNotFoundPage(path);
+  if (TagLog::IsTag(request.target)) {  // who has the picture would not ask for it, and his next view be lost
+    answer.headers = DescribeType(type->second) + "Cache-Control: no-store\r\n";
+    return answer;
+  }
   const std::string tag = GetTag(path, answer.file.Get());
   answer.headers = DescribeType(type->second) + DescribeCaching(type->second) + "ETag: \"" + tag +
                    "\"\r\nLast-Modified: " + FormatHttpDate(info.st_mtime) + "\r\n";
@@ -108,11 +114,6 @@ HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
 }
 
 // --- The tag log
-
-void TagLog::Write(const std::string& line) {
-  // In one piece, so that lines of several processes never mix.
-  if (write(file.Get(), line.data(), line.size()) < 0) file.Close();
-}
 
 // Line ends stay as they were encoded: they would begin another line.
 static std::string DecodeTag(std::string_view text) {
@@ -128,16 +129,12 @@ static std::string DecodeTag(std::string_view text) {
 }
 
 void TagLog::Add(std::string_view target, std::string_view clientAddress) {
-  if (!file.IsOpen()) {
-    file = Descriptor(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0640));
-    if (!file.IsOpen()) return;
-    Write("| KVTS | Version: Korvane " + GetVersionString() + "\n");
-  }
+  if (!std::exchange(hasBegun, true)) AppendLogLine(path, "| KVTS | Version: Korvane " + GetVersionString() + "\n");
   const time_t now = time(nullptr);
   tm local;
   localtime_r(&now, &local);
   char when[60];
   strftime(when, sizeof when, "|date=%Y-%m-%d|time=%H:%M:%S", &local);
-  Write(std::string("| KVTS: ") + when + "|client_ip_from_server=" + std::string(clientAddress) + "|" +
-        DecodeTag(target.substr(prefix.size())) + "\n");
+  AppendLogLine(path, std::string("| KVTS: ") + when + "|client_ip_from_server=" + std::string(clientAddress) + "|" +
+                          DecodeTag(target.substr(prefix.size())) + "\n");
 }

@@ -47,8 +47,7 @@ class TagLog {
 
  private:
   static constexpr std::string_view prefix = "/kv_taginfo.gif?";
-  void Write(const std::string& line);
 
   const std::string path;
-  Descriptor file;
+  bool hasBegun = false;  // in this process
 };

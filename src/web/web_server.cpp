@@ -11,7 +11,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <tuple>
+#include <vector>
 
+#include "web/client_address.h"
 #include "web/server_certificate.h"
 
 using namespace std::chrono_literals;
@@ -88,19 +91,24 @@ void WebServer::Stop() {
 
 // --- Clients
 
-// When no more can be taken, the one goes that has been idle for the longest time: thousands that only wait must not
-// keep others out.
-bool WebServer::MakeRoom() {
-  if (clients.size() < mostClients) return true;
-  auto longest = clients.end();
-  for (auto entry = clients.begin(); entry != clients.end(); ++entry) {
-    const Connection& connection = *entry->second.connection;
-    if (!connection.IsIdle()) continue;
-    if (longest == clients.end() || connection.Since() < longest->second.connection->Since()) longest = entry;
+// When no more can be taken, some go of the address that has most of them, first those that have been idle for the
+// longest time: whoever opens thousands only closes his own.
+void WebServer::MakeRoom() {
+  if (clients.size() < mostClients) return;
+  using Rank = std::tuple<int, bool, bool, Clock::time_point, uint64_t>;
+  std::vector<Rank> ranks;
+  for (const auto& [id, client] : clients) {
+    const Connection& connection = *client.connection;
+    ranks.emplace_back(-clientsOfNetwork[GetNetwork(connection.PeerAddress())], !connection.IsIdle(),
+                       connection.IsWaiting(), connection.Since(), id);
   }
-  if (longest == clients.end()) return false;
-  Drop(longest->first);
-  return true;
+  const auto end = ranks.begin() + static_cast<ptrdiff_t>(1 + mostClients / 100);
+  std::ranges::nth_element(ranks, end);
+  for (auto rank = ranks.begin(); rank != end; ++rank) {
+    const uint64_t id = std::get<uint64_t>(*rank);
+    if (clients.at(id).connection->IsWaiting()) workers.GiveUp(id);
+    Drop(id);
+  }
 }
 
 void WebServer::Accept() {
@@ -117,10 +125,7 @@ void WebServer::Accept() {
 }
 
 void WebServer::AddClient(int descriptor) {
-  if (!MakeRoom()) {
-    close(descriptor);
-    return;
-  }
+  MakeRoom();
   const int atOnce = 1;
   setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &atOnce, sizeof atOnce);
   const std::string address = GetRemoteEnd(descriptor).host;
@@ -129,11 +134,14 @@ void WebServer::AddClient(int descriptor) {
   const uint64_t id = ++lastId;
   clients[id] = {std::make_unique<Connection>(descriptor, tls, address, limits),
                  address == GetLocalEnd(descriptor).host};
+  clientsOfNetwork[GetNetwork(address)]++;
   loop.Watch(descriptor, POLLIN, [this, id](short) { HandleClient(id); });
 }
 
 void WebServer::Drop(uint64_t id) {
   const auto client = clients.find(id);
+  const auto network = clientsOfNetwork.find(GetNetwork(client->second.connection->PeerAddress()));
+  if (--network->second == 0) clientsOfNetwork.erase(network);
   loop.Forget(client->second.connection->Number());
   clients.erase(client);
 }
@@ -177,12 +185,11 @@ void WebServer::Route(uint64_t id, Client& client) {
     answer.closesConnection = isTag;
     return connection.Answer(std::move(answer));
   }
-  if (workers.IsFull()) {
-    return connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
-  }
   PageRequest page{.http = std::move(request), .isSecure = certificate != nullptr, .port = options.port};
   page.SetClient(connection.PeerAddress(), client.isNearby, options.trustedProxies);
-  workers.Add(id, std::move(page));
+  if (!workers.Add(id, std::move(page))) {
+    connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
+  }
 }
 
 void WebServer::Deliver(uint64_t id, HttpAnswer answer) {

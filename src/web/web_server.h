@@ -44,7 +44,7 @@ class WebServer {
 
   void Accept();
   void AddClient(int descriptor);
-  bool MakeRoom();
+  void MakeRoom();
   void HandleClient(uint64_t id);
   void Serve(uint64_t id, Client& client);
   void Route(uint64_t id, Client& client);
@@ -62,6 +62,7 @@ class WebServer {
   TagLog tagLog;
   EventLoop loop;
   std::unordered_map<uint64_t, Client> clients;
+  std::unordered_map<std::string, int> clientsOfNetwork;
   uint64_t lastId = 0;
   const size_t mostClients;
   PageWorkers workers;

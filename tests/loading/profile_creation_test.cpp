@@ -248,6 +248,9 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
     entry.StartLine(ctx, std::string_view(line).substr(0, line.find('\n')));
     EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
   }
+  installation.Write("table.csv", "Date,Amount\n20240501,5\n");
+  CreateProfile(ctx, "packed", Answers(installation.Path() + "table.csv"));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "yyyymmdd");
 }
 
 // The names of the columns do not matter then.

@@ -49,6 +49,8 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       // A message that was repeated, then the only sign of an attack on a server that takes nothing but keys.
       {"openssh", "Failed login,192.0.2.66,root,password,srv3,4,0,4,192.0.2.66\n",
        "Failed login,198.51.100.140,backup,(empty),srv3,1,0,1,"},
+      {"page_tags", "/chairs/{default},198.51.100.7,(IP address),https://www.google.com/search?q=garden+chairs,Google,",
+       "/cart,203.0.113.9,(IP address),(empty),"},  // whatever address the visitor invents
       {"postfix",
        "sent,ben@example.com,carl@example.net,mx.example.net[198.51.100.25]:25,mail.example.com[203.0.113.25],2.0.0,"
        "mail,1,1,ben@example.com,carl@example.net,18342,1.7\n",

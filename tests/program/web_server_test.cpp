@@ -1,6 +1,7 @@
 // The web server, with real connections.
 
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -317,6 +318,32 @@ TEST_F(RolesTest, GuessingIsSlowedDown) {
 }
 
 // A build that lasts until the test ends it: the log comes through a pipe.
+// More than wait at once, with names that nobody has.
+TEST_F(RolesTest, StrangersKeepNobodyWaiting) {
+  rlimit files = {};
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+  std::vector<std::unique_ptr<HttpConnection>> strangers;
+  for (int i = 0; i < 1'200; i++) {
+    const std::string form = "cgionly_authpassword=x&cgionly_authusername=nobody" + std::to_string(i);
+    strangers.push_back(std::make_unique<HttpConnection>(server.port));
+    strangers.back()->Send("POST / HTTP/1.1\r\nHost: x\r\nUser-Agent: " + std::string(20'000, 'x') +
+                           "\r\nContent-Length: " + std::to_string(form.size()) + "\r\n\r\n" + form);
+  }
+  Browser office(server.port);  // at another address
+  office.headers = "X-Forwarded-For: 10.1.2.3\r\n";
+  office.SignIn("office", "pw");
+  for (int i = 0; i < 20; i++) {
+    EXPECT_EQ(administrator.Get("/").status, 200);
+    EXPECT_THAT(office.Get("/").body, HasSubstr("p=shop"));
+  }
+  size_t refused = 0;
+  for (const auto& stranger : strangers) refused += stranger->Receive().status == 503;
+  EXPECT_LT(refused, strangers.size() - 400);
+  EXPECT_LT(ReadFile("WebServerAccessLog").size(), 1'200u * 3'000);
+}
+
 class BuildFromPageTest : public WebServerTest {
  protected:
   BuildFromPageTest() {

@@ -2,21 +2,38 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 using namespace std::chrono_literals;
 
-TEST(FailedSignIns, MakeTheNextOnesWaitLongerAndLonger) {
+class FailedSignInsTest : public testing::Test {
+ protected:
+  int Fail(const std::string& address, const std::string& name) {
+    failures.Note(address, name, false, now);
+    return failures.GetWait(address, name, now);
+  }
+
   FailedSignIns failures;
   FailedSignIns::Clock::time_point now{};
-  const auto fail = [&] {
-    failures.Note("10.0.0.1 admin", false, now);
-    return failures.GetWait("10.0.0.1 admin", now);
-  };
-  for (int wait : {0, 0, 0, 0, 2, 4, 8, 16, 32, 60, 60}) EXPECT_EQ(fail(), wait);
-  EXPECT_EQ(failures.GetWait("10.0.0.2 admin", now), 0) << "the owner, elsewhere, is not kept out";
-  EXPECT_EQ(failures.GetWait("10.0.0.1 admin", now + 59500ms), 1);
-  EXPECT_EQ(failures.GetWait("10.0.0.1 admin", now + 60s), 0);
+};
+
+TEST_F(FailedSignInsTest, MakeTheNextOnesWaitLongerAndLonger) {
+  for (int wait : {0, 0, 0, 0, 2, 4, 8, 16, 32, 60, 60}) EXPECT_EQ(Fail("10.0.0.1", "admin"), wait);
+  EXPECT_EQ(failures.GetWait("10.0.0.2", "admin", now), 0) << "the owner, elsewhere, is not kept out";
+  EXPECT_EQ(failures.GetWait("10.0.0.1", "admin", now + 59500ms), 1);
+  EXPECT_EQ(failures.GetWait("10.0.0.1", "admin", now + 60s), 0);
   now += 60s;
-  EXPECT_EQ(fail(), 60);
-  failures.Note("10.0.0.1 admin", true, now);
-  EXPECT_EQ(fail(), 0);
+  EXPECT_EQ(Fail("10.0.0.1", "admin"), 60);
+  failures.Note("10.0.0.1", "admin", true, now);
+  EXPECT_EQ(Fail("10.0.0.1", "admin"), 0);
+}
+
+TEST_F(FailedSignInsTest, CountForAnAddressWithWhateverNames) {
+  for (int i = 1; i < 50; i++) EXPECT_EQ(Fail("10.0.0.1", "nobody" + std::to_string(i)), 0);
+  failures.Note("10.0.0.1", "guest", true, now);  // who has a name of his own may not guess those of others
+  EXPECT_EQ(Fail("10.0.0.1", "nobody50"), 2);
+  EXPECT_EQ(failures.GetWait("10.0.0.1", "admin", now), 2);
+  EXPECT_EQ(failures.GetWait("10.0.0.2", "admin", now), 0);
+  now += 30min;  // an office with a typing error each minute goes on
+  for (int i = 0; i < 100; i++, now += 1min) EXPECT_EQ(Fail("10.0.0.1", "colleague" + std::to_string(i)), 0);
 }

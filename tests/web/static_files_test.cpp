@@ -26,7 +26,7 @@ class StaticFilesTest : public testing::Test {
   }
 
   ScratchDirectory root;
-  StaticFiles files{root.Path(), {{"html", "text/html"}, {"png", "image/png"}}};
+  StaticFiles files{root.Path(), {{"html", "text/html"}, {"png", "image/png"}, {"gif", "image/gif"}}};
 };
 
 TEST_F(StaticFilesTest, NothingElseIsServed) {
@@ -51,6 +51,10 @@ TEST_F(StaticFilesTest, WhoHasTheFileIsToldSo) {
 }
 
 TEST_F(StaticFilesTest, EachTagIsOneLineOfTheLog) {
+  root.Write("kv_taginfo.gif", "GIF89a");
+  const HttpAnswer answer = Get("/kv_taginfo.gif?x", {{"if-none-match", "*"}});
+  EXPECT_EQ(answer.status, 200);
+  EXPECT_EQ(Header(answer, "Cache-Control"), "no-store") << "the next view counts, too";
   TagLog log(root + "log");
   ASSERT_TRUE(TagLog::IsTag("/kv_taginfo.gif?x"));
   log.Add("/kv_taginfo.gif?a=%41b%0A| KVTS: |date=1", "10.0.0.1");

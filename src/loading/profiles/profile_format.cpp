@@ -73,6 +73,7 @@ void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
   constexpr Layout layouts[] = {
       {"auto", "auto"},
       {"d/m/yyyy", "auto"},
+      {"yyyymmdd", "auto"},
       {"seconds_since_jan1_1970", "seconds_since_jan1_1970"},
   };
   auto use = [&](const Layout& layout) {
