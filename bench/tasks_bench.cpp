@@ -47,7 +47,7 @@ void RaisedError(benchmark::State& state) {
   Task task;
   for (auto _ : state) {
     try {
-      RaiseText(task.ctx, "The disk is full");
+      throw PlainError("The disk is full");
     } catch (const Error&) {
     }
   }

@@ -12,7 +12,7 @@ void CheckActionName(RunContext& ctx, const std::vector<std::string>& words) {
     if (option != "action" && GetOptionPathFromShortcut(ctx, option) != "command_line.action") continue;
     const std::string& name = words[i + 1];
     if (name != "web_server" && !FindBuiltinAction(name) && !FindConfiguredAction(ctx, name))
-      RaiseMessage(ctx, "$lang_messages.ERROR_ACTION", {name});
+      throw Error("$lang_messages.ERROR_ACTION", {name});
   }
 }
 
@@ -30,6 +30,6 @@ void ExpandActionName(RunContext& ctx) {
   } else if (ConfigNode* configured = FindConfiguredAction(ctx, name)) {
     SetNodeString(ctx, commandLine, "action", configured->GetName());
   } else {
-    RaiseMessage(ctx, "$lang_messages.ERROR_ACTION", {name});
+    throw Error("$lang_messages.ERROR_ACTION", {name});
   }
 }

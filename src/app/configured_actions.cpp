@@ -16,8 +16,8 @@ static void CheckParameters(RunContext& ctx, ConfigNode* action) {
     if (!OptionBool(ctx, parameter, "required", false)) continue;
     const sstring value = GetNodeString(ctx, ctx.processState.actionParameters, parameter->GetName());
     if (value == "(unspecified)") {
-      RaiseText(ctx, sstring("The -") + GetNodeString(ctx, parameter, "shortcut") + " (" + parameter->GetName() +
-                         ") parameter is required, for the " + action->GetName() + " action");
+      throw PlainError(sstring("The -") + GetNodeString(ctx, parameter, "shortcut") + " (" + parameter->GetName() +
+                       ") parameter is required, for the " + action->GetName() + " action");
     }
   }
 }
@@ -25,10 +25,10 @@ static void CheckParameters(RunContext& ctx, ConfigNode* action) {
 void RunConfiguredAction(RunContext& ctx, ConfigNode* action) {
   const sstring name = action->GetName();
   if (OptionBool(ctx, action, "command_line_only", false) && ctx.State<WebState>().request) {
-    RaiseText(ctx, "The action " + name + " can only be used from the command line");
+    throw PlainError("The action " + name + " can only be used from the command line");
   }
   if (OptionBool(ctx, action, "requires_profile", false) && !ctx.processState.profile) {
-    RaiseText(ctx, "This action (" + name + ") requires a profile to be specified with -p");
+    throw PlainError("This action (" + name + ") requires a profile to be specified with -p");
   }
   CheckParameters(ctx, action);
 

@@ -4,6 +4,7 @@
 #include "app/database_operation.h"
 #include "app/talkback.h"
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
@@ -27,7 +28,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
   LineCounts counts = ReadIntoDatabase(ctx, profile, loader, mode);
   if (mode == ReadMode::All && counts.accepted == 0 && counts.CountUnreadable() > 0) {
     ReportLineCounts(ctx, counts);
-    RaiseMessage(ctx, "$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
+    throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
   }
   if (mode == ReadMode::All || counts.lines > 0) loader.Finish(ctx);  // otherwise nothing is new
   UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
@@ -122,7 +123,7 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
 
 void ExecuteSqlQueryAction(RunContext& ctx) {
   std::string query = GetNodeString(ctx, ctx.processState.commandLine, "sql_query");
-  if (query.empty()) RaiseText(ctx, "You must specify a query with -sq");
+  if (query.empty()) throw PlainError("You must specify a query with -sq");
   SQLDatabase& database = GetCurrentDatabase(ctx);
   if (database.IsOnServer()) {
     QueryServer(ctx, database, query);

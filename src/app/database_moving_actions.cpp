@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/installation.h"
 #include "base/task_files.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
@@ -19,7 +20,7 @@ namespace {
 std::string GetDirectoryOption(RunContext& ctx, const char* direction) {
   const std::string directory(OptionText(ctx, ctx.processState.commandLine, "directory"));
   if (directory.empty())
-    RaiseText(ctx, std::string("You must specify the directory to ") + direction + " with -d {pathname}");
+    throw PlainError(std::string("You must specify the directory to ") + direction + " with -d {pathname}");
   return std::filesystem::absolute(directory).lexically_normal().string();
 }
 

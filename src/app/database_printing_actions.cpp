@@ -20,7 +20,7 @@ namespace {
 
 int GetFieldOption(RunContext& ctx, SQLDatabase& database, const char* unknownField) {
   int field = database.GetFields(ctx).FindField(OptionText(ctx, ctx.processState.commandLine, "field_name"));
-  if (field == -1) RaiseMessage(ctx, unknownField);
+  if (field == -1) throw Error(unknownField);
   return field;
 }
 
@@ -73,7 +73,7 @@ std::string GetSessionExpression(const DatabaseFieldSet& fields, int field) {
 
 // The totals of all numbers.
 void PrintValuesAction(RunContext& ctx) {
-  if (!ctx.processState.profile) RaiseMessage(ctx, "$lang_messages.ERROR_NO_PROFILE_SPECIFIED2");
+  if (!ctx.processState.profile) throw Error("$lang_messages.ERROR_NO_PROFILE_SPECIFIED2");
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   OwnedNode element(ctx, NewNode(ctx, nullptr, "element"));

@@ -3,6 +3,7 @@
 #include "app/actions.h"
 #include "base/errors.h"
 #include "base/task_files.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
@@ -41,7 +42,7 @@ void UpdateTables(RunContext& ctx, SQLDatabase& database) {
 
 void UpdateCrossReferenceTableAction(RunContext& ctx) {
   const std::string_view wanted = GetCommandLineOption(ctx, "cross_reference_table");
-  if (wanted.empty()) RaiseText(ctx, "You must specify a cross-reference table (with -crt)");
+  if (wanted.empty()) throw PlainError("You must specify a cross-reference table (with -crt)");
   SQLDatabase database = OpenForWriting(ctx);
   for (size_t group = 0; group < GetXrefGroupCount(ctx, database.GetProfile()); group++) {
     const bool isWanted = wanted == "all" || wanted == std::to_string(group);
@@ -59,10 +60,10 @@ void RebuildCrossReferenceTablesAction(RunContext& ctx) {
 
 void UpdateHierarchyTablesAction(RunContext& ctx) {
   const std::string_view name = GetCommandLineOption(ctx, "field_name");
-  if (name.empty()) RaiseText(ctx, "You must specify a field name (with -fn)");
+  if (name.empty()) throw PlainError("You must specify a field name (with -fn)");
   SQLDatabase database = OpenForWriting(ctx);
   const int field = database.GetFields(ctx).FindField(name);
-  if (field == -1) RaiseText(ctx, "Unknown database field '" + std::string(name) + "'");
+  if (field == -1) throw PlainError("Unknown database field '" + std::string(name) + "'");
   if (IsRebuildForced(ctx)) {
     ForgetHierarchy(ctx, database, field);
     if (database.IsOnServer()) ForgetTableCopies(ctx, database);

@@ -8,6 +8,7 @@
 #include "base/sstring.h"
 #include "base/task_files.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "reports/mail/action_mail.h"
@@ -39,11 +40,11 @@ static std::string FindScriptPlace(RunContext& ctx, const Error& error) {
   const size_t start = position.rfind(" at ", end);
   if (start == position.npos) return "";
   const std::string place(position.substr(start + 4, end - start - 4));
-  return Contains(error.message, place) || IsInScriptOfTheProgram(ctx, place) ? "" : " (" + place + ")";
+  return Contains(GetErrorText(ctx, error), place) || IsInScriptOfTheProgram(ctx, place) ? "" : " (" + place + ")";
 }
 
 static void PrintError(RunContext& ctx, const Error& error) {
-  std::string_view message = error.message;
+  std::string_view message = GetErrorText(ctx, error);
   while (message.ends_with('\n')) message.remove_suffix(1);
   const std::string place = FindScriptPlace(ctx, error);
   fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), place.c_str());
@@ -54,7 +55,7 @@ void MailFailure(RunContext& ctx, const std::function<void()>& send) {
     send();
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
-    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), {}, {}, error.message);
+    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), {}, {}, GetErrorText(ctx, error));
     PrintError(ctx, error);
   }
 }

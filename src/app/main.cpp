@@ -40,7 +40,7 @@ static void VerifyDefaultDataExistence(RunContext& ctx) {
 
 static void FindData(RunContext& ctx, const sstring& given) {
   if (!given.empty() && !FileExists(given + "/command_line.cfg")) {
-    RaiseText(ctx, "'" + given + "' is not a LogAnalysisInfo directory: there is no file command_line.cfg in it.");
+    throw PlainError("'" + given + "' is not a LogAnalysisInfo directory: there is no file command_line.cfg in it.");
   }
   SetLogAnalysisInfoDirectory(given);
   LocateLogAnalysisInfo(ctx);
@@ -160,7 +160,7 @@ int main(int argc, char** argv) {
   RunContext ctx(state);
   try {
     SetUpContext(ctx, arguments);
-    TranslateExceptions(ctx, [&] { Run(ctx, arguments); });
+    TranslateExceptions([&] { Run(ctx, arguments); });
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     ReportFailedRun(ctx, error);

@@ -16,13 +16,13 @@ namespace {
 
 void GetReportNameOption(RunContext& ctx, const Profile& profile) {
   const std::string name(OptionText(ctx, ctx.processState.commandLine, "report_name"));
-  if (name.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_REPORT_NAME");
+  if (name.empty()) throw Error("$lang_messages.ERROR_NO_REPORT_NAME");
   ConfigNode* reports = profile.GetNode()->GetSubnodeByPath(ctx, "statistics.reports", IfMissing::Raise);
   if (reports->FindSubnode(ctx, name)) return;
   std::string names;
   for (ConfigNode* report : reports->Subnodes(ctx))
     names += (names.empty() ? "" : ", ") + std::string(report->GetName());
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_REPORT", {name, profile.GetName(), names});
+  throw Error("$lang_messages.ERROR_UNKNOWN_REPORT", {name, profile.GetName(), names});
 }
 
 void ExportCsvTableAction(RunContext& ctx) {
@@ -40,11 +40,11 @@ void SettleOutput(RunContext& ctx, bool isPdf) {
   const std::string directory(GetOutputOption(ctx, "output_directory"));
   if (isPdf) {
     if (GetOutputOption(ctx, "output_file").empty()) SetNodeString(ctx, options, "output_file", directory);
-    if (GetOutputOption(ctx, "output_file").empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_OUTPUT_FILE");
+    if (GetOutputOption(ctx, "output_file").empty()) throw Error("$lang_messages.ERROR_NO_OUTPUT_FILE");
   } else {
     if (directory.empty())
       SetNodeString(ctx, options, "output_directory", GetOutputOption(ctx, "generate_html_to_directory"));
-    if (GetOutputOption(ctx, "output_directory").empty()) RaiseText(ctx, "No output directory specified (use -od)");
+    if (GetOutputOption(ctx, "output_directory").empty()) throw PlainError("No output directory specified (use -od)");
   }
 }
 
@@ -52,7 +52,7 @@ void GenerateReportFilesAction(RunContext& ctx) {
   GetReportNameOption(ctx, GetCurrentProfile(ctx));
   const std::string_view format = GetOutputOption(ctx, "output_format_type");
   if (!format.empty() && format != "html" && format != "pdf")
-    RaiseText(ctx, "Unknown output_format_type: '" + std::string(format) + "'");
+    throw PlainError("Unknown output_format_type: '" + std::string(format) + "'");
   SettleOutput(ctx, format == "pdf");
   CompileNodeByPath(ctx, "templates.command_line_report");
 }
@@ -68,7 +68,7 @@ void GenerateAllReportFilesAction(RunContext& ctx) {
 void SendReportByEmailAction(RunContext& ctx) {
   GetReportNameOption(ctx, GetCurrentProfile(ctx));
   const std::string recipients(GetOutputOption(ctx, "recipients"));
-  if (recipients.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_RECIPIENTS");
+  if (recipients.empty()) throw Error("$lang_messages.ERROR_NO_RECIPIENTS");
   FindMailServer(ctx);  // says at once when there is none
   CompileNodeByPath(ctx, "templates.command_line_report");
   SendReportMail(ctx, recipients, pausesOfTasks);

@@ -16,7 +16,7 @@ static void RunSchedulerTaskAction(RunContext& ctx) {
       failed = RunScheduledTask(ctx, job, nullptr);
       std::string reasons;
       for (const FailedStep& step : failed) reasons += (reasons.empty() ? "" : " ") + step.reason;
-      if (!reasons.empty()) RaiseText(ctx, reasons);
+      if (!reasons.empty()) throw PlainError(reasons);
     });
   } catch (const Error&) {
     ctx.State<TaskState>().operationFailed = false;  // the mail for operations on a database would not do

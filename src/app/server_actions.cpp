@@ -1,9 +1,9 @@
 #include <string>
 
 #include "app/actions.h"
-#include "base/errors.h"
 #include "base/run_context.h"
 #include "base/standard_output.h"
+#include "config/messages.h"
 #include "loading/parsing_servers/parsing_server.h"
 #include "web/run_web_server.h"
 

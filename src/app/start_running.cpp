@@ -55,7 +55,7 @@ std::vector<std::string> DecodeCommandLine(RunContext& ctx, const ProcessArgumen
 // A word too many is mostly one of several files that the shell has put in the place of a pattern.
 void CheckOptionNames(RunContext& ctx, const std::vector<std::string>& words) {
   for (size_t i = 0; i < words.size() && words.size() > 1; i += 2) {
-    if (!words[i].starts_with('-')) RaiseMessage(ctx, "$lang_messages.ERROR_VALUE_WITHOUT_OPTION", {words[i]});
+    if (!words[i].starts_with('-')) throw Error("$lang_messages.ERROR_VALUE_WITHOUT_OPTION", {words[i]});
   }
 }
 
@@ -70,7 +70,7 @@ void ReadOptions(RunContext& ctx, std::vector<std::string> words) {
 void ChooseSessionId(RunContext& ctx) {
   sstring id = GetNodeString(ctx, ctx.processState.commandLine, "session_id");
   for (char c : id) {
-    if (!isalnum(static_cast<unsigned char>(c)) && c != '_') RaiseText(ctx, "'" + id + "' is not a session id.");
+    if (!isalnum(static_cast<unsigned char>(c)) && c != '_') throw PlainError("'" + id + "' is not a session id.");
   }
   if (id.empty()) {
     id = "CL_";
@@ -92,11 +92,11 @@ void PrintBanner(RunContext& ctx) {
 sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
   ConfigNode* options = ctx.processState.commandLine;
   if (*GetNodeString(ctx, options, "generate_report")) {
-    RaiseText(ctx, "GenerateReport() is deprecated; use -a generate_report_files");
+    throw PlainError("GenerateReport() is deprecated; use -a generate_report_files");
   }
   const bool isServer = arguments.words.size() == 1 || GetNodeBool(ctx, options, "web_server");
   const sstring action = isServer ? "web_server" : GetNodeString(ctx, options, "action");
-  if (action.empty()) RaiseText(ctx, "No action specified (use -a, or -ws true for the web server)");
+  if (action.empty()) throw PlainError("No action specified (use -a, or -ws true for the web server)");
   return action;
 }
 

@@ -18,6 +18,7 @@
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
@@ -77,7 +78,7 @@ Fields DescribeBuild(RunContext& ctx, Profile& profile, ConfigNode* outcome) {
 std::string MakeQuery(RunContext& ctx, Profile& profile) {
   const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
   if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get())) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
+    throw Error("$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
   }
   std::string query;
   for (const auto& [name, values] : DescribeBuild(ctx, profile, outcome.get())) {
@@ -95,11 +96,11 @@ void Tell(RunContext& ctx, std::string_view text) {
 void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
   ServerAddress address;
   if (!ParseLogSourceURL(request, address) || address.scheme != "https") {
-    RaiseMessage(ctx, "$lang_messages.ERROR_TALKBACK_ADDRESS", {GetOption(ctx, "miscellaneous.talkback_address", "")});
+    throw Error("$lang_messages.ERROR_TALKBACK_ADDRESS", {GetOption(ctx, "miscellaneous.talkback_address", "")});
   }
   const std::string status = RequestStatus(ctx, address, Certificates::Valid);
   const bool hasArrived = status.substr(status.find(' ') + 1).starts_with('2');
-  if (!hasArrived) RaiseMessage(ctx, "$lang_messages.ERROR_HTTP_ANSWER", {address.GetServerName(), status});
+  if (!hasArrived) throw Error("$lang_messages.ERROR_HTTP_ANSWER", {address.GetServerName(), status});
 
   const OwnedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
   SetNodeString(ctx, record.get(), "time", std::string_view(FormatLogDateTime(time(nullptr))));

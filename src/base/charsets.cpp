@@ -24,8 +24,8 @@ class Converter {
     handle = iconv_open((to + "//IGNORE").c_str(), from.c_str());
     if (!IsOpen()) handle = iconv_open(to.c_str(), from.c_str());
     if (!IsOpen()) {
-      RaiseText(ctx, "Error creating converter to convert from charset '" + from + "' to charset '" + to +
-                         "': " + SystemErrorText(errno));
+      throw PlainError("Error creating converter to convert from charset '" + from + "' to charset '" + to +
+                       "': " + SystemErrorText(errno));
     }
     fromCharset = from;
     toCharset = to;

@@ -36,7 +36,7 @@ void ComputeVerboseMask(RunContext& ctx) {
     }
   }
   ctx.verboseMaskComputed = true;
-  if (unknown) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_VERBOSE_OPTION", {std::string(1, unknown)});
+  if (unknown) throw Error("$lang_messages.ERROR_UNKNOWN_VERBOSE_OPTION", {std::string(1, unknown)});
 }
 
 }  // namespace

@@ -73,7 +73,7 @@ std::string Sha256::Finish() {
 std::string MakeRandomBytes(RunContext& ctx, size_t n) {
   std::string bytes(n, '\0');
   if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(n)) != 1)
-    RaiseText(ctx, "The system has no random numbers to give.");
+    throw PlainError("The system has no random numbers to give.");
   return bytes;
 }
 

@@ -9,8 +9,8 @@
 #include <memory>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/hooks.h"
+#include "base/installation.h"
 #include "base/system_facts.h"
 
 namespace {
@@ -44,7 +44,7 @@ unsigned PermissionsOption(RunContext& ctx, const char* option, unsigned whenMis
   for (const char* name : {option, "security.default_permissions"}) {
     const std::string text = hooks.readOption(ctx, name);
     if (text.find_first_not_of("01234567") != text.npos)
-      RaiseText(ctx, "The option '" + std::string(name) + "' needs octal digits, such as 0750, not '" + text + "'");
+      throw PlainError("The option '" + std::string(name) + "' needs octal digits, such as 0750, not '" + text + "'");
     const unsigned permissions = strtoul(text.c_str(), nullptr, 8) & 07777;
     if (permissions != 0) return permissions;
   }
@@ -55,7 +55,7 @@ bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailu
   if (permissions == 0) permissions = PermissionsOption(ctx, "security.default_permissions");
   if (!path.empty() && MakeDirectory(WithoutFinalSlash(path), permissions)) return true;
   if (raiseOnFailure)
-    RaiseMessage(ctx, "$lang_messages.ERROR_CREATE_DIRECTORY", {path, SystemErrorText(path.empty() ? ENOENT : errno)});
+    throw Error("$lang_messages.ERROR_CREATE_DIRECTORY", {path, SystemErrorText(path.empty() ? ENOENT : errno)});
   return false;
 }
 

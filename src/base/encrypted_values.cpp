@@ -46,14 +46,14 @@ void MakeKeyFile(RunContext& ctx, const sstring& path) {
   made = made && (link(newPath.c_str(), path.c_str()) == 0 || errno == EEXIST);
   int error = errno;
   unlink(newPath.c_str());
-  if (!made) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(error)});
+  if (!made) throw Error("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(error)});
 }
 
 std::string ReadKey(RunContext& ctx) {
   sstring path = GetLogAnalysisInfoDirectory() + "EncryptionKey";
   if (!FileExists(path)) MakeKeyFile(ctx, path);
   std::string key = ReadWholeFile(ctx, path);
-  if (key.size() != keyLength) RaiseMessage(ctx, "$lang_messages.ERROR_ENCRYPTION_KEY", {path});
+  if (key.size() != keyLength) throw Error("$lang_messages.ERROR_ENCRYPTION_KEY", {path});
   return key;
 }
 
@@ -79,13 +79,13 @@ sstring EncryptText(RunContext& ctx, std::string_view text) {
                                 static_cast<int>(text.size())) == 1 &&
               EVP_EncryptFinal_ex(cipher.get(), ciphertext + length, &length) == 1 &&
               EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_GET_TAG, tagLength, tag) == 1;
-  if (!done) RaiseText(ctx, "Internal: Error encrypting a value");
+  if (!done) throw PlainError("Internal: Error encrypting a value");
   return std::string(marker) + ToHexadecimal(value);
 }
 
 sstring DecryptText(RunContext& ctx, std::string_view encrypted) {
   std::string value;
-  if (!ReadEncryptedForm(encrypted, value)) RaiseMessage(ctx, "$lang_messages.ERROR_DECRYPT_VALUE");
+  if (!ReadEncryptedForm(encrypted, value)) throw Error("$lang_messages.ERROR_DECRYPT_VALUE");
   std::string key = ReadKey(ctx);
   std::string text(value.size() - nonceLength - tagLength, '\0');
   unsigned char* ciphertext = Bytes(value) + nonceLength;
@@ -95,7 +95,7 @@ sstring DecryptText(RunContext& ctx, std::string_view encrypted) {
               EVP_DecryptUpdate(cipher.get(), Bytes(text), &length, ciphertext, static_cast<int>(text.size())) == 1 &&
               EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tagLength, ciphertext + text.size()) == 1 &&
               EVP_DecryptFinal_ex(cipher.get(), Bytes(text) + length, &length) == 1;
-  if (!done) RaiseMessage(ctx, "$lang_messages.ERROR_DECRYPT_VALUE");
+  if (!done) throw Error("$lang_messages.ERROR_DECRYPT_VALUE");
   return text;
 }
 

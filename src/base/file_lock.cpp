@@ -40,8 +40,7 @@ void FileLock::Open(RunContext& ctx) {
   // The lock file may belong to another user; on a local file system reading rights are enough to lock it.
   const int error = errno;
   if (descriptor < 0 && error == EACCES) descriptor = open(pathname.c_str(), O_RDONLY | O_CLOEXEC);
-  if (descriptor < 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OPEN_LOCK_FILE_ERROR", {pathname, SystemErrorText(error)});
+  if (descriptor < 0) throw Error("$lang_messages.ERROR_CANT_OPEN_LOCK_FILE_ERROR", {pathname, SystemErrorText(error)});
 }
 
 bool FileLock::WasRemoved() {
@@ -56,7 +55,7 @@ void FileLock::Acquire(RunContext& ctx) {
   do {
     Open(ctx);
     if (Flock(descriptor, kind == Exclusive ? LOCK_EX : LOCK_SH) != 0)
-      RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
+      throw Error("$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
   } while (WasRemoved());
   held = true;
   DebugLine(ctx, 'c', "Acquired file lock for ", pathname);
@@ -72,7 +71,7 @@ bool FileLock::TryAcquire(RunContext& ctx) {
       return held = true;
     }
     if (errno != EWOULDBLOCK)
-      RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
+      throw Error("$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
     if (attempt == attempts) return false;
     SleepMilliseconds(1);
   }
@@ -81,7 +80,7 @@ bool FileLock::TryAcquire(RunContext& ctx) {
 void FileLock::Release(RunContext& ctx) {
   if (!held) return;
   if (Flock(descriptor, LOCK_UN) != 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_UNLOCK_LOCKFILE", {pathname, SystemErrorText(errno)});
+    throw Error("$lang_messages.ERROR_CANT_UNLOCK_LOCKFILE", {pathname, SystemErrorText(errno)});
   held = false;
   DebugLine(ctx, 'c', "Released file lock for ", pathname);
 }
@@ -90,13 +89,13 @@ bool FileLock::IsLocked(RunContext& ctx, const sstring& path) {
   int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (descriptor < 0) {
     if (errno == ENOENT) return false;
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_OPEN_LOCK_FILE_ERROR", {path, SystemErrorText(errno)});
+    throw Error("$lang_messages.ERROR_CANT_OPEN_LOCK_FILE_ERROR", {path, SystemErrorText(errno)});
   }
   // A shared lock, so that processes that ask at the same time do not take each other for the holder.
   int error = Flock(descriptor, LOCK_SH | LOCK_NB) == 0 ? 0 : errno;
   close(descriptor);
   if (error != 0 && error != EWOULDBLOCK)
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_CHECK_LOCK_FILE_ERROR", {path, SystemErrorText(error)});
+    throw Error("$lang_messages.ERROR_CANT_CHECK_LOCK_FILE_ERROR", {path, SystemErrorText(error)});
   return error == EWOULDBLOCK;
 }
 

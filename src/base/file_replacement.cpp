@@ -87,7 +87,7 @@ FileReplacement::FileReplacement(RunContext& ctx, const sstring& path, unsigned 
     : ctx(ctx), path(BehindLinks(path)) {
   struct stat old;
   bool exists = stat(this->path.c_str(), &old) == 0;
-  if (exists && S_ISDIR(old.st_mode)) RaiseMessage(ctx, "$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
+  if (exists && S_ISDIR(old.st_mode)) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
   bool isStandardStream = path.starts_with("/dev/std");  // which may have been redirected to a file
   if (isStandardStream || (exists && !S_ISREG(old.st_mode))) {
     stream = fopen(path.c_str(), "ae");
@@ -103,7 +103,7 @@ FileReplacement::FileReplacement(RunContext& ctx, const sstring& path, unsigned 
       fchmod(fileno(stream), old.st_mode & 07777);
     }
   }
-  if (!stream) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
+  if (!stream) throw Error("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
 }
 
 void FileReplacement::OpenBeside(unsigned mode) {
@@ -151,5 +151,5 @@ void FileReplacement::Finish() {
 }
 
 void FileReplacement::RaiseWriteError(int error) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_SHORT", {path, std::to_string(written), SystemErrorText(error)});
+  throw Error("$lang_messages.ERROR_WRITE_SHORT", {path, std::to_string(written), SystemErrorText(error)});
 }

@@ -40,8 +40,8 @@ void DeleteTree(RunContext& ctx, const sstring& path, bool retry) {
     if (!error) return;
     if (!retry) return;
     if (schedule.WaitAfter(ctx, error.value(), "delete of " + path)) continue;
-    RaiseText(ctx, sstring("Can't delete ") + (KindOf(path) == Kind::Directory ? "directory " : "file ") + path + " (" +
-                       SystemErrorText(error.value()) + ") " + schedule.Summary(retry));
+    throw PlainError(sstring("Can't delete ") + (KindOf(path) == Kind::Directory ? "directory " : "file ") + path +
+                     " (" + SystemErrorText(error.value()) + ") " + schedule.Summary(retry));
   }
 }
 
@@ -49,11 +49,11 @@ void CopyLink(RunContext& ctx, const sstring& source, const sstring& target) {
   std::error_code error;
   fs::remove(target.c_str(), error);
   fs::copy_symlink(source.c_str(), target.c_str(), error);
-  if (error) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {target, SystemErrorText(error.value())});
+  if (error) throw Error("$lang_messages.ERROR_WRITE_FILE", {target, SystemErrorText(error.value())});
 }
 
 [[noreturn]] void RaiseRenameError(RunContext& ctx, const sstring& source, const sstring& target, int error) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {source, target, SystemErrorText(error)});
+  throw Error("$lang_messages.ERROR_RENAME_FILE", {source, target, SystemErrorText(error)});
 }
 
 // Renames within one file system. Returns the error number, 0 when it worked.
@@ -105,13 +105,13 @@ void DeleteFileRetry(RunContext& ctx, const sstring& path, bool retry) {
     if (!retry || error == ENOENT) return;
     // A directory that is full is no file that somebody still uses.
     if (error != ENOTEMPTY && schedule.WaitAfter(ctx, error, "delete of " + path)) continue;
-    RaiseText(ctx, "Can't delete file " + path + " (" + SystemErrorText(error) + ") " + schedule.Summary(retry));
+    throw PlainError("Can't delete file " + path + " (" + SystemErrorText(error) + ") " + schedule.Summary(retry));
   }
 }
 
 void DeleteDirectory(RunContext& ctx, const sstring& path, bool raiseOnFailure) {
   if (rmdir(path.c_str()) != 0 && raiseOnFailure)
-    RaiseMessage(ctx, "$lang_messages.ERROR_DELETE_DIRECTORY", {path, SystemErrorText(errno)});
+    throw Error("$lang_messages.ERROR_DELETE_DIRECTORY", {path, SystemErrorText(errno)});
 }
 
 void DeleteDirectoryTree(RunContext& ctx, const sstring& path, const DeleteTreeOptions& options) {
@@ -123,14 +123,14 @@ void DeleteDirectoryTree(RunContext& ctx, const sstring& path, const DeleteTreeO
     return;
   }
   if (access(tree.c_str(), R_OK | X_OK) != 0 && options.raiseOnFailure)
-    RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {tree, SystemErrorText(errno)});
+    throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {tree, SystemErrorText(errno)});
 
   std::vector<sstring> entries;
   if (options.refuseSubdirectories || !options.deleteSelf) entries = ListDirectory(tree, true);
   if (options.refuseSubdirectories) {
     for (const sstring& entry : entries) {
       if (KindOf(entry) != Kind::Directory) continue;
-      if (options.raiseOnFailure) RaiseMessage(ctx, "$lang_messages.ERROR_SUBDIRECTORIES_FOUND", {tree});
+      if (options.raiseOnFailure) throw Error("$lang_messages.ERROR_SUBDIRECTORIES_FOUND", {tree});
       return;
     }
   }
@@ -190,7 +190,7 @@ void FlushChangedFiles(RunContext& ctx, const sstring& path, time_t since) {
     if (!S_ISREG(info.st_mode) || info.st_mtime < since) continue;
     const Descriptor file(open(entry.path().c_str(), O_RDONLY | O_CLOEXEC));
     if (file.IsOpen() && fdatasync(file.Get()) != 0)
-      RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {entry.path().string(), SystemErrorText(errno)});
+      throw Error("$lang_messages.ERROR_WRITE_FILE", {entry.path().string(), SystemErrorText(errno)});
   }
 }
 

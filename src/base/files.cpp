@@ -28,8 +28,8 @@ FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool rais
     int error = errno;
     if (retry && schedule.WaitAfter(ctx, error, "open of " + path)) continue;
     if (!raiseOnFailure) return nullptr;
-    RaiseText(ctx, "Can't open file " + path + " (mode=" + mode + ") (" + SystemErrorText(error) + ") " +
-                       schedule.Summary(retry));
+    throw PlainError("Can't open file " + path + " (mode=" + mode + ") (" + SystemErrorText(error) + ") " +
+                     schedule.Summary(retry));
   }
   ctx.openFileNames[file] = path;
   return file;
@@ -40,7 +40,7 @@ void CloseFile(RunContext& ctx, FILE*& file) {
   sstring name = OpenFileName(ctx, file);
   ctx.openFileNames.erase(file);
   if (fclose(std::exchange(file, nullptr)) != 0)
-    RaiseText(ctx, "Can't close file " + name + " (" + SystemErrorText(errno) + ")");
+    throw PlainError("Can't close file " + name + " (" + SystemErrorText(errno) + ")");
 }
 
 ScopedFile::~ScopedFile() {
@@ -53,14 +53,13 @@ void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n) {
   uint64_t count = fread(buffer, 1, n, file);
   if (count == n) return;
   sstring reason = feof(file) ? sstring("end of file") : SystemErrorText(errno);
-  RaiseText(ctx, "Unable to read " + std::to_string(n) + " bytes from " + OpenFileName(ctx, file) + "; got only " +
-                     std::to_string(count) + " bytes (" + reason + ")");
+  throw PlainError("Unable to read " + std::to_string(n) + " bytes from " + OpenFileName(ctx, file) + "; got only " +
+                   std::to_string(count) + " bytes (" + reason + ")");
 }
 
 void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n) {
   if (fwrite(data, 1, n, file) == n) return;
-  RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_SHORT",
-               {OpenFileName(ctx, file), std::to_string(n), SystemErrorText(errno)});
+  throw Error("$lang_messages.ERROR_WRITE_SHORT", {OpenFileName(ctx, file), std::to_string(n), SystemErrorText(errno)});
 }
 
 std::string ReadLine(RunContext& ctx, FILE* file) {
@@ -71,7 +70,7 @@ std::string ReadLine(RunContext& ctx, FILE* file) {
   std::string text(line, std::max<ssize_t>(length, 0));
   free(line);
   if (error != 0)
-    RaiseText(ctx, "Error reading line from " + OpenFileName(ctx, file) + " (" + SystemErrorText(error) + ")");
+    throw PlainError("Error reading line from " + OpenFileName(ctx, file) + " (" + SystemErrorText(error) + ")");
   return text;
 }
 
@@ -82,7 +81,7 @@ bool FileExists(const sstring& path) {
 
 uint64_t GetFileSize(RunContext& ctx, const sstring& path) {
   struct stat info;
-  if (stat(path.c_str(), &info) != 0) RaiseText(ctx, "Can't stat file '" + path + "'");
+  if (stat(path.c_str(), &info) != 0) throw PlainError("Can't stat file '" + path + "'");
   return info.st_size;
 }
 
@@ -96,7 +95,7 @@ int64_t GetFileAgeSeconds(const sstring& path) {
 
 std::string ReadWholeFile(RunContext& ctx, const sstring& path) {
   std::optional<std::string> data = ReadFileIfExists(ctx, path);
-  if (!data) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(ENOENT)});
+  if (!data) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(ENOENT)});
   return std::move(*data);
 }
 
@@ -107,7 +106,7 @@ std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path
     int error = errno;
     if (error == ENOENT) return {};
     if (!schedule.WaitAfter(ctx, error, "open of " + path))
-      RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
+      throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
   }
 
   std::string data;
@@ -123,8 +122,8 @@ std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path
     if (count < 0) {
       int error = errno;
       close(file);
-      if (error == EISDIR) RaiseMessage(ctx, "$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
-      RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
+      if (error == EISDIR) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
+      throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
     }
     length += count;
   }
@@ -173,7 +172,7 @@ std::string GetFileIdentity(const std::vector<std::string>& files) {
 Descriptor MakeFileInMemory(RunContext& ctx, std::string_view bytes) {
   Descriptor file(memfd_create("korvane", MFD_CLOEXEC));
   if (!file.IsOpen() || write(file.Get(), bytes.data(), bytes.size()) != static_cast<ssize_t>(bytes.size())) {
-    RaiseText(ctx, "No memory for a file of " + std::to_string(bytes.size()) + " bytes: " + SystemErrorText(errno));
+    throw PlainError("No memory for a file of " + std::to_string(bytes.size()) + " bytes: " + SystemErrorText(errno));
   }
   lseek(file.Get(), 0, SEEK_SET);
   return file;
@@ -186,6 +185,6 @@ void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, boo
   to.SkipFlushToDisk();
   std::string block(262'144, '\0');
   while (size_t n = fread(block.data(), 1, block.size(), from)) to.Write({block.data(), n});
-  if (ferror(from)) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {source, SystemErrorText(errno)});
+  if (ferror(from)) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {source, SystemErrorText(errno)});
   to.Finish();
 }

@@ -351,7 +351,7 @@ const DateLayout* ParseDateFormatName(RunContext& ctx, std::string_view name) {
   for (const DateLayout& layout : dateLayouts) {
     if (layout.name == name) return &layout;
   }
-  RaiseMessage(ctx, "$lang_messages.ERROR_LOG_DATE_FORMAT", {name});
+  throw Error("$lang_messages.ERROR_LOG_DATE_FORMAT", {name});
 }
 
 int MissingYear::Of(int month, int day) const {

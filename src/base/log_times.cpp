@@ -170,7 +170,7 @@ const TimeLayout* ParseTimeFormatName(RunContext& ctx, std::string_view name) {
   for (const TimeLayout& layout : timeLayouts) {
     if (layout.name == name) return &layout;
   }
-  RaiseMessage(ctx, "$lang_messages.ERROR_LOG_TIME_FORMAT", {name});
+  throw Error("$lang_messages.ERROR_LOG_TIME_FORMAT", {name});
 }
 
 bool HoldsOnlyDate(std::string_view raw) {

@@ -17,7 +17,7 @@ MappedFile::MappedFile(RunContext& ctx, const sstring& path, Access access, uint
   if (size == 0 && access == ReadWrite && sizeWhenMissing > 0) {
     Resize(ctx, sizeWhenMissing);
   } else if (int error = Map(size)) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
+    throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
   }
 }
 
@@ -34,7 +34,7 @@ void MappedFile::Open(RunContext& ctx) {
   }
   struct stat info;
   if (descriptor < 0 || fstat(descriptor, &info) != 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
+    throw Error("$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
   size = info.st_size;
 }
 
@@ -108,10 +108,10 @@ void MappedFile::ReleaseMemory() const {
 void MappedFile::FollowGrowth(RunContext& ctx) {
   struct stat info;
   int error = fstat(descriptor, &info) == 0 ? Map(info.st_size) : errno;
-  if (error != 0) RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
+  if (error != 0) throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
   size = info.st_size;
 }
 
 void MappedFile::RaiseWriteError(RunContext& ctx, int error) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(error)});
+  throw Error("$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(error)});
 }

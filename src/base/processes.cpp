@@ -158,7 +158,7 @@ long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector
   DebugLine(ctx, 'c', message);
   pid_t pid;
   if (int error = Spawn(program, arguments, pid, {.ownSession = independent}))
-    RaiseText(ctx, "Error spawning background process: " + program + ": " + SystemErrorText(error));
+    throw PlainError("Error spawning background process: " + program + ": " + SystemErrorText(error));
   RememberBackgroundProcess(pid);
   return pid;
 }
@@ -182,7 +182,7 @@ long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int in
   LogToMessagesFile("Starting: " + DescribeCommandLine(program, arguments));
   pid_t pid;
   if (int error = Spawn(program, arguments, pid, {.input = input})) {
-    RaiseText(ctx, "Error starting " + program + ": " + SystemErrorText(error));
+    throw PlainError("Error starting " + program + ": " + SystemErrorText(error));
   }
   return pid;
 }
@@ -200,7 +200,7 @@ long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std
     close(ends[1]);
     if (!started) close(ends[0]);
   }
-  if (!started) RaiseMessage(ctx, "$lang_messages.ERROR_EXECUTE_COMMAND", {command});
+  if (!started) throw Error("$lang_messages.ERROR_EXECUTE_COMMAND", {command});
   output = ends[0];
   return pid;
 }
@@ -275,7 +275,7 @@ void StartAgain(RunContext& ctx) {
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);
   execve(GetExecutablePathname().c_str(), argv.data(), environment.data());
-  RaiseText(ctx, "Error starting " + GetExecutablePathname() + ": " + SystemErrorText(errno));
+  throw PlainError("Error starting " + GetExecutablePathname() + ": " + SystemErrorText(errno));
 }
 
 void InstallProcessSignalHandlers() {

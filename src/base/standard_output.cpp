@@ -11,5 +11,5 @@ void FlushStandardOutput(RunContext& ctx) {
   const int reason = errno;
   clearerr(stdout);  // reported once
   if (reason == EPIPE) throw EndOfRun();
-  RaiseText(ctx, "Can't write to the standard output: " + SystemErrorText(reason));
+  throw PlainError("Can't write to the standard output: " + SystemErrorText(reason));
 }

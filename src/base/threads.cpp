@@ -16,7 +16,7 @@ std::thread StartThread(RunContext& ctx, std::function<void()> body) {
   try {
     return std::thread(std::move(body));
   } catch (const std::system_error&) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_CREATE_THREAD");
+    throw Error("$lang_messages.ERROR_CREATE_THREAD");
   }
 }
 

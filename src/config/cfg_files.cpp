@@ -32,13 +32,13 @@ std::string_view WithoutByteOrderMark(std::string_view text) {
 void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgKind kind) {
   if (name.empty()) return;
   sstring path = FindConfigFile(name);
-  if (IsDirectory(path)) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
+  if (IsDirectory(path)) throw Error("$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
   if (!FileExists(path)) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
+    throw Error("$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
   }
   const std::string file = ReadWholeFile(ctx, path);
   const std::string_view text = WithoutByteOrderMark(file);
-  if (TrimLeadingWhitespace(text).empty()) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_FILE_IS_EMPTY", {path});
+  if (TrimLeadingWhitespace(text).empty()) throw Error("$lang_messages.ERROR_CONFIG_FILE_IS_EMPTY", {path});
   ParseConfigText(ctx, node, text, path, kind);
 }
 
@@ -52,7 +52,7 @@ std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string&
 }
 
 void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path) {
-  if (path.ends_with(' ')) RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
+  if (path.ends_with(' ')) throw Error("$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
   const std::string text = GetTextForFile(ctx, node, path);
   FileReplacement file(ctx, path, PermissionsOption(ctx, "security.profile_permissions", 0644));
   file.Write(text);

@@ -32,7 +32,7 @@ class CfgReader {
     while (!openGroups.empty()) ReadEntry(openGroups.back());
     // A "}" too many would cut off the rest of a file, and the next saving would lose it.
     if (words.Next())
-      RaiseMessage(ctx, "$lang_messages.ERROR_TEXT_AFTER_END_OF_CONFIG", {words.ShownToken(), node->GetName()});
+      throw Error("$lang_messages.ERROR_TEXT_AFTER_END_OF_CONFIG", {words.ShownToken(), node->GetName()});
   }
 
  private:
@@ -41,11 +41,11 @@ class CfgReader {
     if (kind == CfgKind::TakeName || node->GetName() == namePlaceholder) return node->SetName(ctx, words.Token());
     SetMessageParameter(ctx, "expected_name", node->GetName());
     SetMessageParameter(ctx, "found_name", words.ShownToken());
-    RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_NODE_NAME");
+    throw Error("$lang_messages.ERROR_UNEXPECTED_NODE_NAME");
   }
 
   void ReadEntry(ConfigNode* group) {
-    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY");
+    if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY");
     if (words.Is("}")) {
       openGroups.pop_back();
     } else if (words.Is("{")) {
@@ -80,25 +80,25 @@ class CfgReader {
 
   // The part behind a name: " = value", " = { ..." or " ;".
   void ReadAssignment(ConfigNode* node) {
-    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
+    if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     if (words.Is(";")) return SetValue(node, noValue, TextKind::Template);
     if (!words.Is("=")) {
       const std::string name = node->GetFullName(ctx);  // after a forgotten quote it is many lines
-      RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_EQUAL", {name.substr(0, name.find('\n')), words.ShownToken()});
+      throw Error("$lang_messages.ERROR_UNEXPECTED_EQUAL", {name.substr(0, name.find('\n')), words.ShownToken()});
     }
-    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
+    if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     if (words.Is("{")) return OpenGroup(node);
     SetValue(node, words.Token(), words.GetTextKind());
   }
 
   void ReadOwnValue(ConfigNode* group) {
-    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY");
+    if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY");
     if (!words.Is("=")) {
       SetMessageParameter(ctx, "subnode_name", "value");
       SetMessageParameter(ctx, "token", words.ShownToken());
-      RaiseMessage(ctx, "$lang_messages.ERROR_SYNTAX_ERROR_AFTER_NODE_NAME");
+      throw Error("$lang_messages.ERROR_SYNTAX_ERROR_AFTER_NODE_NAME");
     }
-    if (!words.Next()) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
+    if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     SetValue(group, words.Token(), words.GetTextKind());
   }
 
@@ -114,7 +114,7 @@ class CfgReader {
 
   void CheckDepth(size_t depth) {
     if (depth >= maximumNodeDepth)
-      RaiseMessage(ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumNodeDepth)});
+      throw Error("$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumNodeDepth)});
   }
 
   void Inherit(ConfigNode* group, ConfigNode* node) {

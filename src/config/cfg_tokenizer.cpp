@@ -136,5 +136,5 @@ void CfgTokenizer::ReadQuotedPart(char quote) {
     }
   }
   position = opened;
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNTERMINATED_QUOTE", {sourceName, std::to_string(Line())});
+  throw Error("$lang_messages.ERROR_UNTERMINATED_QUOTE", {sourceName, std::to_string(Line())});
 }

@@ -32,8 +32,8 @@ unsigned ConfigNode::GetSubnodeCount(RunContext& ctx) {
 ConfigNode* ConfigNode::GetSubnodeByNumber(RunContext& ctx, unsigned n) {
   const auto& nodes = Subnodes(ctx);
   if (n < nodes.size()) return nodes[n];
-  RaiseText(ctx, "Internal: Attempt to get node number " + std::to_string(n) + " from node " + GetFullName(ctx) +
-                     ", which has only " + std::to_string(nodes.size()) + " subnodes");
+  throw PlainError("Internal: Attempt to get node number " + std::to_string(n) + " from node " + GetFullName(ctx) +
+                   ", which has only " + std::to_string(nodes.size()) + " subnodes");
 }
 
 void ConfigNode::InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* before, ConfigNode* after,
@@ -108,7 +108,7 @@ const char* ConfigNode::GetName() const {
 }
 
 void ConfigNode::SetName(RunContext& ctx, std::string_view newName) {
-  if (newName.empty()) RaiseText(ctx, "Internal Error: Empty node name");
+  if (newName.empty()) throw PlainError("Internal Error: Empty node name");
   if (parent && parent->subnodes) parent->subnodes->DropIndex();
   NameTable& names = Nodes(ctx).names;
   names.Release(std::exchange(name, names.Acquire(newName)));
@@ -143,7 +143,7 @@ ConfigNode* ConfigNode::Clone(RunContext& ctx) {
 }
 
 ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name) {
-  if (name.empty()) RaiseText(ctx, "Internal Error: Empty node name");
+  if (name.empty()) throw PlainError("Internal Error: Empty node name");
   NodePool& nodes = Nodes(ctx);
   return nodes.Allocate(ctx, parent, nodes.names.Acquire(name));
 }

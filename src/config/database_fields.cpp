@@ -25,7 +25,7 @@ DatabaseFieldType ReadType(RunContext& ctx, ConfigNode* node) {
   for (const TypeName& known : names) {
     if (EqualsIgnoreCase(known.name, text)) return known.type;
   }
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD_TYPE", {text});
+  throw Error("$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD_TYPE", {text});
 }
 
 // How the values of a field are combined. Texts that say nothing known mean "none".
@@ -100,7 +100,7 @@ const sstring& DatabaseFieldDef::GetSQLColumnName(RunContext& ctx) const {
 
 void DatabaseFieldSet::Load(RunContext& ctx, Profile& profile) {
   ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.fields");
-  if (!node) RaiseText(ctx, "Can't find node database.fields");
+  if (!node) throw PlainError("Can't find node database.fields");
   numberOfName.clear();
   FollowNodes(ctx, node, fields, retired);
   for (auto& field : fields) field->Load(ctx, profile);

@@ -198,5 +198,5 @@ std::string FormatByDisplayType(RunContext& ctx, std::string_view value, std::st
     if (type.name == displayType) return type.format(ctx, std::string(value));
   }
   if (displayType.starts_with("!Encryption:")) return Encrypt(ctx, std::string(value));
-  RaiseText(ctx, "Invalid format specifier: '" + std::string(displayType) + "'");
+  throw PlainError("Invalid format specifier: '" + std::string(displayType) + "'");
 }

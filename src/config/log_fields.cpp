@@ -70,14 +70,14 @@ void LogFieldDef::Load(RunContext& ctx) {
       break;
     }
   }
-  if (!known) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_LOG_FIELD_TYPE", {typeName, name});
+  if (!known) throw Error("$lang_messages.ERROR_UNKNOWN_LOG_FIELD_TYPE", {typeName, name});
   type = known->type;
   index = OptionInt(ctx, node, "index", 0);
   subindex = OptionInt(ctx, node, "subindex", 0);
 
   ConfigNode* dividers = node->FindSubnode(ctx, "hierarchy_dividers");
   if (!dividers && typeName == "hierarchical") {
-    RaiseText(ctx, "No hierarchy_dividers specified for hierarchical field " + std::string(name));
+    throw PlainError("No hierarchy_dividers specified for hierarchical field " + std::string(name));
   }
   hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers->GetStringValue(ctx) : "/";
   caseSensitive = OptionBool(ctx, node, "case_sensitive", false);
@@ -93,7 +93,7 @@ LineFormat GetLineFormat(RunContext& ctx, const Profile& profile) {
 
 void LogFieldSet::Load(RunContext& ctx, Profile& profile) {
   node = profile.GetNode()->GetSubnodeByPath(ctx, "log.fields");
-  if (!node) RaiseText(ctx, "Can't find node log.fields");
+  if (!node) throw PlainError("Can't find node log.fields");
   hasColumns = GetLineFormat(ctx, profile) == LineFormat::Columns;
   ReadFields(ctx);
   AddDateTime(ctx);
@@ -199,7 +199,7 @@ void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
 
 int GetLogFieldNum(RunContext& ctx, Profile& profile, std::string_view name) {
   if (name.find('.') != std::string_view::npos) {
-    RaiseText(ctx, "Log field name '" + std::string(name) + "' contains a dot (.)");
+    throw PlainError("Log field name '" + std::string(name) + "' contains a dot (.)");
   }
   int number = profile.GetLogFields(ctx).FindField(name);
   if (number != -1) return number;

@@ -9,7 +9,7 @@
 namespace {
 
 ConfigNode* GetOptionNode(RunContext& ctx, ConfigNode* base, std::string_view path, IfMissing ifMissing) {
-  if (!base) RaiseText(ctx, "Attempt to access NULL configuration node \"" + std::string(path) + "\"");
+  if (!base) throw PlainError("Attempt to access NULL configuration node \"" + std::string(path) + "\"");
   return base->GetSubnodeByPath(ctx, path, ifMissing);
 }
 

@@ -30,7 +30,7 @@ bool CanBeFileName(std::string_view name) {
 sstring ConfigNode::GetPathWithoutEnding(RunContext& ctx) const {
   std::string path;
   for (const ConfigNode* node = this; node && node != ctx.processState.root; node = node->parent) {
-    if (!CanBeFileName(*node->name)) RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {node->name->text()});
+    if (!CanBeFileName(*node->name)) throw Error("$lang_messages.ERROR_NOT_A_FILE_NAME", {node->name->text()});
     if (!path.empty()) path.insert(0, "/");
     path.insert(0, *node->name);
   }
@@ -75,8 +75,8 @@ void ConfigNode::Unload(RunContext& ctx) {
 void ConfigNode::ListFiles(RunContext& ctx, const sstring& path) {
   std::vector<sstring> entries = ListDirectory(path);
   if (entries.empty() && access(path.c_str(), R_OK | X_OK) != 0)
-    RaiseText(ctx, "Error reading contents of directory " + std::string(path.c_str()) + ": " +
-                       SystemErrorText(errno).c_str());
+    throw PlainError("Error reading contents of directory " + std::string(path.c_str()) + ": " +
+                     SystemErrorText(errno).c_str());
   for (const sstring& entry : entries) {
     std::string_view fileName = entry;
     if (!CanBeFileName(fileName) || strcasecmp(entry.c_str(), "CVS") == 0) continue;

@@ -24,12 +24,12 @@ ConfigNode* ConfigNode::GetSubnodeByPath(RunContext& ctx, std::string_view path,
   ProcessState& state = ctx.processState;
   if (IsTooDeep(path)) {
     if (ifMissing == IfMissing::ReturnNull) return nullptr;
-    RaiseText(ctx, "No node has so long a path: " + std::string(path.substr(0, 100)) + "...");
+    throw PlainError("No node has so long a path: " + std::string(path.substr(0, 100)) + "...");
   }
   if (searchDescendants) {
     // These are too large to be read and searched as a whole.
     if (this == state.currentLanguage || this == state.preferences || this == state.language || this == state.internal)
-      RaiseInternalError(ctx);
+      throw InternalError();
     if (ConfigNode* hit = LookUpInDescendants(ctx, path)) return hit;
   }
   if ((this == state.root || this == state.currentLanguage) && path.starts_with("lang_"))
@@ -69,7 +69,7 @@ ConfigNode* ConfigNode::LookUp(RunContext& ctx, std::string_view path, IfMissing
     next = GetDirectSubnode(ctx, group, ifMissing == IfMissing::Create ? IfMissing::Create : IfMissing::ReturnNull);
   if (next) return next->GetSubnodeByPath(ctx, rest, ifMissing);
   if (ifMissing == IfMissing::ReturnNull) return nullptr;
-  RaiseText(ctx, "Unknown configuration group \"" + std::string(group) + "\" in node \"" + GetFullName(ctx) + "\"");
+  throw PlainError("Unknown configuration group \"" + std::string(group) + "\" in node \"" + GetFullName(ctx) + "\"");
 }
 
 ConfigNode* ConfigNode::LookUpInDescendants(RunContext& ctx, std::string_view path) {
@@ -92,11 +92,11 @@ ConfigNode* ConfigNode::GetDirectSubnode(RunContext& ctx, std::string_view subno
 
 void ConfigNode::RaiseMissing(RunContext& ctx, std::string_view subnodeName) {
   if (this == ctx.processState.profiles) {
-    RaiseText(ctx, "unknown profile '" + std::string(subnodeName) + "' ('korvane -a list_profiles' lists them)");
+    throw PlainError("unknown profile '" + std::string(subnodeName) + "' ('korvane -a list_profiles' lists them)");
   }
   std::string message = "Couldn't find node " + std::string(subnodeName);
   if (this != ctx.processState.root) message += " in " + GetFullName(ctx);
-  RaiseText(ctx, message);
+  throw PlainError(message);
 }
 
 std::string ConfigNode::GetFullName(RunContext& ctx) {

@@ -141,7 +141,7 @@ std::string_view ConfigNode::GetText(RunContext& ctx) {
     case NodeType::None:
       break;
   }
-  RaiseInternalError(ctx);
+  throw InternalError();
 }
 
 const char* ConfigNode::GetValueAsString(RunContext& ctx) {
@@ -161,7 +161,7 @@ bool ConfigNode::GetBoolValue(RunContext& ctx) {
     case NodeType::Float:
       return value.real != 0;
     case NodeType::None:
-      RaiseInternalError(ctx);
+      throw InternalError();
     default:
       return false;
   }
@@ -195,7 +195,7 @@ int64_t ConfigNode::GetNumber(RunContext& ctx) {
     case NodeType::Float:
       return Convert<int64_t>(value.real);
     case NodeType::None:
-      RaiseInternalError(ctx);
+      throw InternalError();
     default:
       return 0;
   }
@@ -222,17 +222,17 @@ ConfigNode* ConfigNode::GetNodeValue(RunContext& ctx) {
   EnsureLoaded(ctx);
   if (type == NodeType::NodeReference) return value.target && value.target->life == targetLife ? value.target : nullptr;
   if (type == NodeType::String) return ctx.processState.root->GetSubnodeByPath(ctx, TextView(), IfMissing::Raise);
-  if (type == NodeType::None) RaiseInternalError(ctx);
+  if (type == NodeType::None) throw InternalError();
   return nullptr;
 }
 
 ::Table* ConfigNode::GetTableValue(RunContext& ctx) {
-  if (type == NodeType::None) RaiseInternalError(ctx);
+  if (type == NodeType::None) throw InternalError();
   return type == NodeType::Table ? value.table : nullptr;
 }
 
 std::shared_ptr<DataBuffer> ConfigNode::GetDataValue(RunContext& ctx) {
-  if (type == NodeType::None) RaiseInternalError(ctx);
+  if (type == NodeType::None) throw InternalError();
   return type == NodeType::Data && value.data ? *value.data : nullptr;
 }
 
@@ -263,7 +263,7 @@ void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, Text
       return SetNodeReference(ctx, ctx.processState.root->GetSubnodeByPath(ctx, text, IfMissing::Raise));
     case NodeType::Table:
     case NodeType::None:
-      RaiseInternalError(ctx);
+      throw InternalError();
   }
 }
 
@@ -287,7 +287,7 @@ void ConfigNode::StoreNumber(RunContext& ctx, Number n) {
       value.real = static_cast<double>(n);
       return;
     default:
-      RaiseInternalError(ctx);
+      throw InternalError();
   }
 }
 
@@ -312,14 +312,14 @@ void ConfigNode::SetFloatValue(RunContext& ctx, double newValue) {
 void ConfigNode::SetTableValue(RunContext& ctx, ::Table* table) {
   EnsureLoaded(ctx);
   if (type == NodeType::String) return StoreText(table ? "[TABLE]" : "[NULL TABLE]");
-  if (type != NodeType::Table) RaiseInternalError(ctx);
+  if (type != NodeType::Table) throw InternalError();
   value.table = table;
 }
 
 void ConfigNode::SetDataValue(RunContext& ctx, std::shared_ptr<DataBuffer> data) {
   EnsureLoaded(ctx);
   if (type == NodeType::String) return StoreText(data ? std::string_view(data->bytes) : "");
-  if (type != NodeType::Data) RaiseInternalError(ctx);
+  if (type != NodeType::Data) throw InternalError();
   SetType(NodeType::Data);
   if (data) value.data = new std::shared_ptr<DataBuffer>(std::move(data));
 }
@@ -328,7 +328,7 @@ void ConfigNode::SetNodeValue(RunContext& ctx, ConfigNode* target) {
   EnsureLoaded(ctx);
   if (type == NodeType::String) return StoreText(target ? std::string_view(target->GetFullName(ctx)) : "NULL");
   if (type == NodeType::NodeReference) return SetNodeReference(ctx, target);
-  if (type == NodeType::None || type == NodeType::Table || type == NodeType::Data) RaiseInternalError(ctx);
+  if (type == NodeType::None || type == NodeType::Table || type == NodeType::Data) throw InternalError();
   value.number = 0;
 }
 
@@ -377,7 +377,7 @@ void ConfigNode::CopyValueFrom(RunContext& ctx, ConfigNode* source) {
     case NodeType::NodeReference:
       return SetNodeValue(ctx, source->GetNodeValue(ctx));
     case NodeType::None:
-      RaiseInternalError(ctx);
+      throw InternalError();
   }
 }
 

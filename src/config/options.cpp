@@ -27,7 +27,7 @@ void AddOptionShortcuts(RunContext& ctx, ConfigNode* group, const std::string& p
 }
 
 [[noreturn]] void RaiseUnknownOption(RunContext& ctx, const std::string& name) {
-  RaiseText(ctx, "Unknown command line options: '" + name + "' ('korvane --help' shows the options)");
+  throw PlainError("Unknown command line options: '" + name + "' ('korvane --help' shows the options)");
 }
 
 // Whether a group that describes options has one of this path. Where the group is a list, every name is good: the list
@@ -66,7 +66,7 @@ ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
   if (!Describes(ctx, "default.default_profile", path) && !Describes(ctx, "option_info.profile", path)) {
     RaiseUnknownOption(ctx, path);
   }
-  if (!state.profile) RaiseText(ctx, "'" + path + "' is an option of profiles: name the profile with -p");
+  if (!state.profile) throw PlainError("'" + path + "' is an option of profiles: name the profile with -p");
   return state.profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
 }
 
@@ -101,13 +101,13 @@ void CheckValue(RunContext& ctx, const std::string& name, const OptionTarget& ta
   const std::string_view present = target.node->GetText(ctx);
   if (present.empty() && target.node->GetSubnodeCount(ctx) > 0) {
     const std::string_view first = target.node->GetSubnodeByNumber(ctx, 0)->GetName();
-    RaiseText(ctx,
-              "'" + name + "' is a group of options. Name one of them, such as " + name + "." + std::string(first));
+    throw PlainError("'" + name + "' is a group of options. Name one of them, such as " + name + "." +
+                     std::string(first));
   }
   const bool isOfRun = target.node->GetParent() == ctx.processState.commandLine;  // a query, letters, a name
   const bool hasDigit = isOfRun || std::ranges::any_of(value, IsDigit);
   if (IsNumberText(present) && !present.empty() && !hasDigit && !value.empty()) {
-    RaiseText(ctx, "The option '" + name + "' needs a number, not '" + value + "'");
+    throw PlainError("The option '" + name + "' needs a number, not '" + value + "'");
   }
 }
 
@@ -156,14 +156,14 @@ void ChooseProfile(RunContext& ctx, ConfigNode* option) {
   option->SetStringValue(ctx, name);
   state.profile = state.profiles->GetSubnodeByPath(ctx, name, IfMissing::Raise);
   if (!state.profile->HasSubnode(ctx, "database.options.server"))
-    RaiseMessage(ctx, "$lang_admin.general.profile_is_v7_profile_info", {name});
+    throw Error("$lang_admin.general.profile_is_v7_profile_info", {name});
   SetNodeString(ctx, state.internal, "profile_name", name);
   SelectCurrentLanguage(ctx);
 }
 
 void ChooseLanguageOfRun(RunContext& ctx, const std::string& name) {
   if (!name.empty() && !ctx.processState.language->FindSubnode(ctx, name))
-    RaiseText(ctx, "There is no language '" + name + "': see the folder LogAnalysisInfo/language");
+    throw PlainError("There is no language '" + name + "': see the folder LogAnalysisInfo/language");
   SelectCurrentLanguage(ctx);
 }
 
@@ -189,7 +189,7 @@ std::vector<std::string> SplitUrlParameters(RunContext& ctx, std::string_view te
     isLast = end == text.npos;
     std::string_view piece = text.substr(0, end);
     size_t equals = piece.find('=');
-    if (equals == piece.npos) RaiseText(ctx, "Invalid URL parameter: '" + std::string(piece) + "'; missing =");
+    if (equals == piece.npos) throw PlainError("Invalid URL parameter: '" + std::string(piece) + "'; missing =");
     words.emplace_back(piece.substr(0, equals));
     words.emplace_back(piece.substr(equals + 1));
     if (!isLast) text.remove_prefix(end + 1);
@@ -203,7 +203,7 @@ std::string DescribeWords(const std::vector<std::string>& words) {
 
 // The words are names and values in turn.
 void SetOptions(RunContext& ctx, const std::vector<std::string>& words) {
-  if (words.size() % 2 != 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
+  if (words.size() % 2 != 0) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE");
   for (int turn : {0, 1, 2, 3}) {
     for (size_t i = 0; i < words.size(); i += 2) {
       const std::string name = words[i].substr(words[i].starts_with('-') ? 1 : 0);

@@ -33,7 +33,7 @@ bool RegisterHooks() {
   if (processSwitches.cgiMode)
     std::cout << "Content-type: text/html\r\n\r\n<html><head></head><body>" << message << "</body></html>\n"
               << std::flush;
-  RaiseText(ctx, message);
+  throw PlainError(message);
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ size_t Profile::CountTypes() {
 }
 
 void Profile::CheckIsAlive(RunContext& ctx) const {
-  if (!IsAlive()) RaiseText(ctx, "The profile was deleted while it was in use");
+  if (!IsAlive()) throw PlainError("The profile was deleted while it was in use");
 }
 
 ConfigNode* Profile::FindOption(RunContext& ctx, std::string_view path) const {
@@ -88,6 +88,6 @@ Profile* FindCurrentProfile(RunContext& ctx) {
 }
 
 Profile& GetCurrentProfile(RunContext& ctx) {
-  if (!ctx.processState.profile) RaiseText(ctx, "Please specify the profile with '-p profilename'");
+  if (!ctx.processState.profile) throw PlainError("Please specify the profile with '-p profilename'");
   return GetProfile(ctx, ctx.processState.profile);
 }

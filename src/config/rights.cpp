@@ -34,12 +34,12 @@ bool IsAllowed(RunContext& ctx, Right what, std::string_view profile) {
 void RequireProfileAllowed(RunContext& ctx, std::string_view profile) {
   if (IsAllowed(ctx, Right::SeeReports, profile)) return;
   SetNodeInt(ctx, ctx.processState.volatileNode, "status", 404);
-  RaiseMessage(ctx, "$lang_messages.ERROR_NO_SUCH_PROFILE");
+  throw Error("$lang_messages.ERROR_NO_SUCH_PROFILE");
 }
 
 void RequireChangeAllowed(RunContext& ctx) {
   const ProcessState& state = ctx.processState;
   if (state.servesVisitor && (!state.visitorSentForm || !IsAllowed(ctx, Right::Administer))) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_CHANGE_NOT_ALLOWED");
+    throw Error("$lang_messages.ERROR_CHANGE_NOT_ALLOWED");
   }
 }

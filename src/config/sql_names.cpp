@@ -15,7 +15,7 @@ SQLServerType GetSQLServerType(RunContext& ctx, std::string_view type) {
   if (type == "odbc_mssql") return SQLServerType::MSSQL;
   if (type == "odbc_oracle") return SQLServerType::Oracle;
   if (type == "internal_sql") return SQLServerType::Internal;
-  RaiseText(ctx, "Unknown database type: " + std::string(type));
+  throw PlainError("Unknown database type: " + std::string(type));
 }
 
 bool IsSqlKeyword(RunContext& ctx, std::string_view name) {

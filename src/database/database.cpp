@@ -30,8 +30,7 @@ struct DatabaseState : FolderState {
 
 Profile& PrepareToOpen(RunContext& ctx, Profile& profile) {
   SQLDatabase::CheckKind(ctx, profile);
-  if (!SQLDatabase::IsBuilt(ctx, profile))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
+  if (!SQLDatabase::IsBuilt(ctx, profile)) throw Error("$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
   profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
   return profile;
 }
@@ -85,7 +84,7 @@ void SQLDatabase::Extent::IncludeTimes(int64_t first, int64_t last) {
 void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
   GetSQLServerType(ctx, profile);  // raises for an unknown one
   if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta"))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
+    throw Error("$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
@@ -131,7 +130,7 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
   if (table->GetNumRows() == extent.numRows) return;
   if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark))
-    RaiseMessage(ctx, "$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
+    throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
   extent = MeasureExtent(ctx, *table);
   files.LimitRows("main_table", extent.numRows);
 }

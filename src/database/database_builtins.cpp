@@ -26,7 +26,7 @@ Profile& ProfileArgument(Call& call) {
   std::string name(call.Text(0));
   RequireProfileAllowed(ctx, name);
   ConfigNode* node = name.empty() ? nullptr : ctx.processState.profiles->GetSubnodeByPath(ctx, name);
-  if (!node) RaiseText(ctx, "Unknown profile '" + name + "'");
+  if (!node) throw PlainError("Unknown profile '" + name + "'");
   return GetProfile(ctx, node);
 }
 

@@ -12,7 +12,7 @@
 void RunWithOwnContext(const Job& job) {
   ProcessState state;
   RunContext ctx(state);
-  TranslateExceptions(ctx, [&] {
+  TranslateExceptions([&] {
     state.SetUpRoot(ctx);
     job(ctx);
   });

@@ -39,7 +39,7 @@ void ForEachBlock(RunContext& ctx, const LocalFileTable& table, RowRange range, 
   for (rownum_t first = range.first; first < end; first += rowsAtOnce) {
     const size_t count = std::min(rowsAtOnce, end - first);
     const char* rows = table.ReadRows(first, count, buffer);
-    if (!rows) RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});
+    if (!rows) throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});
     body(rows, first, count);
   }
 }

@@ -23,7 +23,7 @@ XrefGroup ReadGroup(RunContext& ctx, ConfigNode* node, const DatabaseFieldSet& f
   ConfigNode* members = node->GetSubnodeByPath(ctx, "fields", IfMissing::Create);
   for (ConfigNode* member : members->Subnodes(ctx)) {
     int number = fields.FindField(member->GetName());
-    if (number == -1) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_DBFIELD_IN_XREF_GROUP", {member->GetName()});
+    if (number == -1) throw Error("$lang_messages.ERROR_UNKNOWN_DBFIELD_IN_XREF_GROUP", {member->GetName()});
     if (fields.IsSessionField(number)) continue;
     const DatabaseFieldDef& field = fields.GetField(number);
     if (field.GetType() == DatabaseFieldType::Int && field.GetAggregation() == Aggregation::None)

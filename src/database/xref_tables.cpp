@@ -50,8 +50,8 @@ const char* GetColumnType(RunContext& ctx, const XrefTable::Column& column) {
     case Aggregation::Min:
       return "float";
     default:
-      RaiseText(ctx, "Aggregation type " + std::to_string(static_cast<int>(column.aggregation)) +
-                         " not handled in xref build");
+      throw PlainError("Aggregation type " + std::to_string(static_cast<int>(column.aggregation)) +
+                       " not handled in xref build");
   }
 }
 

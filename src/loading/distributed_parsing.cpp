@@ -27,7 +27,7 @@ ParsingPlace ReadPlace(RunContext& ctx, ConfigNode* server) {
   const std::string host(OptionText(ctx, server, "hostname"));
   const int port = OptionInt(ctx, server, "port", 0);
   if (host.empty() || port < 1 || port > UINT16_MAX)
-    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_ADDRESS", {server->GetName()});
+    throw Error("$lang_messages.ERROR_PARSING_SERVER_ADDRESS", {server->GetName()});
   return {host, static_cast<uint16_t>(port)};
 }
 
@@ -36,7 +36,7 @@ std::vector<ParsingPlace> ReadListedServers(RunContext& ctx, const Profile& prof
   if (ConfigNode* servers = profile.GetNode()->GetSubnodeByPath(ctx, "log.processing.distributed.servers")) {
     for (ConfigNode* server : servers->Subnodes(ctx)) places.push_back(ReadPlace(ctx, server));
   }
-  if (places.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_PARSING_SERVERS");
+  if (places.empty()) throw Error("$lang_messages.ERROR_NO_PARSING_SERVERS");
   return places;
 }
 
@@ -44,8 +44,8 @@ int GetNumberOfThreads(RunContext& ctx, const Profile& profile, const std::strin
   if (method == "one_processor" || method == "1") return 1;
   if (method == "some_processors") return profile.GetOptionInt(ctx, "log.processing.distributed.number_of_servers", 1);
   if (method != "auto" && method != "all_processors")
-    RaiseText(ctx, "The option 'log.processing.distributed.method' cannot be '" + method +
-                       "': choose auto, one_processor, some_processors, all_processors or listed_servers");
+    throw PlainError("The option 'log.processing.distributed.method' cannot be '" + method +
+                     "': choose auto, one_processor, some_processors, all_processors or listed_servers");
   return static_cast<int>(GetProcessorCount());
 }
 

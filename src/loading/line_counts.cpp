@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/debug_output.h"
-#include "base/errors.h"
+#include "config/messages.h"
 #include "tasks/task_state.h"
 
 LineCounts& LineCounts::operator+=(const LineCounts& other) {

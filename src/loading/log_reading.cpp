@@ -72,7 +72,7 @@ LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, LineHandler& han
   bool mayBeEmpty = mode == ReadMode::New || profile.GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
   if (reader.GetBytes() == 0 && !mayBeEmpty) {
     CheckMissingLogSources(ctx);
-    RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+    throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
   }
 
   LineCounts counts = handler.FinishLogProcessing();

@@ -24,13 +24,13 @@ void CheckFields(RunContext& ctx, Profile& profile) {
   const LogFieldSet& logFields = profile.GetLogFields(ctx);
   int pages = 0;
   for (size_t i = 0; i < logFields.GetNumFields(); i++) pages += logFields.GetField(i).GetType() == LogFieldType::Page;
-  if (pages > 1) RaiseMessage(ctx, "$lang_messages.ERROR_MULTIPLE_PAGE_FIELDS");
+  if (pages > 1) throw Error("$lang_messages.ERROR_MULTIPLE_PAGE_FIELDS");
 
   const DatabaseFieldSet& databaseFields = profile.GetDatabaseFields(ctx);
   std::set<std::string_view> names;
   for (size_t i = 0; i < databaseFields.GetNumFields(); i++) {
     const char* name = databaseFields.GetField(i).GetName();
-    if (!names.insert(name).second) RaiseMessage(ctx, "$lang_messages.ERROR_DUPLICATE_DATABASE_FIELD", {name});
+    if (!names.insert(name).second) throw Error("$lang_messages.ERROR_DUPLICATE_DATABASE_FIELD", {name});
   }
 }
 
@@ -42,9 +42,9 @@ void CheckFieldLabels(RunContext& ctx) {
           GetNodeValueOrName(ctx, sstring("FIELD_NAME_") + other))) {
       continue;
     }
-    RaiseText(ctx, "The \"" + sstring(field) + "\" field name is the same as the \"" + other +
-                       "\" field name, in the language module-- that is not allowed.  Give them different names there, "
-                       "or install the latest version of the language module");
+    throw PlainError("The \"" + sstring(field) + "\" field name is the same as the \"" + other +
+                     "\" field name, in the language module-- that is not allowed.  Give them different names there, "
+                     "or install the latest version of the language module");
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "base/threads.h"
+#include "config/messages.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "loading/database_loader.h"
@@ -165,7 +166,7 @@ std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t
   };
   std::shared_ptr<Block> block;
   try {
-    TranslateExceptions(own, [&] {
+    TranslateExceptions([&] {
       RemoteParser remote(own, server, *feederSettings, whenIdle);
       while ((block = TakeBlock())) {
         remote.Parse(*block);
@@ -175,7 +176,8 @@ std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t
     return nullptr;
   } catch (const Error& failure) {
     std::lock_guard lock(mutex);
-    failedServers.push_back({server.host + ":" + std::to_string(server.port), MakePlainLine(failure.message)});
+    failedServers.push_back(
+        {server.host + ":" + std::to_string(server.port), MakePlainLine(GetErrorText(ctx, failure))});
   }
   return block ? block : TakeBlock();
 }
@@ -184,7 +186,7 @@ void ParserPool::Work(size_t parser) {
   ProcessState state;
   RunContext own(state);
   try {
-    TranslateExceptions(own, [&] {
+    TranslateExceptions([&] {
       state.SetUpRoot(own);
       std::shared_ptr<Block> block;
       if (places[parser].IsServer() && !(block = UseServer(own, parser))) return;

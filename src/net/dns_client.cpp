@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "base/debug_output.h"
-#include "base/errors.h"
+#include "config/messages.h"
 #include "config/profile.h"
 #include "net/dns_connection.h"
 #include "net/dns_message.h"

@@ -68,7 +68,7 @@ std::string FtpControlClient::ReadAnswer(Answers expected) {
   if (answer.starts_with("421")) RaiseLost(answer);  // the server hangs up
   if (std::ranges::any_of(expected, [&](std::string_view start) { return answer.starts_with(start); })) return answer;
   Disconnect();
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), answer});
+  throw Error("$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), answer});
 }
 
 std::string FtpControlClient::Send(const std::string& command, Answers expected) {
@@ -107,7 +107,7 @@ void FtpControlClient::SignIn() {
     Disconnect();
     const char* message =
         address.scheme == "ftp" ? "$lang_messages.ERROR_FTP_USER_REFUSED" : "$lang_messages.ERROR_SIGN_IN";
-    RaiseMessage(ctx, message, {address.GetServerName(), user, answer});
+    throw Error(message, {address.GetServerName(), user, answer});
   }
   if (answer.starts_with("230")) return;  // without a password
 
@@ -116,14 +116,14 @@ void FtpControlClient::SignIn() {
   answer = ReadAnswer({"2", "5"});
   if (answer.starts_with('2')) return;
   Disconnect();
-  RaiseMessage(ctx, "$lang_messages.ERROR_SIGN_IN", {address.GetServerName(), user, answer});
+  throw Error("$lang_messages.ERROR_SIGN_IN", {address.GetServerName(), user, answer});
 }
 
 void FtpControlClient::StartTLS(PISocket& socket, const PISocket* first) {
   const std::string reason = socket.StartTLS(address.host, first);
   if (reason.empty()) return;
   Disconnect();
-  RaiseMessage(ctx, "$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
+  throw Error("$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
 }
 
 void FtpControlClient::Disconnect() {
@@ -144,7 +144,7 @@ std::string FtpControlClient::FindHome() {
 }
 
 void FtpControlClient::RaiseUnreadable(const std::string& path, const std::string& answer) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + path, answer});
+  throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + path, answer});
 }
 
 std::vector<RemoteFile> FtpControlClient::ReadDirectory(const std::string& path) {
@@ -162,7 +162,7 @@ std::vector<RemoteFile> FtpControlClient::ReadDirectory(const std::string& path)
   std::string strangeLine;
   auto files = ParseListing(listing, strangeLine);
   if (!strangeLine.empty()) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_FTP_LISTING", {address.GetServerName() + path, strangeLine});
+    throw Error("$lang_messages.ERROR_FTP_LISTING", {address.GetServerName() + path, strangeLine});
   }
   return files;
 }
@@ -221,7 +221,7 @@ void FtpControlClient::ConnectForData() {
   if (!server.isIPv6 && numbers.size() == 6) port = numbers[4] * 256 + numbers[5];
   if (port == 0 || port > 65535) {
     Disconnect();
-    RaiseMessage(ctx, "$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), answer});
+    throw Error("$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), answer});
   }
   data = MakeSocket(ConnectToPort(server.host, static_cast<uint16_t>(port)));
 }
@@ -233,7 +233,7 @@ void FtpControlClient::ListenForData() {
   reinterpret_cast<sockaddr_in&>(own).sin_port = 0;  // any free one; it stands at the same place for IPv6
   listener = Descriptor(socket(own.ss_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
   if (bind(listener.Get(), reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(listener.Get(), 1) != 0) {
-    RaiseText(ctx, "Couldn't find an available port for FTP data socket");
+    throw PlainError("Couldn't find an available port for FTP data socket");
   }
   SocketAddress place = GetLocalEnd(listener.Get());
   if (place.isIPv6) {

@@ -94,7 +94,7 @@ Response HttpGetClient::Send(const ServerAddress& place, const std::string& rang
   static_cast<Patience&>(*socket) = patience;
   if (place.scheme == "https") {
     const std::string reason = socket->StartTLS(place.host);
-    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_TLS", {place.GetServerName(), reason});
+    if (!reason.empty()) throw Error("$lang_messages.ERROR_TLS", {place.GetServerName(), reason});
   }
   std::string request = "GET " + EncodePath(place.pathname) + " HTTP/1.1\r\nHost: " + place.GetHostAndPort();
   request += "\r\nUser-Agent: Korvane\r\nAccept-Encoding: identity\r\nConnection: close\r\n";
@@ -132,8 +132,8 @@ ServerAddress HttpGetClient::FollowRedirection(const ServerAddress& place, const
   }
   const bool becomesUnsafe = place.scheme == "https" && next.scheme != "https";
   if (isValid && !becomesUnsafe) return next;
-  RaiseMessage(ctx, "$lang_messages.ERROR_HTTP_ANSWER",
-               {place.GetServerName() + place.pathname, "Location: " + HideAddressPassword(location)});
+  throw Error("$lang_messages.ERROR_HTTP_ANSWER",
+              {place.GetServerName() + place.pathname, "Location: " + HideAddressPassword(location)});
 }
 
 Response HttpGetClient::Get(const std::string& path, const std::string& range) {
@@ -162,13 +162,13 @@ void HttpGetClient::CheckAnswer(const std::string& path, const Response& respons
   const std::string place = address.GetServerName() + path;
   if (response.status == 401) {
     const std::string_view user = address.username.empty() ? "(none)" : std::string_view(address.username);
-    RaiseMessage(ctx, "$lang_messages.ERROR_SIGN_IN", {place, user, response.statusLine});
+    throw Error("$lang_messages.ERROR_SIGN_IN", {place, user, response.statusLine});
   }
-  if (response.status / 100 != 2) RaiseMessage(ctx, "$lang_messages.ERROR_HTTP_ANSWER", {place, response.statusLine});
+  if (response.status / 100 != 2) throw Error("$lang_messages.ERROR_HTTP_ANSWER", {place, response.statusLine});
   const std::string file = ToLowerASCII(path.substr(0, path.find('?')));
   const bool isPage = ToLowerASCII(response.Get("content-type")).starts_with("text/html");
   if (isPage && !file.ends_with(".htm") && !file.ends_with(".html")) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_HTTP_WEB_PAGE", {place});
+    throw Error("$lang_messages.ERROR_HTTP_WEB_PAGE", {place});
   }
 }
 

@@ -30,7 +30,7 @@ std::string RequestStatus(RunContext& ctx, const ServerAddress& address, Certifi
   const auto socket = ConnectUnixSocket(ctx, address.host, address.port);
   if (address.scheme == "https") {
     const std::string reason = socket->StartTLS(address.host, nullptr, accepted);
-    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
+    if (!reason.empty()) throw Error("$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
   }
   const std::string path = address.pathname.empty() ? "/" : address.pathname;
   socket->WriteString(

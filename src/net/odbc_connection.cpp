@@ -32,7 +32,7 @@ OdbcConnection::OdbcConnection(RunContext& ctx, const Server& server)
   if (SQL_SUCCEEDED(result)) return;
   const std::string reason = GetReason(SQL_HANDLE_DBC, connection).text;
   Close();
-  throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_SQL_NO_CONNECTION", {dataSource, reason}));
+  throw ConnectionLost("$lang_messages.ERROR_SQL_NO_CONNECTION", {dataSource, reason});
 }
 
 // MariaDB's driver waits for ever, unless it is told not to in a connection text. Other drivers leave out what they do
@@ -72,7 +72,7 @@ OdbcConnection::Reason OdbcConnection::GetReason(SQLSMALLINT kind, SQLHANDLE han
 }
 
 void OdbcConnection::RaiseLost(const Reason& reason) const {
-  throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_SQL_CONNECTION_LOST", {dataSource, reason.text}));
+  throw ConnectionLost("$lang_messages.ERROR_SQL_CONNECTION_LOST", {dataSource, reason.text});
 }
 
 void OdbcConnection::RaiseReason(SQLHANDLE failed, std::string_view text) const {
@@ -80,7 +80,7 @@ void OdbcConnection::RaiseReason(SQLHANDLE failed, std::string_view text) const 
   SQLUINTEGER isDead = SQL_CD_FALSE;
   SQLGetConnectAttr(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
   if (isDead == SQL_CD_TRUE || reason.state.starts_with("08") || reason.state.starts_with("HYT")) RaiseLost(reason);
-  throw SQLStatementError(ctx, dataSource, reason.text, text);
+  throw SQLStatementError(dataSource, reason.text, text);
 }
 
 void OdbcConnection::CheckConnection(SQLRETURN result) const {

@@ -58,7 +58,7 @@ std::vector<RemoteFile> RemoteFileClient::ListDirectory(const std::string& path)
 }
 
 std::vector<RemoteFile> RemoteFileClient::ReadDirectory(const std::string&) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_NO_REMOTE_LISTING", {address.GetServerName() + address.pathname});
+  throw Error("$lang_messages.ERROR_NO_REMOTE_LISTING", {address.GetServerName() + address.pathname});
 }
 
 int RemoteFileClient::ConnectToPort(const std::string& host, uint16_t port) {
@@ -66,14 +66,13 @@ int RemoteFileClient::ConnectToPort(const std::string& host, uint16_t port) {
   const int descriptor = ConnectDescriptor(host, port, false, reason, patience);
   if (descriptor >= 0) return descriptor;
   Disconnect();
-  throw ConnectionLost(
-      GetMessageText(ctx, "$lang_messages.ERROR_CANT_CREATE_SOCKET", {std::to_string(port), host, reason}));
+  throw ConnectionLost("$lang_messages.ERROR_CANT_CREATE_SOCKET", {std::to_string(port), host, reason});
 }
 
 void RemoteFileClient::RaiseLost(std::string_view reason) {
   const std::string text(reason);  // it may be part of what is closed now
   Disconnect();
-  throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {address.GetServerName(), text}));
+  throw ConnectionLost("$lang_messages.ERROR_CONNECTION_LOST", {address.GetServerName(), text});
 }
 
 std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(RunContext& ctx, ConfigNode* entry) {

@@ -41,7 +41,7 @@ size_t FindServerEnd(std::string_view rest) {
 }
 
 [[noreturn]] void RaiseInvalid(RunContext& ctx, const std::string& url) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_FTP_URL_FORMAT", {HideAddressPassword(url)});
+  throw Error("$lang_messages.ERROR_INVALID_FTP_URL_FORMAT", {HideAddressPassword(url)});
 }
 
 // The address that an entry has in place of a path, if it has one.

@@ -162,8 +162,8 @@ void SftpClient::CheckHostKey() {
   const std::string command =
       "ssh-keyscan -p " + std::to_string(address.port) + " " + address.host + " >> " + GetKnownHostsFile();
   Disconnect();
-  RaiseMessage(ctx, isUnknown ? "$lang_messages.ERROR_SSH_KEY_UNKNOWN" : "$lang_messages.ERROR_SSH_KEY_CHANGED",
-               {address.GetServerName(), fingerprint, command});
+  throw Error(isUnknown ? "$lang_messages.ERROR_SSH_KEY_UNKNOWN" : "$lang_messages.ERROR_SSH_KEY_CHANGED",
+              {address.GetServerName(), fingerprint, command});
 }
 
 void SftpClient::SignIn() {
@@ -184,7 +184,7 @@ void SftpClient::SignIn() {
   Disconnect();
   const char* message =
       address.password.empty() ? "$lang_messages.ERROR_SSH_NO_KEY" : "$lang_messages.ERROR_SSH_PASSWORD";
-  RaiseMessage(ctx, message, {address.GetServerName(), name});
+  throw Error(message, {address.GetServerName(), name});
 }
 
 // Once: a server may lock the account when a password is wrong several times. Some servers take it only as the answer
@@ -252,7 +252,7 @@ std::vector<RemoteFile> SftpClient::ReadDirectory(const std::string& path) {
   });
   if (isComplete) return files;
   CheckRefusal();
-  RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + path, GetError()});
+  throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + path, GetError()});
 }
 
 // What the server says of a path is final, all else not.

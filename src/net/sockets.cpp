@@ -317,7 +317,7 @@ std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& 
   std::string reason;
   int descriptor = ConnectDescriptor(host, port, false, reason);
   if (descriptor < 0 && raiseOnFailure) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_CREATE_SOCKET", {std::to_string(port), host, reason});
+    throw Error("$lang_messages.ERROR_CANT_CREATE_SOCKET", {std::to_string(port), host, reason});
   }
   DebugLine(ctx, 'T', descriptor < 0 ? "Cannot connect to " : "Connected to ", host, ":", port, " ", reason);
   auto socket = std::make_unique<PISocket>(descriptor);

@@ -5,6 +5,7 @@
 #include "base/dates.h"
 #include "base/errors.h"
 #include "config/database_fields.h"
+#include "config/messages.h"
 #include "reports/filter_text.h"
 #include "reports/report_view.h"
 #include "script/interp/interpreter.h"
@@ -21,7 +22,7 @@ TimeRange ReadPeriod(RunContext& ctx, std::string_view text) {
   if (text.size() < blanks.size()) complete += blanks.substr(text.size());
   int64_t first = ParseDateTimeToEpoch(complete);
   if (first <= 0)
-    RaiseText(ctx, "'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
+    throw PlainError("'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
   return {first, first + GetDateBucketSeconds(complete) - 1};
 }
 
@@ -46,7 +47,7 @@ class ConditionReader {
     if (kind == "numerical_less_than_or_equal") return ReadComparison(Kind::AtMost, node);
     if (kind == "session_contains") return {.kind = Kind::SessionContains, .text = ReadText(*node.arguments[0])};
     if (kind == "session_start") return {.kind = Kind::SessionStart, .time = ReadTime(*node.arguments[0])};
-    RaiseText(ctx, "Unknown statistics filter type " + std::string(kind));
+    throw PlainError("Unknown statistics filter type " + std::string(kind));
   }
 
  private:
@@ -54,7 +55,7 @@ class ConditionReader {
     std::string_view text = node.constant.Text(ctx);
     if (text == "true" || text.empty()) return {};
     if (text == "false") return {.kind = Kind::Nothing};
-    RaiseText(ctx, "'" + std::string(text) + "' is no condition for a filter");
+    throw PlainError("'" + std::string(text) + "' is no condition for a filter");
   }
 
   std::string ReadText(const ParseNode& node) { return std::string(Evaluate(ctx, node).Text(ctx)); }
@@ -67,19 +68,19 @@ class ConditionReader {
 
   int ReadField(const ParseNode& node) {
     if (node.IsConstant() || node.KindName() != "database_field_value") {
-      RaiseText(ctx, "In a filter the name of a database field stands to the left of what it is compared with");
+      throw PlainError("In a filter the name of a database field stands to the left of what it is compared with");
     }
     std::string_view name = node.arguments[0]->constant.Text(ctx);
     int field = fields.FindField(name);
-    if (field < 0) RaiseText(ctx, "Unknown database field '" + std::string(name) + "' in a filter");
+    if (field < 0) throw PlainError("Unknown database field '" + std::string(name) + "' in a filter");
     return field;
   }
 
   FilterCondition ReadFieldCondition(Kind kind, const ParseNode& node) {
     int field = ReadField(*node.arguments[0]);
     if (!fields.GetField(field).HasItemNums()) {
-      RaiseText(ctx, std::string("The field ") + fields.GetField(field).GetName() +
-                         " holds numbers: compare it with <, <=, > or >=");
+      throw PlainError(std::string("The field ") + fields.GetField(field).GetName() +
+                       " holds numbers: compare it with <, <=, > or >=");
     }
     return {.kind = kind, .field = field, .text = ReadText(*node.arguments[1])};
   }
@@ -96,9 +97,9 @@ class ConditionReader {
       return {.kind = Kind::During, .field = field, .time = time};
     }
     if (fields.GetField(field).HasItemNums()) {
-      RaiseText(ctx,
-                "Error in statistics filter: numerical comparisons are supported only for date/time field, and "
-                "numerical database fields");
+      throw PlainError(
+          "Error in statistics filter: numerical comparisons are supported only for date/time field, and "
+          "numerical database fields");
     }
     return {.kind = kind, .field = field, .number = Evaluate(ctx, *node.arguments[1]).Float()};
   }
@@ -117,8 +118,8 @@ FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& f
   try {
     tree = ParseInfixStatements(ctx, expression, nullptr, FieldNames::Database);
   } catch (const Error& error) {
-    std::string_view reason = error.message;  // behind its first line stands an excerpt of the filter
-    RaiseMessage(ctx, "$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
+    std::string_view reason = GetErrorText(ctx, error);  // behind its first line stands an excerpt of the filter
+    throw Error("$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
   }
   return ConditionReader(ctx, fields).Read(*tree->root);
 }

@@ -23,7 +23,7 @@ bool IsShortForm(std::string_view text) {
 }
 
 [[noreturn]] void RaiseMalformed(RunContext& ctx, std::string_view piece) {
-  RaiseText(ctx, "Incorrect formatting in page descriptor: " + std::string(piece));
+  throw PlainError("Incorrect formatting in page descriptor: " + std::string(piece));
 }
 
 std::string Quote(std::string_view value) {
@@ -50,7 +50,7 @@ std::string DateRange(std::string_view first, std::string_view last) {
 std::string RecentDays(RunContext& ctx, std::string_view number, int64_t now) {
   int64_t days = 0;
   std::from_chars(number.data(), number.data() + number.size(), days);
-  if (days < 1) RaiseMessage(ctx, "$lang_messages.ERROR_RECENTDAYS_INVALID");
+  if (days < 1) throw Error("$lang_messages.ERROR_RECENTDAYS_INVALID");
   int64_t today = LocalDay(now);
   return DateRange(DayText(days >= today ? 1 : today - days + 1), DayText(today));
 }

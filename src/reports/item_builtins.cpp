@@ -18,7 +18,7 @@ int FieldArgument(Call& call, size_t i = 0) {
   const std::string name(call.Text(i));
   Profile& profile = GetCurrentProfile(call.ctx);
   int field = profile.GetDatabaseFields(call.ctx).FindField(name);
-  if (field == -1) RaiseMessage(call.ctx, "$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD", {name, profile.GetName()});
+  if (field == -1) throw Error("$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD", {name, profile.GetName()});
   return field;
 }
 
@@ -72,7 +72,7 @@ int FieldNumberArgument(Call& call) {
   const int field = call.Int(0);
   const size_t fieldCount = GetCurrentDatabase(call.ctx).GetFields(call.ctx).GetNumFields();
   if (field < 0 || static_cast<size_t>(field) >= fieldCount) {
-    RaiseText(call.ctx, "There is no database field " + std::to_string(field));
+    throw PlainError("There is no database field " + std::to_string(field));
   }
   return field;
 }
@@ -94,7 +94,7 @@ Value GetSuperitem(Call& call) {
   ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
   const auto item = static_cast<uint32_t>(call.Int(1));
   if (item <= FieldItems::root || item > fields.GetItems(field).GetHighest()) {
-    RaiseText(call.ctx, "No item stands above item " + std::to_string(item));
+    throw PlainError("No item stands above item " + std::to_string(item));
   }
   return fields.GetItems(field).GetAbove(item);
 }

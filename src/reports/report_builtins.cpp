@@ -90,7 +90,7 @@ Value QueryDbCalendar(Call& call) {
   result->DeleteAllSubnodes(ctx);
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const DatabaseFieldSet& fields = database.GetFields(ctx);
-  if (fields.Numbers().dateTime == -1) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
+  if (fields.Numbers().dateTime == -1) throw Error("$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
   const std::string dateTime = fields.GetField(fields.Numbers().dateTime).GetName();
   OwnedNode element = NewElement(ctx, "table");
   SetNodeString(ctx, element.get(), "header." + dateTime + ".subitems_level", "3");

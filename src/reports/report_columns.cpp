@@ -13,7 +13,7 @@ namespace {
 
 int FindField(RunContext& ctx, Profile& profile, std::string_view name) {
   int field = profile.GetDatabaseFields(ctx).FindField(name);
-  if (field < 0) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_REPORT_FIELD", {name, profile.GetName()});
+  if (field < 0) throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_FIELD", {name, profile.GetName()});
   return field;
 }
 
@@ -65,7 +65,7 @@ std::vector<ReportColumn> MakeSessionColumns(RunContext& ctx, Profile& profile, 
   for (auto& report : reports) {
     if (report.type != type) continue;
     if (report.field == -1 || !profile.GetDatabaseFields(ctx).AreSessionsPossible()) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_NO_SESSIONS", {profile.GetName()});
+      throw Error("$lang_messages.ERROR_NO_SESSIONS", {profile.GetName()});
     }
     columns.push_back(MakeReportColumn(ctx, profile, profile.GetDatabaseFields(ctx).GetField(report.field).GetName()));
     for (const Number& number : report.numbers) {
@@ -90,7 +90,7 @@ std::vector<ReportColumn> MakeReportColumns(RunContext& ctx, Profile& profile, C
   if (!columns.empty()) return columns;
   if (type == "calendar") {
     const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
-    if (fields.Numbers().dateTime == -1) RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
+    if (fields.Numbers().dateTime == -1) throw Error("$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
     return {MakeReportColumn(ctx, profile, fields.GetField(fields.Numbers().dateTime).GetName()),
             MakeReportColumn(ctx, profile, numberName)};
   }

@@ -80,7 +80,7 @@ std::unique_ptr<ElementAnswer> ReportQuery::MakeAnswer(const ReportElement& elem
     return std::make_unique<SessionTableAnswer>(ctx, database, fields, element, scope);
   }
   SetMessageParameter(ctx, "type", element.type);
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_REPORT_TYPE");
+  throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_TYPE");
 }
 
 void ReportQuery::PrepareOverview() {

@@ -20,7 +20,7 @@ OpenTables& GetOpenTables(Call& call) {
 Table& TableArgument(Call& call, size_t i = 0) {
   Table* table = call.Argument(i).GetTable();
   if (!table || !GetOpenTables(call).tables.contains(table)) {
-    RaiseText(call.ctx, std::string(call.Name()) + "() needs a table that is open");
+    throw PlainError(std::string(call.Name()) + "() needs a table that is open");
   }
   return *table;
 }
@@ -75,7 +75,7 @@ Value SortTable(Call& call) {
     return {};
   }
   SetMessageParameter(call.ctx, "type", wanted);
-  RaiseMessage(call.ctx, "Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_TYPE");
+  throw Error("Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_TYPE");
 }
 
 // What the query gives, or the empty text for a statement that gives no rows.
@@ -92,13 +92,13 @@ struct Cell {
         row(static_cast<rownum_t>(call.Argument(1).Float())),
         column(static_cast<colnum_t>(call.Int(2))) {
     if (column >= table.GetNumColumns()) {
-      RaiseText(call.ctx, std::string("The table ") + table.GetName() + " has no column " + std::to_string(column));
+      throw PlainError(std::string("The table ") + table.GetName() + " has no column " + std::to_string(column));
     }
   }
   // Behind the last row there is nothing to read, but rows can be added.
   void RequireRow(RunContext& ctx) const {
     if (row < table.GetNumRows()) return;
-    RaiseText(ctx, std::string("The table ") + table.GetName() + " has no row " + std::to_string(row));
+    throw PlainError(std::string("The table ") + table.GetName() + " has no row " + std::to_string(row));
   }
 
   Table& table;
@@ -123,7 +123,7 @@ Value SetCellValue(Call& call) {
       cell.table.SetFloatCell(call.ctx, cell.row, cell.column, call.Float(3));
       break;
     case tct_set:
-      RaiseText(call.ctx, "Internal Error: Unknown column type 4 in table_set_cell_value()");
+      throw PlainError("Internal Error: Unknown column type 4 in table_set_cell_value()");
     default:
       cell.table.SetIntCell(call.ctx, cell.row, cell.column, call.Int(3));
   }

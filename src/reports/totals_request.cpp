@@ -81,7 +81,7 @@ class QueriedTable {
 
   const TableColumn& GetColumn(int field) const {
     if (const TableColumn* column = source.columns.ofField[field]) return *column;
-    RaiseMessage(ctx, "$lang_messages.ERROR_FIELD_NOT_IN_LOG_ENTRIES", {fields.fields.GetField(field).GetName()});
+    throw Error("$lang_messages.ERROR_FIELD_NOT_IN_LOG_ENTRIES", {fields.fields.GetField(field).GetName()});
   }
 
   TotalledNumber MakeNumber(int field) {

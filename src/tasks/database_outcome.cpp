@@ -8,6 +8,7 @@
 #include "base/task_files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/safe_points.h"
@@ -61,9 +62,9 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
     writeEnd("cancelled", "");
     throw;
   } catch (const Error& error) {
-    ctx.State<TaskState>().lastOperationResult = error.message;
+    ctx.State<TaskState>().lastOperationResult = GetErrorText(ctx, error);
     ctx.State<TaskState>().operationFailed = true;
-    writeEnd("failed", WithoutExcerpt(error.message));
+    writeEnd("failed", WithoutExcerpt(GetErrorText(ctx, error)));
     throw;
   }
   WriteEnd(ctx, directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);

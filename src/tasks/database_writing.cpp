@@ -10,7 +10,7 @@ void LockDatabaseForWriting(RunContext& ctx, std::string_view profileName) {
   CreateParentDirectories(ctx, path);
   auto lock = std::make_unique<DatabaseWriteLock>(path);
   if (!lock->file.TryAcquire(ctx))
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANT_UPDATE_DATABASE_WRITING", {std::string(profileName)});
+    throw Error("$lang_messages.ERROR_CANT_UPDATE_DATABASE_WRITING", {std::string(profileName)});
   ctx.State<TaskState>().databaseWriteLock = std::move(lock);
 }
 

@@ -5,6 +5,7 @@
 #include "base/ipc_files.h"
 #include "base/task_files.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/task_log.h"
@@ -24,23 +25,23 @@ void ReportError(RunContext& ctx, const Error& error) {
   const std::string traceback = error.GetTraceback();
   Attempt([&] {
     if (!state.volatileNode) return;
-    SetMessageParameter(ctx, "error_message", error.message);
+    SetMessageParameter(ctx, "error_message", GetErrorText(ctx, error));
     SetMessageParameter(ctx, "error_traceback", traceback);
   });
   Attempt([&] {
     WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), error.sourceFile,
-                     std::to_string(error.line), error.message);
+                     std::to_string(error.line), GetErrorText(ctx, error));
   });
   Attempt([&] {
     // The latest error of the installation, and that of the task
-    WriteIpcFile(ctx, "ErrorMessage", error.message);
+    WriteIpcFile(ctx, "ErrorMessage", GetErrorText(ctx, error));
     WriteIpcFile(ctx, "ErrorTraceback", traceback);
-    WriteTaskFile(ctx, TaskFile::ErrorMessage, error.message);
+    WriteTaskFile(ctx, TaskFile::ErrorMessage, GetErrorText(ctx, error));
     WriteTaskFile(ctx, TaskFile::ErrorTraceback, traceback);
   });
   Attempt([&] {
     const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
-    if (parent) WriteStringToFile(ctx, error.message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
+    if (parent) WriteStringToFile(ctx, GetErrorText(ctx, error), GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
   });
-  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(error.message, traceback);
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(GetErrorText(ctx, error), traceback);
 }

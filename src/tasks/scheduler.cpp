@@ -19,6 +19,7 @@
 #include "base/regexp.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/background_task.h"
@@ -216,8 +217,8 @@ void RunScheduler(RunContext& ctx, time_t now) {
       while (time <= thisMinute && !IsDueAt(ctx, entry, time)) time += minute;
       if (time <= thisMinute) StartScheduleEntry(ctx, entry);
     } catch (const Error& error) {
-      *ctx.outputStream << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << error.message
-                        << '\n';
+      *ctx.outputStream << "#### Schedule entry '" << entry->GetName()
+                        << "' was passed over: " << GetErrorText(ctx, error) << '\n';
     }
   }
 }
@@ -246,12 +247,12 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
 
 ConfigNode* GetRequestedJob(RunContext& ctx) {
   const sstring name = std::string(OptionText(ctx, ctx.processState.commandLine, "task_node_name"));
-  if (name.empty()) RaiseText(ctx, "You must specify the task node name with -tnn");
+  if (name.empty()) throw PlainError("You must specify the task node name with -tnn");
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
     // A name may hold dots, it is no path; and what looks like an escaped blank has become one on the way.
     if (ReplaceAll(entry->GetName(), "%20", " ") == name) return entry;
   }
-  RaiseText(ctx, "The schedule has no entry '" + name + "'");
+  throw PlainError("The schedule has no entry '" + name + "'");
 }
 
 std::string GetJobOutcomePlace(std::string_view job) {
@@ -275,6 +276,6 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
     }
     if (status != 0) failed += (failed.empty() ? "" : ", ") + std::string(profile);
   }
-  if (!failed.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_PROFILES_FAILED", {failed});
+  if (!failed.empty()) throw Error("$lang_messages.ERROR_PROFILES_FAILED", {failed});
   throw EndOfRun();
 }

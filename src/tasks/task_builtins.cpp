@@ -63,7 +63,7 @@ Value StartJob(Call& call) {
   const std::string name(call.Text(0));
   RequireChangeAllowed(ctx);
   ConfigNode* entry = ctx.processState.schedule->FindSubnode(ctx, name);
-  if (!entry) RaiseMessage(ctx, "$lang_messages.ERROR_NO_SUCH_JOB", {name});
+  if (!entry) throw Error("$lang_messages.ERROR_NO_SUCH_JOB", {name});
   StartScheduleEntry(ctx, entry);
   return {};
 }
@@ -138,8 +138,8 @@ Value Echo(Call& call) {
 // anything, and is shown as it stands.
 Value RaiseFromScript(Call& call) {
   const std::string message(call.Text(0));
-  if (call.Constant(0)) RaiseMessage(call.ctx, message.c_str());
-  RaiseText(call.ctx, message);
+  if (call.Constant(0)) throw Error(message.c_str());
+  throw PlainError(message);
 }
 
 // --- The process

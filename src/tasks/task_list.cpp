@@ -52,7 +52,7 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
 // Task ids come from pages and become parts of file names.
 long ReadTaskId(RunContext& ctx, std::string_view taskId) {
   if (taskId.empty() || !IsAllDigits(taskId)) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_TASK_ID", {taskId});
+    throw Error("$lang_messages.ERROR_INVALID_TASK_ID", {taskId});
   }
   return atol(std::string(taskId).c_str());
 }

@@ -40,7 +40,7 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
   if (GetLogAnalysisInfoDirectory().empty()) return;
   const std::string line = ComposeLine({event, value2, value3, value4, value5, value6, value7}) + '\n';
   if (const int error = AppendLogLine(GetLogAnalysisInfoDirectory() + "TaskLog", line)) {
-    RaiseText(ctx, "Error writing TaskLog line: " + SystemErrorText(error));
+    throw PlainError("Error writing TaskLog line: " + SystemErrorText(error));
   }
   LogToMessagesFile(std::string_view(line).substr(0, line.size() - 1));
 }

@@ -5,12 +5,12 @@
 #include <utility>
 
 #include "base/debug_output.h"
-#include "base/errors.h"
 #include "base/hooks.h"
 #include "base/installation.h"
 #include "base/task_files.h"
 #include "base/threads.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/task_state.h"

@@ -66,7 +66,7 @@ PageRules ReadRules(RunContext& ctx, std::string_view page) {
 
 [[noreturn]] void Refuse(RunContext& ctx, int status, const char* message) {
   SetNodeInt(ctx, ctx.processState.volatileNode, "status", status);
-  RaiseMessage(ctx, message);
+  throw Error(message);
 }
 
 bool IsProfileName(std::string_view name) {
@@ -183,7 +183,7 @@ PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   web.request = &request;
   web.guard = &guard;
   try {
-    TranslateExceptions(ctx, [&] { Answer(ctx, request); });
+    TranslateExceptions([&] { Answer(ctx, request); });
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     DisplayAlert(ctx, error);

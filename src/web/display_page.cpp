@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
@@ -22,7 +23,7 @@ std::string EvaluatePage(RunContext& ctx, std::string_view name) {
   ConfigNode* page = isName ? ctx.processState.templates->GetSubnodeByPath(ctx, name) : nullptr;
   if (!page) {
     SetNodeInt(ctx, ctx.processState.volatileNode, "status", 404);
-    RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_PAGE", {name});
+    throw Error("$lang_messages.ERROR_UNKNOWN_PAGE", {name});
   }
   return GetShownText(ctx, page);
 }
@@ -65,7 +66,7 @@ void DisplayAlert(RunContext& ctx, const Error& error) {
   ReportError(ctx, error);
   ConfigNode* settings = ctx.processState.volatileNode;
   if (!ctx.processState.preferences) {  // there is no tree, and so no page
-    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(error.message));
+    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(GetErrorText(ctx, error)));
     return;
   }
   for (const char* name : {"redirect", "content_type", "keep_seconds", "download_name"}) {
@@ -77,7 +78,7 @@ void DisplayAlert(RunContext& ctx, const Error& error) {
     answer.body = EvaluatePage(ctx, "alert");
     TakeSettings(ctx, answer);
   } catch (const Error&) {
-    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(error.message));
+    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(GetErrorText(ctx, error)));
   }
 }
 

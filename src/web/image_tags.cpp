@@ -15,7 +15,7 @@ static void MakeLighterCopy(RunContext& ctx, const sstring& source, const sstrin
   std::string original = ReadFileIfExists(ctx, source).value_or("");
   std::unique_ptr<gdImage, void (*)(gdImage*)> image(
       gdImageCreateFromGifPtr(static_cast<int>(original.size()), original.data()), gdImageDestroy);
-  if (!image) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE", {source});
+  if (!image) throw Error("$lang_messages.ERROR_READ_FILE", {source});
   for (int color = 0; color < gdImageColorsTotal(image); ++color) {
     if (color == gdImageGetTransparent(image)) continue;
     for (int* part : {&image->red[color], &image->green[color], &image->blue[color]}) *part = 255 - (255 - *part) / 4;

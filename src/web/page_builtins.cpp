@@ -30,7 +30,7 @@ Value Address(Call& call) {
 Value SendFile(Call& call) {
   const std::string path(call.Text(0));
   Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!file.IsOpen()) RaiseMessage(call.ctx, "$lang_messages.ERROR_READ_FILE", {path});
+  if (!file.IsOpen()) throw Error("$lang_messages.ERROR_READ_FILE", {path});
   call.ctx.State<WebState>().answer.file = std::move(file);
   return {};
 }

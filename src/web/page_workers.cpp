@@ -45,7 +45,7 @@ PageWorkers::~PageWorkers() {
 void PageWorkers::StartWorker() {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {
-    RaiseText(ctx, "Cannot start a process that makes pages: " + SystemErrorText(errno));
+    throw PlainError("Cannot start a process that makes pages: " + SystemErrorText(errno));
   }
   const Descriptor workersEnd(ends[1]);  // is open in the worker alone, so that its end is noticed
   fcntl(ends[0], F_SETFL, O_NONBLOCK);

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/installation.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -46,7 +47,7 @@ Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
     SetNodeString(ctx, result.get(), "log", OptionText(ctx, node, "log.source.0.pathname"));
   } catch (const Error& error) {  // a file that somebody has edited; the other profiles are as good as before
     SetNodeString(ctx, result.get(), "label", node->GetName());
-    SetNodeString(ctx, result.get(), "error", error.message);
+    SetNodeString(ctx, result.get(), "error", GetErrorText(ctx, error));
   }
   Flatten(ctx, result.get(), "", summary);
   return summary;

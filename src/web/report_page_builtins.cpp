@@ -1,6 +1,7 @@
 // Built-ins for what stands around the numbers of a report.
 
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
@@ -21,7 +22,7 @@ Value Image(Call& call) {
   try {
     return BuildImageTag(call.ctx, name, width, height);
   } catch (const Error& error) {
-    SetMessageParameter(call.ctx, "error_message", error.message);
+    SetMessageParameter(call.ctx, "error_message", GetErrorText(ctx, error));
     return {};
   }
 }
@@ -42,7 +43,7 @@ Value DoNothing(Call&) {
   return {};
 }
 Value RaiseRetired(Call& call) {
-  RaiseText(call.ctx, std::string(call.Name()) + "() is no longer available");
+  throw PlainError(std::string(call.Name()) + "() is no longer available");
 }
 
 const BuiltinFamily family{

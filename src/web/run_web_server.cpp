@@ -34,7 +34,7 @@ uint16_t ChoosePort(RunContext& ctx) {
   for (const char* variable : {"WEB_SERVER_PORT", "WEB_SERVER_PORT8"}) {
     if (const char* value = getenv(variable)) port = atoi(value);
   }
-  if (port < 0 || port > UINT16_MAX) RaiseMessage(ctx, "$lang_messages.ERROR_WEB_SERVER_PORT", {std::to_string(port)});
+  if (port < 0 || port > UINT16_MAX) throw Error("$lang_messages.ERROR_WEB_SERVER_PORT", {std::to_string(port)});
   return static_cast<uint16_t>(port);
 }
 
@@ -47,9 +47,9 @@ int OpenListeningSocket(RunContext& ctx, const std::string& host, uint16_t port)
     descriptor = ListenDescriptor(host, port, reason);
   }
   if (descriptor >= 0) return descriptor;
-  if (errno == 0) RaiseMessage(ctx, "$lang_messages.ERROR_RESOLVING_HOSTNAME2", {host});
-  RaiseMessage(ctx, "$lang_messages.ERROR_STARTING_SERVER",
-               {std::to_string(port), host.empty() ? "this machine" : host, reason});
+  if (errno == 0) throw Error("$lang_messages.ERROR_RESOLVING_HOSTNAME2", {host});
+  throw Error("$lang_messages.ERROR_STARTING_SERVER",
+              {std::to_string(port), host.empty() ? "this machine" : host, reason});
 }
 
 ServerOptions ReadServerOptions(RunContext& ctx, int port) {
@@ -112,7 +112,7 @@ void RunWebServer(RunContext& ctx) {
   WebServer server(ctx, listener, certificate.get(), ReadServerOptions(ctx, port));
   const std::string url = PublishAddress(ctx, host, port, certificate != nullptr);
   try {
-    TranslateExceptions(ctx, [&] { server.Run(); });
+    TranslateExceptions([&] { server.Run(); });
   } catch (const Error& error) {
     EndBrokenServer(ctx, error);
   }

@@ -23,21 +23,20 @@ std::string GetKeyPath() {
 TlsContext MakeContext(RunContext& ctx) {
   const std::string certificate = GetCertificatePath(), key = GetKeyPath();
   TlsContext tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
-  if (!tls) RaiseText(ctx, "Error creating SSL context");
+  if (!tls) throw PlainError("Error creating SSL context");
   SSL_CTX_set_min_proto_version(tls.get(), TLS1_2_VERSION);
   SSL_CTX_set_mode(tls.get(), SSL_MODE_RELEASE_BUFFERS);  // an idle connection takes little memory then
   SSL_CTX_set_default_passwd_cb(tls.get(), [](char*, int, int, void*) { return 0; });  // nobody is there to be asked
   if (SSL_CTX_use_certificate_chain_file(tls.get(), certificate.c_str()) != 1) {
-    RaiseText(ctx, "Error using SSL certificate file '" + certificate +
-                       "': HTTPS needs a certificate there, in PEM form. To do without, set server.https to false.");
+    throw PlainError("Error using SSL certificate file '" + certificate +
+                     "': HTTPS needs a certificate there, in PEM form. To do without, set server.https to false.");
   }
   if (SSL_CTX_use_PrivateKey_file(tls.get(), key.c_str(), SSL_FILETYPE_PEM) != 1) {
     const bool isOther = ERR_GET_REASON(ERR_peek_last_error()) == X509_R_KEY_VALUES_MISMATCH;
-    RaiseText(ctx, isOther
-                       ? "SSL private key check failed: '" + key + "' is not the key of the certificate '" +
-                             certificate + "'."
-                       : "Error loading SSL key file '" + key +
-                             "': HTTPS needs the key of the certificate there, in PEM form and without a password.");
+    throw PlainError(
+        isOther ? "SSL private key check failed: '" + key + "' is not the key of the certificate '" + certificate + "'."
+                : "Error loading SSL key file '" + key +
+                      "': HTTPS needs the key of the certificate there, in PEM form and without a password.");
   }
   return tls;
 }

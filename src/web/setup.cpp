@@ -13,6 +13,7 @@
 #include "base/files.h"
 #include "base/installation.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "web/login_sessions.h"
@@ -72,7 +73,7 @@ std::string GetSetupCode(RunContext& ctx) {
 std::string SetUp(RunContext& ctx, std::string_view code, std::string_view username, std::string_view password) {
   const FileLock lock(ctx, GetLockPath(ctx, "set_up"));
   ConfigNode* system = ReadGroupAgain(ctx, "system");
-  if (IsSetUp(ctx)) RaiseMessage(ctx, "$lang_messages.ERROR_ALREADY_SET_UP");
+  if (IsSetUp(ctx)) throw Error("$lang_messages.ERROR_ALREADY_SET_UP");
   if (!IsCode(ctx, code)) return GetMessageText(ctx, "$lang_messages.SETUP_WRONG_CODE");
   const std::string problem = SaveUser(ctx, "", {std::string(username), "role_1", {}, std::string(password)});
   if (!problem.empty()) return problem;

@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
@@ -16,7 +17,7 @@ namespace {
 
 // What changes something is done by forms alone.
 void RequireForm(RunContext& ctx) {
-  if (!ctx.processState.visitorSentForm) RaiseMessage(ctx, "$lang_messages.ERROR_CHANGE_NOT_ALLOWED");
+  if (!ctx.processState.visitorSentForm) throw Error("$lang_messages.ERROR_CHANGE_NOT_ALLOWED");
 }
 
 Value SetUpInstallation(Call& call) {
@@ -97,7 +98,7 @@ Value RemoveUser(Call& call) {
 Value IsUserAllowed(Call& call) {
   const std::string_view what = call.Text(0);
   if (what == "see_reports") return IsAllowed(call.ctx, Right::SeeReports, call.Text(1));
-  if (what != "administer") RaiseText(call.ctx, "is_allowed() knows 'see_reports' and 'administer'");
+  if (what != "administer") throw PlainError("is_allowed() knows 'see_reports' and 'administer'");
   return IsAllowed(call.ctx, Right::Administer);
 }
 

@@ -4,10 +4,10 @@
 
 #include "base/digests.h"
 #include "base/directories.h"
-#include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/installation.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"

@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/display_format.h"
+#include "config/messages.h"
 #include "paths.h"
 #include "support/installed_context.h"
 
@@ -21,7 +22,7 @@ TEST(Data, EveryConfigurationFileReads) {
     try {
       ParseConfigText(test.ctx, node.get(), text.str(), entry.path().string());
     } catch (const Error& error) {
-      ADD_FAILURE() << error.message;
+      ADD_FAILURE() << GetErrorText(ctx, error);
     }
   }
 }

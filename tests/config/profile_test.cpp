@@ -23,7 +23,7 @@ struct PageOption {
   void Load(RunContext& ctx, Profile& profile) {
     loads++;
     text = profile.GetOption(ctx, "page_option");
-    if (text == "wrong") RaiseText(ctx, "wrong option");
+    if (text == "wrong") throw PlainError("wrong option");
   }
   std::string text;
   int loads = 0;

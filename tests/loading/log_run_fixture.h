@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "config/database_fields.h"
+#include "config/messages.h"
 #include "config/profile.h"
 #include "loading/log_reading.h"
 #include "logs/entries/log_entry.h"
@@ -39,7 +40,7 @@ class LogRunTest : public testing::Test, protected ItemTextsContext {
     try {
       counts = ReadAllLogSources(ctx, GetCurrentProfile(ctx), sink, mode);
     } catch (const Error& error) {
-      return {error.message};
+      return {GetErrorText(ctx, error)};
     }
     return sink.entries;
   }

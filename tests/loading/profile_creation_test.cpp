@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "config/cfg_writer.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/entries/log_entries.h"
@@ -129,7 +130,7 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
       CreateProfile(ctx, c.name, Answers(c.log, c.format));
       ADD_FAILURE() << c.message;
     } catch (const Error& error) {
-      EXPECT_TRUE(error.message.starts_with(c.message)) << error.message;
+      EXPECT_TRUE(GetErrorText(ctx, error).starts_with(c.message)) << GetErrorText(ctx, error);
     }
     EXPECT_STREQ(state.profile->GetName(), "taken");
     EXPECT_EQ(state.profiles->FindSubnode(ctx, "x"), nullptr);

@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "config/log_fields.h"
+#include "config/messages.h"
 #include "config/profile.h"
 #include "logs/entries/log_entries.h"
 #include "logs/item_texts.h"
@@ -19,7 +20,7 @@ class LogFiltersTest : public testing::Test, protected ItemTextsContext {
     try {
       return ApplyLogFilters(ctx, *entry);
     } catch (const Error& error) {
-      ADD_FAILURE() << error.message;
+      ADD_FAILURE() << GetErrorText(ctx, error);
       return FilterResult::None;
     }
   }

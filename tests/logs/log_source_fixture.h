@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/profile.h"
 #include "logs/sources/log_data_reader.h"
 #include "logs/sources/seen_data.h"
@@ -41,7 +42,7 @@ class LogSourceTest : public testing::Test, protected TestContext {
         reader.MarkProcessed(unfinished);
       }
     } catch (const Error& error) {
-      return {error.message};
+      return {GetErrorText(ctx, error)};
     }
     return files;
   }

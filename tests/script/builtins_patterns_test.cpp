@@ -1,4 +1,5 @@
 #include "base/errors.h"
+#include "config/messages.h"
 #include "script/builtins_test.h"
 #include "script/interp/arrow_rules.h"
 
@@ -40,7 +41,7 @@ TEST_F(BuiltinsPatternsTest, TheFirstRuleThatMatchesRewritesTheWord) {
     try {
       return ApplyArrowRule(ctx, "volatile.rules", word);
     } catch (const Error& error) {
-      return error.message;
+      return GetErrorText(ctx, error);
     }
   };
   EXPECT_EQ(apply("city"), "cities");

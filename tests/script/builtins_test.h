@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/evaluate.h"
@@ -23,7 +24,7 @@ class BuiltinsTest : public testing::Test, protected TestContext {
     try {
       return std::string(GetCompiledCode(ctx, script).Text(ctx));
     } catch (const Error& error) {
-      return error.message;
+      return GetErrorText(ctx, error);
     } catch (const EndOfRun&) {
       return "end of run";
     }

@@ -73,7 +73,7 @@ TEST_F(ScriptTest, OutsideTextIsShownAsItStands) {
   Set("volatile.evil", evil, TextKind::Data);
   Set("lang_messages.ERROR_X", "Can't open '$param1'");
 
-  EXPECT_EQ(ValueOrError([&]() -> std::string { RaiseMessage(ctx, "$lang_messages.ERROR_X", {evil}); }),
+  EXPECT_EQ(ValueOrError([&]() -> std::string { throw Error("$lang_messages.ERROR_X", {evil}); }),
             "Can't open '" + evil + "'");
   // Joined, handed about, kept in variables and nodes, printed again and again.
   for (const char* page : {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/errors.h"
+#include "config/messages.h"
 #include "script/builtins_test.h"
 
 // For the language itself: scripts in nodes, template text and the places that errors name.
@@ -23,7 +24,7 @@ class ScriptTest : public BuiltinsTest {
       return action();
     } catch (const Error& error) {
       traceback = error.GetTraceback();
-      return error.message;
+      return GetErrorText(ctx, error);
     }
   }
   std::string RunNode(const char* path) {

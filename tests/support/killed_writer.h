@@ -8,6 +8,7 @@
 
 #include "base/errors.h"
 #include "base/sstring.h"
+#include "config/messages.h"
 #include "support/child_process.h"
 
 using Report = std::function<void(uint32_t)>;
@@ -22,7 +23,7 @@ inline std::vector<uint32_t> RunAndKill(const std::function<void(const Report&)>
     try {
       writer([&](uint32_t number) { (void)!write(ends[1], &number, sizeof number); });
     } catch (const Error& error) {
-      std::cerr << error.message << std::endl;
+      std::cerr << GetErrorText(ctx, error) << std::endl;
     }
     return 1;
   });

@@ -61,7 +61,7 @@ TEST_F(DatabaseWriting, LeavesItsOutcome) {
     const char *state, *text;
   } cases[] = {
       {[&] { SetOperationResult(ctx, "$x {=1=} \"quoted\""); }, "done", "$x {=1=} \"quoted\""},
-      {[&] { RaiseText(ctx, "No space"); }, "failed", "No space"},
+      {[&] { throw PlainError("No space"); }, "failed", "No space"},
       {[&] {
          taskRequests.cancel = true;
          StopIfCancelled(ctx);

@@ -40,7 +40,7 @@ class Renaming {
   explicit Renaming(RunContext& ctx) : ctx(ctx) {}
   void Move(const std::string& source, const std::string& target) {
     if (rename(source.c_str(), target.c_str()) != 0) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {source, target, SystemErrorText(errno)});
+      throw Error("$lang_messages.ERROR_RENAME_FILE", {source, target, SystemErrorText(errno)});
     }
     directories.insert(fs::path(target).parent_path());
   }
@@ -48,7 +48,7 @@ class Renaming {
   void Link(const std::string& path, const std::string& secondPath) {
     std::error_code error;
     fs::create_hard_link(path, secondPath, error);
-    if (error) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {secondPath, SystemErrorText(error.value())});
+    if (error) throw Error("$lang_messages.ERROR_WRITE_FILE", {secondPath, SystemErrorText(error.value())});
     directories.insert(fs::path(secondPath).parent_path());
   }
   void Delete(const std::string& path) {

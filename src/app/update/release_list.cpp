@@ -45,7 +45,7 @@ ReleaseList ReadReleaseList(RunContext& ctx, std::string_view text, const std::s
   }
   for (ConfigNode* file : node->GetSubnodeByPath(ctx, "files", IfMissing::Raise)->Subnodes(ctx)) {
     const std::string path = GetNodeString(ctx, file, "pathname");
-    if (!IsPathInside(path)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_PATH", {sourceName, path});
+    if (!IsPathInside(path)) throw Error("$lang_messages.ERROR_UPDATE_PATH", {sourceName, path});
     if (!IsOfUsers(path)) list.files[path] = GetNodeString(ctx, file, "checksum");
   }
   return list;

@@ -20,6 +20,7 @@
 #include "base/ipc_files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "net/http_download.h"
@@ -42,8 +43,8 @@ void CheckOwner(RunContext& ctx, const std::string& folder) {
   stat(folder.c_str(), &info);
   if (info.st_uid == geteuid()) return;
   const passwd* owner = getpwuid(info.st_uid);
-  RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_FOREIGN_FOLDER",
-               {folder, owner ? owner->pw_name : std::to_string(info.st_uid)});
+  throw Error("$lang_messages.ERROR_UPDATE_FOREIGN_FOLDER",
+              {folder, owner ? owner->pw_name : std::to_string(info.st_uid)});
 }
 
 // "" when there is no such file.
@@ -60,7 +61,7 @@ void CheckForLinks(RunContext& ctx, const std::string& path) {
   for (fs::path part = path; !part.empty(); part = part.parent_path()) {
     const std::string whole = GetLogAnalysisInfoDirectory() + part.string();
     std::error_code ignored;
-    if (fs::is_symlink(whole, ignored)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_LINK", {whole});
+    if (fs::is_symlink(whole, ignored)) throw Error("$lang_messages.ERROR_UPDATE_LINK", {whole});
   }
 }
 
@@ -77,8 +78,7 @@ void RemoveCopiesOfDefaults(RunContext& ctx, FileExchange& files) {
 std::vector<std::string> FetchFiles(RunContext& ctx, UpdateSource& source, const ReleaseList& release,
                                     FileExchange& files) {
   std::optional<ReleaseList> installed = ReadInstalledList(ctx);
-  if (!installed)
-    RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_NO_LIST", {GetLogAnalysisInfoDirectory() + releaseListName});
+  if (!installed) throw Error("$lang_messages.ERROR_UPDATE_NO_LIST", {GetLogAnalysisInfoDirectory() + releaseListName});
   std::vector<std::string> changed;
   for (const auto& [path, checksum] : release.files) {
     CheckForLinks(ctx, path);
@@ -104,7 +104,7 @@ void TryProgram(RunContext& ctx, const std::string& program, const std::string& 
   const std::string answer = ReadShellCommand(ctx, "timeout 60 \"$1\" -laid \"$2\" --version 2>&1",
                                               {program, GetLogAnalysisInfoDirectory()}, status);
   if (status == 0 && answer.ends_with(" " + version + "\n")) return;
-  RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_PROGRAM", {version, answer.substr(0, answer.find('\n'))});
+  throw Error("$lang_messages.ERROR_UPDATE_PROGRAM", {version, answer.substr(0, answer.find('\n'))});
 }
 
 void WaitForTasks(RunContext& ctx) {
@@ -121,7 +121,7 @@ bool EndServers(RunContext& ctx, FileLock& servers) {
     SleepMilliseconds(50);
   }
   LetServersStart(ctx);
-  if (!haveEnded) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_SERVER_BUSY");
+  if (!haveEnded) throw Error("$lang_messages.ERROR_UPDATE_SERVER_BUSY");
   return true;
 }
 
@@ -170,7 +170,7 @@ void Install(RunContext& ctx, FileExchange& files, const std::string& version) {
     if (!IsServerBack(ctx, servers)) {
       EndServers(ctx, servers);
       UndoInterruptedExchange(ctx);
-      RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_NO_ANSWER", {version, GetVersionString()});
+      throw Error("$lang_messages.ERROR_UPDATE_NO_ANSWER", {version, GetVersionString()});
     }
   }
   files.Keep();
@@ -183,7 +183,7 @@ std::string ChooseVersion(RunContext& ctx, UpdateSource& source) {
   const std::string current = source.GetCurrentVersion();
   const std::string own = GetVersionString();
   if (current == own) return "";
-  if (IsLaterVersion(own, current)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_OLDER", {current, own});
+  if (IsLaterVersion(own, current)) throw Error("$lang_messages.ERROR_UPDATE_OLDER", {current, own});
   return current;
 }
 
@@ -193,7 +193,7 @@ void UpdateInstallationAction(RunContext& ctx) {
   CheckOwner(ctx, GetLogAnalysisInfoDirectory());
   CreateDirectoryPath(ctx, GetLogAnalysisInfoDirectory() + "Locks");
   FileLock update(FileLock::LockLater, GetUpdateLockPath());
-  if (!update.TryAcquire(ctx)) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_RUNS");
+  if (!update.TryAcquire(ctx)) throw Error("$lang_messages.ERROR_UPDATE_RUNS");
 
   FileExchange files(ctx, GetExecutablePathname());
   const std::string version = ChooseVersion(ctx, source);

@@ -12,10 +12,10 @@
 
 UpdateSource::UpdateSource(RunContext& ctx) : ctx(ctx), key(GetOption(ctx, "miscellaneous.update_key", "")) {
   const std::string address = GetOption(ctx, "miscellaneous.update_server", "");
-  if (address.empty() || key.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_NO_UPDATE_SERVER");
+  if (address.empty() || key.empty()) throw Error("$lang_messages.ERROR_NO_UPDATE_SERVER");
   server.scheme = "https";
   if (!ParseLogSourceURL(address, server) || server.scheme != "https") {
-    RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_SERVER", {address});
+    throw Error("$lang_messages.ERROR_UPDATE_SERVER", {address});
   }
   while (server.pathname.ends_with('/')) server.pathname.pop_back();
 }
@@ -25,7 +25,7 @@ std::string UpdateSource::GetAddress(const std::string& path) const {
 }
 
 void UpdateSource::RaiseDamaged(const std::string& path) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_DAMAGED_FILE", {GetAddress(path)});
+  throw Error("$lang_messages.ERROR_UPDATE_DAMAGED_FILE", {GetAddress(path)});
 }
 
 bool UpdateSource::Download(const std::string& path, const std::string& localPath) {
@@ -52,13 +52,13 @@ const ReleaseList& UpdateSource::Open(const std::string& version) {
   folder = "/download/korvane/" + ReplaceAll(version, ".", "_");
   const std::string path = folder + "/LogAnalysisInfo/checksums.cfg";
   if (isVersion) listText = GetText(path);
-  if (listText.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_UNKNOWN_VERSION", {version});
+  if (listText.empty()) throw Error("$lang_messages.ERROR_UPDATE_UNKNOWN_VERSION", {version});
   if (!IsSignedWithKey(listText, GetText(path + ".sig"), key)) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_SIGNATURE", {GetAddress(path)});
+    throw Error("$lang_messages.ERROR_UPDATE_SIGNATURE", {GetAddress(path)});
   }
   list = ReadReleaseList(ctx, listText, path);
   // The signed list of an older version may have been put in the place of this one.
-  if (list.version != version) RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_OTHER_VERSION", {version, list.version});
+  if (list.version != version) throw Error("$lang_messages.ERROR_UPDATE_OTHER_VERSION", {version, list.version});
   return list;
 }
 
@@ -76,7 +76,7 @@ void UpdateSource::DownloadProgram(const std::string& localPath) {
   const std::string platform = DetectPlatformArchitecture();
   const auto program = list.programs.find(platform);
   if (program == list.programs.end()) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_UPDATE_PLATFORM", {list.version, platform});
+    throw Error("$lang_messages.ERROR_UPDATE_PLATFORM", {list.version, platform});
   }
   DownloadSigned(folder + "/korvane_" + platform, localPath, program->second);
 }

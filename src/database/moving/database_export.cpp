@@ -62,17 +62,17 @@ void CheckProfileOfExport(RunContext& ctx, const std::string& folder, std::strin
     return;  // it is damaged, and no loss
   }
   const std::string_view exported = OptionText(ctx, description.get(), "profile", profile);
-  if (exported != profile) RaiseMessage(ctx, "$lang_messages.ERROR_EXPORT_OF_OTHER_PROFILE", {folder, exported});
+  if (exported != profile) throw Error("$lang_messages.ERROR_EXPORT_OF_OTHER_PROFILE", {folder, exported});
 }
 
 void CheckMayReplace(RunContext& ctx, const std::string& folder, std::string_view profile) {
   std::error_code error;
   if (!std::filesystem::exists(folder, error)) return;
   std::filesystem::directory_iterator(folder, error);
-  if (error) RaiseMessage(ctx, "$lang_messages.ERROR_READ_DIR_CONTENTS", {folder, error.message()});
-  if (!CanBeReplaced(folder)) RaiseMessage(ctx, "$lang_messages.ERROR_EXPORT_FOLDER_STAYS", {folder});
+  if (error) throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {folder, error.message()});
+  if (!CanBeReplaced(folder)) throw Error("$lang_messages.ERROR_EXPORT_FOLDER_STAYS", {folder});
   const std::string other = FindOtherThing(folder);
-  if (!other.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_EXPORT_FOLDER_IN_USE", {folder, other});
+  if (!other.empty()) throw Error("$lang_messages.ERROR_EXPORT_FOLDER_IN_USE", {folder, other});
   CheckProfileOfExport(ctx, folder, profile);
 }
 

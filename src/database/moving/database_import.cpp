@@ -54,7 +54,7 @@ class ExportedFolder {
     if (!files) return;
     ConfigNode* file = FindFile(ctx, name);
     if (OptionText(ctx, file, "size") != std::to_string(sum.size) || OptionText(ctx, file, "sha256") != sum.sha256)
-      RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_SUM", {GetPath(name)});
+      throw Error("$lang_messages.ERROR_IMPORT_SUM", {GetPath(name)});
   }
   bool HasDescription() const { return files != nullptr; }
 

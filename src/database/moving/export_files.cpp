@@ -65,7 +65,7 @@ FileSum ExportFileWriter::Finish() {
 
 ExportFileReader::ExportFileReader(RunContext& ctx, const std::string& path)
     : ctx(ctx), path(path), file(ctx, OpenFile(ctx, path, "rb", false)), buffer(1 << 20) {
-  if (!file) RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_FILE", {path, SystemErrorText(errno)});
+  if (!file) throw Error("$lang_messages.ERROR_IMPORT_FILE", {path, SystemErrorText(errno)});
 }
 
 bool ExportFileReader::ReadLine(std::string_view& line) {
@@ -97,7 +97,7 @@ bool ExportFileReader::ReadMore() {
     buffer.resize(2 * end);
   }
   const size_t length = fread(buffer.data() + end, 1, buffer.size() - end, file);
-  if (ferror(file)) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(errno)});
+  if (ferror(file)) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(errno)});
   digest.Add({buffer.data() + end, length});
   sum.size += length;
   end += length;
@@ -110,9 +110,9 @@ FileSum ExportFileReader::GetSum() {
 }
 
 void ExportFileReader::RaiseDamagedLine() {
-  RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_LINE", {path, std::to_string(lineNumber)});
+  throw Error("$lang_messages.ERROR_IMPORT_LINE", {path, std::to_string(lineNumber)});
 }
 
 void ExportFileReader::RaiseBadValue(std::string_view field) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_VALUE", {path, std::to_string(lineNumber), field});
+  throw Error("$lang_messages.ERROR_IMPORT_VALUE", {path, std::to_string(lineNumber), field});
 }

@@ -50,9 +50,9 @@ void CheckExportedFields(RunContext& ctx, Profile& profile, const std::string& d
   for (size_t n = 0; n < std::max(theirs.GetNumFields(), ours.GetNumFields()); n++) {
     const std::string_view name = nameOf(theirs, n), ownName = nameOf(ours, n);
     if (name != ownName)
-      RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_FIELD_NAME",
-                   {path, std::to_string(n + 1), name, profile.GetName(), ownName});
+      throw Error("$lang_messages.ERROR_IMPORT_FIELD_NAME",
+                  {path, std::to_string(n + 1), name, profile.GetName(), ownName});
     if (const char* difference = FindDifference(theirs.GetField(n), ours.GetField(n)))
-      RaiseMessage(ctx, "$lang_messages.ERROR_IMPORT_FIELD", {path, name, profile.GetName(), difference});
+      throw Error("$lang_messages.ERROR_IMPORT_FIELD", {path, name, profile.GetName(), difference});
   }
 }

@@ -13,8 +13,8 @@
 namespace {
 
 [[noreturn]] void RaiseRowsMissing(RunContext& ctx, const SQLConnection& server) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_SQL_ROWS_MISSING",
-               {server.GetServer().GetName(), server.GetServer().GetFullTableName("main_table")});
+  throw Error("$lang_messages.ERROR_SQL_ROWS_MISSING",
+              {server.GetServer().GetName(), server.GetServer().GetFullTableName("main_table")});
 }
 
 void FetchRange(RunContext& ctx, SQLConnection& server, LocalFileTable& table, RowRange range) {

@@ -7,6 +7,7 @@
 #include "base/hooks.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
@@ -132,7 +133,7 @@ bool HasServerTables(RunContext& ctx, Profile& profile) {
 void RequireServerTables(RunContext& ctx, Profile& profile) {
   if (HasServerTables(ctx, profile)) return;
   const SQLServer server = GetNotedServer(ctx, profile, FindNote(ctx, profile));
-  RaiseMessage(ctx, "$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName(), server.database, server.GetName()});
+  throw Error("$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName(), server.database, server.GetName()});
 }
 
 void CheckServerIsFree(RunContext& ctx, Profile& profile) {
@@ -143,8 +144,8 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
   const std::set<std::string> existing = connection->ListTables();
   for (const std::string& name : GetServerTableNames(ctx, profile, server)) {
     if (!existing.contains(name)) continue;
-    RaiseMessage(ctx, "$lang_messages.ERROR_SQL_TABLE_EXISTS",
-                 {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
+    throw Error("$lang_messages.ERROR_SQL_TABLE_EXISTS",
+                {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
   }
   TryLoading(ctx, *connection);
 }
@@ -189,7 +190,8 @@ void DropServerTables(RunContext& ctx, Profile& profile) {
   try {
     DropTables(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), tables);
   } catch (const Error& error) {
-    ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY", {server.database, server.GetName(), error.message});
+    ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY",
+                  {server.database, server.GetName(), GetErrorText(ctx, error)});
   }
 }
 
@@ -199,7 +201,7 @@ static const bool hooksRegistered = [] {
     try {
       DropServerTables(ctx, profile);
     } catch (const ConnectionLost& error) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), error.message});
+      throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), GetErrorText(ctx, error)});
     }
   };
   return true;

@@ -48,8 +48,8 @@ void CachingBuffer::Truncate(RunContext& ctx, uint64_t size) {
 const char* CachingBuffer::GetLastBytes(RunContext& ctx, uint64_t position, size_t length) {
   uint64_t end = position + length;
   if (end > GetFileSize())
-    RaiseText(ctx, "Attempt to read beyond end of " + pathname + " (fileSize=" + std::to_string(GetFileSize()) +
-                       "); attempted to read from " + std::to_string(position) + " to " + std::to_string(end));
+    throw PlainError("Attempt to read beyond end of " + pathname + " (fileSize=" + std::to_string(GetFileSize()) +
+                     "); attempted to read from " + std::to_string(position) + " to " + std::to_string(end));
   if (position >= file.Size()) return tail.data() + (position - file.Size());
   Flush(ctx);  // what lies on both sides of the end is one piece in the file
   return file.Data() + position;
@@ -74,5 +74,5 @@ char* CachingBuffer::Extend(RunContext& ctx, uint64_t position, size_t length) {
 }
 
 void CachingBuffer::RaiseReadOnly(RunContext& ctx) {
-  RaiseText(ctx, "Internal: attempted to write to " + pathname + ", which is read-only");
+  throw PlainError("Internal: attempted to write to " + pathname + ", which is read-only");
 }

@@ -62,8 +62,8 @@ template <class Value>
 void IntegerHashMap<Value>::Remove(RunContext& ctx, uint32_t key) {
   Slot* slot = slots.Find(Hash(key), MatchesOf(key));
   if (!slot)
-    RaiseText(ctx, "IntegerHashMap::Remove() called with key=" + std::to_string(key) +
-                       ", but that key does not exist in the map");
+    throw PlainError("IntegerHashMap::Remove() called with key=" + std::to_string(key) +
+                     ", but that key does not exist in the map");
   // The last record takes the place of the one that goes.
   uint32_t number = slot->number;
   uint32_t lastKey = records.back().key;

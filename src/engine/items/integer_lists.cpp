@@ -79,7 +79,7 @@ IntegerLists::List& IntegerLists::Load(RunContext& ctx, uint32_t listnum) {
 
 void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
   CheckWritable(ctx);
-  if (value < 0 || value > largestValue) RaiseInternalError(ctx);
+  if (value < 0 || value > largestValue) throw InternalError();
   if (listnum < WaitingValues::blockSize) return Add(ctx, listnum, value, value);
   waiting.Add({listnum, value});
   if (waiting.GetNumInMemory() < limits.waitingValues) return;
@@ -91,7 +91,8 @@ void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
 }
 
 void IntegerLists::CheckWritable(RunContext& ctx) {
-  if (readOnly) RaiseText(ctx, "Internal Error: Write attempted to read-only IntegerLists object (" + GetName() + ")");
+  if (readOnly)
+    throw PlainError("Internal Error: Write attempted to read-only IntegerLists object (" + GetName() + ")");
 }
 
 // Whoever reads a list or changes it otherwise calls this before.
@@ -167,8 +168,8 @@ bool IntegerLists::ReadRun(RunContext& ctx, Cursor& cursor) {
     cursor.next = cursor.last = std::abs(element);
     if (element >= 0) return true;
     if (cursor.position == elements.size())
-      RaiseText(ctx, "Internal: listnum=" + std::to_string(cursor.listnum) + " in IntegerLists " + GetName() +
-                         " ends with " + std::to_string(element) + ", which is the start of a range");
+      throw PlainError("Internal: listnum=" + std::to_string(cursor.listnum) + " in IntegerLists " + GetName() +
+                       " ends with " + std::to_string(element) + ", which is the start of a range");
     cursor.last = elements[cursor.position++];
     if (cursor.last >= cursor.next) return true;
   }
@@ -217,7 +218,7 @@ uint32_t IntegerLists::AllocateListNum(RunContext& ctx) {
 }
 
 uint32_t IntegerLists::AddList(RunContext& ctx, std::span<const int32_t> values) {
-  if (!values.empty() && (values.front() < 0 || values.back() > largestValue)) RaiseInternalError(ctx);
+  if (!values.empty() && (values.front() < 0 || values.back() > largestValue)) throw InternalError();
   uint32_t listnum = AllocateListNum(ctx);
   if (listnum == 0) listnum = AllocateListNum(ctx);
   encoded.clear();
@@ -251,7 +252,7 @@ void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::str
   const std::string invalid = "Internal: invalid format for Itemnums in Meta ESQ string; ";
   auto charAt = [&](size_t i) { return i < text.size() ? std::string(1, text[i]) : std::string(); };
   ClearList(ctx, listnum);
-  if (!text.starts_with('{')) RaiseText(ctx, invalid + "expected '{', found '" + charAt(0) + "'");
+  if (!text.starts_with('{')) throw PlainError(invalid + "expected '{', found '" + charAt(0) + "'");
 
   int64_t previous = -1;
   int64_t rangeStart = -1;  // of a range whose end is still to come
@@ -261,13 +262,13 @@ void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::str
     uint64_t value = 0;
     const char* start = text.data() + std::min(i, text.size());
     auto [end, error] = std::from_chars(start, text.data() + text.size(), value);
-    if (end == start && !isRangeStart) RaiseText(ctx, invalid + "no further integers found, but no '}' found");
+    if (end == start && !isRangeStart) throw PlainError(invalid + "no further integers found, but no '}' found");
     i += end - start;
     if (error == std::errc::result_out_of_range || value > largestValue || static_cast<int64_t>(value) <= previous)
-      RaiseText(ctx, invalid + "found " + std::string(start, end) + ", which is too large or out of order");
+      throw PlainError(invalid + "found " + std::string(start, end) + ", which is too large or out of order");
     previous = static_cast<int64_t>(value);
     if (isRangeStart && value > 0) {
-      if (rangeStart >= 0) RaiseText(ctx, invalid + "a range has no end");
+      if (rangeStart >= 0) throw PlainError(invalid + "a range has no end");
       rangeStart = previous;
     } else {
       Add(ctx, listnum, static_cast<int32_t>(rangeStart >= 0 ? rangeStart : previous), static_cast<int32_t>(previous));
@@ -276,10 +277,10 @@ void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::str
     if (charAt(i) == ";") {
       i++;
     } else if (charAt(i) != "}") {
-      RaiseText(ctx, invalid + "expected ';' or '}' after integer; found '" + charAt(i) + "'");
+      throw PlainError(invalid + "expected ';' or '}' after integer; found '" + charAt(i) + "'");
     }
   }
-  if (rangeStart >= 0) RaiseText(ctx, invalid + "a range has no end");
+  if (rangeStart >= 0) throw PlainError(invalid + "a range has no end");
 }
 
 void IntegerLists::PrintValue(RunContext& ctx, uint32_t listnum, std::ostream& out) {

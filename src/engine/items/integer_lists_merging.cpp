@@ -33,11 +33,11 @@ void IntegerLists::RenumberValues(RunContext& ctx, std::span<const int32_t> map)
 std::vector<int32_t> IntegerLists::GetMappedValues(RunContext& ctx, uint32_t listnum, std::span<const int32_t> map) {
   std::vector<int32_t> values;
   for (Cursor cursor = {listnum}; ReadRun(ctx, cursor);) {
-    if (static_cast<size_t>(cursor.last) >= map.size()) RaiseInternalError(ctx);
+    if (static_cast<size_t>(cursor.last) >= map.size()) throw InternalError();
     values.insert(values.end(), map.begin() + cursor.next, map.begin() + cursor.last + 1);
   }
   std::ranges::sort(values);
-  if (!values.empty() && (values.front() < 0 || values.back() >= endOfList)) RaiseInternalError(ctx);
+  if (!values.empty() && (values.front() < 0 || values.back() >= endOfList)) throw InternalError();
   return values;
 }
 
@@ -56,7 +56,7 @@ void IntegerLists::GatherLeavesRecursive(RunContext& ctx, uint32_t listnum, std:
     uint32_t parent = parents.back();
     parents.pop_back();
     for (int32_t child = GetFirst(ctx, parent, cursor); child != endOfList; child = GetNext(ctx, cursor)) {
-      if (static_cast<size_t>(child) >= flags.size()) RaiseInternalError(ctx);
+      if (static_cast<size_t>(child) >= flags.size()) throw InternalError();
       if (!leavesOnly || ListIsEmpty(ctx, child)) {
         flags[child] = true;
       } else if (!isKnownParent[child]) {

@@ -108,8 +108,8 @@ uint32_t ItemNums::GetNumFromItem(RunContext& ctx, std::string_view item, bool a
 
 const char* ItemNums::GetItemFromNum(RunContext& ctx, uint32_t itemnum) {
   if (itemnum == 0 || itemnum == UINT32_MAX)
-    RaiseText(ctx,
-              "Internal Error: GetItemFromNum() called with itemnum=" + std::to_string(itemnum) + " for " + directory);
+    throw PlainError("Internal Error: GetItemFromNum() called with itemnum=" + std::to_string(itemnum) + " for " +
+                     directory);
   const uint32_t offset = texts->FindOffset(ctx, itemnum);
   if (offset == 0) return nullptr;
   const char* form = texts->GetText(ctx, offset);
@@ -121,9 +121,9 @@ const char* ItemNums::GetItemFromNum(RunContext& ctx, uint32_t itemnum) {
 
 void ItemNums::AddItemWithNum(RunContext& ctx, uint32_t itemnum, std::string_view item) {
   if (readOnly)
-    RaiseText(ctx, "Internal Error: attempt to add itemnum=" + std::to_string(itemnum) + "; item=" + std::string(item) +
-                       " to read-only itemnum table at " + directory);
-  if (itemnum == 0 || itemnum == UINT32_MAX) RaiseInternalError(ctx);
+    throw PlainError("Internal Error: attempt to add itemnum=" + std::to_string(itemnum) +
+                     "; item=" + std::string(item) + " to read-only itemnum table at " + directory);
+  if (itemnum == 0 || itemnum == UINT32_MAX) throw InternalError();
   const std::string_view form = StoredForm(item.substr(0, item.find('\0')));
   const uint32_t old = texts->FindOffset(ctx, itemnum);
   if (old != 0 && texts->GetText(ctx, old) == form) return;
@@ -147,7 +147,7 @@ void ItemNums::CopyItemsTo(RunContext& ctx, ItemNums& other) {
 
 void ItemNums::WriteCacheToDisk(RunContext& ctx, const std::string& newDirectory) {
   if (newDirectory.empty())
-    RaiseText(ctx, "Internal: Called ItemNums::WriteCacheToDisk() with empty directoryPathname");
+    throw PlainError("Internal: Called ItemNums::WriteCacheToDisk() with empty directoryPathname");
   ItemNums copy(ctx, newDirectory, rules, false);
   CopyItemsTo(ctx, copy);
   copy.Save(ctx);

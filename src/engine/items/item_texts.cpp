@@ -42,7 +42,7 @@ ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnl
   if (!readOnly && !isInMemory && !FileExists(path("header"))) WriteTemporaryFile(ctx, emptyHeader, path("header"));
   header.emplace(ctx, path("header"), access, headerSize);
   if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t))
-    RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
+    throw Error("$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
   if (access == MappedFile::ReadWrite) RepairSizes();
 }
 
@@ -87,7 +87,7 @@ const char* ItemTexts::GetNewText(RunContext& ctx, uint32_t offset) {
 
   // The machine stopped before that size reached the disk. A NUL at the end of the file keeps texts from going beyond.
   const char* end = pool->Data() + pool->Size() - 1;
-  if (*end != '\0') RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
+  if (*end != '\0') throw Error("$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
   return offset < pool->Size() ? pool->Data() + offset : end;
 }
 
@@ -102,7 +102,7 @@ uint32_t ItemTexts::Store(RunContext& ctx, uint32_t itemnum, std::string_view te
 uint32_t ItemTexts::AppendToPool(RunContext& ctx, std::string_view text) {
   uint32_t start = Word(pool, 0);
   uint64_t end = start + text.size() + 1;
-  if (end > largestPoolSize) RaiseMessage(ctx, "$lang_messages.ERROR_ITEM_TABLE_FULL", {directory});
+  if (end > largestPoolSize) throw Error("$lang_messages.ERROR_ITEM_TABLE_FULL", {directory});
   if (end >= pool->Size()) pool->Resize(ctx, end + std::min(end, largestPoolGrowth));
   memcpy(pool->Data() + start, text.data(), text.size());
   pool->Data()[end - 1] = '\0';

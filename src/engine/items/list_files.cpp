@@ -59,7 +59,7 @@ char* WriteInteger(char* place, Integer value) {
 ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : directory(path), readOnly(readOnly) {
   if (!directory.ends_with('/')) directory += "/";
   if (readOnly && !FileExists(directory + "header.dat"))
-    RaiseText(ctx, "Internal error: mapping '" + path + "' read-only, but it does not exist");
+    throw PlainError("Internal error: mapping '" + path + "' read-only, but it does not exist");
   if (!readOnly) CreateParentDirectories(ctx, directory);
 
   lock.emplace(ctx, directory + "lock.lck", readOnly ? FileLock::Shared : FileLock::Exclusive);
@@ -101,7 +101,7 @@ void ListFiles::ReadHeader(RunContext& ctx) {
   uint32_t size = header->Size() >= sizeof(uint32_t) ? ReadInteger<uint32_t>(bytes) : 0;
   oldFormat = size == 36;
   if (size != HeaderSize() || header->Size() < size)
-    RaiseMessage(ctx, "$lang_messages.ERROR_LIST_HEADER_SIZE", {directory, std::to_string(size)});
+    throw Error("$lang_messages.ERROR_LIST_HEADER_SIZE", {directory, std::to_string(size)});
   if (oldFormat) {
     numLists = ReadInteger<uint32_t>(bytes + 8);
     poolPos = ReadInteger<uint32_t>(bytes + 24);
@@ -116,7 +116,7 @@ void ListFiles::ReadHeader(RunContext& ctx) {
   committedPoolPos = poolPos;
   committedNumLists = numLists;
   if (HeaderSize() + numLists * EntrySize() > header->Size())
-    RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+    throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
 }
 
 std::vector<char> ListFiles::HeaderBytes() const {
@@ -149,7 +149,7 @@ char* ListFiles::EncodeEntry(RunContext& ctx, const Entry& entry, char* place) c
   place = WriteInteger(place, entry.length);
   if (oldFormat) {
     if (entry.offset != noOffset && entry.offset >= UINT32_MAX)
-      RaiseMessage(ctx, "$lang_messages.ERROR_OLD_LISTS_FULL", {directory});
+      throw Error("$lang_messages.ERROR_OLD_LISTS_FULL", {directory});
     place = WriteInteger(place, static_cast<uint32_t>(entry.offset));
   } else {
     place = WriteInteger(place, entry.offset);
@@ -170,7 +170,7 @@ std::span<const int32_t> ListFiles::GetElements(RunContext& ctx, const Entry& en
   if (entry.length == 0) return {};
   uint64_t room = (std::max(lists->Size(), areasStart) - areasStart) / sizeof(int32_t);
   if (entry.offset / sizeof(int32_t) > room || entry.length > room - entry.offset / sizeof(int32_t))
-    RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+    throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
   return {Area(entry.offset), entry.length};
 }
 
@@ -277,7 +277,7 @@ void ListFiles::ApplyChanges(RunContext& ctx, const Changes& changes) {
   for (const Change& change : changes) {
     MappedFile& file = change.isInLists ? *lists : *header;
     if (change.size > sizeof change.bytes || change.position + change.size > file.Size())
-      RaiseMessage(ctx, "$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+      throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
     memcpy(file.Data() + change.position, change.bytes, change.size);
   }
   unlink((directory + "changes.dat").c_str());

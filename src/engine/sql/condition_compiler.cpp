@@ -138,7 +138,7 @@ class Compiler {
 
     const std::string &left = condition.left.constant, &right = condition.right.constant;
     std::optional<Number> leftNumber = ReadNumber(ctx, left), rightNumber = ReadNumber(ctx, right);
-    if (!leftNumber || !rightNumber) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_NO_COLUMN", {left, right});
+    if (!leftNumber || !rightNumber) throw Error("$lang_messages.ERROR_KSQL_NO_COLUMN", {left, right});
     return Make<ConstantCondition>(Compare(condition.type, leftNumber->exact, rightNumber->exact));
   }
 
@@ -156,7 +156,7 @@ class Compiler {
 
   std::unique_ptr<CompiledCondition> CompareWithItem(colnum_t col, Type type, const std::string& text) {
     if (type != Type::Equal && type != Type::NotEqual)
-      RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_ITEMS_HAVE_NO_ORDER", {table.GetColumnName(col), text});
+      throw Error("$lang_messages.ERROR_KSQL_ITEMS_HAVE_NO_ORDER", {table.GetColumnName(col), text});
     uint32_t itemnum = FindItem(col, text);
     if (itemnum != 0 && type == Type::Equal) return Make<OneOf>(col, itemnum);
     if (type == Type::Equal) return Make<ConstantCondition>(false);
@@ -173,7 +173,7 @@ class Compiler {
 
   Number GetNumber(const KSQLOperand& operand, const char* columnName) {
     std::optional<Number> number = ReadNumber(ctx, operand.constant);
-    if (!number) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_NOT_A_NUMBER", {operand.constant, columnName});
+    if (!number) throw Error("$lang_messages.ERROR_KSQL_NOT_A_NUMBER", {operand.constant, columnName});
     return *number;
   }
 

@@ -46,7 +46,7 @@ std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& datab
 
 void DeleteRows(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
   for (const KSQLJoin& join : query.joins) {
-    if (join.joinType != KSQLJoinType::LeftJoin) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_JOIN_OF_DELETE");
+    if (join.joinType != KSQLJoinType::LeftJoin) throw Error("$lang_messages.ERROR_KSQL_JOIN_OF_DELETE");
   }
   std::unique_ptr<Table> view = GetJoinedTable(ctx, database, query);
   std::vector<bool> isDeleted = FindMatches(ctx, query.whereCondition, *view);

@@ -163,7 +163,7 @@ class Selection {
       col = find(query.selectColumns, wanted.columnName, getColumnName);
       if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, "", wanted.columnName);
     }
-    if (col == noColumn) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN", {wanted.ToText()});
+    if (col == noColumn) throw Error("$lang_messages.ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN", {wanted.ToText()});
     return col;
   }
 
@@ -195,7 +195,7 @@ void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const s
 void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const std::string& name) {
   bool isSource = name == query.selectFromTableName;
   for (const KSQLJoin& join : query.joins) isSource |= name == join.joinTableName;
-  if (isSource) RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_READS_ITS_TARGET", {name});
+  if (isSource) throw Error("$lang_messages.ERROR_KSQL_READS_ITS_TARGET", {name});
 }
 
 }  // namespace
@@ -217,9 +217,9 @@ void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& ta
   std::unique_ptr<Table> source = GetJoinedTable(ctx, target.GetDatabase(), query);
   std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
   if (values.size() != target.GetNumColumns())
-    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_COUNT",
-                 {target.GetName(), std::to_string(target.GetNumColumns()), std::to_string(values.size())});
+    throw Error("$lang_messages.ERROR_KSQL_COLUMN_COUNT",
+                {target.GetName(), std::to_string(target.GetNumColumns()), std::to_string(values.size())});
   if (query.limitNumRows != KSQLQuery::noLimit && (FormsGroups(query) || !query.orderBy.empty()))
-    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_LIMIT_OF_INSERT");
+    throw Error("$lang_messages.ERROR_KSQL_LIMIT_OF_INSERT");
   WriteResult(ctx, query, *source, values, target);
 }

@@ -24,10 +24,10 @@ std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique
     rightColumn = TryFindColumn(*right, join.rightColumn);
   }
   if (leftColumn == noColumn || rightColumn == noColumn)
-    RaiseText(ctx, "KSQL 2: Attempt to join " + query.selectFromTableName + " to " + join.joinTableName + " on '" +
-                       join.leftColumn.ToText() + " = " + join.rightColumn.ToText() +
-                       "', but there must be one column from each of the two tables in the ON condition, and there "
-                       "doesn't seem to be");
+    throw PlainError("KSQL 2: Attempt to join " + query.selectFromTableName + " to " + join.joinTableName + " on '" +
+                     join.leftColumn.ToText() + " = " + join.rightColumn.ToText() +
+                     "', but there must be one column from each of the two tables in the ON condition, and there "
+                     "doesn't seem to be");
 
   auto joined = std::make_unique<JoinTable>(ctx, std::move(left), leftColumn, std::move(right), rightColumn);
   if (join.joinCondition.type != KSQLConditionType::True)
@@ -44,7 +44,7 @@ colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column)
   std::string columns;
   for (colnum_t i = 0; i < table.GetNumColumns(); i++)
     columns += std::string(i == 0 ? "" : ", ") + table.GetColumnName(i);
-  RaiseText(ctx, "There is no " + column.ToText() + " in the table " + table.GetName() + ", which has: " + columns);
+  throw PlainError("There is no " + column.ToText() + " in the table " + table.GetName() + ", which has: " + columns);
 }
 
 std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,

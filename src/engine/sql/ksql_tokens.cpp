@@ -109,11 +109,11 @@ std::vector<KSQLToken> SplitIntoKSQLTokens(RunContext& ctx, std::string_view que
 
 void RaiseKSQLError(RunContext& ctx, std::string_view query, const KSQLToken& place, const std::string& message) {
   std::string before = Excerpt(query, place.start - std::min(place.start, excerptLength), place.start);
-  if (place.kind == KSQLToken::Kind::End) RaiseText(ctx, message + " at the end of: " + before);
+  if (place.kind == KSQLToken::Kind::End) throw PlainError(message + " at the end of: " + before);
   size_t end = std::min(place.end, place.start + excerptLength);
-  RaiseText(ctx, message + " at character " + std::to_string(place.start + 1) + ": " + before + "[" +
-                     Excerpt(query, place.start, end) + "]" +
-                     Excerpt(query, end, std::min(end + excerptLength, query.size())));
+  throw PlainError(message + " at character " + std::to_string(place.start + 1) + ": " + before + "[" +
+                   Excerpt(query, place.start, end) + "]" +
+                   Excerpt(query, end, std::min(end + excerptLength, query.size())));
 }
 
 bool IsKSQLKeyword(std::string_view word) {

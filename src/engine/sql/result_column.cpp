@@ -24,8 +24,7 @@ void WriteNumber(RunContext& ctx, LocalFileTable& target, rownum_t row, colnum_t
   if (column.type == tct_float)
     return target.SetFloatCell(ctx, row, col, value == nullInt ? nullFloat : static_cast<double>(value));
   if (!FitsInto(column, value))
-    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_NUMBER_TOO_LARGE",
-                 {std::to_string(value), column.name, target.GetName()});
+    throw Error("$lang_messages.ERROR_KSQL_NUMBER_TOO_LARGE", {std::to_string(value), column.name, target.GetName()});
   target.SetIntCell(ctx, row, col, value);
 }
 
@@ -181,8 +180,8 @@ class SetColumn final : public ResultColumn {
 
  private:
   [[noreturn]] void RaiseNotCollectable(RunContext& ctx, const std::string& value) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_DISTINCT_VALUES",
-                 {source.GetColumnName(sourceCol), source.GetName(), value});
+    throw Error("$lang_messages.ERROR_KSQL_DISTINCT_VALUES",
+                {source.GetColumnName(sourceCol), source.GetName(), value});
   }
 
   void AddSet(RunContext& ctx, rownum_t row, uint32_t group) {
@@ -217,9 +216,9 @@ void CheckTypes(RunContext& ctx, Table& source, const ResultValue& value, LocalF
   if (type == tct_int ? column.type != tct_set : column.type == type) return;
   std::string selected =
       value.source == noColumn ? std::string(std::to_string(value.constant)) : source.GetColumnName(value.source);
-  RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_TYPES",
-               {selected, Table::TableColumnTypeToString(type), column.name, target.GetName(),
-                Table::TableColumnTypeToString(column.type)});
+  throw Error("$lang_messages.ERROR_KSQL_COLUMN_TYPES",
+              {selected, Table::TableColumnTypeToString(type), column.name, target.GetName(),
+               Table::TableColumnTypeToString(column.type)});
 }
 
 }  // namespace

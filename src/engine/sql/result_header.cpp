@@ -23,7 +23,7 @@ ResultValue MakeValue(Table& source, colnum_t col, Operator aggregationOperator)
 }
 
 ResultValue FindValue(RunContext& ctx, Table& source, const KSQLSelectColumn& column) {
-  if (column.aggregationOperator == Operator::Avg) RaiseText(ctx, "AVG aggregation operator is not yet implemented");
+  if (column.aggregationOperator == Operator::Avg) throw PlainError("AVG aggregation operator is not yet implemented");
   const std::string& name = column.column.columnName;
   bool isNumber = column.column.tableName.empty() && name.find_first_not_of("0123456789") == std::string::npos;
   if (!isNumber) return MakeValue(source, FindKSQLColumn(ctx, source, column.column), column.aggregationOperator);
@@ -81,8 +81,8 @@ std::vector<ResultValue> FindResultValues(RunContext& ctx, const KSQLQuery& quer
 ConfigNode* MakeResultHeader(RunContext& ctx, const KSQLQuery& query, Table& source,
                              const std::vector<ResultValue>& values) {
   if (!query.createColumns.empty() && query.createColumns.size() != values.size())
-    RaiseMessage(ctx, "$lang_messages.ERROR_KSQL_COLUMN_COUNT",
-                 {query.createTableName, std::to_string(query.createColumns.size()), std::to_string(values.size())});
+    throw Error("$lang_messages.ERROR_KSQL_COLUMN_COUNT",
+                {query.createTableName, std::to_string(query.createColumns.size()), std::to_string(values.size())});
   ConfigNode* header = NewNode(ctx, nullptr, "columns");
   for (size_t i = 0; i < values.size(); i++) {
     if (!query.createColumns.empty()) {

@@ -33,7 +33,7 @@ std::string ColumnFiles::GetItemsDirectory(RunContext& ctx) {
 
 ItemNums& ColumnFiles::GetItemNums(RunContext& ctx) {
   if (itemNums) return *itemNums;
-  if (table.GetColumnType(col) != tct_custom_itemnum) RaiseInternalError(ctx);
+  if (table.GetColumnType(col) != tct_custom_itemnum) throw InternalError();
   int field = table.GetColumn(col).dbfieldnum;
   ItemRules rules = field == -1 ? ItemRules() : table.GetDatabase().GetField(field).rules;
   rules.caseSensitive = true;  // only the database knows which of its texts are the same
@@ -55,8 +55,8 @@ std::string ColumnFiles::GetListsDirectory(RunContext& ctx) {
 IntegerLists& ColumnFiles::GetLists(RunContext& ctx) {
   if (lists) return *lists;
   if (table.GetColumnType(col) != tct_set)
-    RaiseText(ctx, "Internal: Attempt to get IntegerLists for non-set column '" + std::to_string(col) + "' of table " +
-                       table.GetName());
+    throw PlainError("Internal: Attempt to get IntegerLists for non-set column '" + std::to_string(col) +
+                     "' of table " + table.GetName());
   std::string path = GetListsDirectory(ctx);
   lists = std::make_unique<IntegerLists>(ctx, FileExists(path + "/header.dat") ? path : "", true);
   return *lists;

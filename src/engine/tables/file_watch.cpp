@@ -11,8 +11,7 @@
 
 FileWatch::FileWatch(RunContext& ctx, const std::string& path)
     : path(path), descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
-  if (!descriptor.IsOpen())
-    RaiseMessage(ctx, "$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
+  if (!descriptor.IsOpen()) throw Error("$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
 }
 
 bool FileWatch::IsReplaced() const {

@@ -38,7 +38,7 @@ ConfigNode* MakeHeader(RunContext& ctx, Table& left, Table& right) {
 void CheckJoinColumn(RunContext& ctx, Table& table, colnum_t col) {
   TableColumnType type = table.GetColumnType(col);
   if (type == tct_float || type == tct_set)
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANNOT_JOIN_COLUMN", {table.GetColumnName(col), table.GetName()});
+    throw Error("$lang_messages.ERROR_CANNOT_JOIN_COLUMN", {table.GetColumnName(col), table.GetName()});
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFile
     if (table->directoryWatch->IsReplaced()) continue;
     return table;
   }
-  RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
+  throw Error("$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
 }
 
 LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header,
@@ -218,8 +218,8 @@ void LocalFileTable::MarkSavedRows(RunContext& ctx) {
 
 const char* LocalFileTable::GetRow(RunContext& ctx, rownum_t row) {
   if (row >= numRows)
-    RaiseText(ctx, "Internal: attempt to read row " + std::to_string(row) + " of table " + name + ", which has only " +
-                       std::to_string(numRows) + " rows");
+    throw PlainError("Internal: attempt to read row " + std::to_string(row) + " of table " + name +
+                     ", which has only " + std::to_string(numRows) + " rows");
   return data->GetBytes(ctx, row * rowSize, rowSize);
 }
 
@@ -250,7 +250,7 @@ char* LocalFileTable::AddRows(RunContext& ctx, rownum_t count) {
 // Rows that are left out on the way there are 0, too.
 char* LocalFileTable::AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count) {
   constexpr uint64_t largestFile = uint64_t{1} << 60;
-  if (rowSize == 0 || first + count > largestFile / rowSize) RaiseInternalError(ctx);
+  if (rowSize == 0 || first + count > largestFile / rowSize) throw InternalError();
   if ((first + count - rowsInFile) * rowSize > mostWaitingBytes) Flush(ctx);
   if ((first - rowsInFile) * rowSize > mostWaitingBytes) MarkSavedRows(ctx);  // the file grows up to there at once
   char* rows = data->GetBytesForWriting(ctx, first * rowSize, count * rowSize);
@@ -287,7 +287,7 @@ LocalFileTable::RowsInMemory LocalFileTable::FindInMemory(RunContext& ctx, std::
   firstInWindow = first;
   if (!ReadRows(first, count, window)) {
     window.clear();
-    RaiseMessage(ctx, "$lang_messages.ERROR_READING_MAPPED_FILE", {directory + dataName, SystemErrorText(errno)});
+    throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {directory + dataName, SystemErrorText(errno)});
   }
   return {window.data(), first};
 }
@@ -339,7 +339,7 @@ std::string LocalFileTable::GetFilesDirectory(RunContext& ctx) const {
   // They are opened late: by then another table may have the name of the one that a reader has open, whose own files
   // have been moved away and stay for a while.
   std::string own = GetLastingDirectory();
-  if (!FileExists(own + "/header.cfg")) RaiseMessage(ctx, "$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
+  if (!FileExists(own + "/header.cfg")) throw Error("$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
   return own;
 }
 
@@ -367,8 +367,8 @@ uint32_t LocalFileTable::AddSet(RunContext& ctx, colnum_t col, std::span<const i
 
 void LocalFileTable::AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value) {
   if (GetColumnType(col) != tct_set)
-    RaiseText(ctx, "Internal: Attempt to add set value to column " + std::to_string(col) + " of table " + name +
-                       ", but that column is not a SET column");
+    throw PlainError("Internal: Attempt to add set value to column " + std::to_string(col) + " of table " + name +
+                     ", but that column is not a SET column");
   uint32_t listnum = GetListForWriting(ctx, row, col);
   columnFiles[col].GetListsForWriting(ctx).Append(ctx, listnum, value);
 }
@@ -376,10 +376,11 @@ void LocalFileTable::AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, in
 void LocalFileTable::MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, Table& other, rownum_t otherRow,
                                   colnum_t otherCol) {
   if (GetColumnType(col) != tct_set)
-    RaiseText(ctx, "Internal: Attempt to do set merge to non-set column " + std::to_string(col) + " of table " + name);
+    throw PlainError("Internal: Attempt to do set merge to non-set column " + std::to_string(col) + " of table " +
+                     name);
   if (other.GetColumnType(otherCol) != tct_set)
-    RaiseText(ctx, "Internal: Attempt to do set merge from non-set column " + std::to_string(otherCol) + " of table " +
-                       other.GetName());
+    throw PlainError("Internal: Attempt to do set merge from non-set column " + std::to_string(otherCol) +
+                     " of table " + other.GetName());
   uint32_t otherListnum = other.GetSetCellListNum(ctx, otherRow, otherCol);
   if (otherListnum == 0) return;
   uint32_t listnum = GetListForWriting(ctx, row, col);
@@ -394,5 +395,5 @@ RowRanges LocalFileTable::FindRanges(RunContext& ctx, colnum_t col, int64_t leas
 
 void LocalFileTable::Verify(RunContext& ctx) {
   DebugLine(ctx, 'Q', "Verifying table ", name);
-  if (GetNumColumns() == 0) RaiseText(ctx, "Table " + name + " failed verification");
+  if (GetNumColumns() == 0) throw PlainError("Table " + name + " failed verification");
 }

@@ -13,7 +13,7 @@ int64_t NextNumbers::Take(RunContext& ctx, colnum_t col) {
   if (number == 0) number = Find(ctx, col);
   uint32_t bytes = table.GetColumn(col).integerBytes;
   if (number >= (int64_t{1} << (8 * bytes - 1)) - 1)
-    RaiseMessage(ctx, "$lang_messages.ERROR_AUTO_INCREMENT_FULL", {table.GetColumnName(col), table.GetName()});
+    throw Error("$lang_messages.ERROR_AUTO_INCREMENT_FULL", {table.GetColumnName(col), table.GetName()});
   return number++;
 }
 

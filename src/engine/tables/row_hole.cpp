@@ -21,7 +21,7 @@ void LocalFileTable::PutRowsBack(RunContext& ctx, rownum_t first, std::string_vi
   while (!rows.empty()) {
     const ssize_t written = pwrite(file.Get(), rows.data(), rows.size(), position);
     if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) RaiseMessage(ctx, "$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(errno)});
+    if (written <= 0) throw Error("$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(errno)});
     rows.remove_prefix(written);
     position += written;
   }

@@ -10,7 +10,7 @@
 #include "engine/tables/table_info.h"
 
 void LocalFileTable::RequireWritable(RunContext& ctx) {
-  if (readOnly) RaiseText(ctx, "Attempt to change the rows of table " + name + ", which was opened for reading");
+  if (readOnly) throw PlainError("Attempt to change the rows of table " + name + ", which was opened for reading");
 }
 
 void LocalFileTable::ForgetLastRows(RunContext& ctx, rownum_t first) {
@@ -55,7 +55,7 @@ void LocalFileTable::ReplaceRows(RunContext& ctx, const std::string& newDataPath
   if (isMarked) DeleteFileRetry(ctx, directory + "/saved_rows");
   std::string dataPath = directory + "/data.tbl";
   if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
-    RaiseMessage(ctx, "$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
+    throw Error("$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
   OpenRows(ctx);
 }
 

@@ -33,8 +33,8 @@ bool ResolvesItemnums(RunContext& ctx) {
 }
 
 [[noreturn]] void RaiseNoField(RunContext& ctx, const char* operation, colnum_t col) {
-  RaiseText(ctx,
-            std::string("Internal: Table::") + operation + "(); columnDbfieldnums[" + std::to_string(col) + "]: -1");
+  throw PlainError(std::string("Internal: Table::") + operation + "(); columnDbfieldnums[" + std::to_string(col) +
+                   "]: -1");
 }
 
 }  // namespace
@@ -63,19 +63,20 @@ void Table::ReadDescription(RunContext& ctx) {
 
 void Table::ReadColumnType(RunContext& ctx, ConfigNode* node, TableColumn& column) {
   ConfigNode* type = node->FindSubnode(ctx, "table_field_type");
-  if (!type) RaiseText(ctx, "Detected old-style header: " + ToConfigText(ctx, header.get()));
+  if (!type) throw PlainError("Detected old-style header: " + ToConfigText(ctx, header.get()));
   std::string_view text = type->GetText(ctx);
   auto found =
       std::find_if(std::begin(typeTexts), std::end(typeTexts), [&](auto& entry) { return entry.text == text; });
-  if (found == std::end(typeTexts)) RaiseText(ctx, "Unknown table_field_type: '" + std::string(text) + "' in " + name);
+  if (found == std::end(typeTexts))
+    throw PlainError("Unknown table_field_type: '" + std::string(text) + "' in " + name);
   column.type = found->type;
   column.integerBytes = found->bytes;
   if (column.type != tct_int) return;
 
   if (text == "int" && OptionBool(ctx, node, "table_field_integer_is_big_endian", false))
-    RaiseText(ctx, "Error in table " + name + "; endian of column " + column.name +
-                       " does not match native machine endian.  This table must have been created on a different "
-                       "hardware platform, and cannot be used on this one.  Rebuild the database to fix this.");
+    throw PlainError("Error in table " + name + "; endian of column " + column.name +
+                     " does not match native machine endian.  This table must have been created on a different "
+                     "hardware platform, and cannot be used on this one.  Rebuild the database to fix this.");
   SetNodeInt(ctx, node, "table_field_integer_bytes", column.integerBytes);
   SetNodeBool(ctx, node, "table_field_integer_is_big_endian", false);
 }
@@ -130,21 +131,21 @@ void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, st
                         ") in table " + name + " to the string value '" + std::string(text) + "', but it is an ";
   switch (column.type) {
     case tct_int:
-      RaiseText(ctx, attempt + "integer column");
+      throw PlainError(attempt + "integer column");
     case tct_float:
-      RaiseText(ctx, attempt + "float column");
+      throw PlainError(attempt + "float column");
     case tct_database_itemnum: {
       if (column.dbfieldnum == -1) RaiseNoField(ctx, "SetCellValueAsString", col);
       uint32_t itemnum = database.GetItems(ctx, column.dbfieldnum).GetNumFromItem(ctx, text, true);
       if (itemnum == 0)
-        RaiseText(ctx, attempt + "read-only database, and that value does not exist in the " +
-                           database.GetField(column.dbfieldnum).name + " itemnum table of the database");
+        throw PlainError(attempt + "read-only database, and that value does not exist in the " +
+                         database.GetField(column.dbfieldnum).name + " itemnum table of the database");
       return SetIntCell(ctx, row, col, itemnum);
     }
     case tct_custom_itemnum:
       return SetIntCell(ctx, row, col, GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, true));
     case tct_set:
-      RaiseText(ctx, "Internal Error: Unknown table column type 4 in SetCellValueAsString()");
+      throw PlainError("Internal Error: Unknown table column type 4 in SetCellValueAsString()");
   }
 }
 
@@ -188,7 +189,7 @@ const char* Table::TableColumnTypeToString(TableColumnType type) {
 }
 
 void Table::RaiseReadOnly(RunContext& ctx, const char* what) {
-  RaiseText(ctx, std::string("Attempt to ") + what + " read-only " + GetKind());
+  throw PlainError(std::string("Attempt to ") + what + " read-only " + GetKind());
 }
 void Table::SetIntCell(RunContext& ctx, rownum_t, colnum_t, int64_t) {
   RaiseReadOnly(ctx, "set integer cell in");
@@ -209,7 +210,7 @@ void Table::Sort(RunContext& ctx, const std::vector<SortKey>&) {
   RaiseReadOnly(ctx, "sort");
 }
 std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, colnum_t) {
-  RaiseText(ctx, "Table::GetUniqueIndex is not implemented for non-local tables");
+  throw PlainError("Table::GetUniqueIndex is not implemented for non-local tables");
 }
 
 bool Table::TableExists(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {
@@ -221,6 +222,6 @@ void Table::DropTable(RunContext& ctx, const DatabaseFiles& database, std::strin
   if (FileExists(directory)) {
     RemoveTableDirectory(ctx, directory);
   } else if (mustExist) {
-    RaiseText(ctx, "Trying to drop table " + std::string(name) + ", but it doesn't exist");
+    throw PlainError("Trying to drop table " + std::string(name) + ", but it doesn't exist");
   }
 }

@@ -25,7 +25,7 @@ struct NoIndexUsers {
 
 void CheckTableFileName(RunContext& ctx, std::string_view name) {
   if (name.empty() || name[0] == '.' || name.find('/') != name.npos || name.find('\0') != name.npos)
-    RaiseMessage(ctx, "$lang_messages.ERROR_NOT_A_FILE_NAME", {name});
+    throw Error("$lang_messages.ERROR_NOT_A_FILE_NAME", {name});
 }
 
 std::string GetTableDirectory(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {

@@ -84,7 +84,7 @@ struct TableIndices::LockedIndex {
 colnum_t TableIndices::GetIntegerColumn(RunContext& ctx, std::string_view columnName) {
   colnum_t col = table.GetColumnNumber(ctx, columnName);
   if (col == noColumn || !table.GetColumn(col).IsInteger())
-    RaiseMessage(ctx, "$lang_messages.ERROR_CANNOT_INDEX_COLUMN", {columnName, table.GetName()});
+    throw Error("$lang_messages.ERROR_CANNOT_INDEX_COLUMN", {columnName, table.GetName()});
   return col;
 }
 
@@ -123,8 +123,8 @@ void TableIndices::Drop(RunContext& ctx, const std::string& name) {
   ConfigNode* indices = info.GetOrAdd(ctx, "indices");
   ConfigNode* entry = indices->FindSubnode(ctx, name);
   if (!entry && !FileExists(index.directory))
-    RaiseText(ctx, "Attempt to drop index " + name + " on table " + table.GetName() + ", but it does not exist [" +
-                       index.directory + "]");
+    throw PlainError("Attempt to drop index " + name + " on table " + table.GetName() + ", but it does not exist [" +
+                     index.directory + "]");
   if (entry) indices->DeleteSubnode(ctx, entry);
   info.Write(ctx);
   DeleteDirectoryTree(ctx, index.directory);

@@ -34,7 +34,7 @@ auto ScanSideBySide(RunContext& ctx, LocalFileTable& table, const RowRanges& ran
       }
     }
   });
-  if (!isComplete) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE", {table.GetDirectory()});
+  if (!isComplete) throw Error("$lang_messages.ERROR_READ_FILE", {table.GetDirectory()});
   return readers;
 }
 

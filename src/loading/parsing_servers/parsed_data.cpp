@@ -40,7 +40,7 @@ char* WriteReal(char* at, double value) {
 // The text up to the next line end, and moves behind that.
 std::string_view TakeLine(RunContext& ctx, std::string_view& data) {
   const size_t end = data.find('\n');
-  if (end == data.npos) RaiseText(ctx, "Invalid format of PARSED response from parsing server");
+  if (end == data.npos) throw PlainError("Invalid format of PARSED response from parsing server");
   const std::string_view line = data.substr(0, end);
   data.remove_prefix(end + 1);
   return line;
@@ -184,14 +184,14 @@ void ParsedDataReader::ReadItems(RunContext& ctx, std::string_view& data, EntryB
   const std::string_view name = TakeLine(ctx, data);
   auto field = std::ranges::find_if(fields, [&](const Field& f) { return f.sent.name == name && f.sent.HasItems(); });
   if (field == fields.end()) {
-    RaiseText(ctx, "Parsing server returned itemnums list for unknown database field '" + std::string(name) + "'");
+    throw PlainError("Parsing server returned itemnums list for unknown database field '" + std::string(name) + "'");
   }
   const size_t mostItems = data.size();
   for (std::string_view line = TakeLine(ctx, data); line != endOfItems; line = TakeLine(ctx, data)) {
     size_t number = 0;
     const char* behind = ReadValue(line.data(), line.data() + line.size(), number);
     if (!behind || !line.substr(behind - line.data()).starts_with('=') || number == 0 || number > mostItems)
-      RaiseText(ctx, "Invalid format of PARSED response from parsing server");
+      throw PlainError("Invalid format of PARSED response from parsing server");
     std::string_view item = line.substr(behind + 1 - line.data());
     std::string decoded;
     if (form == ItemForm::Escaped && Contains(item, '%')) item = decoded = UrlDecode(item);
@@ -248,7 +248,7 @@ EntryBlock ParsedDataReader::Read(RunContext& ctx, std::string_view data) {
   const char* end = at + data.size();
   while (!std::string_view(at, end).starts_with(endOfRecords)) {
     at = ReadRecord(at, end, block);
-    if (!at) RaiseText(ctx, "Invalid record in PARSED response from parsing server");
+    if (!at) throw PlainError("Invalid record in PARSED response from parsing server");
   }
   return block;
 }

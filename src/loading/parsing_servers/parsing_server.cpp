@@ -9,6 +9,7 @@
 
 #include "base/errors.h"
 #include "base/system_facts.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "loading/parsing_servers/protocol.h"
@@ -18,7 +19,7 @@ namespace {
 
 uint16_t ReadPort(RunContext& ctx, const std::string& text) {
   if (!IsAllDigits(text) || text.empty() || text.size() > 5 || std::stoi(text) > UINT16_MAX)
-    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PORT", {text});
+    throw Error("$lang_messages.ERROR_PARSING_SERVER_PORT", {text});
   return static_cast<uint16_t>(std::stoi(text));
 }
 
@@ -38,7 +39,7 @@ ParsingServer::ParsingServer(RunContext& ctx) : ctx(ctx) {
   const std::string port = GetNodeString(ctx, ctx.processState.commandLine, "parsing_server_port");
   std::string reason;
   listener = ListenDescriptor(host, ReadPort(ctx, port), reason);
-  if (listener < 0) RaiseMessage(ctx, "$lang_messages.ERROR_STARTING_PARSING_SERVER", {port, host, reason});
+  if (listener < 0) throw Error("$lang_messages.ERROR_STARTING_PARSING_SERVER", {port, host, reason});
 }
 
 ParsingServer::~ParsingServer() {
@@ -64,10 +65,10 @@ bool ParsingServer::ServeNextFeeder() {
   PISocket socket(descriptor);
   try {
     bool isLast = false;
-    TranslateExceptions(ctx, [&] { isLast = ServedFeeder(ctx, socket).Serve(); });
+    TranslateExceptions([&] { isLast = ServedFeeder(ctx, socket).Serve(); });
     return !isLast;
   } catch (const Error& error) {
-    const std::string reason = MakePlainLine(error.message);
+    const std::string reason = MakePlainLine(GetErrorText(ctx, error));
     ReportWarning(ctx, "$lang_messages.MSG_PARSING_SERVER_LOST_FEEDER", {host, reason});
     SendLine(ctx, socket, "500 " + reason);
     return true;

@@ -74,7 +74,7 @@ void SendLine(RunContext& ctx, PISocket& socket, std::string_view line) {
 }
 
 static void RaiseLostPeer(RunContext& ctx, const PISocket& socket) {
-  RaiseText(ctx, socket.timedOut ? "it does not answer" : "it closed the connection");
+  throw PlainError(socket.timedOut ? "it does not answer" : "it closed the connection");
 }
 
 std::string ReceiveLine(RunContext& ctx, PISocket& socket) {
@@ -86,13 +86,13 @@ std::string ReceiveLine(RunContext& ctx, PISocket& socket) {
 void RaiseComplaint(RunContext& ctx, const std::string& line) {
   if (!line.starts_with("500 ") && !line.starts_with("ERROR ")) return;
   const size_t start = line.find(' ') + 1;
-  RaiseText(ctx, "it says: " + line.substr(start, line.find("\\n") - start));
+  throw PlainError("it says: " + line.substr(start, line.find("\\n") - start));
 }
 
 std::string ReceiveOk(RunContext& ctx, PISocket& socket) {
   std::string line = ReceiveLine(ctx, socket);
   RaiseComplaint(ctx, line);
-  if (!line.starts_with("200")) RaiseText(ctx, "it answered '" + line + "'");
+  if (!line.starts_with("200")) throw PlainError("it answered '" + line + "'");
   return line;
 }
 

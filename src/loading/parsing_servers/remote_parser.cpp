@@ -21,7 +21,7 @@ constexpr size_t mostParsedBytes = 1 << 30;  // nothing that a block of log line
 int Connect(RunContext& ctx, const ParsingPlace& server, const Patience& patience) {
   std::string reason;
   const int descriptor = ConnectDescriptor(server.host, server.port, false, reason, patience);
-  if (descriptor < 0) RaiseText(ctx, reason);
+  if (descriptor < 0) throw PlainError(reason);
   SendWithoutDelay(descriptor);
   return descriptor;
 }
@@ -80,7 +80,7 @@ RemoteParser::~RemoteParser() {
 // Sends no lines yet: first the server has to prove who it is.
 void RemoteParser::Introduce(const FeederSettings& settings) {
   const std::string welcome = ReceiveOk(ctx, socket);
-  if (!welcome.starts_with(greeting)) RaiseText(ctx, "it answered '" + welcome + "'");
+  if (!welcome.starts_with(greeting)) throw PlainError("it answered '" + welcome + "'");
   const std::string serverChallenge(TrimLeadingWhitespace(std::string_view(welcome).substr(greeting.size())));
   const std::string challenge = MakeChallenge(ctx);
   const Proofs proofs(settings.secret, serverChallenge, challenge);
@@ -91,7 +91,7 @@ void RemoteParser::Introduce(const FeederSettings& settings) {
                                  {"language", settings.languageName},
                                  {"parsing", settings.parsing}}));
   if (!ReceiveOk(ctx, socket).ends_with(proofs.ofServer))
-    RaiseText(ctx, "it does not know the password parsing_servers.password");
+    throw PlainError("it does not know the password parsing_servers.password");
   EntryBlock nothing;
   ReceiveParsedData(nothing);
 }
@@ -120,7 +120,7 @@ LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
   RaiseComplaint(ctx, line);
   const std::vector<uint64_t> numbers = ReadNumbers(std::string_view(line).substr(std::min<size_t>(7, line.size())));
   if (!line.starts_with("PARSED ") || numbers.size() != 8 || numbers[0] > mostParsedBytes)
-    RaiseText(ctx, "it answered '" + line + "'");
+    throw PlainError("it answered '" + line + "'");
 
   SendLine(ctx, socket, "200 Ready for parsed data");
   // Memory only for what really comes.

@@ -6,6 +6,7 @@
 
 #include "base/digests.h"
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -30,7 +31,7 @@ struct ProfileContext {
     profile = &LoadProfile(ctx, settings);
     // What comes from a feeder may compute fields, and do nothing else here.
     if (settings.textKind == CfgKind::Option && !AreLinesIndependent(ctx, *profile))
-      RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PROFILE");
+      throw Error("$lang_messages.ERROR_PARSING_SERVER_PROFILE");
   }
 
   ProcessState state;
@@ -49,7 +50,7 @@ void CheckIsOwnLog(RunContext& ctx, const std::string& pathname) {
       if (std::ranges::count(source->GetFileList(), pathname) > 0) return;
     }
   }
-  RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_FILE", {pathname});
+  throw Error("$lang_messages.ERROR_PARSING_SERVER_FILE", {pathname});
 }
 
 }  // namespace
@@ -84,7 +85,7 @@ bool ServedFeeder::Serve() {
     }
     if (command == "GOODBYE") SendLine(ctx, socket, "200 Goodbye");
     if (command == "GOODBYE" || !socket.IsOpen() || socket.timedOut) return false;
-    if (!command.starts_with("LOG ")) RaiseText(ctx, "Expected 'LOG {N}'; got '" + command + "'");
+    if (!command.starts_with("LOG ")) throw PlainError("Expected 'LOG {N}'; got '" + command + "'");
     if (command.starts_with("LOG AT ")) {
       ParseFile(command.substr(7));
     } else {
@@ -97,7 +98,7 @@ void ServedFeeder::Introduce(ConfigNode* info) {
   const std::string challenge(OptionText(ctx, info, "challenge"));
   const Proofs proofs(GetParsingServerSecret(ctx), serverChallenge, challenge);
   if (!EqualInConstantTime(OptionText(ctx, info, "key"), proofs.ofFeeder))
-    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
+    throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
   proof = proofs.ofServer;
 
   version = OptionText(ctx, info, "version");
@@ -115,13 +116,13 @@ void ServedFeeder::Introduce(ConfigNode* info) {
 void ServedFeeder::StartRun() {
   run = std::make_unique<Run>(settings, GetItemForm());
   if (!version.empty() && version != GetParsingVersion(run->context.ctx))
-    RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_VERSION");
+    throw Error("$lang_messages.ERROR_PARSING_SERVER_VERSION");
 }
 
 void ServedFeeder::ParseLines(std::string_view command) {
   command.remove_prefix(4);
   const uint64_t size = ReadNumber<uint64_t>(command);
-  if (size > mostBytes) RaiseText(ctx, "These are too many bytes at once: " + std::to_string(size));
+  if (size > mostBytes) throw PlainError("These are too many bytes at once: " + std::to_string(size));
   OwnedNode info(ctx, ReadInfo(ctx, command.substr(std::min(command.find(' '), command.size()))));
   const bool isIntroduction = proof.empty();
   if (isIntroduction) Introduce(info.get());
@@ -140,7 +141,7 @@ void ServedFeeder::ParseLines(std::string_view command) {
   try {
     run->parser.Parse(block);
   } catch (const Error& error) {
-    problem = error.message;
+    problem = GetErrorText(ctx, error);
     run->parser.TakeResults(block);
   }
   SendParsedData(block, run->writer, problem);
@@ -148,7 +149,7 @@ void ServedFeeder::ParseLines(std::string_view command) {
 
 // It is a run of its own, and the file takes the place of the profile's sources.
 void ServedFeeder::ParseFile(const std::string& pathname) {
-  if (proof.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
+  if (proof.empty()) throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
   ProfileContext own(settings);
   ParsedDataWriter writer(GetSentFields(own.ctx, *own.profile), GetItemForm());
   EntryPacker packer;
@@ -163,7 +164,7 @@ void ServedFeeder::ParseFile(const std::string& pathname) {
     SetNodeBool(own.ctx, sources, "0.pattern_is_regular_expression", false);
     block.counts = ReadAllLogSources(own.ctx, *own.profile, packer);
   } catch (const Error& error) {
-    problem = error.message;
+    problem = GetErrorText(ctx, error);
   }
   block.entries = packer.TakeBlocks();
   SendParsedData(block, writer, problem);

@@ -4,6 +4,7 @@
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/task_files.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
@@ -79,7 +80,7 @@ static Value CheckLogFilter(Call& call) {
     ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
     return true;
   } catch (const Error& error) {
-    const std::string reason = error.message.substr(0, error.message.find('\n'));
+    const std::string reason = GetErrorText(ctx, error).substr(0, GetErrorText(ctx, error).find('\n'));
     SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason);
     return false;
   }

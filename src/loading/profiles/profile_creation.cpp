@@ -30,10 +30,10 @@ namespace {
 std::string MakeProfileName(RunContext& ctx, const char* givenName) {
   const std::string name = MakeLowercaseIdentifier(givenName);
   if (name.find_first_not_of('_') == std::string_view::npos) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
+    throw Error("$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
   }
   if (ctx.processState.profiles->FindSubnode(ctx, name)) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_PROFILE_EXISTS", {name});
+    throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {name});
   }
   return name;
 }
@@ -156,7 +156,7 @@ void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
   CreateDirectoryPath(ctx, locks);
   FileLock lock(ctx, locks + "/new_profile.lock");
   if (!isMadeAgain && FileExists(profile->GetFilePath(ctx))) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
+    throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
   }
   SaveModifiedNodes(ctx);
 }

@@ -35,7 +35,7 @@ void DetectFormat(RunContext& ctx, ConfigNode* answers, LogSample& sample) {
   std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
   const DetectedFormat* format = ChooseFormat(formats);
   if (!format) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
+    throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
   }
   std::vector<LogSample::File> files;
   for (size_t file : format->files) files.push_back(std::move(sample.files[file]));
@@ -49,7 +49,7 @@ void DetectFormat(RunContext& ctx, ConfigNode* answers, LogSample& sample) {
 void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name) {
   ConfigNode* formats = ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
   ConfigNode* format = formats->FindSubnode(ctx, name);
-  if (!format) RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_LOG_FORMAT", {name, ListFormatNames(ctx)});
+  if (!format) throw Error("$lang_messages.ERROR_UNKNOWN_LOG_FORMAT", {name, ListFormatNames(ctx)});
   MergeNode(ctx, profile, format);
 }
 
@@ -146,7 +146,7 @@ void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample)
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
     if (fields.GetField(i).HasColumn()) return;
   }
-  RaiseMessage(ctx, "$lang_messages.ERROR_NO_COLUMNS_IN_LOG", {sample.files[0].pathname});
+  throw Error("$lang_messages.ERROR_NO_COLUMNS_IN_LOG", {sample.files[0].pathname});
 }
 
 }  // namespace

@@ -13,13 +13,13 @@ static void AddAnswer(RunContext& ctx, ConfigNode* answers, const char* path, Co
 void RecreateProfileAction(RunContext& ctx) {
   ProcessState& state = ctx.processState;
   ConfigNode* profile = state.profile;
-  if (!profile) RaiseMessage(ctx, "$lang_messages.ERROR_NO_PROFILE_SPECIFIED");
+  if (!profile) throw Error("$lang_messages.ERROR_NO_PROFILE_SPECIFIED");
   ConfigNode* kept = profile->FindSubnode(ctx, "create_profile_wizard_info");
   if (!kept) {
-    RaiseMessage(ctx,
-                 "This profile does not have a create_profile_wizard_info section; it must have been created by an "
-                 "earlier version of $PRODUCT_NAME, and cannot be recreated automatically.  Delete the profile and "
-                 "create it again from the web interface to recreate it");
+    throw Error(
+        "This profile does not have a create_profile_wizard_info section; it must have been created by an "
+        "earlier version of $PRODUCT_NAME, and cannot be recreated automatically.  Delete the profile and "
+        "create it again from the web interface to recreate it");
   }
   OwnedNode answers(ctx, kept->Clone(ctx));
   AddAnswer(ctx, answers.get(), "log_source", profile->GetSubnodeByPath(ctx, "log.source"));

@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "config/database_fields.h"
+#include "config/messages.h"
 #include "config/profile.h"
 #include "loading/log_run.h"
 #include "logs/entries/log_entry.h"
@@ -75,5 +76,5 @@ void CheckTrial(RunContext& ctx, const ProfileTrial& trial, const LogSample& sam
   if (counts.rejectedByFilter > 0) return ReportWarning(ctx, "$lang_messages.MSG_NO_ENTRY_YET", {number, path, line});
   const char* message = trial.reason == ProfileTrial::Reason::Date ? "$lang_messages.ERROR_NO_LINE_HAS_DATE"
                                                                    : "$lang_messages.ERROR_NO_LINE_FITS_FORMAT";
-  RaiseMessage(ctx, message, {number, path, format, line});
+  throw Error(message, {number, path, format, line});
 }

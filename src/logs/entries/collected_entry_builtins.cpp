@@ -138,7 +138,7 @@ ListLayout ReadListLayout(Call& call, size_t firstArgument) {
   layout.divider = call.Text(firstArgument);
   layout.separator = call.Text(firstArgument + 1);
   if (layout.divider.empty() || layout.separator.empty()) {
-    RaiseText(call.ctx, std::string(call.Name()) + "() needs a divider and a separator");
+    throw PlainError(std::string(call.Name()) + "() needs a divider and a separator");
   }
   for (const sstring& piece : SplitString(call.Text(firstArgument + 2), "|")) {
     std::string_view pair = piece;

@@ -8,7 +8,7 @@
 #include "logs/entries/log_entries.h"
 
 [[noreturn]] static void RaiseNoLine(Call& call) {
-  RaiseText(call.ctx, std::string(call.Name()) + "() reads the log line that is being processed, and there is none");
+  throw PlainError(std::string(call.Name()) + "() reads the log line that is being processed, and there is none");
 }
 
 LogEntry& CurrentEntry(Call& call) {

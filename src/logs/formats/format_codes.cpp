@@ -217,7 +217,7 @@ class Conversion {
 };
 
 [[noreturn]] void RaiseUnknownCode(RunContext& ctx, char letter) {
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNRECOGNIZED_FORMAT_CODE", {std::string(letter ? 1 : 0, letter)});
+  throw Error("$lang_messages.ERROR_UNRECOGNIZED_FORMAT_CODE", {std::string(letter ? 1 : 0, letter)});
 }
 
 // The character that ends the value in front of `rest`; 0 at the end of the format.
@@ -247,8 +247,8 @@ string_view AddBracedCode(RunContext& ctx, Conversion& conversion, string_view f
     auto form =
         std::find_if(std::begin(timeForms), std::end(timeForms), [&](const TimeForm& f) { return f.text == name; });
     if (form == std::end(timeForms)) {
-      RaiseText(ctx, "Korvane does not support the %{}t option in your log format string (" + name +
-                         ").  Please contact Korvane support to request support for this format.");
+      throw PlainError("Korvane does not support the %{}t option in your log format string (" + name +
+                       ").  Please contact Korvane support to request support for this format.");
     }
     conversion.AddCode(form->code, next);
   } else {

@@ -5,6 +5,7 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/regexp.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/evaluate.h"
@@ -36,7 +37,7 @@ FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
     rule.expression = CompileRegexp(ctx, expression->GetStringValue(ctx));
   } else {
     rule.script = node->GetSubnodeByPath(ctx, "log.format.autodetect_expression");
-    if (!rule.script) RaiseMessage(ctx, "$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {label});
+    if (!rule.script) throw Error("$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {label});
   }
   if (ConfigNode* named = node->GetSubnodeByPath(ctx, "log.format.autodetect_named_files")) {
     rule.filename = CompileRegexp(ctx, GetNodeString(ctx, named, "filename_regular_expression"));
@@ -56,7 +57,7 @@ std::vector<FormatRule> ReadRules(RunContext& ctx) {
     try {
       rules.push_back(ReadRule(ctx, node));
     } catch (const Error& error) {
-      ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {node->GetFilePath(ctx), error.message});
+      ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {node->GetFilePath(ctx), GetErrorText(ctx, error)});
     }
   }
   return rules;

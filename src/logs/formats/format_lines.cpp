@@ -348,7 +348,7 @@ void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const ch
   RunContext& ctx = fields.ctx;
   const LineKind* kind =
       std::find_if(std::begin(lineKinds), std::end(lineKinds), [&](const LineKind& k) { return k.name == kindName; });
-  if (kind == std::end(lineKinds)) RaiseInternalError(ctx);
+  if (kind == std::end(lineKinds)) throw InternalError();
 
   if (kind->name == "W3C") {
     if (!line.starts_with(fieldsPrefix) && !line.starts_with(datePrefix)) return;

@@ -53,7 +53,7 @@ LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) 
   }
   if (sample.files.empty()) {
     CheckMissingLogSources(ctx);
-    RaiseMessage(ctx, "$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+    throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
   }
   return sample;
 }
@@ -62,7 +62,7 @@ std::string GetAutodetectedDataPath(RunContext& ctx, const std::string& id) {
   // Ids come from the browser.
   auto isAllowed = [](unsigned char c) { return isalnum(c) || c == '_' || c == '-'; };
   if (id.empty() || !std::all_of(id.begin(), id.end(), isAllowed)) {
-    RaiseText(ctx, "The detection id '" + id + "' may have only letters, digits, \"_\" and \"-\".");
+    throw PlainError("The detection id '" + id + "' may have only letters, digits, \"_\" and \"-\".");
   }
   return GetLogAnalysisInfoDirectory() + "TemporaryFiles/AutodetectedData/" + id + ".log";
 }

@@ -167,7 +167,7 @@ void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers)
       std::string known;
       for (size_t i = 0; i < fields.GetNumFields(); i++)
         known.append(i ? ", " : "").append(fields.GetField(i).GetName());
-      RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_FURTHER_FIELD", {name, known});
+      throw Error("$lang_messages.ERROR_UNKNOWN_FURTHER_FIELD", {name, known});
     }
     std::string_view type = OptionText(ctx, Group(ctx, profile, "log.fields")->FindSubnode(ctx, name), "type", "flat");
     formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,

@@ -38,7 +38,7 @@ GeoIP* Open(RunContext& ctx, GeoIPDatabase& database, const DatabaseFiles& files
     sstring path = GetLogAnalysisInfoDirectory() + name;
     if (access(path.c_str(), F_OK) != 0) continue;
     database.handle.reset(GeoIP_open(path.c_str(), GEOIP_MEMORY_CACHE));
-    if (!database.handle) RaiseMessage(ctx, "$lang_messages.ERROR_OPEN_GEOIP", {path});
+    if (!database.handle) throw Error("$lang_messages.ERROR_OPEN_GEOIP", {path});
     GeoIP_set_charset(database.handle.get(), GEOIP_CHARSET_UTF8);
     return database.handle.get();
   }

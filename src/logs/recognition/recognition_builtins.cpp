@@ -37,7 +37,7 @@ static Value GetSearchEngineInfo(Call& call) {
 static Value QueryGeoip(Call& call) {
   std::string address(call.Text(0));
   std::string parameter(call.Text(1));
-  if (parameter != "range") RaiseText(call.ctx, "Unknown parameter to query_geoip: '" + parameter + "'");
+  if (parameter != "range") throw PlainError("Unknown parameter to query_geoip: '" + parameter + "'");
   Profile* profile = FindCurrentProfile(call.ctx);
   bool isWanted = !profile || profile->Prepared<LogOptions>(call.ctx).processing.lookUpLocationWithGeoip;
   return LookUpNetworkRange(call.ctx, address.c_str(), isWanted);

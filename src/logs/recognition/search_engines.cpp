@@ -18,7 +18,7 @@ static std::unique_ptr<SearchEngineList> ReadSearchEngines(RunContext& ctx) {
     const char* pattern = GetNodeString(ctx, node, "regexp");
     engine.expression = Regexp(pattern);
     if (!engine.expression.IsValid()) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_COMPILING_SEARCH_ENGINE_REGEXP", {engine.name, pattern});
+      throw Error("$lang_messages.ERROR_COMPILING_SEARCH_ENGINE_REGEXP", {engine.name, pattern});
     }
     if (ConfigNode* charset = node->FindSubnode(ctx, "search_phrase_charset")) {
       engine.phraseCharset = charset->GetStringValue(ctx);

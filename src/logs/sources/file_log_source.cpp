@@ -4,6 +4,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/rotated_files.h"
@@ -23,8 +24,8 @@ void FileLogSource::Open(RunContext& ctx) {
   file.reset();
   if (!IsSwitchedOn(ctx, "log.processing.allow_empty_log_source")) {
     if (files.empty()) {
-      RaiseMessage(
-          ctx, IsOneFile() ? "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST" : "$lang_messages.ERROR_NO_LOG_FILE_FITS",
+      throw Error(
+          IsOneFile() ? "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST" : "$lang_messages.ERROR_NO_LOG_FILE_FITS",
           {GetAddress()});
     }
     CheckFiles(ctx);

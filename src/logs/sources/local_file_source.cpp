@@ -6,6 +6,7 @@
 
 #include "base/errors.h"
 #include "base/system_facts.h"
+#include "config/messages.h"
 #include "logs/sources/file_log_source.h"
 #include "logs/sources/local_files.h"
 #include "logs/sources/log_source_type.h"
@@ -45,7 +46,7 @@ class LocalFileLogSource : public FileLogSource {
       return false;
     };
     if (std::ranges::any_of(files, isReadable)) return;
-    RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {files.back().path, SystemErrorText(error)});
+    throw Error("$lang_messages.ERROR_READ_FILE_MSG", {files.back().path, SystemErrorText(error)});
   }
 
   std::string FindFileState(ListedFile& listed) override {

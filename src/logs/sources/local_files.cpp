@@ -57,7 +57,7 @@ void FileSearch::Search(const std::string& directory, bool isInFolder) {
     int error = errno;
     if (mayBeUnreadable) return;
     constexpr const char* message = "$lang_messages.ERROR_READ_DIR_CONTENTS";
-    if (!isInFolder) RaiseMessage(ctx, message, {directory, SystemErrorText(error)});
+    if (!isInFolder) throw Error(message, {directory, SystemErrorText(error)});
     return ReportMissingLogData(ctx, message, {directory, SystemErrorText(error)});
   }
   for (const DirectoryEntry& entry : ListDirectoryEntries(directory)) {

@@ -89,7 +89,7 @@ std::unique_ptr<LogFile> CopyToTemporaryFile(RunContext& ctx, LogFile& file) {
       done += written ? static_cast<size_t>(part) : 0;
     }
   }
-  if (!written) RaiseMessage(ctx, "$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
+  if (!written) throw Error("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
   lseek(descriptor, 0, SEEK_SET);
   if (!file.IsComplete()) copy->EndEarly(file.TakeDamage());
   return copy;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/sources/log_source_state.h"
@@ -24,7 +25,7 @@ std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, R
   sstring name = GetNodeString(ctx, entry, "type");
   auto type = Types().find(name);
   if (type != Types().end()) return type->second(ctx, entry, mode);
-  RaiseText(ctx, "Unknown log source type '" + name + "'");
+  throw PlainError("Unknown log source type '" + name + "'");
 }
 
 bool LogSource::IsSwitchedOn(RunContext& ctx, std::string_view option) const {
@@ -66,7 +67,7 @@ void CheckMissingLogSources(RunContext& ctx) {
     const std::string others = std::to_string(missing.size() - mostReasons);
     reasons += " " + GetMessageText(ctx, "$lang_messages.MSG_MORE_LOG_DATA_MISSING", {others});
   }
-  RaiseMessage(ctx, "$lang_messages.ERROR_LOG_SOURCES_MISSING", {reasons});
+  throw Error("$lang_messages.ERROR_LOG_SOURCES_MISSING", {reasons});
 }
 
 std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile) {

@@ -31,7 +31,7 @@ static Value GetLogSourceDirectoryContents(Call& call) {
   ConfigNode* result = call.NodeToFill(1);
   const std::string type = GetNodeString(ctx, source, "type");
   if (type != "ftp" && type != "sftp") {
-    RaiseText(ctx, "Unsupported type '" + type + "' in get_log_source_directory_contents()");
+    throw PlainError("Unsupported type '" + type + "' in get_log_source_directory_contents()");
   }
   const auto client = CreateRemoteFileClient(ctx, source);
   std::string path = client->address.pathname.substr(0, client->address.pathname.rfind('/') + 1);

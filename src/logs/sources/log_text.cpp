@@ -19,8 +19,8 @@ LogTextReader::LogTextReader(RunContext& ctx, LogSource& source) : source(source
   wantedCharset = profile->GetOption(ctx, "log.processing.convert_log_data_to_charset");
   OpenConverter(givenCharset, wantedCharset);
   if (converter != noConverter) return;
-  RaiseText(ctx, "Error creating converter to convert log data from charset '" + givenCharset + "' to charset '" +
-                     wantedCharset + "': " + SystemErrorText(errno));
+  throw PlainError("Error creating converter to convert log data from charset '" + givenCharset + "' to charset '" +
+                   wantedCharset + "': " + SystemErrorText(errno));
 }
 
 LogTextReader::~LogTextReader() {

@@ -1,5 +1,6 @@
 #include "logs/sources/multi_part_source.h"
 
+#include "config/messages.h"
 #include "logs/sources/log_source_state.h"
 #include "tasks/task_progress.h"
 
@@ -31,7 +32,7 @@ void MultiPartLogSourceFile::Open(RunContext& ctx) {
       part->Open(ctx);
     } catch (const Error& error) {
       if (mode != ReadMode::New || ++failures == parts.size()) throw;
-      missing.push_back(error.message);
+      missing.push_back(GetErrorText(ctx, error));
     }
   }
   current = 0;
@@ -45,7 +46,7 @@ bool MultiPartLogSourceFile::OpenNextFileOfPart(RunContext& ctx) {
     return true;
   } catch (const ConnectionLost& lost) {
     if (!hasData || (mode != ReadMode::New && mode != ReadMode::All)) throw;
-    ctx.State<LogSourceState>().missingData.push_back(lost.message);
+    ctx.State<LogSourceState>().missingData.push_back(GetErrorText(ctx, lost));
     return false;
   }
 }

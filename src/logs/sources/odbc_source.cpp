@@ -7,6 +7,7 @@
 #include "base/encrypted_values.h"
 #include "base/errors.h"
 #include "base/sstring.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/log_source_type.h"
@@ -52,7 +53,7 @@ class ODBCLogSource : public LogSource {
         query(OptionText(ctx, entry, "query")),
         name("odbc://" + server.dataSource + "/" + server.database),
         lastRow{ComputeMD5HexOfString(name + "\n" + query), "0"} {
-    if (query.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_ODBC_NO_QUERY", {name});
+    if (query.empty()) throw Error("$lang_messages.ERROR_ODBC_NO_QUERY", {name});
   }
 
   void ScanForMatches(RunContext&) override { matchedPathnames = {name}; }
@@ -123,7 +124,7 @@ bool ODBCLogSource::FetchRow(RunContext& ctx) {
   hasRows = true;
   const std::string first = connection->ReadValue(0).value_or("");
   if (connection->HasPlaceForValue() && !Rises(firstValue, first)) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_ODBC_ORDER", {first, firstValue});
+    throw Error("$lang_messages.ERROR_ODBC_ORDER", {first, firstValue});
   }
   line = (std::exchange(hasHeader, true) ? "" : MakeHeader()) + MakeLine(first);
   firstValue = first;
@@ -171,7 +172,7 @@ size_t ODBCLogSource::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
     }
   } catch (const ConnectionLost& lost) {
     isComplete = false;
-    ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_BROKE_OFF", {name, lost.message});
+    ReportWarning(ctx, "$lang_messages.MSG_LOG_FILE_BROKE_OFF", {name, GetErrorText(ctx, lost)});
   }
   return done;
 }

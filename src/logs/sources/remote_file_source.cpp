@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/digests.h"
-#include "base/errors.h"
+#include "config/messages.h"
 #include "logs/sources/file_log_source.h"
 #include "logs/sources/file_pattern.h"
 #include "logs/sources/log_source_type.h"

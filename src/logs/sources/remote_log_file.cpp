@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/messages.h"
 #include "logs/sources/log_source.h"
 
 namespace {
@@ -73,7 +74,7 @@ size_t RemoteLogFile::ReadData(char* buffer, size_t size) {
     } catch (const ConnectionLost& lost) {
       isOpen = false;
       if (++attempts == mostAttempts) {
-        GiveUp(lost.message);
+        GiveUp(GetErrorText(ctx, lost));
       } else {  // a server that is being restarted needs some seconds
         WaitForInput(-1, {client->patience.timeoutSeconds / 20, client->patience.whenIdle});
       }

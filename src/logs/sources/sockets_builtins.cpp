@@ -15,8 +15,8 @@ HandleTable<ScriptConnection>& Connections(RunContext& ctx) {
 const ScriptConnection& FindConnection(Call& call) {
   const ScriptConnection* found = Connections(call.ctx).Find(call.Int(0));
   if (!found) {
-    RaiseText(call.ctx, std::string(call.Name()) + "() got '" + std::string(call.Text(0)) +
-                            "', which is no open connection: it was ended, or made by another process");
+    throw PlainError(std::string(call.Name()) + "() got '" + std::string(call.Text(0)) +
+                     "', which is no open connection: it was ended, or made by another process");
   }
   return *found;
 }
@@ -25,15 +25,15 @@ const ScriptConnection& FindConnection(Call& call) {
 std::string& ResizeData(Call& call) {
   const std::shared_ptr<DataBuffer> data = call.Argument(1).Data();
   const int32_t length = call.Int(2);
-  if (!data) RaiseText(call.ctx, std::string(call.Name()) + "() needs a variable of the type data");
-  if (length < 0) RaiseText(call.ctx, std::string(call.Name()) + "() got the length " + std::to_string(length));
+  if (!data) throw PlainError(std::string(call.Name()) + "() needs a variable of the type data");
+  if (length < 0) throw PlainError(std::string(call.Name()) + "() got the length " + std::to_string(length));
   data->bytes.resize(length);
   return data->bytes;  // the variable keeps it
 }
 
 void CheckConnection(RunContext& ctx, const ScriptConnection& connection, bool isWhole) {
   if (isWhole && !connection.socket->timedOut) return;
-  RaiseMessage(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {connection.server, connection.socket->DescribeEnd()});
+  throw Error("$lang_messages.ERROR_CONNECTION_LOST", {connection.server, connection.socket->DescribeEnd()});
 }
 
 Value Connect(Call& call) {

@@ -11,6 +11,7 @@
 #include "base/errors.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "logs/sources/log_source_type.h"
 
@@ -24,7 +25,7 @@ size_t ReadWhenReady(RunContext& ctx, int descriptor, char* buffer, size_t size,
     if (ready <= 0) continue;
     ssize_t n = read(descriptor, buffer, size);
     if (n >= 0) return static_cast<size_t>(n);
-    if (errno != EINTR && errno != EAGAIN) RaiseText(ctx, "Cannot read log data: " + SystemErrorText(errno));
+    if (errno != EINTR && errno != EAGAIN) throw PlainError("Cannot read log data: " + SystemErrorText(errno));
   }
 }
 

@@ -8,6 +8,7 @@
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/system_facts.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "logs/sources/log_file.h"
 #include "logs/sources/log_source_type.h"
@@ -30,10 +31,10 @@ class SubprocessLogSource : public LogSource {
     while (piece || WaitForPiece(ctx)) {
       if (size_t n = piece->Read(buffer, size)) return n;
       sstring damage = piece->TakeDamage();
-      if (!damage.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {piecePath, damage});
+      if (!damage.empty()) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {piecePath, damage});
       piece.reset();
       if (unlink(piecePath.c_str()) != 0) {
-        RaiseMessage(ctx, "$lang_messages.ERROR_DELETE_FILE", {piecePath, SystemErrorText(errno)});
+        throw Error("$lang_messages.ERROR_DELETE_FILE", {piecePath, SystemErrorText(errno)});
       }
     }
     return 0;
@@ -55,7 +56,7 @@ class SubprocessLogSource : public LogSource {
       bool complete = FileExists(directory + "no_more_log_data");
       if (FileExists(piecePath)) {
         piece = OpenPlainFile(piecePath);
-        if (!piece) RaiseMessage(ctx, "$lang_messages.ERROR_READ_FILE_MSG", {piecePath, SystemErrorText(errno)});
+        if (!piece) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {piecePath, SystemErrorText(errno)});
         DebugLine(ctx, 'l', "Found another buffer of data at ", piecePath);
         return true;
       }

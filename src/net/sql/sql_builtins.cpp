@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -20,7 +21,7 @@ static Value VerifyDatabaseServerConnection(Call& call) {
     TryLoading(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase));
     return true;
   } catch (const Error& error) {
-    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", error.message);
+    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", GetErrorText(ctx, error));
     return false;
   }
 }

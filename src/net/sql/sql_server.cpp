@@ -25,13 +25,13 @@ static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
   auto need = [&](const char* option) {
     std::string value = get(option);
     if (value.empty()) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_OPTION_MISSING",
-                   {profileName, std::string("database.options.server.") + option});
+      throw Error("$lang_messages.ERROR_SQL_OPTION_MISSING",
+                  {profileName, std::string("database.options.server.") + option});
     }
     return value;
   };
   SQLServer server{.type = GetSQLServerType(ctx, get("type"))};
-  if (server.type == SQLServerType::Internal) RaiseInternalError(ctx);
+  if (server.type == SQLServerType::Internal) throw InternalError();
   if (server.type != SQLServerType::MySQL) {
     server.dataSource = need("dsn");
   } else if (server.socket = get("socket"); server.socket.empty()) {
@@ -39,7 +39,7 @@ static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
     const auto address = ParseHostAndPort(name);
     // The client library would take "x=y" for an option of its own.
     if (!address || Contains(name, '=')) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_SQL_INVALID_HOST", {profileName, name});
+      throw Error("$lang_messages.ERROR_SQL_INVALID_HOST", {profileName, name});
     }
     server.host = address->host;
     server.port = address->port;

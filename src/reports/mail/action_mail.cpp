@@ -11,6 +11,7 @@
 #include "base/errors.h"
 #include "config/labels.h"
 #include "config/language.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "reports/mail/mail_sending.h"

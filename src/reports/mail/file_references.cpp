@@ -37,7 +37,7 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
   }
   const std::string source = GetLogAnalysisInfoDirectory() + "WebServerRoot/" + file;
   if (LeavesFolder(file) || !FileExists(source)) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
+    throw Error("$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
   }
   const std::string directory(OptionText(ctx, ctx.processState.volatileNode, "report_directory"));
   if (directory.empty()) return processSwitches.cgiMode ? std::string(cgiFileMark) + file : file;

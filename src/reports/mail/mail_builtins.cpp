@@ -1,4 +1,5 @@
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "reports/mail/report_mail.h"
@@ -9,13 +10,13 @@
 static Value SendEmail(Call& call) {
   RunContext& ctx = call.ctx;
   const std::string sender(call.Text(0)), recipient(call.Text(1)), message(call.Text(2)), server(call.Text(3));
-  if (sender.empty()) RaiseText(ctx, "Invalid sender in send_email(): ''");
-  if (recipient.empty()) RaiseText(ctx, "Invalid recipient in send_email(): ''");
-  if (server.empty()) RaiseText(ctx, "Invalid server in send_email(): ''");
+  if (sender.empty()) throw PlainError("Invalid sender in send_email(): ''");
+  if (recipient.empty()) throw PlainError("Invalid recipient in send_email(): ''");
+  if (server.empty()) throw PlainError("Invalid server in send_email(): ''");
   try {
     SendSMTPMessage(ctx, GetMailServer(ctx, server), sender, recipient, message);
   } catch (const Error& error) {
-    SetNodeString(ctx, ctx.processState.volatileNode, "send_email_error_message", error.message);
+    SetNodeString(ctx, ctx.processState.volatileNode, "send_email_error_message", GetErrorText(ctx, error));
   }
   return "";
 }
@@ -26,7 +27,7 @@ static Value SendReportMailOfPage(Call& call) {
   try {
     SendReportMail(call.ctx, recipients);
   } catch (const Error& error) {
-    return error.message;
+    return GetErrorText(ctx, error);
   }
   return "";
 }

@@ -11,6 +11,7 @@
 #include "base/ipc_files.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "net/host_names.h"
@@ -41,7 +42,7 @@ bool IsSameMachine(const PISocket& socket) {
 std::string CheckAddress(RunContext& ctx, std::string_view address) {
   const std::string bare(GetBareAddress(address));
   if (bare.empty() || HasControlCharacter(bare) || bare.find_first_of(" <>") != bare.npos) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_ADDRESS", {address});
+    throw Error("$lang_messages.ERROR_MAIL_ADDRESS", {address});
   }
   return bare;
 }
@@ -60,7 +61,7 @@ class SmtpConnection {
   SmtpConnection(RunContext& ctx, const MailServer& server) : ctx(ctx), server(server) {
     socket = ConnectUnixSocket(ctx, server.host, server.port, false);
     if (socket->failed) {
-      throw TryLater(GetMessageText(ctx, "$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)}));
+      throw TryLater("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)});
     }
     clientName = DescribeClient(*socket);
     if (server.hasTLSFromStart) StartTLS();
@@ -83,7 +84,7 @@ class SmtpConnection {
     if (answer.starts_with(code)) return;
     const std::string message = GetMessageText(ctx, "$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), answer});
     if (answer.starts_with('4')) throw TryLater(message);
-    RaiseText(ctx, message);
+    throw PlainError(message);
   }
 
   void SendText(std::string_view mail) {
@@ -94,7 +95,7 @@ class SmtpConnection {
     socket->timeoutSeconds = secondsForDelivery;
     socket->WriteBytes(ctx, text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
     const std::string answer = ReadFTPResponse(ctx, *socket);
-    if (answer.empty()) RaiseText(ctx, DescribeLoss());  // perhaps it was delivered: a second one would be too many
+    if (answer.empty()) throw PlainError(DescribeLoss());  // perhaps it was delivered: a second one would be too many
     Expect("250", answer);
   }
   // The mails are delivered: whether the server says goodbye does not matter.
@@ -137,7 +138,7 @@ class SmtpConnection {
     const bool mustBeValid = server.security != "unchecked" && (server.hasTLSFromStart || !server.username.empty());
     const std::string reason =
         socket->StartTLS(server.host, nullptr, mustBeValid ? Certificates::Valid : Certificates::Any);
-    if (!reason.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_TLS", {GetPlace(server), reason});
+    if (!reason.empty()) throw Error("$lang_messages.ERROR_MAIL_TLS", {GetPlace(server), reason});
     hasTLS = true;
   }
 
@@ -150,7 +151,7 @@ class SmtpConnection {
 
   void SignIn() {
     if (!hasTLS && server.security != "none" && !IsSameMachine(*socket)) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN_IN_CLEAR", {GetPlace(server)});
+      throw Error("$lang_messages.ERROR_MAIL_LOGIN_IN_CLEAR", {GetPlace(server)});
     }
     const std::string* offer = FindOffer("AUTH");
     const std::string ways = offer ? ToUpperASCII(*offer) : "LOGIN";
@@ -163,10 +164,10 @@ class SmtpConnection {
       const std::string nul(1, '\0');
       answer = AskSecretly("AUTH PLAIN " + EncodeBase64(nul + server.username + nul + server.password));
     } else {
-      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), *offer});
+      throw Error("$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), *offer});
     }
     if (!answer.starts_with("235")) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, answer});
+      throw Error("$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, answer});
     }
   }
 
@@ -198,7 +199,7 @@ class Delivery {
     try {
       OfferToAllWhoWait();
     } catch (const TryLater& error) {
-      problem = error.message;
+      problem = GetErrorText(ctx, error);
     }
     return waiting.empty();
   }
@@ -210,15 +211,15 @@ class Delivery {
 
   // Raises when somebody did not get the mail.
   void Finish() {
-    if (!problem.empty() && delivered.empty() && refused.empty()) RaiseText(ctx, problem);
+    if (!problem.empty() && delivered.empty() && refused.empty()) throw PlainError(problem);
     if (!problem.empty()) {
       for (const std::string& address : waiting) AddToList(refused, address + " (" + problem + ")");
     }
     if (!postponed.empty()) AddToList(refused, postponed);
     if (refused.empty()) return;
     const std::string name = GetPlace(server);
-    if (delivered.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_RECIPIENTS", {name, refused});
-    RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {name, refused, delivered});
+    if (delivered.empty()) throw Error("$lang_messages.ERROR_MAIL_RECIPIENTS", {name, refused});
+    throw Error("$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {name, refused, delivered});
   }
 
  private:
@@ -261,7 +262,7 @@ class Delivery {
 
 MailServer GetMailServer(RunContext& ctx, std::string_view address) {
   const auto place = ParseHostAndPort(address);
-  if (!place) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_SERVER_NAME", {address});
+  if (!place) throw Error("$lang_messages.ERROR_MAIL_SERVER_NAME", {address});
   MailServer server;
   server.host = place->host;
   if (place->port != 0) server.port = place->port;
@@ -282,7 +283,7 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
   CheckAddress(ctx, sender);
   std::vector<std::string> addresses;
   for (const std::string& address : SplitAddresses(recipients)) addresses.push_back(CheckAddress(ctx, address));
-  if (addresses.empty()) RaiseMessage(ctx, "$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
+  if (addresses.empty()) throw Error("$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
 
   const std::string place = GetPlace(server);
   const bool wasAway = ReadFileIfExists(ctx, GetIpcFilePath(serverAway)) == place + "\n";

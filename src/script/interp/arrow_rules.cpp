@@ -67,9 +67,9 @@ static const ArrowRules& GetRules(RunContext& ctx, std::string_view listPath) {
 std::string ApplyArrowRule(RunContext& ctx, std::string_view listPath, std::string_view word) {
   RegexpMatch match;
   for (const ArrowRules::Rule& rule : GetRules(ctx, listPath).rules) {
-    if (!rule.hasArrow) RaiseText(ctx, std::string("No -> found in ") + rule.node->GetFullName(ctx));
+    if (!rule.hasArrow) throw PlainError(std::string("No -> found in ") + rule.node->GetFullName(ctx));
     if (!rule.expression.IsValid()) {
-      RaiseMessage(ctx, "$lang_messages.ERROR_INVALID_REGEXP_IN_RULES", {listPath, rule.pattern});
+      throw Error("$lang_messages.ERROR_INVALID_REGEXP_IN_RULES", {listPath, rule.pattern});
     }
     if (rule.expression.Search(word, match)) return FillTemplate(rule.replacement, match);
   }

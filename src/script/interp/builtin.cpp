@@ -28,7 +28,7 @@ BuiltinFamily::BuiltinFamily(std::initializer_list<Builtin> builtins) {
 }
 
 Value RaiseMissingBuiltin(Call& call) {
-  RaiseText(call.ctx, std::string("This program has no built-in ") + call.Name() + "()");
+  throw PlainError(std::string("This program has no built-in ") + call.Name() + "()");
 }
 
 Call::Call(RunContext& ctx, const ParseNode& node)
@@ -45,7 +45,7 @@ const char* Call::Name() const {
 
 const Value& Call::EvaluateOnce(size_t i) {
   if (i >= maxArguments || !Has(i)) {
-    RaiseText(ctx, std::string(Name()) + "() needs at least " + std::to_string(i + 1) + " arguments");
+    throw PlainError(std::string(Name()) + "() needs at least " + std::to_string(i + 1) + " arguments");
   }
   Restore isArgument(Interpreter(ctx).fillsTemplate, false);
   Value* value = new (Slot(i)) Value(Evaluate(i));
@@ -76,7 +76,7 @@ ConfigNode* Call::Node(size_t i) {
   bool isEmpty = designation.IsText() && designation.Text(ctx).empty();
   ConfigNode* designated = isEmpty ? nullptr : designation.Node(ctx);
   if (!designated) {
-    RaiseText(ctx, std::string("NULL node in ") + Name() + "(); node name=" + std::string(Text(i)) + "\n");
+    throw PlainError(std::string("NULL node in ") + Name() + "(); node name=" + std::string(Text(i)) + "\n");
   }
   return designated;
 }

@@ -144,10 +144,10 @@ static Value ForEach(Call& call) {
   RunContext& ctx = call.ctx;
   const Value& container = call.Argument(1);
   if (container.IsText() && container.Text(ctx).empty()) {
-    RaiseMessage(ctx, "Evaluation error: $lang_messages.ERROR_ITERATING_OVER_ZERO_LENGTH_NODE");
+    throw Error("Evaluation error: $lang_messages.ERROR_ITERATING_OVER_ZERO_LENGTH_NODE");
   }
   ConfigNode* parent = container.Node(ctx);
-  if (!parent) RaiseText(ctx, "NULL node in foreach; node name=" + std::string(container.Text(ctx)) + "\n");
+  if (!parent) throw PlainError("NULL node in foreach; node name=" + std::string(container.Text(ctx)) + "\n");
   // What the body adds gets no pass, and neither does what it deletes.
   std::vector<WeakNode> subnodes;
   for (ConfigNode* subnode : parent->Subnodes(ctx)) subnodes.emplace_back(subnode);

@@ -106,7 +106,7 @@ static Value Url(Call& call) {
 
 static Value HexEscape(Call& call) {
   call.Argument(0);
-  RaiseText(call.ctx, "Internal: hex_escape() is deprecated");
+  throw PlainError("Internal: hex_escape() is deprecated");
 }
 
 static const BuiltinFamily family{

@@ -44,8 +44,7 @@ Value Run(RunContext& ctx, const ParseTree& tree, ConfigNode* codeParent) {
 // The result refers to a node that holds the text and what was parsed.
 Value Compile(Call& call) {
   const Value& code = call.Argument(0);
-  if (code.GetTextKind() == TextKind::Data)
-    RaiseMessage(call.ctx, "$lang_messages.ERROR_COMPILING_DATA", {call.Text(0)});
+  if (code.GetTextKind() == TextKind::Data) throw Error("$lang_messages.ERROR_COMPILING_DATA", {call.Text(0)});
   ConfigNode* holder = NewStringNode(call.ctx, call.Text(0));
   holder->SetName(call.ctx, "compile()");  // errors name the text so
   GetParsedText(call.ctx, holder, FieldNames::None);
@@ -55,7 +54,7 @@ Value Compile(Call& call) {
 std::shared_ptr<const ParseTree> GetCompiledArgument(Call& call) {
   ConfigNode* holder = call.Node(0);
   if (!holder->definition || typeid(*holder->definition) != typeid(ParsedText)) {
-    RaiseText(call.ctx, std::string(call.Name()) + "() needs what compile() has returned");
+    throw PlainError(std::string(call.Name()) + "() needs what compile() has returned");
   }
   return GetParsedText(call.ctx, holder, FieldNames::None);
 }

@@ -6,6 +6,7 @@
 
 #include "base/errors.h"
 #include "base/hooks.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/control_flow.h"
@@ -116,7 +117,7 @@ size_t Expansion::InsertReference(size_t start) {
       SetMessageParameter(ctx, "p", text.substr(start + 1));
       std::string message = GetMessageText(ctx, "Evaluation error: $lang_messages.ERROR_MISSING_PAREN_TO_END_VAR");
       if (source.Get()) message += " (at " + Place(start) + ")";
-      RaiseText(ctx, message);
+      throw PlainError(message);
     }
     InsertVariable(text.substr(nameStart, nameEnd - nameStart), start);
     return nameEnd + 1;

@@ -118,8 +118,8 @@ static HandleTable<FILE*>& OpenFiles() {
 }
 
 [[noreturn]] static void RaiseUnknownHandle(Call& call) {
-  RaiseText(call.ctx, std::string(call.Name()) + "() got '" + std::string(call.Text(0)) +
-                          "', which is no open file and no lock: it was closed, or made by another process");
+  throw PlainError(std::string(call.Name()) + "() got '" + std::string(call.Text(0)) +
+                   "', which is no open file and no lock: it was closed, or made by another process");
 }
 
 static FILE*& OpenedFile(Call& call) {

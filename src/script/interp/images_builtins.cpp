@@ -29,7 +29,7 @@ static HandleTable<ImagePointer>& Images() {
 static gdImage* Image(Call& call, size_t argument) {
   ImagePointer* image = Images().Find(call.Int(argument));
   if (!image) {
-    RaiseText(call.ctx, "There is no image '" + std::string(call.Text(argument)) + "' in " + call.Name() + "()");
+    throw PlainError("There is no image '" + std::string(call.Text(argument)) + "' in " + call.Name() + "()");
   }
   return image->get();
 }
@@ -51,8 +51,7 @@ static Value CreateImage(Call& call) {
   auto [width, height] = Ints<2>(call, 0);
   gdImage* image = width > 0 && height > 0 ? gdImageCreateTrueColor(width, height) : nullptr;
   if (!image) {
-    RaiseText(call.ctx,
-              "Can't create an image of " + std::to_string(width) + " x " + std::to_string(height) + " pixels");
+    throw PlainError("Can't create an image of " + std::to_string(width) + " x " + std::to_string(height) + " pixels");
   }
   // What is drawn in this colour, nearly white, is transparent in the file.
   gdImageColorTransparent(image, gdImageColorAllocate(image, 255, 255, 254));
@@ -79,8 +78,8 @@ static Value AddText(Call& call) {
 static std::string FontPath(Call& call, std::string_view font) {
   std::filesystem::path name = std::filesystem::path(font).relative_path().lexically_normal();
   if (name.empty() || *name.begin() == "..") {
-    RaiseText(call.ctx, "Error in add_freetype_text_to_image(): '" + std::string(font) +
-                            "' is not the name of a file in the Fonts directory");
+    throw PlainError("Error in add_freetype_text_to_image(): '" + std::string(font) +
+                     "' is not the name of a file in the Fonts directory");
   }
   return std::string(GetLogAnalysisInfoDirectory()) + "Fonts/" + name.string();
 }
@@ -96,7 +95,7 @@ static Value AddFreetypeText(Call& call) {
   gdFTUseFontConfig(0);  // the font is a file
   int boundingBox[8];
   const char* error = gdImageStringFT(image, boundingBox, color, font.data(), size, angle, x, y, text.data());
-  if (error) RaiseText(call.ctx, std::string("Error in add_freetype_text_to_image(): ") + error);
+  if (error) throw PlainError(std::string("Error in add_freetype_text_to_image(): ") + error);
   return {};
 }
 
@@ -181,9 +180,8 @@ static Value ReadImage(Call& call) {
   lowered = ToLowerASCII(lowered);
   if (lowered.ends_with(".png")) return KeepImage(gdImageCreateFromPng(file));
   if (lowered.ends_with(".gif")) return KeepImage(gdImageCreateFromGif(file));
-  RaiseText(
-      call.ctx,
-      "Cannot infer format in read_image_from_disk(); extention must be .gif or .png, but filename is: '" + path + "'");
+  throw PlainError("Cannot infer format in read_image_from_disk(); extention must be .gif or .png, but filename is: '" +
+                   path + "'");
 }
 
 static Value WriteImage(Call& call) {
@@ -196,7 +194,7 @@ static Value WriteImage(Call& call) {
 
   CreateParentDirectories(ctx, path, PermissionsOption(ctx, "security.server_directory_permissions"));
   ScopedFile file(ctx, path, gif || png ? "wb" : "ab");  // with an unknown format, a file that is there stays whole
-  if (!gif && !png) RaiseText(ctx, "Unknown format in write_image_to_disk(): '" + format + "'");
+  if (!gif && !png) throw PlainError("Unknown format in write_image_to_disk(): '" + format + "'");
   (gif ? gdImageGif : gdImagePng)(image, file);
   file.Close();
   Images().Remove(call.Int(0));
@@ -206,7 +204,7 @@ static Value WriteImage(Call& call) {
 std::string TakeImageAsPng(Call& call, size_t argument) {
   int size = 0;
   void* data = gdImagePngPtr(Image(call, argument), &size);
-  if (!data) RaiseText(call.ctx, "Can't make a PNG file of an image");
+  if (!data) throw PlainError("Can't make a PNG file of an image");
   std::string bytes(static_cast<const char*>(data), static_cast<size_t>(size));
   gdFree(data);
   Images().Remove(call.Int(argument));

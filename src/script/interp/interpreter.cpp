@@ -98,7 +98,7 @@ void LastMatch::Record(std::string_view text, const RegexpMatch& match) {
 
 std::string_view LastMatch::Group(RunContext& ctx, size_t number) const {
   if (!recorded) {
-    RaiseText(ctx, "Reference to $" + std::to_string(number) + ", but last regular expression did not match");
+    throw PlainError("Reference to $" + std::to_string(number) + ", but last regular expression did not match");
   }
   if (number >= positions.size() || positions[number].first < 0) return {};
   auto [start, end] = positions[number];
@@ -124,7 +124,7 @@ static const char* FindStackLimit() {
 void CheckStackDepth(RunContext& ctx) {
   if (!stackLimit) stackLimit = FindStackLimit();
   const char here = 0;
-  if (&here < stackLimit) RaiseText(ctx, "The script calls itself without end, or is nested too deeply");
+  if (&here < stackLimit) throw PlainError("The script calls itself without end, or is nested too deeply");
 }
 
 static std::string SubroutineOf(const Frame& frame) {

@@ -51,7 +51,7 @@ static Value GetNodeType(Call& call) {
   for (auto& [name, namedType] : typeNames) {
     if (namedType == type) return name;
   }
-  RaiseMessage(call.ctx, "$lang_messages.ERROR_INTERNAL_MISC", {"node_type()"});
+  throw Error("$lang_messages.ERROR_INTERNAL_MISC", {"node_type()"});
 }
 
 static Value NodeAsString(Call& call) {
@@ -60,7 +60,7 @@ static Value NodeAsString(Call& call) {
     return "[TABLE:" + std::to_string(reinterpret_cast<uintptr_t>(value.GetTable())) + "]";
   }
   if (value.IsText() && value.Text(call.ctx).empty()) {
-    RaiseMessage(call.ctx, "Evaluation error: $lang_messages.ERROR_NODE_AS_STRING_ZERO_LENGTH");
+    throw Error("Evaluation error: $lang_messages.ERROR_NODE_AS_STRING_ZERO_LENGTH");
   }
   return {ToConfigText(call.ctx, call.Node(0), {.withTypes = true}), TextKind::Template};  // data in it is escaped
 }
@@ -130,7 +130,7 @@ static Value SetByReference(Call& call) {
   const Value& value = call.Argument(1);
   int type = call.Int(2);
   if (type < static_cast<int>(NodeType::String) || type > static_cast<int>(NodeType::NodeReference)) {
-    RaiseText(ctx, "There is no node type " + std::to_string(type) + " in set_by_reference()");
+    throw PlainError("There is no node type " + std::to_string(type) + " in set_by_reference()");
   }
   ConfigNode* variable = call.Variable(0, true);
   variable->SetType(static_cast<NodeType>(type));
@@ -176,13 +176,13 @@ static void CheckDepth(Call& call, ConfigNode* node, ConfigNode* parent) {
   size_t depth = GetHeight(call.ctx, node);
   for (; parent; parent = parent->GetParent()) depth++;
   if (depth > maximumNodeDepth)
-    RaiseMessage(call.ctx, "$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumNodeDepth)});
+    throw Error("$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumNodeDepth)});
 }
 
 // Puts a node into the subnodes of another one, in front of `before` or at the end.
 static void MoveNode(Call& call, ConfigNode* node, ConfigNode* parent, ConfigNode* before = nullptr) {
   for (ConfigNode* above = parent; above; above = above->GetParent()) {
-    if (above == node) RaiseText(call.ctx, std::string(call.Name()) + "() can't put a node below itself");
+    if (above == node) throw PlainError(std::string(call.Name()) + "() can't put a node below itself");
   }
   CheckDepth(call, node, parent);
   if (node->GetParent()) node->GetParent()->DetachSubnode(call.ctx, node);
@@ -200,9 +200,9 @@ static Value InsertNode(Call& call) {
   ConfigNode* node = call.Node(1);
   int index = call.Int(2);
   if (index < 0) {
-    RaiseText(call.ctx, "Internal: Attempt to get node number " + std::to_string(index) + " from node " +
-                            parent->GetFullName(call.ctx) + ", which has only " +
-                            std::to_string(parent->GetSubnodeCount(call.ctx)) + " subnodes");
+    throw PlainError("Internal: Attempt to get node number " + std::to_string(index) + " from node " +
+                     parent->GetFullName(call.ctx) + ", which has only " +
+                     std::to_string(parent->GetSubnodeCount(call.ctx)) + " subnodes");
   }
   // The index counts the subnodes without the one that moves.
   ConfigNode* before = nullptr;
@@ -218,8 +218,8 @@ static Value InsertNode(Call& call) {
 static void DeleteFromParent(Call& call, ConfigNode* node) {
   ProcessState& state = call.ctx.processState;
   if (state.Needs(node)) {
-    RaiseText(call.ctx, std::string(call.Name()) + "() can't delete " + node->GetFullName(call.ctx) +
-                            ", which the program needs");
+    throw PlainError(std::string(call.Name()) + "() can't delete " + node->GetFullName(call.ctx) +
+                     ", which the program needs");
   }
   if (state.userNode == node) state.userNode = nullptr;
   node->GetParent()->DeleteSubnode(call.ctx, node);
@@ -231,7 +231,7 @@ static Value DeleteFromTree(Call& call) {
   if (designation.IsText() && !Root(call)->HasSubnode(call.ctx, designation.Text(call.ctx))) return {};
   ConfigNode* node = call.Node(0);
   ConfigNode* parent = node->GetParent();
-  if (node == Root(call)) RaiseText(call.ctx, "delete_node() can't delete the root of all nodes");
+  if (node == Root(call)) throw PlainError("delete_node() can't delete the root of all nodes");
   if (!parent) {
     DeleteNode(call.ctx, node);
     return {};

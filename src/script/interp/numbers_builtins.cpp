@@ -115,8 +115,8 @@ static Value ConvertBase(Call& call) {
     auto end = std::to_chars(digits, std::end(digits), static_cast<uint32_t>(value.Int()), 16).ptr;
     return std::string(digits, end);
   }
-  RaiseText(call.ctx,
-            "convert_base() currently only supports base 16 to base 10 conversion, and base 10 to base 16 conversion");
+  throw PlainError(
+      "convert_base() currently only supports base 16 to base 10 conversion, and base 10 to base 16 conversion");
 }
 
 // A value as reports show it: see FormatByDisplayType.

@@ -40,7 +40,7 @@ struct SortedNode {
 [[noreturn]] static void RaiseSortError(Call& call, const char* message, const char* parameter,
                                         std::string_view value) {
   SetMessageParameter(call.ctx, parameter, value);
-  RaiseMessage(call.ctx, message);
+  throw Error(message);
 }
 
 static SortType ParseSortType(Call& call, std::string_view name) {
@@ -117,7 +117,7 @@ static Value Sort(Call& call) {
   sorted.reserve(subnodes.size());
   for (ConfigNode* subnode : subnodes) {
     ConfigNode* value = method.field == "value" ? subnode : subnode->FindSubnode(ctx, method.field);
-    if (!value) RaiseText(ctx, "Subnode " + std::string(method.field) + " not found in first node of data");
+    if (!value) throw PlainError("Subnode " + std::string(method.field) + " not found in first node of data");
     sorted.push_back({GetSortKey(ctx, method, value), subnode});
   }
   std::stable_sort(sorted.begin(), sorted.end(), [&](const SortedNode& a, const SortedNode& b) {

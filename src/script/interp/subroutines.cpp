@@ -48,10 +48,11 @@ static Value CallSubroutine(Call& call) {
   RunContext& ctx = call.ctx;
   const Subroutine& subroutine = *static_cast<Subroutine*>(call.node.prepared.get());
   CheckStackDepth(ctx);
-  if (!subroutine.body) RaiseText(ctx, "Subroutine " + subroutine.name + "() is called before it is defined");
+  if (!subroutine.body) throw PlainError("Subroutine " + subroutine.name + "() is called before it is defined");
   if (call.Count() != subroutine.bodyParameters.size()) {
-    RaiseText(ctx, "Subroutine " + subroutine.name + "() now has " + std::to_string(subroutine.bodyParameters.size()) +
-                       " parameters, but is called with " + std::to_string(call.Count()));
+    throw PlainError("Subroutine " + subroutine.name + "() now has " +
+                     std::to_string(subroutine.bodyParameters.size()) + " parameters, but is called with " +
+                     std::to_string(call.Count()));
   }
   // All arguments belong to the frame of the caller, also when one of them calls this subroutine.
   std::vector<Value> arguments;

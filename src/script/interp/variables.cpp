@@ -85,7 +85,7 @@ ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, Con
 void RaiseUnknownVariable(RunContext& ctx, std::string_view name, std::string_view location) {
   SetMessageParameter(ctx, "variable_name", name);
   SetMessageParameter(ctx, "parsing_location", location);
-  RaiseMessage(ctx, "$lang_messages.ERROR_UNKNOWN_VARIABLE");
+  throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE");
 }
 
 namespace {
@@ -107,7 +107,7 @@ ConfigNode* ResolveVariableTarget(RunContext& ctx, const ParseNode& designator, 
       return ResolveVariableReference(ctx, designated.Text(ctx), designator.tree->Source(), createDotted);
     }
     if (ConfigNode* variable = designated.Node(ctx)) return variable;
-    RaiseText(ctx, "The node that is to be read or set doesn't exist");
+    throw PlainError("The node that is to be read or set doesn't exist");
   }
 
   uint64_t scope = Interpreter(ctx).frames.back().scope;

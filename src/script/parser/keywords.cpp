@@ -68,8 +68,8 @@ void ScriptReader::RaiseWithExcerpt(const std::string& message) {
   SetMessageParameter(ctx, "parsing_node", tree->SourcePath());
   const char* place = source ? "lang_messages.ERROR_WHILE_PARSING_NODE" : "lang_messages.ERROR_WHILE_PARSING";
   const std::string dashes(60, '-');
-  RaiseText(ctx, message + "\n\n" + MessageText(ctx, place) + " (line " + std::to_string(cursor.Line()) + "):\n\n" +
-                     dashes + "\n" + cursor.Excerpt() + "\n" + dashes + "\n");
+  throw PlainError(message + "\n\n" + MessageText(ctx, place) + " (line " + std::to_string(cursor.Line()) + "):\n\n" +
+                   dashes + "\n" + cursor.Excerpt() + "\n" + dashes + "\n");
 }
 
 void ScriptReader::RaiseUnexpected() {

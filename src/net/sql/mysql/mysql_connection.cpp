@@ -99,8 +99,7 @@ void MySQLConnection::Connect() {
     setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
     return;
   }
-  throw ConnectionLost(
-      GetMessageText(ctx, "$lang_messages.ERROR_SQL_NO_CONNECTION", {server.GetName(), mysql_error(connection)}));
+  throw ConnectionLost("$lang_messages.ERROR_SQL_NO_CONNECTION", {server.GetName(), mysql_error(connection)});
 }
 
 void MySQLConnection::SetOptions() {
@@ -156,9 +155,9 @@ void MySQLConnection::RaiseLastError(std::string_view statement) const {
   const std::string reason = mysql_error(connection);
   const bool isOfClient = (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || IS_MARIADB_ERROR(code);
   if (isOfClient || code == ER_SERVER_SHUTDOWN || code == ER_CONNECTION_KILLED) {
-    throw ConnectionLost(GetMessageText(ctx, "$lang_messages.ERROR_SQL_CONNECTION_LOST", {server.GetName(), reason}));
+    throw ConnectionLost("$lang_messages.ERROR_SQL_CONNECTION_LOST", {server.GetName(), reason});
   }
-  throw SQLStatementError(ctx, server.GetName(), reason, statement);
+  throw SQLStatementError(server.GetName(), reason, statement);
 }
 
 bool MySQLConnection::Send(std::string_view statement) {
@@ -192,12 +191,12 @@ void MySQLConnection::Load(std::string_view statement, std::string_view text, ui
   const bool isDone = Send(statement);
   isLoading = false;
   if (!isDone && RefusesLocalData(mysql_errno(connection))) {
-    RaiseMessage(ctx, "$lang_messages.ERROR_SQL_NO_LOCAL_DATA", {server.GetName()});
+    throw Error("$lang_messages.ERROR_SQL_NO_LOCAL_DATA", {server.GetName()});
   }
   if (!isDone) RaiseLastError(statement);
   // What is wrong with data from a client does not end the statement.
   if (mysql_affected_rows(connection) == numRows && mysql_warning_count(connection) == 0) return;
   auto warnings = Query("show warnings");
   const std::string reason(warnings->FetchNextRow() ? warnings->GetText(2) : "Rows are missing.");
-  throw SQLStatementError(ctx, server.GetName(), reason, statement);
+  throw SQLStatementError(server.GetName(), reason, statement);
 }

@@ -19,5 +19,5 @@ void BulkInsertLoader::Send(std::string_view lines, uint64_t numRows) {
   const uint64_t numLoaded = connection.Run(statement);
   if (numLoaded == numRows) return;
   const std::string reason = std::to_string(numLoaded) + " rows of " + std::to_string(numRows) + " were loaded.";
-  throw SQLStatementError(ctx, connection.GetServer().GetName(), reason, statement);
+  throw SQLStatementError(connection.GetServer().GetName(), reason, statement);
 }

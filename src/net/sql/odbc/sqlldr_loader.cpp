@@ -45,8 +45,8 @@ void SqlldrLoader::Send(std::string_view lines, uint64_t) {
                                            "silent=feedback,header", "errors=0", "DIRECT=TRUE"});
   unlink(parameters.c_str());
   unlink(control.c_str());
-  if (WIFEXITED(status) && WEXITSTATUS(status) == 127) RaiseMessage(ctx, "$lang_messages.ERROR_SQLLDR_MISSING");
-  if (status != 0) RaiseMessage(ctx, "$lang_messages.ERROR_SQLLDR", {server.GetName(), log});
+  if (WIFEXITED(status) && WEXITSTATUS(status) == 127) throw Error("$lang_messages.ERROR_SQLLDR_MISSING");
+  if (status != 0) throw Error("$lang_messages.ERROR_SQLLDR", {server.GetName(), log});
   unlink(log.c_str());
   unlink(bad.c_str());
 }
