@@ -7,7 +7,6 @@
 
 #include "base/errors.h"
 #include "base/installation.h"
-#include "config/messages.h"
 #include "paths.h"
 
 // All benchmarks run on a scratch installation.
@@ -20,7 +19,7 @@ int main(int argc, char** argv) {
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
   } catch (const Error& error) {
-    std::cerr << GetErrorText(ctx, error) << std::endl;
+    std::cerr << error.what() << std::endl;
     status = 1;
   }
   std::filesystem::remove_all(path);

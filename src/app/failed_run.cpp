@@ -34,20 +34,19 @@ static bool IsInScriptOfTheProgram(RunContext& ctx, std::string_view place) {
 
 // " (actions.greet.expression:3)" for an error in a script: its place, for whoever wrote it. How the script got there
 // is shown with the option -v f.
-static std::string FindScriptPlace(RunContext& ctx, const Error& error) {
-  const std::string_view position = error.scriptPosition;
+static std::string FindScriptPlace(RunContext& ctx, std::string_view message, std::string_view position) {
   const size_t end = position.find('\n', 1);
   const size_t start = position.rfind(" at ", end);
   if (start == position.npos) return "";
   const std::string place(position.substr(start + 4, end - start - 4));
-  return Contains(GetErrorText(ctx, error), place) || IsInScriptOfTheProgram(ctx, place) ? "" : " (" + place + ")";
+  return Contains(message, place) || IsInScriptOfTheProgram(ctx, place) ? "" : " (" + place + ")";
 }
 
 static void PrintError(RunContext& ctx, const Error& error) {
-  std::string_view message = GetErrorText(ctx, error);
-  while (message.ends_with('\n')) message.remove_suffix(1);
-  const std::string place = FindScriptPlace(ctx, error);
-  fprintf(stderr, "#### %.*s%s\n", static_cast<int>(message.size()), message.data(), place.c_str());
+  std::string message = GetErrorText(ctx, error);
+  const std::string place = FindScriptPlace(ctx, message, error.scriptPosition);
+  while (message.ends_with('\n')) message.pop_back();
+  fprintf(stderr, "#### %s%s\n", message.c_str(), place.c_str());
 }
 
 void MailFailure(RunContext& ctx, const std::function<void()>& send) {

@@ -13,8 +13,6 @@ struct XrefGroup;
 // Static objects do it before main begins, as with built-ins and actions, so that the tests of a folder work without
 // those behind it. Whoever calls a hook does without it while it is null.
 struct Hooks {
-  // config/: sets the node volatile.<name> to the value, escaped so that it is never evaluated.
-  void (*setMessageParameter)(RunContext& ctx, const char* name, std::string_view value) = nullptr;
   // config/: the value of an option of the preferences or the command line; "" when there is none.
   std::string (*readOption)(RunContext& ctx, std::string_view path) = nullptr;
   // config/: the name of the current profile; "" without one.
@@ -24,8 +22,6 @@ struct Hooks {
   // script/: a template with its references and embedded statements replaced; the same for the text of a node.
   std::string (*expandText)(RunContext& ctx, std::string_view text) = nullptr;
   std::string (*expandNode)(RunContext& ctx, ConfigNode* node) = nullptr;
-  // script/: "in subroutine x() at node:line, called from ..." for the running script; "" without one.
-  std::string (*describeScriptPosition)(RunContext& ctx) = nullptr;
   // database/: deletes what a profile has on a database server. Called before the profile is deleted.
   void (*deleteServerTables)(RunContext& ctx, ConfigNode* profile) = nullptr;
   // reports/: adds the cross-reference groups by which each report of the profile is answered from totals.

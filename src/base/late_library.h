@@ -22,7 +22,7 @@
 inline void* FindLateFunction(const char* library, const char* name, const char* help) {
   void* handle = dlopen(library, RTLD_LAZY | RTLD_LOCAL);  // the same one for each call
   void* function = handle ? dlsym(handle, name) : nullptr;
-  if (!function) throw Error(std::string(help) + " (" + dlerror() + ")");
+  if (!function) throw PlainError(std::string(help) + " (" + dlerror() + ")");
   return function;
 }
 

@@ -39,9 +39,9 @@ class CfgReader {
   void CheckTopName(ConfigNode* node) {
     if (words.Token() == node->GetName() || kind == CfgKind::AnyName) return;
     if (kind == CfgKind::TakeName || node->GetName() == namePlaceholder) return node->SetName(ctx, words.Token());
-    SetMessageParameter(ctx, "expected_name", node->GetName());
-    SetMessageParameter(ctx, "found_name", words.ShownToken());
-    throw Error("$lang_messages.ERROR_UNEXPECTED_NODE_NAME");
+    throw Error("$lang_messages.ERROR_UNEXPECTED_NODE_NAME")
+        .With("expected_name", node->GetName())
+        .With("found_name", words.ShownToken());
   }
 
   void ReadEntry(ConfigNode* group) {
@@ -94,9 +94,9 @@ class CfgReader {
   void ReadOwnValue(ConfigNode* group) {
     if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG_UNTERMINATED_CURLY");
     if (!words.Is("=")) {
-      SetMessageParameter(ctx, "subnode_name", "value");
-      SetMessageParameter(ctx, "token", words.ShownToken());
-      throw Error("$lang_messages.ERROR_SYNTAX_ERROR_AFTER_NODE_NAME");
+      throw Error("$lang_messages.ERROR_SYNTAX_ERROR_AFTER_NODE_NAME")
+          .With("subnode_name", "value")
+          .With("token", words.ShownToken());
     }
     if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     SetValue(group, words.Token(), words.GetTextKind());

@@ -19,7 +19,6 @@ std::string ReadOption(RunContext& ctx, std::string_view path) {
 }
 
 bool RegisterHooks() {
-  hooks.setMessageParameter = SetMessageParameter;
   hooks.readOption = ReadOption;
   hooks.currentProfileName = GetProfileName;
   return true;

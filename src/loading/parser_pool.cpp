@@ -177,7 +177,7 @@ std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t
   } catch (const Error& failure) {
     std::lock_guard lock(mutex);
     failedServers.push_back(
-        {server.host + ":" + std::to_string(server.port), MakePlainLine(GetErrorText(ctx, failure))});
+        {server.host + ":" + std::to_string(server.port), MakePlainLine(GetErrorText(own, failure))});
   }
   return block ? block : TakeBlock();
 }

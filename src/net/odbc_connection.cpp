@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "base/sstring.h"
 
 // The functions take texts that they do not change.
 static SQLCHAR* Text(const std::string& text) {

@@ -118,7 +118,7 @@ FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& f
   try {
     tree = ParseInfixStatements(ctx, expression, nullptr, FieldNames::Database);
   } catch (const Error& error) {
-    std::string_view reason = GetErrorText(ctx, error);  // behind its first line stands an excerpt of the filter
+    const std::string reason = GetErrorText(ctx, error);  // behind its first line stands an excerpt of the filter
     throw Error("$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
   }
   return ConditionReader(ctx, fields).Read(*tree->root);

@@ -79,8 +79,7 @@ std::unique_ptr<ElementAnswer> ReportQuery::MakeAnswer(const ReportElement& elem
   if (!element.columns.empty() && element.columns.back().sessionNumber != SessionNumber::None) {
     return std::make_unique<SessionTableAnswer>(ctx, database, fields, element, scope);
   }
-  SetMessageParameter(ctx, "type", element.type);
-  throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_TYPE");
+  throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_TYPE").With("type", element.type);
 }
 
 void ReportQuery::PrepareOverview() {

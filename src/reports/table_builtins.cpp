@@ -74,8 +74,7 @@ Value SortTable(Call& call) {
     table.Sort(call.ctx, {{static_cast<colnum_t>(call.Int(1)), type, call.Bool(4)}});
     return {};
   }
-  SetMessageParameter(call.ctx, "type", wanted);
-  throw Error("Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_TYPE");
+  throw Error("Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_TYPE").With("type", wanted);
 }
 
 // What the query gives, or the empty text for a statement that gives no rows.

@@ -22,26 +22,27 @@ static void Attempt(auto step) {
 
 void ReportError(RunContext& ctx, const Error& error) {
   const ProcessState& state = ctx.processState;
+  const std::string message = GetErrorText(ctx, error);
   const std::string traceback = error.GetTraceback();
   Attempt([&] {
     if (!state.volatileNode) return;
-    SetMessageParameter(ctx, "error_message", GetErrorText(ctx, error));
+    SetMessageParameter(ctx, "error_message", message);
     SetMessageParameter(ctx, "error_traceback", traceback);
   });
   Attempt([&] {
     WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), error.sourceFile,
-                     std::to_string(error.line), GetErrorText(ctx, error));
+                     std::to_string(error.line), message);
   });
   Attempt([&] {
     // The latest error of the installation, and that of the task
-    WriteIpcFile(ctx, "ErrorMessage", GetErrorText(ctx, error));
+    WriteIpcFile(ctx, "ErrorMessage", message);
     WriteIpcFile(ctx, "ErrorTraceback", traceback);
-    WriteTaskFile(ctx, TaskFile::ErrorMessage, GetErrorText(ctx, error));
+    WriteTaskFile(ctx, TaskFile::ErrorMessage, message);
     WriteTaskFile(ctx, TaskFile::ErrorTraceback, traceback);
   });
   Attempt([&] {
     const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
-    if (parent) WriteStringToFile(ctx, GetErrorText(ctx, error), GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
+    if (parent) WriteStringToFile(ctx, message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
   });
-  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(GetErrorText(ctx, error), traceback);
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(message, traceback);
 }

@@ -2,6 +2,8 @@
 
 #include "base/errors.h"
 
+class RunContext;
+
 // Tells everybody who may be waiting for the task why it failed: the task log, the files of the task, its progress, the
 // process that started it, and scripts, which read volatile.error_message. Never raises. For the outermost handler of a
 // process, a task or a request.

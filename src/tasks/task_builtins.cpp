@@ -10,6 +10,7 @@
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/language.h"
+#include "config/messages.h"
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "script/interp/builtin.h"
@@ -138,8 +139,7 @@ Value Echo(Call& call) {
 // anything, and is shown as it stands.
 Value RaiseFromScript(Call& call) {
   const std::string message(call.Text(0));
-  if (call.Constant(0)) throw Error(message.c_str());
-  throw PlainError(message);
+  throw PlainError(call.Constant(0) ? GetMessageText(call.ctx, message) : message);
 }
 
 // --- The process

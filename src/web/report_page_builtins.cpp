@@ -22,7 +22,7 @@ Value Image(Call& call) {
   try {
     return BuildImageTag(call.ctx, name, width, height);
   } catch (const Error& error) {
-    SetMessageParameter(call.ctx, "error_message", GetErrorText(ctx, error));
+    SetMessageParameter(call.ctx, "error_message", GetErrorText(call.ctx, error));
     return {};
   }
 }

@@ -22,7 +22,7 @@ TEST(Data, EveryConfigurationFileReads) {
     try {
       ParseConfigText(test.ctx, node.get(), text.str(), entry.path().string());
     } catch (const Error& error) {
-      ADD_FAILURE() << GetErrorText(ctx, error);
+      ADD_FAILURE() << GetErrorText(test.ctx, error);
     }
   }
 }

@@ -17,7 +17,7 @@ class CfgTextTest : public testing::Test, protected TestContext {
     return node;
   }
   std::string Error(std::string_view text, CfgKind kind = CfgKind::TakeName) {
-    return ErrorOf([&] { Read(text, kind); });
+    return ErrorOf(ctx, [&] { Read(text, kind); });
   }
 };
 

@@ -172,7 +172,7 @@ TEST_F(DatabaseMovingTest, RefusesWhatIsDamagedOrDoesNotFit) {
     std::filesystem::copy(folder, installation + "whole", std::filesystem::copy_options::recursive);
     Change(file, from, to);
     if (!isDescribed) std::filesystem::remove(folder + "/export.cfg");
-    const std::string message = ErrorOf([&] { Import(); });
+    const std::string message = ErrorOf(ctx, [&] { Import(); });
     EXPECT_THAT(message, testing::HasSubstr(error));
     EXPECT_EQ(Show(), old);
     std::filesystem::remove_all(folder);
@@ -180,7 +180,7 @@ TEST_F(DatabaseMovingTest, RefusesWhatIsDamagedOrDoesNotFit) {
   }
   for (const std::string& file : {table, pages, fields}) {
     std::filesystem::rename(folder + "/" + file, folder + "/away");
-    EXPECT_THAT(ErrorOf([&] { Import(); }), testing::HasSubstr(folder + "/" + file));
+    EXPECT_THAT(ErrorOf(ctx, [&] { Import(); }), testing::HasSubstr(folder + "/" + file));
     std::filesystem::rename(folder + "/away", folder + "/" + file);
   }
   EXPECT_EQ(Show(), old);
@@ -204,7 +204,7 @@ TEST_F(DatabaseMovingTest, ReplacesOnlyExports) {
   Build();
   installation.Write("out/main_table.txt", "old");
   installation.Write("out/thesis.txt", "old");
-  EXPECT_THAT(ErrorOf([&] { Export(); }), testing::HasSubstr("it holds other things, such as 'thesis.txt'"));
+  EXPECT_THAT(ErrorOf(ctx, [&] { Export(); }), testing::HasSubstr("it holds other things, such as 'thesis.txt'"));
   EXPECT_EQ(installation.Read("out/thesis.txt"), "old");
   std::filesystem::remove(folder + "/thesis.txt");
   Export();
@@ -245,8 +245,8 @@ TEST_F(DatabaseMovingTest, KeepsTheOldOnesOnAFullDisk) {
   const std::string old = Show();
   for (rlim_t largestFile : {100, 1000}) {
     const FullDisk fullDisk(largestFile);
-    EXPECT_NE(ErrorOf([&] { Import(); }), "no error");
-    EXPECT_NE(ErrorOf([&] { Export(); }), "no error");
+    EXPECT_NE(ErrorOf(ctx, [&] { Import(); }), "no error");
+    EXPECT_NE(ErrorOf(ctx, [&] { Export(); }), "no error");
   }
   EXPECT_EQ(Show(), old);
   EXPECT_EQ(installation.Read("out/export.cfg"), description);

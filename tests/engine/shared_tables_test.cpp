@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "config/messages.h"
 #include "engine/items/integer_lists.h"
 #include "engine/items/item_nums.h"
 #include "engine/table_fixture.h"
@@ -66,7 +65,7 @@ struct SharedTablesTest : TableFixture {
       table->Close(ctx);
     }
   } catch (const Error& error) {
-    std::cerr << "The writer failed: " << GetErrorText(ctx, error) << error.GetTraceback() << std::endl;
+    std::cerr << "The writer failed: " << error.what() << error.GetTraceback() << std::endl;
     _exit(1);
   }
   void StartWriter() {

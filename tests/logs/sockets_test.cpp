@@ -73,7 +73,7 @@ TEST_F(SocketsTest, WritesAllOrGivesUp) {
 
 TEST_F(SocketsTest, SaysWhyItCannotConnect) {
   EXPECT_TRUE(ConnectUnixSocket(ctx, GetOwnAddress(), 1, false)->failed);
-  EXPECT_THAT(ErrorOf([&] { ConnectUnixSocket(ctx, GetOwnAddress(), 1); }),
+  EXPECT_THAT(ErrorOf(ctx, [&] { ConnectUnixSocket(ctx, GetOwnAddress(), 1); }),
               testing::HasSubstr("ERROR_CANT_CREATE_SOCKET"));
   EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "param3"), "Connection refused");
 }
@@ -107,10 +107,10 @@ TEST_F(SocketsTest, ServesScripts) {
   EXPECT_EQ(GetCompiledCode(ctx, connect + talk + "disconnect(s); disconnect(''); d;").Text(ctx),
             std::string("\0you said hello", 15));
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
-  EXPECT_THAT(ErrorOf([&] { GetCompiledCode(ctx, connect + "d = 'x'; while (true) write_to_socket(s, d, 1);"); }),
+  EXPECT_THAT(ErrorOf(ctx, [&] { GetCompiledCode(ctx, connect + "d = 'x'; while (true) write_to_socket(s, d, 1);"); }),
               testing::HasSubstr("localhost:" + std::to_string(listener.port) + " broke: it was closed"));
   server.join();
-  EXPECT_THAT(ErrorOf([&] { GetCompiledCode(ctx, "data d; read_from_socket('1', d, 1);"); }),
+  EXPECT_THAT(ErrorOf(ctx, [&] { GetCompiledCode(ctx, "data d; read_from_socket('1', d, 1);"); }),
               testing::HasSubstr("read_from_socket() got '1', which is no open connection"));
 }
 

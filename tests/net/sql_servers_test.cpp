@@ -141,7 +141,7 @@ TEST_P(SQLServersTest, RowsOfManyBlocksArriveOrTheLoaderSaysWhyNot) {
   const std::vector<SQLColumn> columns = {{"n", SQLColumn::Int, 4}, {"word", SQLColumn::Text, 300}};
   CreateTable(ctx, *connection, "t", columns, true);
   auto load = [&](int64_t from, int64_t to) {
-    return ErrorOf([&] {
+    return ErrorOf(ctx, [&] {
       auto loader = SQLTableLoader::New(ctx, *connection, "t", columns);
       for (int64_t n = from; n < to; n++) {
         loader->AddInt(n);
@@ -184,7 +184,7 @@ TEST_P(SQLServersTest, ATransactionCountsAllAtOnceOrNotAtAll) {
 TEST_P(SQLServersTest, ErrorsTellWhatTheServerRefusesFromALostConnection) {
   auto connection = Connect();
   EXPECT_THROW(connection->Run("select nothing"), SQLStatementError);
-  EXPECT_THAT(ErrorOf([&] { connection->Query("select nothing"); }),
+  EXPECT_THAT(ErrorOf(ctx, [&] { connection->Query("select nothing"); }),
               AllOf(HasSubstr(connection->GetServer().GetName()), HasSubstr("Unknown column 'nothing'")));
   EXPECT_EQ(connection->Run("create table t (n int)"), 0u);
   EXPECT_EQ(connection->Run("insert into t (n) values (1), (2)"), 2u);
@@ -223,7 +223,7 @@ TEST_P(MySQLTest, AServerThatTakesNoRowsIsNoticedBeforeABuild) {
   auto connection = Connect();
   TryLoading(ctx, *connection);
   server.Run("set global local_infile = 0");
-  EXPECT_THAT(ErrorOf([&] { TryLoading(ctx, *Connect()); }), HasSubstr("set global local_infile = 1"));
+  EXPECT_THAT(ErrorOf(ctx, [&] { TryLoading(ctx, *Connect()); }), HasSubstr("set global local_infile = 1"));
   server.Run("set global local_infile = 1");
   EXPECT_TRUE(connection->ListTables().empty());
 }
@@ -231,7 +231,7 @@ TEST_P(MySQLTest, AServerThatTakesNoRowsIsNoticedBeforeABuild) {
 TEST_P(MySQLTest, TheServerGetsNoFileThatItAsksFor) {
   auto connection = Connect();
   connection->Run("create table t (word varchar(2000))");
-  EXPECT_THAT(ErrorOf([&] { connection->Run("load data local infile '/etc/passwd' into table t"); }),
+  EXPECT_THAT(ErrorOf(ctx, [&] { connection->Run("load data local infile '/etc/passwd' into table t"); }),
               HasSubstr("The server asks for a file."));
   auto rows = connection->Query("select count(*) from t");
   ASSERT_TRUE(rows->FetchNextRow());

@@ -119,7 +119,7 @@ TEST_F(SQLTextsTest, OptionsOfAProfileNameItsServer) {
   EXPECT_EQ(server.database, "test") << "the name of the profile";
   EXPECT_EQ(server.timeout, 5u);
 
-  auto errorOf = [&](auto... options) { return ErrorOf([&] { GetServer({options...}); }); };
+  auto errorOf = [&](auto... options) { return ErrorOf(ctx, [&] { GetServer({options...}); }); };
   using Option = std::pair<std::string_view, std::string_view>;
   EXPECT_THAT(errorOf(Option("type", "mysql")), HasSubstr("set database.options.server.hostname"));
   EXPECT_THAT(errorOf(Option("type", "odbc_oracle")), HasSubstr("set database.options.server.dsn"));
@@ -165,6 +165,6 @@ TEST_F(SQLTextsTest, SqlldrGetsRowsAndPasswordInFiles) {
   EXPECT_THAT(directory.Read("arguments"), Not(HasSubstr("hush")));
 
   directory.Write("broken", "");
-  EXPECT_THAT(ErrorOf(load), HasSubstr("Its log says why: "));
+  EXPECT_THAT(ErrorOf(ctx, load), HasSubstr("Its log says why: "));
   setenv("PATH", path.c_str(), 1);
 }

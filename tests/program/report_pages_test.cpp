@@ -146,10 +146,10 @@ std::set<std::string> FieldNames(const std::string& page) {
 
 // What a scanner tries: a text that means something to browsers, scripts and the system, in every field of every page.
 TEST_F(ReportPagesTest, TextsFromOutsideBecomeNoPartOfAPage) {
-  const std::string attack = "x'%22%3E%3Cx-mark%3E%7B=111111111*7=%7D../../../../../../../../etc/passwd";
+  const std::string attack = "x'%22%3E%3Cx-mark%3E%7B=1111111*7=%7D../../../../../../../../etc/passwd";
   const auto check = [](const HttpResponse& response, const std::string& request) {
     EXPECT_NE(response.status, 0) << request;
-    for (const char* sign : {"<x-mark", "777777777", "root:x:"}) {
+    for (const char* sign : {"<x-mark", "7777777", "root:x:"}) {
       EXPECT_THAT(response.head + response.body, Not(HasSubstr(sign))) << request;
     }
   };

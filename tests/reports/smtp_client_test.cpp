@@ -26,7 +26,7 @@ class SmtpClientTest : public testing::Test, protected InstalledContext {
     how.host = GetOwnAddress();
     how.port = static_cast<uint16_t>(port);
     how.hasTLSFromStart = port == 2465;
-    return ErrorOf([&] { SendSMTPMessage(ctx, how, "Reports <a@example.com>", recipients, message, pauses); });
+    return ErrorOf(ctx, [&] { SendSMTPMessage(ctx, how, "Reports <a@example.com>", recipients, message, pauses); });
   }
 
   const TestCertificate tls{installation};
@@ -118,7 +118,7 @@ TEST_F(SmtpClientTest, ServesScripts) {
   EXPECT_EQ(state.volatileNode->FindSubnode(ctx, "send_email_error_message"), nullptr);
   GetCompiledCode(ctx, "send_email('a@example.com', 'nobody@example.com', 'Text', " + place + ")");
   EXPECT_THAT(GetNodeString(ctx, state.volatileNode, "send_email_error_message"), HasSubstr("nobody has this name"));
-  EXPECT_THAT(ErrorOf([&] { GetCompiledCode(ctx, "send_email('', '', '', '')"); }),
+  EXPECT_THAT(ErrorOf(ctx, [&] { GetCompiledCode(ctx, "send_email('', '', '', '')"); }),
               StartsWith("Invalid sender in send_email(): ''"));
   ASSERT_EQ(server.CountMails(), 1);
   EXPECT_EQ(server.Read(1, "mail['subject'] + '|' + mail.get_content()"), "From a script|Text\n");

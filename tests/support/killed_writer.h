@@ -8,7 +8,6 @@
 
 #include "base/errors.h"
 #include "base/sstring.h"
-#include "config/messages.h"
 #include "support/child_process.h"
 
 using Report = std::function<void(uint32_t)>;
@@ -23,7 +22,7 @@ inline std::vector<uint32_t> RunAndKill(const std::function<void(const Report&)>
     try {
       writer([&](uint32_t number) { (void)!write(ends[1], &number, sizeof number); });
     } catch (const Error& error) {
-      std::cerr << GetErrorText(ctx, error) << std::endl;
+      std::cerr << error.what() << std::endl;
     }
     return 1;
   });

@@ -80,8 +80,8 @@ static Value CheckLogFilter(Call& call) {
     ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
     return true;
   } catch (const Error& error) {
-    const std::string reason = GetErrorText(ctx, error).substr(0, GetErrorText(ctx, error).find('\n'));
-    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason);
+    const std::string reason = GetErrorText(ctx, error);
+    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
     return false;
   }
 }

@@ -3,17 +3,12 @@
 #include <string>
 
 #include "base/debug_output.h"
-#include "base/hooks.h"
+#include "config/messages.h"
 
 void TraceMessage(RunContext& ctx, char letter, const char* message,
                   std::initializer_list<std::string_view> parameters) {
   if (!IsDebugOn(ctx, letter)) return;
-  std::string name = "param1";
-  for (std::string_view parameter : parameters) {
-    if (hooks.setMessageParameter) hooks.setMessageParameter(ctx, name.c_str(), parameter);
-    name.back()++;
-  }
-  DebugLine(ctx, letter, hooks.expandText ? hooks.expandText(ctx, message) : sstring(message));
+  DebugLine(ctx, letter, GetMessageText(ctx, message, parameters));
 }
 
 void TraceField(RunContext& ctx, const char* message, std::string_view field, std::string_view value) {

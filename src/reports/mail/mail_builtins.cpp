@@ -27,7 +27,7 @@ static Value SendReportMailOfPage(Call& call) {
   try {
     SendReportMail(call.ctx, recipients);
   } catch (const Error& error) {
-    return GetErrorText(ctx, error);
+    return GetErrorText(call.ctx, error);
   }
   return "";
 }

@@ -82,9 +82,9 @@ class SmtpConnection {
   }
   void Expect(std::string_view code, const std::string& answer) {
     if (answer.starts_with(code)) return;
-    const std::string message = GetMessageText(ctx, "$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), answer});
-    if (answer.starts_with('4')) throw TryLater(message);
-    throw PlainError(message);
+    const TryLater refusal("$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), answer});
+    if (answer.starts_with('4')) throw refusal;
+    throw Error(refusal);
   }
 
   void SendText(std::string_view mail) {
@@ -95,7 +95,7 @@ class SmtpConnection {
     socket->timeoutSeconds = secondsForDelivery;
     socket->WriteBytes(ctx, text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
     const std::string answer = ReadFTPResponse(ctx, *socket);
-    if (answer.empty()) throw PlainError(DescribeLoss());  // perhaps it was delivered: a second one would be too many
+    if (answer.empty()) throw Error(MakeLoss());  // perhaps it was delivered: a second one would be too many
     Expect("250", answer);
   }
   // The mails are delivered: whether the server says goodbye does not matter.
@@ -109,11 +109,11 @@ class SmtpConnection {
  private:
   std::string ReadAnswer() {
     const std::string answer = ReadFTPResponse(ctx, *socket);
-    if (answer.empty()) throw TryLater(DescribeLoss());
+    if (answer.empty()) throw MakeLoss();
     return answer;
   }
-  std::string DescribeLoss() {
-    return GetMessageText(ctx, "$lang_messages.ERROR_CONNECTION_LOST", {GetPlace(server), socket->DescribeEnd()});
+  TryLater MakeLoss() {
+    return TryLater("$lang_messages.ERROR_CONNECTION_LOST", {GetPlace(server), socket->DescribeEnd()});
   }
 
   void Greet() {

@@ -32,10 +32,13 @@ Value RaiseMissingBuiltin(Call& call) {
 }
 
 Call::Call(RunContext& ctx, const ParseNode& node)
-    : ctx(ctx), node(node), outer(std::exchange(Interpreter(ctx).innermostCall, this)) {}
+    : ctx(ctx), node(node), outer(std::exchange(Interpreter(ctx).innermostCall, this)) {
+  if (!outer) Interpreter(ctx).waiting = std::exchange(runningInterpreter, &Interpreter(ctx));
+}
 
 Call::~Call() {
   Interpreter(ctx).innermostCall = outer;
+  if (!outer) runningInterpreter = Interpreter(ctx).waiting;
   for (uint32_t left = evaluated; left; left &= left - 1) Slot(std::countr_zero(left))->~Value();
 }
 

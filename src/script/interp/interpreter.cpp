@@ -3,7 +3,6 @@
 #include <pthread.h>
 
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "config/process_state.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/variables.h"
@@ -136,9 +135,9 @@ static std::string Position(const ParseNode& node) {
 }
 
 // "in subroutine x() at lib.y:12", and the calls that led there, the latest first.
-static sstring DescribeScriptPosition(RunContext& ctx) {
-  const InterpreterState& state = Interpreter(ctx);
-  if (!state.innermostCall) return "";
+static std::string DescribeScriptPosition() {
+  if (!runningInterpreter) return "";
+  const InterpreterState& state = *runningInterpreter;
   std::vector<const Frame*> calls;
   for (const Frame& frame : state.frames) {
     if (frame.call) calls.push_back(&frame);
@@ -154,7 +153,7 @@ static sstring DescribeScriptPosition(RunContext& ctx) {
   return text;
 }
 
-static const bool hooksRegistered = [] {
-  hooks.describeScriptPosition = DescribeScriptPosition;
+static const bool isRegistered = [] {
+  describeScriptPosition = DescribeScriptPosition;
   return true;
 }();

@@ -49,7 +49,10 @@ struct InterpreterState : FolderState {
   std::vector<ConfigNode*> locals;  // of all frames
   uint64_t lastScope = 0;
   const Call* innermostCall = nullptr;  // its chain leads through the calls in progress
-  ConfigNode* codeParent = nullptr;     // of the node whose text runs: names are also looked up below it
+  // While a script runs: the interpreter of the same thread whose script waits for it. A page can have a context of its
+  // own inside another.
+  const InterpreterState* waiting = nullptr;
+  ConfigNode* codeParent = nullptr;  // of the node whose text runs: names are also looked up below it
   // Set while statements in a template run: what they give is to be shown. Not for the arguments of built-ins.
   bool fillsTemplate = false;
   LastMatch lastMatch;
@@ -57,6 +60,9 @@ struct InterpreterState : FolderState {
   std::unordered_map<std::string, EmbeddedStatements> embeddedStatements;  // of short texts, by what they say
   HandleTable<std::unique_ptr<FileLock>> locks;  // those that scripts leave locked open with the run or request
 };
+
+// The one whose script runs in this thread; null while none does.
+inline constinit thread_local const InterpreterState* runningInterpreter = nullptr;
 
 inline InterpreterState& Interpreter(RunContext& ctx) {
   return ctx.State<InterpreterState>();

@@ -39,8 +39,7 @@ struct SortedNode {
 
 [[noreturn]] static void RaiseSortError(Call& call, const char* message, const char* parameter,
                                         std::string_view value) {
-  SetMessageParameter(call.ctx, parameter, value);
-  throw Error(message);
+  throw Error(message).With(parameter, value);
 }
 
 static SortType ParseSortType(Call& call, std::string_view name) {

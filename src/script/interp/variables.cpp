@@ -83,9 +83,9 @@ ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, Con
 }
 
 void RaiseUnknownVariable(RunContext& ctx, std::string_view name, std::string_view location) {
-  SetMessageParameter(ctx, "variable_name", name);
-  SetMessageParameter(ctx, "parsing_location", location);
-  throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE");
+  throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE")
+      .With("variable_name", name)
+      .With("parsing_location", location);
 }
 
 namespace {

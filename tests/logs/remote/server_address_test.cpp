@@ -40,7 +40,7 @@ TEST_F(ServerAddressTest, KnowsHostsAndAddresses) {
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
   for (const char* hostname :
        {"", "example.com:x", "gopher://me:secret@example.com/", "ftp://me:secret@/a", "ftp://me:secret\r@a/b"}) {
-    const std::string error = ErrorOf([&] { Describe("ftp", hostname); });
+    const std::string error = ErrorOf(ctx, [&] { Describe("ftp", hostname); });
     EXPECT_NE(error.find("is not a valid server"), std::string::npos) << error;
     EXPECT_EQ(error.find("secret"), std::string::npos) << error;
   }
