@@ -33,18 +33,24 @@ Value DisplayFieldValue(Call& call) {
   return ItemLabels(ctx, field, profile.GetLogFields(ctx).GetField(field.GetLogFieldNum(ctx))).GetLabel(call.Text(1));
 }
 
-// What the filter at a path of the tree asks of a field: "Page: /docs/".
+// What the filter at a path of the tree asks of a field: "Page: /docs/". Without a field, what is about no single one.
 Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
-  const int field = FieldArgument(call, 1);
   Profile& profile = GetCurrentProfile(ctx);
   std::string filter(GetNodeString(ctx, ctx.processState.root, call.Text(0)));
   filter = ReplaceAll(ReplaceAll(filter, "%20", " "), "%22", "\"");
   const FilterCondition condition =
       ParseStatisticsFilter(ctx, profile.GetDatabaseFields(ctx), filter, GetCurrentView(ctx).now);
-  return DescribeFieldFilter(ctx, profile, condition, field);
+  if (call.Text(1).empty()) return DescribeOtherFilters(ctx, profile, condition);
+  return DescribeFieldFilter(ctx, profile, condition, FieldArgument(call, 1));
 }
 
+Value HasItem(Call& call) {
+  const int field = FieldArgument(call);
+  return ReportFields(call.ctx, GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
+}
+
+// The item that somebody means by a text, or "".
 Value FindItem(Call& call) {
   const int field = FieldArgument(call);
   ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
@@ -139,6 +145,7 @@ Value GetUniques(Call& call) {
 const BuiltinFamily family{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
+    {"has_item", HasItem, Reach::Outside},
     {"find_item", FindItem, Reach::Outside},
     {"num_items", CountItems, Reach::Outside},
     {"db_item_has_subitems", HasSubitems, Reach::Outside},

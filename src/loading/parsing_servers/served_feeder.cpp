@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr unsigned secondsForStranger = 10;  // to say who it is: others may be waiting
 constexpr unsigned secondsOfSilence = 60;
 constexpr unsigned secondsBetweenBlocks = 24 * 60 * 60;  // the log may come slowly; a machine that is gone is noticed
 constexpr uint64_t mostBytes = 256 << 20;
@@ -67,15 +66,14 @@ struct ServedFeeder::Run {
   std::shared_ptr<const ParsedFile> file;  // whose lines came last
 };
 
-ServedFeeder::ServedFeeder(RunContext& ctx, PISocket& socket)
-    : ctx(ctx), socket(socket), serverChallenge(MakeChallenge(ctx)) {}
+ServedFeeder::ServedFeeder(RunContext& ctx, PISocket& socket, std::string serverChallenge)
+    : ctx(ctx), socket(socket), serverChallenge(std::move(serverChallenge)) {}
 
 ServedFeeder::~ServedFeeder() = default;
 
 bool ServedFeeder::Serve() {
-  SendLine(ctx, socket, std::string(greeting) + " " + serverChallenge);
   for (;;) {
-    socket.timeoutSeconds = proof.empty() ? secondsForStranger : secondsBetweenBlocks;
+    socket.timeoutSeconds = secondsBetweenBlocks;
     const std::string command = socket.ReadLine(ctx);
     socket.timeoutSeconds = secondsOfSilence;
     const bool mayEndServer = !proof.empty();
