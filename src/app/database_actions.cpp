@@ -74,7 +74,8 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     DefineProgressSteps(ctx, steps);
 
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
-    const ReportView view = GetCurrentView(ctx);
+    ReportView view = GetCurrentView(ctx);
+    view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
     UpdateDerivedTables(ctx, database);
@@ -139,7 +140,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
 const ActionFamily actions({
     {"build_database", "bd", BuildDatabaseAction, DatabaseChange::Rebuilds},
     {"update_database", "ud", UpdateDatabaseAction, DatabaseChange::Adds},
-    {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds},
+    {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds, true},
     {"execute_sql_query", "esq", ExecuteSqlQueryAction},
 });
 
