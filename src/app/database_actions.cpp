@@ -96,6 +96,7 @@ void PrintLine(RunContext& ctx, size_t numColumns, const std::function<std::stri
 
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
 void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& query) {
+  CheckServerStatement(ctx, database, query);
   auto result = database.ConnectToServer(ctx).Query(query);
   if (!result) return;
   const size_t numColumns = result->GetNumColumns();
