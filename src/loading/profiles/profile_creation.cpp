@@ -16,6 +16,7 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/web_text.h"
+#include "loading/profiles/own_entries.h"
 #include "loading/profiles/profile_format.h"
 #include "loading/profiles/profile_trial.h"
 #include "logs/formats/format_detection.h"
@@ -193,7 +194,8 @@ void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& tria
 
 }  // namespace
 
-void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, bool isMadeAgain) {
+void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
+                   const std::function<void(ConfigNode* profile)>& complete) {
   const std::string name = MakeProfileName(ctx, givenName);
   LogSample sample = ReadSample(ctx, answers);
   SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
@@ -205,8 +207,10 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
   CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetFormatName(ctx, answers));
   RunFinalSteps(ctx, profile);
   RemoveSetupOptions(ctx, profile);
+  NoteFirstEntries(ctx, profile);
+  if (complete) complete(profile);
   profile->MarkModified(ctx, true, true);
-  SaveNewProfile(ctx, profile, isMadeAgain);
+  SaveNewProfile(ctx, profile, complete != nullptr);
   created.Keep();
 }
 
