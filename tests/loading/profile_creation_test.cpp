@@ -62,6 +62,19 @@ TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
   EXPECT_TRUE(std::filesystem::exists(installation.Path() + "profiles/my_site.cfg"));
 }
 
+// The format of the messages is laid over that of syslog.
+TEST_F(ProfileCreation, LogsThatCameThroughSyslog) {
+  SetNodeString(ctx, state.root, "log_formats.doors.log.format.format_label", "Doors");
+  ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/syslog.log");
+  answers->DeleteNodeByPath(ctx, "log_format");
+  SetNodeString(ctx, answers, "log_format_type", "syslog");
+  SetNodeString(ctx, answers, "syslog_format", "syslog");
+  SetNodeString(ctx, answers, "syslog_required_format", "doors");
+  CreateProfile(ctx, "doors", answers);
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.format_label"), "Doors");
+  EXPECT_TRUE(state.profile->HasSubnode(ctx, "log.fields.program"));
+}
+
 // Whoever opens the overview for the first time finds what matters in such a log.
 TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
   const struct {

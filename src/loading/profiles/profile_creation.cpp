@@ -172,6 +172,11 @@ void FillProfile(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogS
   SetUpFields(ctx, profile, answers);
 }
 
+// Of a log that came through syslog, the format of the messages.
+std::string GetFormatName(RunContext& ctx, ConfigNode* answers) {
+  return std::string(OptionText(ctx, answers, "log_format", OptionText(ctx, answers, "syslog_required_format")));
+}
+
 std::string GetLabel(RunContext& ctx, ConfigNode* field) {
   return ExpandText(ctx, OptionText(ctx, field, "label", field->GetName()));
 }
@@ -199,7 +204,7 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
   NewProfile created(ctx, name.c_str());
   ConfigNode* profile = created.node;
   FillProfile(ctx, profile, answers, sample);
-  CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetNodeString(ctx, answers, "log_format"));
+  CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetFormatName(ctx, answers));
   RunFinalSteps(ctx, profile);
   RemoveSetupOptions(ctx, profile);
   profile->MarkModified(ctx, true, true);
@@ -214,7 +219,7 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
   FillProfile(ctx, preview.node, answers.get(), sample);
   Profile& profile = GetProfile(ctx, preview.node);
   const ProfileTrial trial = TryProfile(ctx, profile, sample);
-  const std::string format = GetNodeString(ctx, answers.get(), "log_format");
+  const std::string format = GetFormatName(ctx, answers.get());
   SetNodeString(ctx, result, "format", format);
   SetNodeString(ctx, result, "format_label", OptionText(ctx, preview.node, "log.format.format_label"));
   if (ConfigNode* numbers = preview.node->GetSubnodeByPath(ctx, "database.numerical_fields")) {
