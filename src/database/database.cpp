@@ -7,7 +7,7 @@
 #include "base/file_trees.h"
 #include "config/node_access.h"
 #include "config/sql_names.h"
-#include "database/database_deletion.h"
+#include "database/database_place.h"
 #include "database/derived_tables.h"
 #include "database/directory_beside.h"
 #include "database/main_table.h"
@@ -17,6 +17,9 @@
 #include "engine/sql/ksql_query.h"
 #include "engine/tables/table_cells.h"
 #include "engine/tables/temporary_tables.h"
+#include "tasks/database_outcome.h"
+#include "tasks/database_writing.h"
+#include "tasks/safe_points.h"
 
 namespace {
 
@@ -26,29 +29,52 @@ struct DatabaseState : FolderState {
   explicit DatabaseState(RunContext&) {}
 
   std::unique_ptr<SQLDatabase> current;
+  std::vector<std::unique_ptr<SQLDatabase>> replaced;  // somebody may still hold them
 };
 
-Profile& PrepareToOpen(RunContext& ctx, Profile& profile) {
+[[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile) {
+  RequireKnownVersion(ctx, profile);
+  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  const bool isBeingBuilt = ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get()) &&
+                            OptionText(ctx, outcome.get(), "state") == "running";
+  throw Error(isBeingBuilt ? "$lang_messages.ERROR_DATABASE_BEING_BUILT" : "$lang_messages.ERROR_DATABASE_NOT_BUILT",
+              {profile.GetName()});
+}
+
+Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access access) {
   SQLDatabase::CheckKind(ctx, profile);
-  if (!SQLDatabase::IsBuilt(ctx, profile)) throw Error("$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
+  if (access == DatabaseFiles::ReadWrite) RequireOwnPlace(ctx, profile);
+  if (!SQLDatabase::IsBuilt(ctx, profile)) RaiseNotBuilt(ctx, profile);
+  if (access == DatabaseFiles::ReadWrite) NoteOwner(ctx, profile);
   profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
   return profile;
 }
 
 Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
   SQLDatabase::CheckKind(ctx, profile);
-  CheckServerIsFree(ctx, profile);
-  DeleteProfileDatabase(ctx, profile);
+  MoveToDeleteMe(ctx, profile.GetMainDirectory(ctx));
   DatabaseInfo& info = profile.GetDatabaseInfo();
+  info.Clear(ctx);
   SetNodeBool(ctx, info.GetNode(ctx), "database_build_started", true);
   info.WriteConfigSnapshot(ctx);
-  info.Write(ctx);
+  NoteOwner(ctx, profile);
   return profile;
 }
 
 int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
   ConfigNode* node = info->FindSubnode(ctx, name);
   return node ? static_cast<int64_t>(node->GetUint64Value(ctx)) : 0;
+}
+
+// Brings up to date what the query reads.
+std::optional<DerivedTablesInUse> UseTables(RunContext& ctx, SQLDatabase& database, const KSQLQuery& query) {
+  const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
+  const std::vector<std::string> tables = query.GetSourceTables();
+  if (database.IsOnServer() && std::ranges::any_of(tables, isMainTable)) {
+    return DerivedTablesInUse(ctx, database, DerivedTablesInUse::AllRows);
+  }
+  if (!std::ranges::all_of(tables, isMainTable)) return DerivedTablesInUse(ctx, database);
+  return std::nullopt;
 }
 
 constexpr const char* rowsOnServer = "rows_on_server";  // in info.cfg
@@ -88,8 +114,9 @@ void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
-    : profile(PrepareToOpen(ctx, itsProfile)),
+    : profile(PrepareToOpen(ctx, itsProfile, access)),
       files(ctx, profile, access),
+      watch(ctx, files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   Refresh(ctx);
   if (access != DatabaseFiles::ReadWrite) return;
@@ -100,6 +127,7 @@ SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Ac
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
       files(ctx, profile, DatabaseFiles::ReadWrite),
+      watch(ctx, files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   OwnedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
   NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
@@ -114,6 +142,13 @@ bool SQLDatabase::IsBuilt(RunContext& ctx, Profile& profile) {
   return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);
 }
 
+bool SQLDatabase::NeedsFirstBuild(RunContext& ctx, Profile& profile) {
+  if (IsBuilt(ctx, profile)) return false;
+  RequireKnownVersion(ctx, profile);
+  RequireNoLostFolder(ctx, profile);
+  return true;
+}
+
 SQLDatabase::Extent SQLDatabase::ReadExtent(RunContext& ctx, Profile& profile) {
   ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
   return {.numRows = static_cast<uint64_t>(ReadNumber(ctx, info, "load_order_sequence_number")),
@@ -122,6 +157,7 @@ SQLDatabase::Extent SQLDatabase::ReadExtent(RunContext& ctx, Profile& profile) {
 }
 
 void SQLDatabase::Refresh(RunContext& ctx) {
+  if (IsReplaced()) throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(ctx, profile);
   files.LimitRows("main_table", extent.numRows);
@@ -218,28 +254,53 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
   info.Write(ctx);
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, files, "main_table", false);
   table->CutRows(ctx, extent.numRows);
-  table->KeepRows(ctx, isKept, table->GetColumnNumber(ctx, "loadorder"));
+  constexpr rownum_t rowsBetweenSafePoints = 65'536;
+  const auto isKeptUnlessCancelled = [&](rownum_t row) {
+    if (row % rowsBetweenSafePoints == 0) StopIfCancelled(ctx);
+    return isKept(row);
+  };
+  table->KeepRows(ctx, isKeptUnlessCancelled, table->GetColumnNumber(ctx, "loadorder"));
   table->Close(ctx);
   SetExtent(ctx, MeasureExtent(ctx, *OpenMainTable(ctx)));
   info.Write(ctx);
 }
 
-std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
-  KSQLQuery query(ctx, statement);
-  const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
-  const std::vector<std::string> tables = query.GetSourceTables();
-  std::optional<DerivedTablesInUse> inUse;
-  if (isOnServer && std::ranges::any_of(tables, isMainTable)) {
-    inUse.emplace(ctx, *this, DerivedTablesInUse::AllRows);
-  } else if (!std::ranges::all_of(tables, isMainTable)) {
-    inUse.emplace(ctx, *this);
+void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
+  const std::string table = query.GetChangedTable();
+  const bool removesEntries = query.queryType == KSQLQueryType::DeleteFrom && EqualsIgnoreCase(table, "main_table");
+  if (!removesEntries && IsTableOfDatabase(ctx, *this, table))
+    throw Error("$lang_messages.ERROR_TABLE_OF_DATABASE", {table});
+
+  const DatabaseWriting writing(ctx, profile.GetName());
+  Refresh(ctx);
+  std::vector<bool> isRemoved;
+  {
+    const std::optional<DerivedTablesInUse> inUse = UseTables(ctx, *this, query);
+    if (!removesEntries) {
+      query.Execute(ctx, files);
+      return;
+    }
+    isRemoved = query.FindRowsToDelete(ctx, files);
   }
+  ChangeRowNumbers(ctx, *this, [&] { KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
+  UpdateDerivedTables(ctx, *this);
+}
+
+std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
+  const KSQLQuery query(ctx, statement);
+  if (!query.GetChangedTable().empty()) {
+    Change(ctx, query);
+    return nullptr;
+  }
+  const std::optional<DerivedTablesInUse> inUse = UseTables(ctx, *this, query);
   return query.Execute(ctx, files);
 }
 
 SQLDatabase& GetCurrentDatabase(RunContext& ctx) {
-  std::unique_ptr<SQLDatabase>& current = ctx.State<DatabaseState>().current;
+  DatabaseState& state = ctx.State<DatabaseState>();
+  std::unique_ptr<SQLDatabase>& current = state.current;
   Profile& profile = GetCurrentProfile(ctx);
+  if (current && current->IsReplaced()) state.replaced.push_back(std::move(current));
   if (!current || &current->GetProfile() != &profile)
     current = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadOnly);
   return *current;

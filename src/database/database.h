@@ -9,8 +9,11 @@
 #include "config/database_fields.h"
 #include "config/profile.h"
 #include "engine/items/database_files.h"
+#include "engine/tables/file_watch.h"
 #include "engine/tables/local_file_table.h"
 #include "net/sql/sql_connection.h"
+
+struct KSQLQuery;
 
 // The database of a profile, in tables of the program's own. All of it comes from main_table, which has a row for each
 // log entry (see main_table.h).
@@ -28,10 +31,12 @@ class SQLDatabase {
   // Opens it. Raises when it was never built to its end. From now on the profile has the fields that the data was
   // stored with.
   SQLDatabase(RunContext& ctx, Profile& profile, DatabaseFiles::Access access);
-  // Makes a new one without rows. What was there before is gone.
+  // Makes a new one without rows. What was there before is gone: see NewDatabase for one that takes its place later.
   static std::unique_ptr<SQLDatabase> Create(RunContext& ctx, Profile& profile);
   // Whether it can be opened.
   static bool IsBuilt(RunContext& ctx, Profile& profile);
+  // For an update. Raises when a build would replace entries that no log may have any more.
+  static bool NeedsFirstBuild(RunContext& ctx, Profile& profile);
 
   Profile& GetProfile() const { return profile; }
   const DatabaseFieldSet& GetFields(RunContext& ctx) const { return profile.GetDatabaseFields(ctx); }
@@ -52,7 +57,9 @@ class SQLDatabase {
   static Extent ReadExtent(RunContext& ctx, Profile& profile);
   const Extent& GetExtent() const { return extent; }
   uint64_t GetNumRows() const { return extent.numRows; }
-  // Takes notice of the rows that an update has added since the database was opened.
+  // Whether another one has taken its place since it was opened.
+  bool IsReplaced() const { return watch.IsReplaced(); }
+  // Takes notice of the rows that an update has added since the database was opened. Raises when it is replaced.
   void Refresh(RunContext& ctx);
   static void WriteExtent(RunContext& ctx, ConfigNode* info, const Extent& extent);
   // Notes it in the database's info, which the caller writes.
@@ -77,18 +84,21 @@ class SQLDatabase {
   std::unique_ptr<LocalFileTable> OpenMainTable(RunContext& ctx);
   // Removes rows from the main table and numbers the others anew: see ChangeRowNumbers in derived_tables.h.
   void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
-  // Runs a statement, with the tables that it reads up to date. Null when it gives no rows.
+  // Runs a statement, with the tables that it reads up to date. Null when it gives no rows. "delete from main_table"
+  // removes log entries; no other statement changes a table that the program makes itself.
   std::unique_ptr<LocalFileTable> Query(RunContext& ctx, const std::string& statement);
 
  private:
   struct New {};
   SQLDatabase(RunContext& ctx, Profile& profile, New);
+  void Change(RunContext& ctx, const KSQLQuery& query);
   void SetFirstRowHere(RunContext& ctx, uint64_t row);
 
   friend class DerivedTablesInUse;
 
   Profile& profile;
   DatabaseFiles files;
+  FileWatch watch;
   Extent extent;
   bool isOnServer;
   uint64_t firstRowHere = 0;

@@ -38,10 +38,7 @@ Value GetDatabaseInfo(Call& call) {
 Value EraseDatabase(Call& call) {
   Profile& profile = ProfileArgument(call);
   RequireChangeAllowed(call.ctx);
-  LockDatabaseForWriting(call.ctx, profile.GetName());
   DeleteProfileDatabase(call.ctx, profile);
-  DeleteFileRetry(call.ctx, profile.GetDatabaseDirectory(call.ctx) + "outcome.cfg");
-  ReleaseDatabaseWriteLock(call.ctx);
   return {};
 }
 

@@ -45,6 +45,12 @@ Value DisplayStatisticsFilters(Call& call) {
   return DescribeFieldFilter(ctx, profile, condition, FieldArgument(call, 1));
 }
 
+Value HasItem(Call& call) {
+  const int field = FieldArgument(call);
+  return ReportFields(call.ctx, GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
+}
+
+// The item that somebody means by a text, or "".
 Value FindItem(Call& call) {
   const int field = FieldArgument(call);
   ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
@@ -139,6 +145,7 @@ Value GetUniques(Call& call) {
 const BuiltinFamily family{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
+    {"has_item", HasItem, Reach::Outside},
     {"find_item", FindItem, Reach::Outside},
     {"num_items", CountItems, Reach::Outside},
     {"db_item_has_subitems", HasSubitems, Reach::Outside},

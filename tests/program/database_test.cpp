@@ -103,10 +103,46 @@ TEST_P(DatabaseTest, NoticesThatEntriesAreLost) {
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n3\n");
 }
 
+// Statements on a server are the server's business.
+TEST_P(DatabaseTest, StatementsLeaveItWhole) {
+  if (!isOwn) return;
+  WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(3, "/b", 30));
+  Output({"-p", "web", "-a", "build_database"});
+  for (const char* statement :
+       {"drop table main_table", "create table main_table (a int)",
+        "create table Main_Table select page from main_table", "insert into main_table select * from main_table",
+        "drop table pagesubitem", "delete from sessions where page = 1"}) {
+    EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("belongs to the database itself"));
+  }
+  Query("create table mine select page from main_table");
+  Query("delete from mine where page = '/b'");
+  EXPECT_EQ(Query("select page from mine order by page"), "page\n/a/{default}\n/{default}\n");
+  Query("delete from main_table where page = '/b'");
+  WriteFile("logs/access.log", ReadFile("logs/access.log") + Line(4, "/c", 40));
+  Output({"-p", "web", "-a", "update_database"});
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 1, 20\n/c, 1, 40\n/{default}, 1, 10\n");
+}
+
 TEST_P(DatabaseTest, KeepsTheOldEntriesWhenTheNewLogIsOfAnotherKind) {
   WriteFile("logs/access.log", Line(1, "/", 10));
   Output({"-p", "web", "-a", "build_database"});
   WriteFile("logs/access.log", "something\nelse\n");
   EXPECT_THAT(Run({"-p", "web", "-a", "build_database"}).errors, HasSubstr("the database stays as it was"));
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n1\n");
+}
+
+TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAField) {
+  WriteFile("logs/access.log", Line(1, "/", 10));
+  Output({"-p", "web", "-a", "build_database"});
+  std::string profile = ReadFile("profiles/web.cfga");
+  const std::string fields = "database.fields = {";
+  profile.insert(profile.find(fields) + fields.size(), " referrer = { suppress_bottom = \"3\" }");
+  WriteFile("profiles/web.cfga", profile);
+  WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
+  const RunResult update = Run({"-p", "web", "-a", "update_database"});
+  EXPECT_EQ(update.status, 0);
+  EXPECT_THAT(update.errors, HasSubstr("no column yet for these fields: referrer."));
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 1, 20\n/{default}, 1, 10\n");
+  Output({"-p", "web", "-a", "build_database"});
+  EXPECT_THAT(Query("select referrer from main_table"), HasSubstr("referrer\n"));
 }

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "paths.h"
 #include "program/program_test.h"
 
@@ -77,6 +79,18 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
   }
 }
 
+// Columns may be called as the database calls its own, and as people ask in surveys.
+TEST_F(NewProfileTest, ColumnsOfTablesMayHaveAnyName) {
+  const std::string question = std::string(300, 'q') + "?";
+  WriteFile("odd.csv", "date,loadorder,bottomleveldate," + question + "," + question +
+                           "!\n2024-03-05,first,second,third,fourth\n");
+  Output({"-a", "new_profile", "-name", "odd", "-log", logAnalysisInfo + "odd.csv", "-format", "csv"});
+  Output({"-p", "odd", "-a", "build_database"});
+  EXPECT_THAT(Output({"-p", "odd", "-a", "process_logs"}), HasSubstr(",first,second,third,fourth,"));
+  const std::string table = Output({"-p", "odd", "-a", "export_csv_table", "-rn", "log_entries"});
+  for (const char* text : {"first", "second", "third", "fourth"}) EXPECT_THAT(table, HasSubstr(text));
+}
+
 TEST_F(NewProfileTest, NamesOfLogFilesAreData) {
   std::string name = "{=write_file('planted','x')=} $lang_messages.BANNER_MESSAGE.txt";
   WriteFile("logs/" + name, "nothing that a format knows: {=write_file('planted','x')=}\n");
@@ -91,4 +105,25 @@ TEST_F(NewProfileTest, ABrokenFormatIsPassedOver) {
   const RunResult result = Run({"-a", "new_profile", "-name", "x", "-log", KORVANE_SOURCE "/samples/squid.log"});
   EXPECT_EQ(result.status, 0);
   EXPECT_THAT(result.errors, HasSubstr("log_formats/apache_error.cfg"));
+}
+
+TEST_F(NewProfileTest, LeavesTheDatabaseOfAnotherOneAlone) {
+  WriteFile("logs/access.log", "192.0.2.1 - - [05/Mar/2024:04:05:06 +0000] \"GET / HTTP/1.1\" 200 9 \"-\" \"x\"\n");
+  const std::vector<std::string> makeProfile = {"-a",   "new_profile", "-name",
+                                                "site", "-log",        logAnalysisInfo + "logs/access.log"};
+  Output(makeProfile);
+  Output({"-p", "site", "-a", "build_database"});
+  // Somebody deletes its file, and makes a profile for another site.
+  std::filesystem::remove(logAnalysisInfo + "profiles/site.cfg");
+  EXPECT_THAT(Run(makeProfile).errors, HasSubstr("It is now in '" + logAnalysisInfo + "Databases/site_old_1'."));
+  EXPECT_TRUE(std::filesystem::exists(logAnalysisInfo + "Databases/site_old_1/main/info.cfg"));
+  EXPECT_THAT(Run({"-p", "site", "-a", "print_values"}).errors, HasSubstr("no complete database yet"));
+
+  // With the profile goes its database, wherever that is.
+  const std::string folder = logAnalysisInfo + "elsewhere";
+  WriteFile("profiles/site.cfga", "site = { database.options.server.database_directory = \"" + folder + "\" }");
+  Output({"-p", "site", "-a", "build_database"});
+  EXPECT_TRUE(std::filesystem::exists(folder + "/main/info.cfg"));
+  Evaluate("delete_node('profiles.site')");
+  EXPECT_FALSE(std::filesystem::exists(folder));
 }

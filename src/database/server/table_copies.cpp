@@ -11,15 +11,18 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/main_table.h"
+#include "database/server/server_mark.h"
 #include "database/server/server_table.h"
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "database/upkeep_plan.h"
 #include "engine/tables/table_cells.h"
 #include "net/sql/sql_times.h"
+#include "tasks/safe_points.h"
 
 namespace {
 
+constexpr uint32_t itemsBetweenSafePoints = 16'384;
 constexpr const char* sessionCopyMark = "sessions_on_server.cfg";
 
 // In the database's info: the highest number of an item that the server has.
@@ -37,7 +40,7 @@ std::string GetServerName(const SQLServer& server, int field, const std::string&
 // The first row with at least this number in a column that ascends.
 rownum_t FindFirst(RunContext& ctx, LocalFileTable& table, std::string_view columnName, int64_t number) {
   const char* rows = table.GetRows(ctx);
-  const TableColumn& column = table.GetColumn(table.GetColumnNumber(ctx, columnName));
+  const TableColumn& column = table.RequireColumn(ctx, columnName);
   const auto numbers = std::views::iota(rownum_t{0}, table.GetNumRows());
   auto isLess = [&](rownum_t row) { return ReadIntCell(rows + row * table.GetRowSize(), column) < number; };
   return std::ranges::partition_point(numbers, isLess) - numbers.begin();
@@ -46,7 +49,7 @@ rownum_t FindFirst(RunContext& ctx, LocalFileTable& table, std::string_view colu
 // The earliest entry from this row of the main table on.
 int64_t FindEarliestTime(RunContext& ctx, DatabaseFiles& files, rownum_t firstRow) {
   auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
-  const TableColumn& dateTime = mainTable->GetColumn(mainTable->GetColumnNumber(ctx, "date_time"));
+  const TableColumn& dateTime = mainTable->RequireColumn(ctx, "date_time");
   int64_t earliest = INT64_MAX;
   ForEachBlock(ctx, *mainTable, {firstRow}, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += mainTable->GetRowSize()) {
@@ -147,6 +150,7 @@ class TableList {
          .send = [=, ownFiles = NewReader(), number = column.field](RunContext& ctx, SQLTableLoader& loader) {
            ItemNums& items = ownFiles->GetItems(ctx, number);
            for (uint32_t item = uploaded + 1; item <= numItems; item++) {
+             if (item % itemsBetweenSafePoints == 0) StopIfCancelled(ctx);
              const char* text = items.GetItemFromNum(ctx, item);
              loader.AddInt(item);
              loader.AddText(text ? text : "");
@@ -231,7 +235,7 @@ void ForgetTableCopies(RunContext& ctx, SQLDatabase& database) {
 
 std::vector<std::string> GetServerTableNames(RunContext& ctx, Profile& profile, const SQLServer& server) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
-  std::vector<std::string> names = {"main_table", "sessions"};
+  std::vector<std::string> names = {"main_table", "sessions", ServerMark::table};
   for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
     if (column.kind != MainTableColumn::Item) continue;
     const DatabaseFieldDef& field = fields.GetField(column.field);
