@@ -205,6 +205,11 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
       {"page", R"(volatile.breakdown.page = "/nowhere/";)", "of 0"},
       {"page", R"(volatile.filters = "hostname within '10.0.0.9'";)", "/docs/ 1 1 1 10 \nof 1"},
       {"page", R"(set_subnode_value(element, "filters", "server_response within '404'");)", "of 0"},
+      // Columns that earlier versions computed from others
+      {"page",
+       R"(set_subnode_value(element, "header.share.derivation_method", "expression");
+        set_subnode_value(element, "ending_row", 0);)",
+       "/docs/ 6 5 6 60 0 \nof 5"},
       // A search finds pages at all levels.
       {"page", R"(set_subnode_value(element, "find", "garden TABLE");)",
        "/docs/old/Garden-Tables.html 1 1 1 10 \nof 1"},
@@ -522,6 +527,11 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
           table_get_cell_string_value(q, 0, 0) . table_get_cell_value(q, 0, 1))",
        "/about7"},
       {R"(table t = load_table("%main_table"); table_get_num_rows(t))", "40"},
+      {R"(table none = ksql_query("create temporary table brief select x.loadorder from main_table x limit 3");
+          table t = ksql_query("select loadorder from brief");
+          table_get_num_rows(t))",
+       "3"},
+      {R"(table t = ksql_query("show tables like 'brief'"); table_get_num_rows(t))", "0"},
       {R"(volatile.t.header.x.field_name = "a"; volatile.t.header.y.field_name = "b"; volatile.t.header.z.field_name = "c";
           volatile.t.data.0.a = 1; volatile.t.data.0.b = 2.5; volatile.t.data.1.a = 3; volatile.t.data.1.b = -4;
           volatile.sum = ""; volatile.max = "";
@@ -577,4 +587,12 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
                             "2\t02/Mar/2024 23:50:00\t02/Mar/2024 __:__:__\t.*\t/b\t.*\t1\t1\t10.0.0.2\t2000\t\n"));
   EXPECT_THAT(Run({"-p", "web", "-a", "print_items", "-fn", "nix"}).errors,
               HasSubstr("no database field of this name"));
+
+  // The second one replaces the table of the first.
+  for (const char* number : {"x.hits", "x.loadorder"}) {
+    const std::string query = "select x.loadorder as n, " + std::string(number) + " as m from main_table x";
+    EXPECT_EQ(Evaluate("ksql_query_upload_to_database('" + query + "', 'Mine')", {"-p", "web"}), "");
+  }
+  EXPECT_EQ(output({"execute_sql_query", "-sq", "select n, m from mine"}), "n, m\n1, 1\n2, 2\n");
+  EXPECT_EQ(output({"execute_sql_query", "-sq", "drop table mine"}), "");
 }
