@@ -63,7 +63,6 @@ bool Holds(const std::vector<sstring>& arguments, const char* argument) {
 
 void CompleteArguments(RunContext& ctx, const sstring& program, std::vector<sstring>& arguments, bool independent) {
   if (!IsThisProgram(program)) return;
-  for (sstring& argument : arguments) argument = ReplaceAll(argument, "\\", "\\\\");
   const sstring& installation = GetLogAnalysisInfoDirectory();
   if (!installation.empty() && !Holds(arguments, "-laid")) {
     arguments.push_back("-laid");

@@ -8,7 +8,7 @@ class RunContext;
 
 // Starting other programs, most often this one again. The program gets exactly these arguments: no shell reads them.
 // A copy of this program also learns where the installation lies, which debug categories are on and who its master
-// is, and its arguments get their backslashes doubled, since its option reader takes one level away.
+// is.
 // Values that follow an option named like a password are left out of the message log, and a copy of this program gets
 // them where the list of processes does not show them.
 

@@ -34,10 +34,11 @@ struct DatabaseState : FolderState {
   std::vector<std::unique_ptr<SQLDatabase>> replaced;  // somebody may still hold them
 };
 
-[[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile) {
+[[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile, DatabaseFiles::Access access) {
   RequireKnownVersion(ctx, profile);
   const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-  const bool isBeingBuilt = ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get()) &&
+  const bool isBeingBuilt = access == DatabaseFiles::ReadOnly &&  // a writer would find itself
+                            ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get()) &&
                             OptionText(ctx, outcome.get(), "state") == "running";
   throw Error(isBeingBuilt ? "$lang_messages.ERROR_DATABASE_BEING_BUILT" : "$lang_messages.ERROR_DATABASE_NOT_BUILT",
               {profile.GetName()});
@@ -46,7 +47,7 @@ struct DatabaseState : FolderState {
 Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access access) {
   SQLDatabase::CheckKind(ctx, profile);
   if (access == DatabaseFiles::ReadWrite) RequireOwnPlace(ctx, profile);
-  if (!SQLDatabase::IsBuilt(ctx, profile)) RaiseNotBuilt(ctx, profile);
+  if (!SQLDatabase::IsBuilt(ctx, profile)) RaiseNotBuilt(ctx, profile, access);
   if (access == DatabaseFiles::ReadWrite) NoteOwner(ctx, profile);
   profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
   return profile;

@@ -37,8 +37,7 @@ Value DisplayFieldValue(Call& call) {
 Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
   Profile& profile = GetCurrentProfile(ctx);
-  std::string filter(GetNodeString(ctx, ctx.processState.root, call.Text(0)));
-  filter = ReplaceAll(ReplaceAll(filter, "%20", " "), "%22", "\"");
+  const std::string filter = GetNodeString(ctx, ctx.processState.root, call.Text(0));
   const FilterCondition condition =
       ParseStatisticsFilter(ctx, profile.GetDatabaseFields(ctx), filter, GetCurrentView(ctx).now);
   if (call.Text(1).empty()) return DescribeOtherFilters(ctx, profile, condition);

@@ -12,7 +12,7 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr const char* password = "pass word";
+constexpr const char* password = "shared_password";
 constexpr const char* allRows = "select%20*%20from%20main_table";
 
 std::string MakeProof(const std::string& key, const std::string& target, time_t time) {
@@ -36,7 +36,7 @@ class MergedProfilesTest : public ProgramTest {
   MergedProfilesTest() {
     Output({"-a", "new_profile", "-name", "web", "-log", KORVANE_SOURCE "/samples/apache_combined.log"});
     Output({"-p", "web", "-a", "build_database"});
-    SetPreference("parsing_servers.password", password);
+    SetPreference("password", password);
   }
 };
 

@@ -525,6 +525,12 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
             "hits: 2\npage_views: 2\nvisitors: 2\nsize: 1.96 K\nssessions: 2\nssession_users: 2\n"
             "ssession_begin: 01/Mar/2024 23:50:00\nssession_end: 02/Mar/2024 23:50:00\nssession_events: 2\n"
             "ssession_duration: 0s\nssession_entrances: 2\nssession_exits: 2\n");
+  // Filters may name items as reports show them, and count for sessions, too.
+  EXPECT_THAT(output({"print_values", "-f", "page within 'docs' and search_phrase within '(no search phrase)'"}),
+              AllOf(HasSubstr("hits: 1\n"), HasSubstr("ssessions: 1\n"), HasSubstr("begin: 01/Mar/2024 23:50:00\n")));
+  // What follows a typing error could be everything.
+  EXPECT_THAT(Run({"-p", "web", "-a", "remove_database_data", "-f", "not (page within '/dcos/')"}).errors,
+              HasSubstr("'/dcos/'"));
   EXPECT_EQ(
       output({"print_subitems", "-fn", "page"}),
       "Hierarchy for page:\nSubpages of \"\":\n  \"/docs/\"\n  \"/b\"\n\nSubpages of \"/docs/\":\n  \"/docs/a\"\n\n");
