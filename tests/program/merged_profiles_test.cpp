@@ -57,7 +57,7 @@ TEST_F(MergedProfilesTest, OnlyServersThatKnowThePasswordGetEntries) {
       {good, MakeProof(password, good + "%20", now), 403, "password"},
       {good, MakeProof(password, good, now - 3600), 403, "clocks"},
       {"/ksqlquery?p=web&q=drop%20table%20main_table", "", 400, "Only 'select"},
-      {"/ksqlquery?p=web&q=delete%20from%20main_table", "", 400, "Only 'select"},
+      {"/ksqlquery?p=web&q=delete%20from%20main_table%20where%20hits>0", "", 400, "Only 'select"},
       {std::string("/ksqlquery?p=../web&q=") + allRows, "", 400, "no such profile"},
       {std::string("/ksqlquery?p=&q=") + allRows, "", 400, "no such profile"},
   };
