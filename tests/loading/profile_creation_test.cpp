@@ -93,9 +93,9 @@ TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
        "server_response content hits"},
       {"postfix", "deliveries", "status sender recipient relay client hour_of_day",
        "not_delivered participants deliveries"},
-      {"openssh", "failed_logins",
-       "event source_ip authenticated_user authentication_method logging_device hour_of_day", "event content events"},
-      {"vsftpd", "transfers", "page authenticated_user hostname operation result hour_of_day",
+      {"openssh", "failed_logins", "event source_ip country authenticated_user authentication_method hour_of_day",
+       "event content events"},
+      {"vsftpd", "transfers", "page authenticated_user hostname country operation hour_of_day",
        "hostname visitors size"},
   };
   for (auto& c : cases) {

@@ -4,6 +4,7 @@
 
 #include "logs/geoip_file.h"
 #include "logs/item_texts.h"
+#include "logs/mmdb_file.h"
 
 namespace {
 
@@ -41,6 +42,36 @@ TEST_F(GeoIPFields, Locations) {
     EXPECT_STREQ(found.region.c_str(), c.region) << c.address;
     EXPECT_STREQ(found.location.c_str(), c.location) << c.address;
   }
+}
+
+// Countries have the same names as in the older files, the newest file counts, and visitors may have either kind of
+// address.
+TEST_F(GeoIPFields, LocationsInCurrentFiles) {
+  using F = MmdbFile;
+  const std::string russia =
+      F::Object({{"iso_code", F::Text("RU")}, {"names", F::Object({{"en", F::Text("Russia")}})}});
+  const std::string kosovo =
+      F::Object({{"iso_code", F::Text("XK")}, {"names", F::Object({{"en", F::Text("Kosovo")}})}});
+  MmdbFile file;
+  file.Add("198.51.100.1", F::Object({{"country", russia},
+                                      {"subdivisions", F::List({F::Named("Moscow Oblast")})},
+                                      {"city", F::Named("Khimki")}}));
+  file.Add("2001:db8::7", F::Object({{"country", kosovo}}));
+  installation.Write("dbip-city-lite-2026-12.mmdb", file.Bytes());
+  installation.Write("dbip-city-lite-2026-11.mmdb", MmdbFile().Bytes());
+
+  for (const auto& [address, location] : std::vector<std::pair<const char*, const char*>>{
+           {"198.51.100.1", "Russian Federation/Moscow Oblast/Khimki"},
+           {"::ffff:198.51.100.1", "Russian Federation/Moscow Oblast/Khimki"},
+           {"mail.example.com[198.51.100.1]", "Russian Federation/Moscow Oblast/Khimki"},
+           {"2001:db8::7", "Kosovo/(unknown_city)"},
+           {"2001:db8::8", "(unknown_country)/(unknown_city)"},
+           {"999.0.2.1", "(unknown_country)/(unknown_city)"},
+           {"cafe", "(not_an_ip)/(not_an_ip)/(not_an_ip)"},
+       }) {
+    EXPECT_STREQ(LookUpLocation(ctx, address, true).location.c_str(), location) << address;
+  }
+  EXPECT_EQ(GetKnownPlaceFields().size(), 3u);
 }
 
 TEST_F(GeoIPFields, NamesAndNetworks) {

@@ -120,6 +120,7 @@ void SetSourcesAndServer(RunContext& ctx, ConfigNode* profile, ConfigNode* answe
 void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
   CompleteFormatFields(ctx, profile);
   AddFurtherFields(ctx, profile, answers);
+  AddPlaceFields(ctx, profile);
   SetUpNumericalFields(ctx, profile, answers);
   for (const char* option : {"log.field_options.sessions_visitor_id_field", "log.field_options.sessions_page_field"}) {
     if (ConfigNode* node = profile->GetSubnodeByPath(ctx, option)) {

@@ -10,6 +10,7 @@
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/formats/format_fields.h"
+#include "logs/recognition/geoip.h"
 
 namespace {
 
@@ -172,6 +173,27 @@ void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers)
     std::string_view type = OptionText(ctx, Group(ctx, profile, "log.fields")->FindSubnode(ctx, name), "type", "flat");
     formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,
                                   formatFields.GetDatabaseFieldLayout(name, type));
+  }
+}
+
+void AddPlaceFields(RunContext& ctx, ConfigNode* profile) {
+  FormatFields formatFields(ctx, profile);
+  ConfigNode* fields = Group(ctx, profile, "database.fields");
+  ConfigNode* logField = FindLogFieldOfType(ctx, profile, "host");
+  ConfigNode* host = logField ? fields->FindSubnode(ctx, logField->GetName()) : nullptr;
+  for (const char* name : host ? GetKnownPlaceFields() : std::vector<const char*>()) {
+    if (fields->FindSubnode(ctx, name) || formatFields.IsOmittedFromDatabase(name)) continue;
+    formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,
+                                  formatFields.GetDatabaseFieldLayout(name, "flat"));
+    if (std::string_view(name) != "country") continue;
+    // Fields that stand in front get a place in the overview.
+    ConfigNode* country = fields->FindSubnode(ctx, name);
+    fields->DetachSubnode(ctx, country);
+    fields->InsertSubnode(ctx, country, nullptr, host);
+  }
+  const auto placeFields = {"country", "region", "city", "location", "organization", "domain", "isp"};
+  if (std::ranges::any_of(placeFields, [&](const char* name) { return FeedsDatabase(ctx, profile, name); })) {
+    SetNodeBool(ctx, profile, "log.processing.look_up_location_with_geoip", true);
   }
 }
 

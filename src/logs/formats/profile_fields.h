@@ -11,6 +11,9 @@ void CompleteFormatFields(RunContext& ctx, ConfigNode* profile);
 
 // Adds those log fields to the database that the answers name in "further_fields", separated by commas.
 void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers);
+// Countries, and regions and cities where the data on places has them, of logs that tell their clients. A profile with
+// such fields looks them up.
+void AddPlaceFields(RunContext& ctx, ConfigNode* profile);
 
 // Adds the numerical database fields that the answers chose: "numerical_fields" there has a bool for each. Without
 // that group it is those that the format does not switch off with default = "false".

@@ -1,84 +1,55 @@
 #include "logs/recognition/geoip.h"
 
 #include <GeoIP.h>
-#include <GeoIPCity.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <memory>
 #include <utility>
 
-#include "base/errors.h"
-#include "base/installation.h"
 #include "base/ip_address.h"
 #include "logs/recognition/item_descriptions.h"
 #include "logs/recognition/recognition_state.h"
-#include "logs/recognition/region_names.h"
 
 namespace {
 
-struct DatabaseFiles {
-  const char* first;
-  const char* second;  // looked for when there is no first one
-};
-constexpr DatabaseFiles cityFiles = {"GeoIPCity-532.dat", "GeoIPCity.dat"};
-constexpr DatabaseFiles nameFiles[] = {
-    // in the order of GeoName
-    {"GeoIPDomain-173.dat", "GeoIPDomain.dat"},
-    {"GeoIPISP-121.dat", "GeoIPISP.dat"},
-    {"GeoIPOrg-111.dat", "GeoIPOrg.dat"},
-};
-
 // Null when the database is not there.
-GeoIP* Open(RunContext& ctx, GeoIPDatabase& database, const DatabaseFiles& files) {
-  if (database.unavailable) return nullptr;
-  if (database.handle) return database.handle.get();
-
-  for (const char* name : {files.first, files.second}) {
-    sstring path = GetLogAnalysisInfoDirectory() + name;
-    if (access(path.c_str(), F_OK) != 0) continue;
-    database.handle.reset(GeoIP_open(path.c_str(), GEOIP_MEMORY_CACHE));
-    if (!database.handle) throw Error("$lang_messages.ERROR_OPEN_GEOIP", {path});
-    GeoIP_set_charset(database.handle.get(), GEOIP_CHARSET_UTF8);
-    return database.handle.get();
-  }
-  database.unavailable = true;
-  return nullptr;
+GeoIP* OpenNames(RunContext& ctx, GeoName kind) {
+  static constexpr std::initializer_list<const char*> files[] = {
+      // in the order of GeoName
+      {"GeoIPDomain-173.dat", "GeoIPDomain.dat"},
+      {"GeoIPISP-121.dat", "GeoIPISP.dat"},
+      {"GeoIPOrg-111.dat", "GeoIPOrg.dat"},
+  };
+  const size_t number = static_cast<size_t>(kind);
+  std::optional<GeoIPHandle>& database = ctx.State<RecognitionState>().nameDatabases[number];
+  if (!database) database = OpenGeoIP(files[number]);
+  return database->get();
 }
 
-sstring TextOr(const char* text, const sstring& whenMissing) {
-  return text ? sstring(text) : whenMissing;
+// Null when there is none.
+const PlaceData* GetPlaceData(RunContext& ctx) {
+  std::optional<std::unique_ptr<const PlaceData>>& places = ctx.State<RecognitionState>().places;
+  if (!places) places = OpenPlaceData();
+  return places->get();
 }
 
-// By number: given a text, the library would ask the name server for what is no proper address.
-unsigned long ToNumber(std::string_view address) {
-  return GeoIP_addr_to_num(std::string(address).c_str());
-}
-
-GeoLocation Describe(RunContext& ctx, const GeoIPRecord* record) {
+GeoLocation Describe(RunContext& ctx, const Place& place) {
   const ItemDescriptions& texts = GetItemDescriptions(ctx);
-  const char* region = record ? record->region : nullptr;
-  bool isRegionKnown = region && std::string_view(region) != "00";
-  if (region && record->country_code && std::string_view(region).size() == 2) {
-    if (const char* name = FindRegionName(record->country_code, region)) region = name;
-  }
-
+  auto textOr = [](const std::string& text, const sstring& whenEmpty) { return text.empty() ? whenEmpty : text; };
   GeoLocation found;
-  found.country = TextOr(record ? record->country_name : nullptr, texts.unknownCountry);
-  found.region = TextOr(region, texts.unknownRegion);
-  found.city = TextOr(record ? record->city : nullptr, texts.unknownCity);
+  found.country = textOr(place.country, texts.unknownCountry);
+  found.region = textOr(place.region, texts.unknownRegion);
+  found.city = textOr(place.city, texts.unknownCity);
+  const bool isRegionKnown = !place.region.empty() && place.region != "00";
   found.location = found.country + "/" + (isRegionKnown ? found.region + "/" : sstring()) + found.city;
   return found;
 }
 
-GeoLocation Locate(RunContext& ctx, GeoIP* database, std::string_view address) {
-  if (!IsNumericIPAddress(address)) {
-    const sstring& text = GetItemDescriptions(ctx).notAnIp;
-    return {text, text, text, text + "/" + text + "/" + text};
-  }
-  std::unique_ptr<GeoIPRecord, void (*)(GeoIPRecord*)> record(GeoIP_record_by_ipnum(database, ToNumber(address)),
-                                                              GeoIPRecord_delete);
-  return Describe(ctx, record.get());
+GeoLocation Locate(RunContext& ctx, const PlaceData& places, std::string_view visitor) {
+  const std::string address = GetPlainAddress(visitor);
+  if (!address.empty()) return Describe(ctx, places.Find(address));
+  const sstring& text = GetItemDescriptions(ctx).notAnIp;
+  return {text, text, text, text + "/" + text + "/" + text};
 }
 
 const sstring& UnknownName(RunContext& ctx, GeoName kind) {
@@ -89,37 +60,39 @@ const sstring& UnknownName(RunContext& ctx, GeoName kind) {
 
 }  // namespace
 
-void GeoIPCloser::operator()(GeoIPTag* database) const {
-  GeoIP_delete(database);
-}
-
 const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address, bool isWanted) {
   RecognitionState& state = ctx.State<RecognitionState>();
-  GeoIP* database = isWanted ? Open(ctx, state.cities, cityFiles) : nullptr;
-  if (!database) {
-    if (!state.unknownLocation) state.unknownLocation = std::make_unique<GeoLocation>(Describe(ctx, nullptr));
+  const PlaceData* places = isWanted ? GetPlaceData(ctx) : nullptr;
+  if (!places) {
+    if (!state.unknownLocation) state.unknownLocation = std::make_unique<GeoLocation>(Describe(ctx, {}));
     return *state.unknownLocation;
   }
   if (const GeoLocation* known = state.locations.Find(address)) return *known;
-  return state.locations.Insert(address, Locate(ctx, database, address));
+  return state.locations.Insert(address, Locate(ctx, *places, address));
+}
+
+std::vector<const char*> GetKnownPlaceFields() {
+  const std::unique_ptr<const PlaceData> places = OpenPlaceData();
+  if (!places) return {};
+  if (places->detail == PlaceDetail::Countries) return {"country"};
+  return {"country", "region", "city"};
 }
 
 const char* LookUpGeoName(RunContext& ctx, GeoName kind, std::string_view address, bool isWanted) {
   RecognitionState& state = ctx.State<RecognitionState>();
-  size_t number = static_cast<size_t>(kind);
-  GeoIP* database = isWanted ? Open(ctx, state.nameDatabases[number], nameFiles[number]) : nullptr;
+  GeoIP* database = isWanted ? OpenNames(ctx, kind) : nullptr;
   if (!database || !IsNumericIPAddress(address)) return UnknownName(ctx, kind).c_str();
 
-  TextCache<sstring>& known = state.geoNames[number];
+  TextCache<sstring>& known = state.geoNames[static_cast<size_t>(kind)];
   if (const sstring* found = known.Find(address)) return found->c_str();
-  std::unique_ptr<char, void (*)(void*)> name(GeoIP_name_by_ipnum(database, ToNumber(address)), free);
-  return known.Insert(address, TextOr(name.get(), UnknownName(ctx, kind))).c_str();
+  // By number: given a text, the library would ask the name server for what is no proper address.
+  const unsigned long number = GeoIP_addr_to_num(std::string(address).c_str());
+  std::unique_ptr<char, void (*)(void*)> name(GeoIP_name_by_ipnum(database, number), free);
+  return known.Insert(address, name ? sstring(name.get()) : UnknownName(ctx, kind)).c_str();
 }
 
 sstring LookUpNetworkRange(RunContext& ctx, const char* address, bool isWanted) {
-  size_t number = static_cast<size_t>(GeoName::Organization);
-  GeoIPDatabase& names = ctx.State<RecognitionState>().nameDatabases[number];
-  GeoIP* database = isWanted ? Open(ctx, names, nameFiles[number]) : nullptr;
+  GeoIP* database = isWanted ? OpenNames(ctx, GeoName::Organization) : nullptr;
   char** range = database ? GeoIP_range_by_ip(database, address) : nullptr;
   if (!range) return "unknown-unknown";
   sstring text = sstring(range[0]) + "-" + range[1];

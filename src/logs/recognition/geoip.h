@@ -1,14 +1,15 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "base/sstring.h"
 
 class RunContext;
 
-// Where a numeric IP address is, from the GeoIP databases that the user may have put into
-// LogAnalysisInfo. Without one, or for an unknown address, the texts say so; `isWanted` is false when the profile has
-// switched look-ups off, and that is the same as no database.
+// Where a numeric IP address is and whom it belongs to, from the databases that the system or the user has put there.
+// Without one, or for an unknown address, the texts say so; `isWanted` is false when the profile has switched look-ups
+// off, and that is the same as no database.
 
 struct GeoLocation {
   sstring country;
@@ -18,6 +19,9 @@ struct GeoLocation {
 };
 // The result lives until the next call.
 const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address, bool isWanted);
+
+// Those of the fields country, region and city that the data on places has now.
+std::vector<const char*> GetKnownPlaceFields();
 
 enum class GeoName { Domain, Isp, Organization };
 // The name lives until the next call with the same kind.

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "base/run_context.h"
 #include "logs/recognition/geoip.h"
 #include "logs/recognition/item_descriptions.h"
+#include "logs/recognition/places.h"
 #include "logs/recognition/substring_matcher.h"
 #include "logs/recognition/text_cache.h"
 #include "logs/recognition/user_agent.h"
@@ -32,15 +34,6 @@ struct SearchEngineList {
   RegexpMatch match;
 };
 
-struct GeoIPTag;
-struct GeoIPCloser {
-  void operator()(GeoIPTag* database) const;
-};
-struct GeoIPDatabase {
-  std::unique_ptr<GeoIPTag, GeoIPCloser> handle;
-  bool unavailable = false;  // there is no file for it; it is not looked for again
-};
-
 // What the recognisers keep for each context: their lists, read on first use, and what they found.
 struct RecognitionState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Recognition;
@@ -52,10 +45,11 @@ struct RecognitionState : FolderState {
   std::unique_ptr<SearchEngineList> searchEngines;
   TextCache<UserAgent> userAgents{20000};
 
-  GeoIPDatabase cities;
+  // Unset until somebody asks for them, null where there is no file.
+  std::optional<std::unique_ptr<const PlaceData>> places;
+  std::array<std::optional<GeoIPHandle>, 3> nameDatabases;  // by GeoName
   TextCache<GeoLocation> locations{20000};
   std::unique_ptr<GeoLocation> unknownLocation;
-  std::array<GeoIPDatabase, 3> nameDatabases;  // by GeoName
   std::array<TextCache<sstring>, 3> geoNames{TextCache<sstring>(20000), TextCache<sstring>(20000),
                                              TextCache<sstring>(20000)};
 };
