@@ -9,7 +9,7 @@ namespace {
 
 void DebugLineOff(benchmark::State& state) {
   BenchContext test;
-  for (auto _ : state) DebugLine(test.ctx, 'q', "never written");
+  for (auto _ : state) DebugLine(Debug::Statements, "never written");
 }
 BENCHMARK(DebugLineOff);
 

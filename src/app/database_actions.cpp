@@ -3,6 +3,7 @@
 #include "app/actions.h"
 #include "app/database_operation.h"
 #include "app/talkback.h"
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -91,7 +92,7 @@ void PrintLine(RunContext& ctx, size_t numColumns, const std::function<std::stri
     if (column > 0) line += ", ";
     line += getText(column);
   }
-  *ctx.outputStream << line << '\n';
+  OutputStream() << line << '\n';
 }
 
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
@@ -134,7 +135,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
       PrintLine(ctx, numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
     }
   }
-  ctx.outputStream->flush();
+  OutputStream().flush();
 }
 
 const ActionFamily actions({

@@ -19,5 +19,5 @@ void RunOnDatabase(RunContext& ctx, const Profile& profile, const std::function<
 void PrintResult(RunContext& ctx, const std::string& result) {
   SetOperationResult(ctx, result);
   EndTaskProgress(ctx);  // whose last line belongs above this one
-  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('P'))) *out << result << std::endl;
+  if (std::ostream* out = GetDebugStream(Debug::Progress)) *out << result << std::endl;
 }

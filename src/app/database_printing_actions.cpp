@@ -5,6 +5,7 @@
 
 #include "app/actions.h"
 #include "base/dates.h"
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "config/display_format.h"
 #include "config/node_access.h"
@@ -51,8 +52,8 @@ void PrintSubitemsAction(RunContext& ctx) {
 void PrintItemsAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_ITEMS_FIELD");
-  database.GetItems(ctx, field).Dump(ctx, *ctx.outputStream);
-  ctx.outputStream->flush();
+  database.GetItems(ctx, field).Dump(ctx, OutputStream());
+  OutputStream().flush();
 }
 
 void PrintTotal(RunContext& ctx, const DatabaseFieldDef& field, std::string_view total) {

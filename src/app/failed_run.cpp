@@ -68,7 +68,7 @@ void ReportFailedRun(RunContext& ctx, const Error& error) {
   ReportError(ctx, error);
   ctx.State<TaskState>().progress.reset();
   PrintError(ctx, error);
-  if (!error.scriptPosition.empty()) DebugLine(ctx, 'f', error.scriptPosition);
+  if (!error.scriptPosition.empty()) DebugLine(Debug::Scripts, error.scriptPosition);
   // After the error itself was told: a mail can take long. Who waits for this run mails it himself.
   const bool isWaitedFor = OptionInt(ctx, ctx.processState.volatileNode, "parent_pid", 0) != 0;
   if (ctx.State<TaskState>().operationFailed && !isWaitedFor) {

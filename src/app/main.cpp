@@ -25,6 +25,7 @@
 #include "config/language.h"
 #include "config/log_analysis_info.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "script/interp/evaluate.h"
 #include "tasks/cleanup.h"
@@ -70,11 +71,13 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   FindData(ctx, arguments.logAnalysisInfoDirectory);
   AwaitUpdate(ctx, arguments);
   if (arguments.debugFile) OpenDebugFile(ctx);
-  ctx.printToConsole = !processSwitches.cgiMode;
+  outputSwitches.carriesAnswer = processSwitches.cgiMode;
   hooks.verifyDefaultData = VerifyDefaultDataExistence;
   umask(0027);  // until the preferences are known: the first start makes them, and they hold passwords
   ctx.processState.SetUpRoot(ctx);
-  umask(0777 & ~PermissionsOption(ctx, "security.default_permissions"));
+  ApplyPermissions(ctx);
+  umask(0777 & ~GetPermissions(Permissions::Default));
+  SetDebugCategories(OptionText(ctx, ctx.processState.commandLine, "verbose", "egbP"));
 
   SetBuiltinScriptGlobals(ctx);
   SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory);

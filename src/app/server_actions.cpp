@@ -1,6 +1,7 @@
 #include <string>
 
 #include "app/actions.h"
+#include "base/debug_output.h"
 #include "base/run_context.h"
 #include "base/standard_output.h"
 #include "config/messages.h"
@@ -10,9 +11,9 @@
 static void StartParsingServerAction(RunContext& ctx) {
   ParsingServer server(ctx);
   const SocketAddress address = server.GetAddress();
-  *ctx.outputStream << GetMessageText(ctx, "$lang_messages.MSG_PARSING_SERVER_LISTENS",
-                                      {address.host, std::to_string(address.port)})
-                    << std::endl;
+  OutputStream() << GetMessageText(ctx, "$lang_messages.MSG_PARSING_SERVER_LISTENS",
+                                   {address.host, std::to_string(address.port)})
+                 << std::endl;
   FlushStandardOutput(ctx);
   server.Run();
 }

@@ -82,7 +82,7 @@ void ChooseSessionId(RunContext& ctx) {
 
 // The line that tells who is at work, where a person looks. Other programs get what they asked for alone.
 void PrintBanner(RunContext& ctx) {
-  std::ostream* out = GetDebugStream(ctx, DebugCategory('g'));
+  std::ostream* out = GetDebugStream(Debug::Greeting);
   if (out && !PrintsTable(ctx) && isatty(STDOUT_FILENO)) {
     *out << ExpandText(ctx, "$lang_messages.BANNER_MESSAGE") << std::endl;
   }
@@ -123,7 +123,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 
-  processSwitches.printsTable = PrintsTable(ctx);
+  outputSwitches.printsTable = PrintsTable(ctx);
   if (!arguments.subordinate) PrintBanner(ctx);
   EnableThreads();
   const std::string page = GetNodeString(ctx, state.commandLine, "display_page");

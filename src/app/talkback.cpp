@@ -9,6 +9,7 @@
 #include "app/actions.h"
 #include "app/update/release_list.h"
 #include "base/dates.h"
+#include "base/debug_output.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
@@ -20,6 +21,7 @@
 #include "config/cfg_writer.h"
 #include "config/messages.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
 #include "database/database.h"
@@ -90,7 +92,7 @@ std::string MakeQuery(RunContext& ctx, Profile& profile) {
 }
 
 void Tell(RunContext& ctx, std::string_view text) {
-  if (!processSwitches.background) *ctx.outputStream << text << std::endl;
+  if (!processSwitches.background) OutputStream() << text << std::endl;
 }
 
 void Send(RunContext& ctx, const Profile& profile, const std::string& request) {

@@ -4,12 +4,11 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
-#include <cstdlib>
 #include <memory>
 
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "base/system_facts.h"
 
 namespace {
@@ -38,20 +37,18 @@ sstring NormalizeDirectoryPath(const sstring& path) {
   return normalized;
 }
 
-unsigned PermissionsOption(RunContext& ctx, const char* option, unsigned whenMissing) {
-  if (!hooks.readOption) return whenMissing;
-  for (const char* name : {option, "security.default_permissions"}) {
-    const std::string text = hooks.readOption(ctx, name);
-    if (text.find_first_not_of("01234567") != text.npos)
-      throw PlainError("The option '" + std::string(name) + "' needs octal digits, such as 0750, not '" + text + "'");
-    const unsigned permissions = strtoul(text.c_str(), nullptr, 8) & 07777;
-    if (permissions != 0) return permissions;
-  }
-  return whenMissing;
+static std::atomic<unsigned> permissionBits[] = {0755, 0755, 0755, 0644};
+
+void SetPermissions(Permissions of, unsigned bits) {
+  permissionBits[static_cast<size_t>(of)] = bits;
+}
+
+unsigned GetPermissions(Permissions of) {
+  return permissionBits[static_cast<size_t>(of)];
 }
 
 bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailure, unsigned permissions) {
-  if (permissions == 0) permissions = PermissionsOption(ctx, "security.default_permissions");
+  if (permissions == 0) permissions = GetPermissions(Permissions::Default);
   if (!path.empty() && MakeDirectory(WithoutFinalSlash(path), permissions)) return true;
   if (raiseOnFailure)
     throw Error("$lang_messages.ERROR_CREATE_DIRECTORY", {path, SystemErrorText(path.empty() ? ENOENT : errno)});
@@ -59,7 +56,7 @@ bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailu
 }
 
 void CreateDirectoryPath(RunContext& ctx, const sstring& path) {
-  CreateDirectoryPath(ctx, path, true, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+  CreateDirectoryPath(ctx, path, true, GetPermissions(Permissions::Installation));
 }
 
 void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions) {
@@ -73,7 +70,7 @@ void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned per
 void CreateParentDirectories(RunContext& ctx, const sstring& path, unsigned permissions) {
   int64_t slash = path.rfind('/');
   if (slash <= 0) return;
-  if (permissions == 0) permissions = PermissionsOption(ctx, "security.database_directory_permissions");
+  if (permissions == 0) permissions = GetPermissions(Permissions::DatabaseDirectory);
   CreateDirectoryRecursive(ctx, path.substr(0, slash), permissions);
 }
 

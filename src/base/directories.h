@@ -12,19 +12,20 @@ sstring NormalizeDirectoryPath(const sstring& path);
 // The path as the system's calls want it; "/" stays.
 sstring WithoutFinalSlash(const sstring& path);
 
-// Permission bits of an option such as "security.database_directory_permissions" (octal). A missing option stands for
-// "security.default_permissions", and when there is none either, for `whenMissing`.
-unsigned PermissionsOption(RunContext& ctx, const char* option, unsigned whenMissing = 0755);
+// The permissions of what the program makes, as the preferences have them.
+enum class Permissions { Default, Installation, DatabaseDirectory, DatabaseFile };
+void SetPermissions(Permissions of, unsigned bits);
+unsigned GetPermissions(Permissions of);
 
 // Creates one directory, whose parent must exist; an existing one is fine. False when that fails, or an error.
-// Permissions of 0 stand for "security.default_permissions".
+// Permissions of 0 stand for the default ones.
 bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailure, unsigned permissions);
-// The same for a directory of the installation, with "security.log_analysis_info_directory_permissions".
+// The same for a directory of the installation, with its permissions.
 void CreateDirectoryPath(RunContext& ctx, const sstring& path);
 // Creates a directory and all that is missing above it.
 void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions);
-// Creates what is missing above the last "/" of the path. Permissions of 0 stand for
-// "security.database_directory_permissions".
+// Creates what is missing above the last "/" of the path. Permissions of 0 stand for those
+// of databases.
 void CreateParentDirectories(RunContext& ctx, const sstring& path, unsigned permissions = 0);
 
 struct DirectoryEntry {

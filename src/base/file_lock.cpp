@@ -51,14 +51,14 @@ bool FileLock::WasRemoved() {
 }
 
 void FileLock::Acquire(RunContext& ctx) {
-  DebugLine(ctx, 'c', "Acquiring file lock for ", pathname);
+  DebugLine(Debug::Files, "Acquiring file lock for ", pathname);
   do {
     Open(ctx);
     if (Flock(descriptor, kind == Exclusive ? LOCK_EX : LOCK_SH) != 0)
       throw Error("$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
   } while (WasRemoved());
   held = true;
-  DebugLine(ctx, 'c', "Acquired file lock for ", pathname);
+  DebugLine(Debug::Files, "Acquired file lock for ", pathname);
 }
 
 bool FileLock::TryAcquire(RunContext& ctx) {
@@ -82,7 +82,7 @@ void FileLock::Release(RunContext& ctx) {
   if (Flock(descriptor, LOCK_UN) != 0)
     throw Error("$lang_messages.ERROR_CANT_UNLOCK_LOCKFILE", {pathname, SystemErrorText(errno)});
   held = false;
-  DebugLine(ctx, 'c', "Released file lock for ", pathname);
+  DebugLine(Debug::Files, "Released file lock for ", pathname);
 }
 
 bool FileLock::IsLocked(RunContext& ctx, const sstring& path) {

@@ -15,7 +15,6 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/retry.h"
 #include "base/system_facts.h"
 
@@ -79,7 +78,7 @@ void MoveAcross(RunContext& ctx, const sstring& source, const sstring& target) {
   try {
     switch (KindOf(source)) {
       case Kind::Directory:
-        CopyDirectoryTree(ctx, source, copy, PermissionsOption(ctx, "security.database_directory_permissions"));
+        CopyDirectoryTree(ctx, source, copy, GetPermissions(Permissions::DatabaseDirectory));
         break;
       case Kind::Link:
         CopyLink(ctx, source, copy);
@@ -141,16 +140,20 @@ void DeleteDirectoryTree(RunContext& ctx, const sstring& path, const DeleteTreeO
   }
 }
 
+static std::string trashFolder;
+
+void SetTrashFolder(const std::string& path) {
+  trashFolder = path;
+}
+
 void MoveToDeleteMe(RunContext& ctx, const sstring& path) {
   static std::atomic<unsigned> serial{0};
   sstring tree = WithoutFinalSlash(path);
   if (KindOf(tree) == Kind::Missing) return;
-  sstring folder = GetLogAnalysisInfoDirectory() + "TemporaryFiles";
-  CreateDirectoryPath(ctx, folder);
-  folder += "/DeleteMe";
-  CreateDirectoryPath(ctx, folder);
-  sstring target =
-      folder + "/" + std::to_string(getpid()) + "_" + std::to_string(time(nullptr)) + "_" + std::to_string(serial++);
+  if (trashFolder.empty()) return DeleteTree(ctx, tree, true);
+  CreateDirectoryRecursive(ctx, trashFolder, GetPermissions(Permissions::Installation));
+  sstring target = trashFolder + "/" + std::to_string(getpid()) + "_" + std::to_string(time(nullptr)) + "_" +
+                   std::to_string(serial++);
   if (rename(tree.c_str(), target.c_str()) != 0) DeleteTree(ctx, tree, true);
 }
 
@@ -159,7 +162,7 @@ void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& ta
   // Listed first: the target may lie below the source.
   std::vector<sstring> names = ListDirectory(source);
   CreateDirectoryRecursive(ctx, target, directoryPermissions);
-  unsigned filePermissions = PermissionsOption(ctx, "security.database_file_permissions", 0644);
+  unsigned filePermissions = GetPermissions(Permissions::DatabaseFile);
   sstring from = source.ends_with('/') ? source : source + "/";
   sstring to = target.ends_with('/') ? target : target + "/";
   for (const sstring& name : names) {

@@ -23,6 +23,7 @@ struct DeleteTreeOptions {
 // Deletes a file, or a directory and all that is in it. What does not exist is no error.
 void DeleteDirectoryTree(RunContext& ctx, const sstring& path, const DeleteTreeOptions& options = {});
 // Deletes at once, however much it is: moves the tree into a folder that the clean-up empties later.
+void SetTrashFolder(const std::string& path);
 void MoveToDeleteMe(RunContext& ctx, const sstring& path);
 
 // Copies what is in a directory into another one, which is created when missing. `excludedPath` is a directory below

@@ -6,17 +6,21 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 #include <utility>
 
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/retry.h"
+#include "base/run_context.h"
 #include "base/system_facts.h"
 
-std::string OpenFileName(RunContext& ctx, FILE* file) {
-  auto entry = ctx.openFileNames.find(file);
-  return entry == ctx.openFileNames.end() ? "(unknown file)" : entry->second;
+// The system knows the path of an open file.
+static std::string OpenFileName(FILE* file) {
+  std::error_code unknown;
+  const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(fileno(file)), unknown);
+  return unknown ? "(unknown file)" : path.string();
 }
 
 FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure, bool retry) {
@@ -30,35 +34,31 @@ FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool rais
     throw PlainError("Can't open file " + path + " (mode=" + mode + ") (" + SystemErrorText(error) + ") " +
                      schedule.Summary(retry));
   }
-  ctx.openFileNames[file] = path;
   return file;
 }
 
 void CloseFile(RunContext& ctx, FILE*& file) {
   if (!file) return;
-  sstring name = OpenFileName(ctx, file);
-  ctx.openFileNames.erase(file);
+  const std::string name = OpenFileName(file);
   if (fclose(std::exchange(file, nullptr)) != 0)
     throw PlainError("Can't close file " + name + " (" + SystemErrorText(errno) + ")");
 }
 
 ScopedFile::~ScopedFile() {
-  if (!file) return;
-  ctx.openFileNames.erase(file);
-  fclose(file);
+  if (file) fclose(file);
 }
 
 void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n) {
   uint64_t count = fread(buffer, 1, n, file);
   if (count == n) return;
   sstring reason = feof(file) ? sstring("end of file") : SystemErrorText(errno);
-  throw PlainError("Unable to read " + std::to_string(n) + " bytes from " + OpenFileName(ctx, file) + "; got only " +
+  throw PlainError("Unable to read " + std::to_string(n) + " bytes from " + OpenFileName(file) + "; got only " +
                    std::to_string(count) + " bytes (" + reason + ")");
 }
 
 void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n) {
   if (fwrite(data, 1, n, file) == n) return;
-  throw Error("$lang_messages.ERROR_WRITE_SHORT", {OpenFileName(ctx, file), std::to_string(n), SystemErrorText(errno)});
+  throw Error("$lang_messages.ERROR_WRITE_SHORT", {OpenFileName(file), std::to_string(n), SystemErrorText(errno)});
 }
 
 std::string ReadLine(RunContext& ctx, FILE* file) {
@@ -69,7 +69,7 @@ std::string ReadLine(RunContext& ctx, FILE* file) {
   std::string text(line, std::max<ssize_t>(length, 0));
   free(line);
   if (error != 0)
-    throw PlainError("Error reading line from " + OpenFileName(ctx, file) + " (" + SystemErrorText(error) + ")");
+    throw PlainError("Error reading line from " + OpenFileName(file) + " (" + SystemErrorText(error) + ")");
   return text;
 }
 

@@ -14,10 +14,8 @@ class RunContext;
 // Files and open stdio streams. Failures raise an error that names the file and the system's reason. Every file is
 // opened close-on-exec.
 
-// Opens with a mode of fopen. The path is remembered, so that later errors can name it.
+// Opens with a mode of fopen.
 FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure = true, bool retry = false);
-// The path under which the file was opened, or "(unknown file)".
-std::string OpenFileName(RunContext& ctx, FILE* file);
 // Raises when the last writes did not reach the file. Sets the pointer to null.
 void CloseFile(RunContext& ctx, FILE*& file);
 

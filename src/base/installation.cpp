@@ -2,6 +2,9 @@
 
 #include <unistd.h>
 
+#include "base/debug_output.h"
+#include "base/file_trees.h"
+
 ProcessSwitches processSwitches;
 
 static sstring logAnalysisInfoDirectory;
@@ -13,6 +16,8 @@ const sstring& GetLogAnalysisInfoDirectory() {
 void SetLogAnalysisInfoDirectory(const sstring& path) {
   logAnalysisInfoDirectory = path;
   if (!path.empty() && !path.ends_with('/')) logAnalysisInfoDirectory += '/';
+  SetTrashFolder(path.empty() ? "" : logAnalysisInfoDirectory + "TemporaryFiles/DeleteMe");
+  outputSwitches.messageLog = processSwitches.messageLogging ? logAnalysisInfoDirectory + "Messages.log" : "";
 }
 
 bool MayWriteInstallation() {

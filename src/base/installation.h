@@ -12,11 +12,9 @@ bool MayWriteInstallation();
 
 // The switches that start-up reads from the command line and the KORVANE_ environment variables.
 struct ProcessSwitches {
-  bool singleThreaded = true;   // locks between threads are skipped
   bool cgiMode = false;         // standard output carries a response: no console output
   bool background = false;      // started by another process of the installation: nobody reads its standard output
   bool debug = false;           // debug lines reach standard output
-  bool printsTable = false;     // for another program: the lines of "verbose" go to the error stream
   bool messageLogging = false;  // events go to Messages.log
   bool parsingDebug = false;
   bool configParsingDebug = false;

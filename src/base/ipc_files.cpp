@@ -1,5 +1,6 @@
 #include "base/ipc_files.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 
@@ -36,7 +37,7 @@ void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
     if (remove((GetLogAnalysisInfoDirectory() + "EmergencySpace").c_str()) != 0) throw;
     write();
   }
-  DebugLine(ctx, 'c', "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
+  DebugLine(Debug::Files, "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
 }
 
 bool IpcFileExists(const sstring& name) {
@@ -45,7 +46,7 @@ bool IpcFileExists(const sstring& name) {
 
 void DeleteIpcFile(RunContext& ctx, const sstring& name) {
   DeleteFileRetry(ctx, GetIpcFilePath(name), false);
-  DebugLine(ctx, 'c', "Deleted IPC file: ", GetIpcFilePath(name));
+  DebugLine(Debug::Files, "Deleted IPC file: ", GetIpcFilePath(name));
 }
 
 bool CheckIpcFileLock(RunContext& ctx, const sstring& name) {
@@ -62,6 +63,17 @@ long AcquireMasterProcessLock(RunContext& ctx) {
   // Held until the process ends.
   static FileLock lock(ctx, path);
   return masterProcessId;
+}
+
+void CompleteOwnArguments(RunContext& ctx, std::vector<std::string>& arguments, bool independent) {
+  const auto holds = [&](const char* argument) { return std::ranges::find(arguments, argument) != arguments.end(); };
+  const std::string& installation = GetLogAnalysisInfoDirectory();
+  if (!installation.empty() && !holds("-laid")) arguments.insert(arguments.end(), {"-laid", installation});
+  if (!independent) arguments.insert(arguments.end(), {"-mpi", std::to_string(AcquireMasterProcessLock(ctx))});
+  if (holds("-v")) return;
+  std::string letters = GetDebugLetters();
+  std::erase(letters, 'g');  // the banner
+  arguments.insert(arguments.end(), {"-v", letters.empty() ? "0" : letters});
 }
 
 void SetMasterProcessId(long pid) {

@@ -12,7 +12,7 @@
 
 // Built on the constructor that cannot fail, so that the destructor cleans up after an error.
 MappedFile::MappedFile(RunContext& ctx, const sstring& path, Access access, uint64_t sizeWhenMissing)
-    : MappedFile(path, access) {
+    : MappedFile(access, path) {
   Open(ctx);
   if (size == 0 && access == ReadWrite && sizeWhenMissing > 0) {
     Resize(ctx, sizeWhenMissing);

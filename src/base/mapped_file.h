@@ -46,7 +46,7 @@ class MappedFile {
   void FollowGrowth(RunContext& ctx);
 
  private:
-  MappedFile(const sstring& path, Access access) : path(path), access(access) {}
+  MappedFile(Access access, const sstring& path) : path(path), access(access) {}
   void Open(RunContext& ctx);
   int Map(uint64_t neededLength);
   int TakeSpace(uint64_t newSize);

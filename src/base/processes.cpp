@@ -17,8 +17,6 @@
 #include "base/debug_output.h"
 #include "base/descriptor.h"
 #include "base/errors.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/secrets.h"
 #include "base/system_facts.h"
 
@@ -57,27 +55,10 @@ bool IsThisProgram(const sstring& program) {
          std::filesystem::equivalent(program.c_str(), GetExecutablePathname().c_str(), ignored);
 }
 
-bool Holds(const std::vector<sstring>& arguments, const char* argument) {
-  return std::find(arguments.begin(), arguments.end(), argument) != arguments.end();
-}
-
-void CompleteArguments(RunContext& ctx, const sstring& program, std::vector<sstring>& arguments, bool independent) {
+void CompleteArguments(const sstring& program, std::vector<sstring>& arguments, bool independent) {
   if (!IsThisProgram(program)) return;
   for (sstring& argument : arguments) argument = ReplaceAll(argument, "\\", "\\\\");
-  const sstring& installation = GetLogAnalysisInfoDirectory();
-  if (!installation.empty() && !Holds(arguments, "-laid")) {
-    arguments.push_back("-laid");
-    arguments.push_back(installation);
-  }
-  if (!independent) {
-    arguments.push_back("-mpi");
-    arguments.push_back(std::to_string(AcquireMasterProcessLock(ctx)));
-  }
-  if (Holds(arguments, "-v")) return;
-  std::string letters(GetVerboseLetters(ctx));
-  std::erase(letters, 'g');  // the banner
-  arguments.push_back("-v");
-  arguments.push_back(letters.empty() ? "0" : letters);
+  if (completeOwnArguments) completeOwnArguments(arguments, independent);
 }
 
 // The command line as a person would type it, without passwords.
@@ -152,10 +133,10 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
 }  // namespace
 
 long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments, bool independent) {
-  CompleteArguments(ctx, program, arguments, independent);
+  CompleteArguments(program, arguments, independent);
   sstring message = "Spawning background process: " + DescribeCommandLine(program, arguments);
   LogToMessagesFile(message);
-  DebugLine(ctx, 'c', message);
+  DebugLine(Debug::Files, message);
   pid_t pid;
   if (int error = Spawn(program, arguments, pid, {.ownSession = independent}))
     throw PlainError("Error spawning background process: " + program + ": " + SystemErrorText(error));
@@ -164,10 +145,10 @@ long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector
 }
 
 int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments) {
-  CompleteArguments(ctx, program, arguments, false);
+  CompleteArguments(program, arguments, false);
   sstring line = DescribeCommandLine(program, arguments);
   LogToMessagesFile("Running foreground process: " + line);
-  DebugLine(ctx, 'c', "Running command line: ", line);
+  DebugLine(Debug::Files, "Running command line: ", line);
   pid_t pid;
   if (Spawn(program, arguments, pid) != 0) return W_EXITCODE(127, 0);
   int status;
@@ -178,7 +159,7 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
 
 long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int input) {
   const std::string& program = GetExecutablePathname();
-  CompleteArguments(ctx, program, arguments, false);
+  CompleteArguments(program, arguments, false);
   LogToMessagesFile("Starting: " + DescribeCommandLine(program, arguments));
   pid_t pid;
   if (int error = Spawn(program, arguments, pid, {.input = input})) {
@@ -189,7 +170,7 @@ long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int in
 
 long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments) {
   const sstring words[] = {command};
-  DebugLine(ctx, 'c', "Running shell command:", DescribeArguments(words));
+  DebugLine(Debug::Files, "Running shell command:", DescribeArguments(words));
   arguments.insert(arguments.begin(), {"-c", command, "sh"});
   int ends[2];
   pid_t pid;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <string>
 #include <vector>
 
 #include "base/sstring.h"
@@ -7,10 +9,12 @@
 class RunContext;
 
 // Starting other programs, most often this one again. The program gets exactly these arguments: no shell reads them.
-// A copy of this program also learns where the installation lies, which debug categories are on and who its master
-// is, and its arguments get their backslashes doubled, since its option reader takes one level away.
-// Values that follow an option named like a password are left out of the message log, and a copy of this program gets
-// them where the list of processes does not show them.
+// A copy of this program also learns what completeOwnArguments adds, and its arguments get their backslashes doubled,
+// since its option reader takes one level away. Values that follow an option named like a password are left out of the
+// message log, and a copy of this program gets them where the list of processes does not show them.
+
+// config/: adds where the installation lies, which debug categories are on and who the master is.
+inline std::function<void(std::vector<std::string>& arguments, bool independent)> completeOwnArguments;
 
 // Starts a program and returns its process id without waiting. An error when it cannot be started. An independent
 // process ends neither with the master process nor with the terminal.

@@ -2,28 +2,13 @@
 
 #include <iostream>
 
+#include "base/installation.h"
 #include "base/thread_stream_buffer.h"
-
-namespace {
-
-// A stream that owns its buffer.
-class ConsoleStream : public std::ostream {
- public:
-  ConsoleStream(std::ostream& target, bool debugOnly) : std::ostream(nullptr), buffer(target, debugOnly) {
-    rdbuf(&buffer);
-  }
-
- private:
-  ThreadStreamBuffer buffer;
-};
-
-}  // namespace
 
 RunContext::RunContext(ProcessState& state)
     : processState(state),
-      outputStream(std::make_unique<ConsoleStream>(std::cout, false)),
-      debugStream(std::make_unique<ConsoleStream>(std::cout, true)),
-      diagnosticStream(std::make_unique<ConsoleStream>(std::cerr, false)) {}
+      debugStream(processSwitches.debug ? std::make_unique<ConsoleStream>(std::cout)
+                                        : std::make_unique<std::ostream>(nullptr)) {}
 
 RunContext::~RunContext() {
   // A state stays reachable while it is destroyed: what it holds may need it for its own end.

@@ -5,14 +5,19 @@
 #include <vector>
 
 #include "base/errors.h"
-#include "base/installation.h"
 
-void EnableThreads() {
-  processSwitches.singleThreaded = false;
+static bool areThreadsOn = false;
+
+void EnableThreads(bool areOn) {
+  areThreadsOn = areOn;
+}
+
+bool AreThreadsOn() {
+  return areThreadsOn;
 }
 
 std::thread StartThread(RunContext& ctx, std::function<void()> body) {
-  if (processSwitches.singleThreaded) return {};
+  if (!areThreadsOn) return {};
   try {
     return std::thread(std::move(body));
   } catch (const std::system_error&) {

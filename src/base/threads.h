@@ -7,7 +7,8 @@
 class RunContext;
 
 // Every thread of the program is started here. Threads are off until the run turns out to need them.
-void EnableThreads();
+void EnableThreads(bool areOn = true);
+bool AreThreadsOn();
 
 // Runs the body in a thread of its own; the caller joins or detaches it. While threads are off nothing runs and the
 // result is not joinable. No error may leave the body.

@@ -9,6 +9,7 @@
 #include "config/cfg_comments.h"
 #include "config/cfg_writer.h"
 #include "config/config_state.h"
+#include "config/permissions.h"
 
 namespace {
 

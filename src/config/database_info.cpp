@@ -10,6 +10,7 @@
 #include "config/cfg_files.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/profile.h"
 
 constexpr const char* crossReferenceGroups = "database.cross_reference_groups";

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/debug_output.h"
 #include "base/directories.h"
 #include "base/file_trees.h"
 #include "base/files.h"
@@ -43,9 +44,9 @@ void LocateLogAnalysisInfo(RunContext& ctx) {
   if (directory.empty()) {
     directory = defaultDirectory;
     if (!FileExists(directory))
-      *ctx.outputStream << "#### WARNING: No LogAnalysisInfo directory found in current directory; this directory must "
-                           "be present!"
-                        << std::endl;
+      OutputStream() << "#### WARNING: No LogAnalysisInfo directory found in current directory; this directory must "
+                        "be present!"
+                     << std::endl;
   }
   SetLogAnalysisInfoDirectory(directory);
 }

@@ -15,6 +15,7 @@
 #include "config/cfg_files.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 
 namespace {

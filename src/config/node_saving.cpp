@@ -11,6 +11,7 @@
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/secrets.h"
 #include "config/cfg_reader.h"
@@ -9,6 +10,7 @@
 #include "config/config_state.h"
 #include "config/language.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
 
@@ -264,7 +266,8 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
   if (targetName == "action") {
     if (ConfigNode* action = FindConfiguredAction(ctx, target->GetText(ctx))) AddActionParameters(ctx, action);
   }
-  ctx.verboseMaskComputed = false;
+  if (target->GetParent() == ctx.processState.commandLine && targetName == "verbose") SetDebugCategories(value);
+  if (Contains(name, "permissions")) ApplyPermissions(ctx);
 }
 
 void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words) {

@@ -5,6 +5,8 @@
 #include "base/errors.h"
 #include "base/hooks.h"
 #include "base/installation.h"
+#include "base/ipc_files.h"
+#include "base/processes.h"
 #include "config/config_node.h"
 #include "config/language.h"
 #include "config/node_access.h"
@@ -75,7 +77,9 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   if (hooks.verifyDefaultData) hooks.verifyDefaultData(ctx);
   preferences = find("preferences");
   SelectCurrentLanguage(ctx);
-  ctx.verboseMaskComputed = false;
+  completeOwnArguments = [&ctx](std::vector<std::string>& arguments, bool independent) {
+    CompleteOwnArguments(ctx, arguments, independent);
+  };
 }
 
 bool ProcessState::Needs(const ConfigNode* node) const {

@@ -71,7 +71,7 @@ bool DNSClient::Connect(RunContext& ctx) {
       links.push_back({std::move(opened), current});
       return true;
     }
-    DebugLine(ctx, 'n', "Failed to connect to DNS server: ", servers[current].address);
+    DebugLine(Debug::HostNames, "Failed to connect to DNS server: ", servers[current].address);
     ChangeServer();
   }
   return false;
@@ -94,7 +94,7 @@ bool DNSClient::SendDNSQuery(RunContext& ctx, std::string_view address) {
   } while (queries.contains(id));
   Query query{std::string(address), MakeDNSQuestion(id, address), now, now, timeout / 4};
   if (query.question.empty() || !Send(ctx, query)) return false;
-  DebugLine(ctx, 'n', "Starting DNS lookup of ", address);
+  DebugLine(Debug::HostNames, "Starting DNS lookup of ", address);
   queries.emplace(id, std::move(query));
   // Answers that nobody takes are lost when the system's buffer is full.
   if (queries.size() % 32 == 0) ReadMessages(ctx);
@@ -143,7 +143,7 @@ void DNSClient::TakeMessage(RunContext& ctx, const std::string& message, size_t 
   }
   servers[server].refuses = false;
   std::string hostName = ReadDNSHostName(message);
-  DebugLine(ctx, 'n', "Resolved ", query.address, " as ", hostName.empty() ? "nothing" : hostName);
+  DebugLine(Debug::HostNames, "Resolved ", query.address, " as ", hostName.empty() ? "nothing" : hostName);
   answers.push_back({std::move(query.address), hostName, true});
   lastAnswer = Clock::now();
   lastAnswerSent = std::max(lastAnswerSent, query.sent);
@@ -166,7 +166,7 @@ void DNSClient::CheckTimes(RunContext& ctx) {
   for (auto next = queries.begin(); next != queries.end();) {
     Query& query = next->second;
     if (now - query.asked >= timeout) {
-      DebugLine(ctx, 'n', "DNS lookup of ", query.address, " timed out");
+      DebugLine(Debug::HostNames, "DNS lookup of ", query.address, " timed out");
       if (lastAnswer < query.asked) unanswered++;
       answers.push_back({std::move(query.address), "", false});
       next = queries.erase(next);

@@ -170,11 +170,11 @@ size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
     short events;
     ssize_t n = TryToReceive(buffer, size, events);
     if (n > 0) {
-      DebugLine(ctx, 'T', "Read ", n, " bytes from socket ", descriptor);
+      DebugLine(Debug::Connections, "Read ", n, " bytes from socket ", descriptor);
       return static_cast<size_t>(n);
     }
     if (n == 0) {
-      DebugLine(ctx, 'T', "The peer of socket ", descriptor, " has closed the connection");
+      DebugLine(Debug::Connections, "The peer of socket ", descriptor, " has closed the connection");
       remoteClose = true;
       Close();
       return 0;
@@ -214,7 +214,7 @@ std::string PISocket::ReadLine(RunContext& ctx) {
     receivedStart = std::min(end, received.size() - 1) + 1;
     if (end == std::string::npos) continue;
     if (line.ends_with('\r')) line.pop_back();
-    DebugLine(ctx, 't', "Read line from socket ", descriptor, ": \"", line, '"');
+    DebugLine(Debug::Lines, "Read line from socket ", descriptor, ": \"", line, '"');
     break;
   }
   return line;
@@ -242,12 +242,12 @@ bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
       break;
     }
   }
-  DebugLine(ctx, 't', "Wrote ", size - bytes.size(), " of ", size, " bytes to socket ", descriptor);
+  DebugLine(Debug::Lines, "Wrote ", size - bytes.size(), " of ", size, " bytes to socket ", descriptor);
   return bytes.empty();
 }
 
 bool PISocket::WriteString(RunContext& ctx, std::string_view text) {
-  if (IsDebugOn(ctx, 'T')) DebugLine(ctx, 'T', "Writing to socket ", descriptor, ": [", text, "]");
+  if (IsDebugOn(Debug::Connections)) DebugLine(Debug::Connections, "Writing to socket ", descriptor, ": [", text, "]");
   return WriteBytes(ctx, text);
 }
 
@@ -319,7 +319,7 @@ std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& 
   if (descriptor < 0 && raiseOnFailure) {
     throw Error("$lang_messages.ERROR_CANT_CREATE_SOCKET", {std::to_string(port), host, reason});
   }
-  DebugLine(ctx, 'T', descriptor < 0 ? "Cannot connect to " : "Connected to ", host, ":", port, " ", reason);
+  DebugLine(Debug::Connections, descriptor < 0 ? "Cannot connect to " : "Connected to ", host, ":", port, " ", reason);
   auto socket = std::make_unique<PISocket>(descriptor);
   socket->failed = descriptor < 0;
   return socket;

@@ -115,7 +115,7 @@ void DeleteOldFiles(RunContext& ctx, const OpenDirectory& directory, int64_t max
 bool ClaimThisMinute(RunContext& ctx, const char* markerFile) {
   const int64_t age = GetFileAgeSeconds(GetIpcFilePath(markerFile));
   if (age >= 0 && age < minute) {
-    DebugLine(ctx, 'c', "Not cleaning up because the last cleanup was only ", age, " seconds ago");
+    DebugLine(Debug::Files, "Not cleaning up because the last cleanup was only ", age, " seconds ago");
     return false;
   }
   WriteIpcFile(ctx, markerFile, markerFile);
@@ -195,7 +195,7 @@ void DeleteAbandonedReplacements(const char* path) {
 }  // namespace
 
 void DeleteOldFilesRecursively(RunContext& ctx, const char* directory, int64_t maximumAgeSeconds) {
-  DebugLine(ctx, 'c', "Cleaning up old files from directory ", directory);
+  DebugLine(Debug::Files, "Cleaning up old files from directory ", directory);
   DeleteOldFiles(ctx, OpenDirectory(directory), maximumAgeSeconds);
 }
 
@@ -206,7 +206,7 @@ void CleanTemporaryFiles(RunContext& ctx, const char* directory) {
 void CleanIPCDirectory(RunContext& ctx) {
   Attempt([&] {
     if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute(ctx, "LastIPCCleanup")) return;
-    DebugLine(ctx, 'c', "Cleaning IPC directory");
+    DebugLine(Debug::Files, "Cleaning IPC directory");
     CleanIpcFiles(ctx);
   });
 }

@@ -40,7 +40,7 @@ void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
   }
   if (!handleRequests) return;
   if (IpcFileExists("Terminate")) {
-    if (hooks.expandText) DebugLine(ctx, 'b', hooks.expandText(ctx, "$lang_messages.MSG_TERMINATING_SERVER"));
+    if (hooks.expandText) DebugLine(Debug::Background, hooks.expandText(ctx, "$lang_messages.MSG_TERMINATING_SERVER"));
     DeleteIpcFile(ctx, "Terminate");
     WriteIpcFile(ctx, "Killed", "Killed");
     EndProcessSoon();

@@ -11,6 +11,7 @@
 #include <ctime>
 #include <utility>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/installation.h"
@@ -217,8 +218,8 @@ void RunScheduler(RunContext& ctx, time_t now) {
       while (time <= thisMinute && !IsDueAt(ctx, entry, time)) time += minute;
       if (time <= thisMinute) StartScheduleEntry(ctx, entry);
     } catch (const Error& error) {
-      *ctx.outputStream << "#### Schedule entry '" << entry->GetName()
-                        << "' was passed over: " << GetErrorText(ctx, error) << '\n';
+      OutputStream() << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << GetErrorText(ctx, error)
+                     << '\n';
     }
   }
 }

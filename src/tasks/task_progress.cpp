@@ -49,8 +49,9 @@ TaskProgress::TaskProgress(RunContext& ctx) : interval(GetInterval(ctx)), subpro
   RegisterTask(ctx);
   shown.taskId = ctx.taskId;
   if (ctx.taskId) progressFilePath = GetTaskFilePath(ctx.taskId, TaskFile::Progress);
-  printsLine = !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(ctx, 'P') && !PrintsTable(ctx);
-  printsTime = IsDebugOn(ctx, 'o');
+  printsLine =
+      !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(Debug::Progress) && !PrintsTable(ctx);
+  printsTime = IsDebugOn(Debug::Time);
   if (!getenv("NO_PROGRESS")) thread = StartThread(ctx, [this] { ProgressThreadMain(); });
 }
 
@@ -197,7 +198,7 @@ void FinishProgressStep(RunContext& ctx, const char* name) {
     progress->shown.steps.FinishCurrent(time(nullptr));
   }
   if (current == name) return;
-  std::ostream& out = *ctx.outputStream;
+  std::ostream& out = OutputStream();
   out << "#### PROGRESS SEQUENCE WARNING: Attempting to finish process with type '" << name;
   if (current.empty()) {
     out << "' when no step is active\n";

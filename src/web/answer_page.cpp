@@ -8,6 +8,7 @@
 #include "config/config_node.h"
 #include "config/language.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "web/access_log.h"
@@ -158,6 +159,7 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   web.address = *address;
   ProcessState& state = ctx.processState;
   state.SetUpRoot(ctx);
+  ApplyPermissions(ctx);  // somebody may have changed the preferences since the last page
   state.servesVisitor = true;
   SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")),
                           std::string(request.http.Header("user-agent")));
@@ -174,7 +176,6 @@ void Answer(RunContext& ctx, const PageRequest& request) {
 PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   ProcessState state;
   RunContext ctx(state);
-  ctx.printToConsole = false;
   WebState& web = ctx.State<WebState>();
   web.request = &request;
   web.guard = &guard;

@@ -5,6 +5,7 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "tasks/safe_points.h"
 #include "web/message_channel.h"
@@ -55,6 +56,7 @@ void RunPageWorker() {
   signal(SIGINT, [](int) {});  // Ctrl-C reaches all processes of the terminal; the server says when it is time
   signal(SIGTERM, EndUnlessWriting);
   prctl(PR_SET_PDEATHSIG, SIGTERM);
+  outputSwitches.isOfPage = true;
 
   MessageChannel server(TakeStandardInput());
   server.Send({"ready"});

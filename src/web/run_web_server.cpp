@@ -90,7 +90,7 @@ std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t po
 }  // namespace
 
 void PrintServerMessage(RunContext& ctx, const char* message) {
-  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('b'))) {
+  if (std::ostream* out = GetDebugStream(Debug::Background)) {
     *out << ExpandText(ctx, message) << std::endl;
   }
   FlushStandardOutput(ctx);

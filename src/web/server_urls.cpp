@@ -4,6 +4,7 @@
 #include "base/installation.h"
 #include "config/language.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "web/web_state.h"
 

@@ -115,7 +115,7 @@ TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
 
 TEST_F(Processes, IpcFilesAppearWhole) {
   StartThread(ctx, [] {}).joinable();  // threads are off: nothing runs
-  processSwitches.singleThreaded = false;
+  EnableThreads(true);
   const std::string text(3'000'000, 'x');
   std::thread writer = StartThread(ctx, [&] {
     PlainContext writerContext;
@@ -124,7 +124,7 @@ TEST_F(Processes, IpcFilesAppearWhole) {
   while (!IpcFileExists("answer")) SleepMilliseconds(0);
   EXPECT_EQ(scratch.Read("IPC/answer").size(), text.size() + 1);
   writer.join();
-  processSwitches.singleThreaded = true;
+  EnableThreads(false);
 }
 
 TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
@@ -144,32 +144,27 @@ TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
 }
 
 TEST_F(Processes, VerboseLettersSwitchDebugLines) {
-  static sstring letters;
-  hooks.readOption = [](RunContext&, std::string_view) { return letters; };
-  auto linesWith = [&](const char* option) {
-    letters = option;
-    PlainContext fresh;
-    std::ostringstream out;
-    fresh.outputStream = std::make_unique<std::ostream>(out.rdbuf());
-    DebugLine(fresh, 'c', "command");
-    DebugLine(fresh, 'P', "progress");
-    DebugLine(fresh, '*', "always");
-    return out.str();
+  auto linesWith = [&](const char* letters) {
+    SetDebugCategories(letters);
+    testing::internal::CaptureStdout();
+    DebugLine(Debug::Files, "command");
+    DebugLine(Debug::Progress, "progress");
+    DebugLine(Debug::Always, "always");
+    return testing::internal::GetCapturedStdout();
   };
   EXPECT_EQ(linesWith("egbP"), "[P]: progress\n[*]: always\n");
   EXPECT_EQ(linesWith("0"), "[*]: always\n");
   EXPECT_THAT(linesWith("cu"), testing::StartsWith("{pid=" + std::to_string(getpid())));
-  // Reporting the unknown letter writes debug lines itself.
-  letters = "cx";
-  EXPECT_THROW(DebugLine(ctx, 'c', "command"), Error);
-  EXPECT_NO_THROW(DebugLine(ctx, 'q', "query"));
+  EXPECT_THROW(SetDebugCategories("cx"), Error);
+  EXPECT_EQ(GetDebugLetters(), "cu");
+  SetDebugCategories("egbP");
 }
 
 TEST_F(Processes, TheMessageLogHidesPasswords) {
-  processSwitches.messageLogging = true;
+  outputSwitches.messageLog = scratch + "Messages.log";
   RunForegroundProcess(ctx, "/bin/true", {"-password", "my word", "a b"});
   LogToMessagesFile("one\ntwo");
-  processSwitches.messageLogging = false;
+  outputSwitches.messageLog.clear();
   std::string log = scratch.Read("Messages.log");
   EXPECT_THAT(log, testing::HasSubstr("Running foreground process: /bin/true -password ***** \"a b\"\n"));
   EXPECT_THAT(log, testing::EndsWith("message=one two\n"));

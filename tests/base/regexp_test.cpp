@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/debug_output.h"
 #include "base/installation.h"
 #include "support/scratch_directory.h"
 
@@ -51,11 +52,11 @@ TEST(Regexp, WildcardsMatchWholeTexts) {
 TEST(Regexp, ReportsOnceThatItGivesUp) {
   ScratchDirectory scratch;
   SetLogAnalysisInfoDirectory(scratch.Path());
-  processSwitches.messageLogging = true;
+  outputSwitches.messageLog = scratch + "Messages.log";
   Regexp expression("(a*)*(a*)*(a*)*b");
   std::string text(2000, 'a');
   for (int i = 0; i < 2; i++) EXPECT_FALSE(expression.Matches(text));
-  processSwitches.messageLogging = false;
+  outputSwitches.messageLog.clear();
   SetLogAnalysisInfoDirectory("");
   std::string log = scratch.Read("Messages.log");
   EXPECT_NE(log.find("not matching: (a*)*(a*)*(a*)*b\n"), std::string::npos) << log;

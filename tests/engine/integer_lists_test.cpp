@@ -248,10 +248,9 @@ TEST_F(IntegerListsTest, HoldTreesOfItems) {
   EXPECT_EQ(gather(2, true), "3;5");
   lists.ClearList(ctx, 100);
 
-  std::ostringstream console;
-  ctx.outputStream = std::make_unique<std::ostream>(console.rdbuf());
+  testing::internal::CaptureStdout();
   lists.PrintHierarchy(ctx, "page", items);
-  EXPECT_THAT(console.str(), testing::StartsWith("[*]: The subpages hierarchy:\n\n"
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::StartsWith("[*]: The subpages hierarchy:\n\n"
                                                  "[*]: Subpages of \"\" (1):\n"
                                                  "[*]:   \"/a/\" (2)\n"
                                                  "[*]:   \"/z\" (6)\n"));

@@ -242,8 +242,9 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   EXPECT_THAT(rows, testing::ElementsAreArray(load()));
   Set("log.filters.c", "1;");
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
-  ctx.verboseMask = 1u << DebugCategory('v');
-  ctx.verboseMaskComputed = true;
-  ctx.outputStream = std::make_unique<std::ostream>(nullptr);
+  SetDebugCategories("v");
+  testing::internal::CaptureStdout();
   EXPECT_THAT(rows, testing::ElementsAreArray(load()));
+  testing::internal::GetCapturedStdout();
+  SetDebugCategories("egbP");
 }

@@ -47,7 +47,7 @@ TEST_F(TaskBuiltins, ScriptsDriveTheProgressMeter) {
   Run("get_progress_info(current_task_id(), 'volatile.p')");
   EXPECT_EQ(Run("volatile.p.label . volatile.p.progress_meter_position . volatile.p.step.0.suboperation_description"),
             "Work25.00b");
-  processSwitches.singleThreaded = true;
+  EnableThreads(false);
 }
 
 TEST_F(TaskBuiltins, ScriptsRunProgramsWithExactArguments) {

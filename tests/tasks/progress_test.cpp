@@ -140,7 +140,7 @@ class Reporting : public testing::Test {
   }
   ~Reporting() override {
     processSwitches.background = false;
-    processSwitches.singleThreaded = true;
+    EnableThreads(false);
     taskRequests.cancel = false;
   }
 

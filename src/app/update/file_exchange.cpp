@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/permissions.h"
 
 namespace fs = std::filesystem;
 

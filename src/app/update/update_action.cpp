@@ -11,6 +11,7 @@
 #include "app/actions.h"
 #include "app/update/file_exchange.h"
 #include "app/update/update_source.h"
+#include "base/debug_output.h"
 #include "base/digests.h"
 #include "base/directories.h"
 #include "base/errors.h"
@@ -34,7 +35,7 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 void Tell(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
-  *ctx.outputStream << GetMessageText(ctx, message, parameters) << std::endl;
+  OutputStream() << GetMessageText(ctx, message, parameters) << std::endl;
 }
 
 // The new files would belong to the wrong user, and the program could not read them any more.

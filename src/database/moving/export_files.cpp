@@ -6,6 +6,7 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/system_facts.h"
+#include "config/permissions.h"
 
 // The folder of an exported database:
 //

@@ -114,7 +114,7 @@ void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t
 }
 
 void IntegerLists::MakeRoomInMemory(RunContext& ctx) {
-  DebugLine(ctx, 'Q', "Maximum memory exceeded for IntegerLists ", GetName(),
+  DebugLine(Debug::Queries, "Maximum memory exceeded for IntegerLists ", GetName(),
             " (used=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(memoryUsed)),
             "; max=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(limits.bytes)), ")");
   WriteLists(ctx, false);

@@ -34,13 +34,13 @@ void IntegerLists::PrintHierarchy(RunContext& ctx, const std::string& fieldName,
     const char* text = items.GetItemFromNum(ctx, itemnum);
     return "\"" + std::string(text ? text : "") + "\" (" + std::to_string(itemnum) + ")";
   };
-  DebugLine(ctx, '*', "The sub", fieldName, "s hierarchy:\n");
+  DebugLine(Debug::Always, "The sub", fieldName, "s hierarchy:\n");
   for (uint32_t n = 1; n < GetNumLists(); n++) {
     if (ListIsEmpty(ctx, n)) continue;
-    DebugLine(ctx, '*', "Sub", fieldName, "s of ", textOf(n), ":");
+    DebugLine(Debug::Always, "Sub", fieldName, "s of ", textOf(n), ":");
     Cursor cursor;
     for (int32_t v = GetFirst(ctx, n, cursor); v != endOfList; v = GetNext(ctx, cursor))
-      DebugLine(ctx, '*', "  ", textOf(v));
-    DebugLine(ctx, '*', "");
+      DebugLine(Debug::Always, "  ", textOf(v));
+    DebugLine(Debug::Always, "");
   }
 }

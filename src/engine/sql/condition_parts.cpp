@@ -40,7 +40,7 @@ struct SourceColumn {
 
   std::optional<RowNumbers> FindRows(RunContext& ctx, const std::vector<int64_t>& values) const {
     auto rows = table->GetIndices().FindRows(ctx, col, values);
-    if (rows) DebugLine(ctx, 'Q', "Using the index on ", table->GetColumnName(col), " of ", table->GetName());
+    if (rows) DebugLine(Debug::Queries, "Using the index on ", table->GetColumnName(col), " of ", table->GetName());
     return rows;
   }
 };

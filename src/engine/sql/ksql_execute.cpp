@@ -59,7 +59,7 @@ void DeleteRows(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query
 }  // namespace
 
 std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFiles& database) const {
-  if (IsDebugOn(ctx, 'U')) Dump(ctx, GetDebugStream(ctx, DebugCategory('U')));
+  if (IsDebugOn(Debug::QueryDumps)) Dump(ctx, GetDebugStream(Debug::QueryDumps));
   std::unique_ptr<LocalFileTable> table;
   switch (queryType) {
     case KSQLQueryType::Select:

@@ -509,7 +509,7 @@ void KSQLParser::RaiseExpected(std::string_view what) {
 }  // namespace
 
 KSQLQuery::KSQLQuery(RunContext& ctx, const std::string& queryText) : queryText(queryText) {
-  DebugLine(ctx, 'q', "Parsing KSQL query: '", queryText, "'");
+  DebugLine(Debug::Statements, "Parsing KSQL query: '", queryText, "'");
   const std::string_view text = TrimLeadingWhitespace(queryText);
   // It may name a profile, whose name can be anything.
   if (text.length() > 4 && EqualsIgnoreCase(text.substr(0, 4), "use ")) {

@@ -1,5 +1,6 @@
 #include "engine/sql/ksql_query.h"
 
+#include "base/debug_output.h"
 #include "base/run_context.h"
 #include "engine/sql/ksql_tokens.h"
 
@@ -213,7 +214,7 @@ void DumpJoin(std::ostream& out, const KSQLJoin& join) {
 }  // namespace
 
 void KSQLQuery::Dump(RunContext& ctx, std::ostream* stream) const {
-  std::ostream& out = stream ? *stream : *ctx.outputStream;
+  std::ostream& out = stream ? *stream : OutputStream();
   out << "====  Dumping KSQL Query:\nQuery Type: " << GetTypeName(*this) << '\n';
   DumpLine(out, "Create table name: ", createTableName);
   DumpLine(out, "Drop table name: ", dropTableName);

@@ -394,6 +394,6 @@ RowRanges LocalFileTable::FindRanges(RunContext& ctx, colnum_t col, int64_t leas
 }
 
 void LocalFileTable::Verify(RunContext& ctx) {
-  DebugLine(ctx, 'Q', "Verifying table ", name);
+  DebugLine(Debug::Queries, "Verifying table ", name);
   if (GetNumColumns() == 0) throw PlainError("Table " + name + " failed verification");
 }

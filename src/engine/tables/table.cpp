@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/sstring.h"
@@ -150,7 +151,7 @@ void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, st
 }
 
 void Table::Dump(RunContext& ctx, std::ostream* out) {
-  if (!out) out = ctx.outputStream.get();
+  if (!out) out = &OutputStream();
   *out << "==== DUMPING TABLE '" << name << "' (" << numRows << " rows):\n  Columns: ";
   for (colnum_t col = 0; col < GetNumColumns(); col++)
     *out << (col ? ", " : "") << TableColumnTypeToString(columns[col].type) << ' ' << columns[col].name;

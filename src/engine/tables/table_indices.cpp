@@ -159,7 +159,7 @@ bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t co
   const rownum_t numRows = table.GetNumRows();
   if (!index.isForTheseRows || numRows > largestIndexedTable) return false;
   if (index.rowsIndexed >= numRows) return true;
-  DebugLine(ctx, 'Q', "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
+  DebugLine(Debug::Queries, "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
             ", starting from row ", index.rowsIndexed);
   const char* row = table.GetRows(ctx) + index.rowsIndexed * table.GetRowSize();
   if (index.rowsIndexed == 0) DeleteDirectoryTree(ctx, index.directory);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/debug_output.h"
 #include "base/digests.h"
 #include "base/errors.h"
 #include "config/messages.h"
@@ -174,7 +175,7 @@ void ServedFeeder::SendParsedData(const LogBlock& block, ParsedDataWriter& write
   for (const EntryBlock& entries : block.entries) writer.Add(entries);
   const std::string data = writer.Finish();
   if (!problem.empty()) {
-    *ctx.outputStream << "#### ERROR IN PARSING SERVER PARSING: " << problem << std::endl;
+    OutputStream() << "#### ERROR IN PARSING SERVER PARSING: " << problem << std::endl;
     SendLine(ctx, socket, "ERROR " + ReplaceAll(problem, "\n", "\\n"));
   }
   const LineCounts& counts = block.counts;

@@ -179,7 +179,7 @@ void LineParser::Parse(RunContext& ctx, LogEntry& entry) {
 
 void LineParser::Reject(RunContext& ctx, LogEntry& entry) {
   entry.rejectedByFormat = true;
-  TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
+  TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
 }
 
 void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
@@ -198,8 +198,8 @@ void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
 static void StoreText(RunContext& ctx, LogEntry& entry, int field, std::string_view text) {
   if (field == -1 || entry.HasValue(field)) return;
   entry.StoreView(field, text);
-  if (IsDebugOn(ctx, 'p')) {
-    DebugLine(ctx, 'p', "Setting log field ", entry.Layout().fields[field].name, " to ", text);
+  if (IsDebugOn(Debug::Parsing)) {
+    DebugLine(Debug::Parsing, "Setting log field ", entry.Layout().fields[field].name, " to ", text);
   }
 }
 
@@ -208,14 +208,14 @@ void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
   if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line)) return Reject(ctx, entry);
   ColumnCutter cutter(layout, entry.line, entry.texts);
   if (layout.beginsWithClient) StoreText(ctx, entry, layout.virtualHost, cutter.SkipToClient());
-  bool tracing = IsDebugOn(ctx, 'p');
+  bool tracing = IsDebugOn(Debug::Parsing);
   for (int i = 1; i < static_cast<int>(layout.columns.size()); i++) {
     const bool isClient = i == 1 && layout.beginsWithClient;
     std::string_view text = isClient ? cutter.NextClient() : i == layout.userColumn ? cutter.NextUser() : cutter.Next();
     const LineColumn& column = layout.columns[i];
     if (tracing) {
-      TraceMessage(ctx, 'p', "$lang_messages.MSG_GOT_LOG_TOKEN");
-      DebugLine(ctx, 'p', " '", text, "' (index=", i, ")");
+      TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_GOT_LOG_TOKEN");
+      DebugLine(Debug::Parsing, " '", text, "' (index=", i, ")");
     }
     StoreText(ctx, entry, column.field, text);
     if (!column.words.empty()) StoreWords(ctx, entry, column, text);

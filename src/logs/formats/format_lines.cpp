@@ -253,7 +253,7 @@ class HeaderLine {
     } else {
       fields.AddLogField(name, type, layout);
     }
-    TraceMessage(ctx, 'p', "$lang_messages.MSG_SET_FIELD",
+    TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_SET_FIELD",
                  {name, std::to_string(column), std::to_string(layout.subindex)});
   }
 
@@ -280,7 +280,7 @@ class HeaderLine {
   }
 
   void AddCommonLogFormat() {
-    TraceMessage(ctx, 'p', "$lang_messages.MSG_DETECTED_COMMON_LOG_FORMAT");
+    TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_DETECTED_COMMON_LOG_FORMAT");
     SetDateTimeFormats("dd/mmm/yyyy:hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss");
     SetNodeBool(ctx, format, "treat_brackets_as_quotes", true);
     SetNodeBool(ctx, format, "common_log_format", true);
@@ -354,7 +354,7 @@ void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const ch
     if (!line.starts_with(fieldsPrefix) && !line.starts_with(datePrefix)) return;
     RecordFormatLine(ctx, line);
   }
-  TraceMessage(ctx, 'p', kind->message);
-  DebugLine(ctx, 'p', line);
+  TraceMessage(ctx, Debug::Parsing, kind->message);
+  DebugLine(Debug::Parsing, line);
   HeaderLine(fields, line, *kind, hasDate).Read();
 }

@@ -10,6 +10,7 @@
 #include "base/errors.h"
 #include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/permissions.h"
 
 size_t LogFile::Read(char* buffer, size_t size) {
   if (aheadStart == ahead.size()) return ReadData(buffer, size);

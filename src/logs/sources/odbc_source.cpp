@@ -109,7 +109,7 @@ bool ODBCLogSource::OpenNextFile(RunContext& ctx) {
 
 // Each time with a new connection: the old one may have ended while the rows were stored.
 void ODBCLogSource::RunQuery(RunContext& ctx) {
-  DebugLine(ctx, 'l', "Asking ", name, " for rows behind ", firstValue);
+  DebugLine(Debug::LogSources, "Asking ", name, " for rows behind ", firstValue);
   connection = std::make_unique<OdbcConnection>(ctx, server);
   connection->Run(query, firstValue);
   hasRows = false;

@@ -97,7 +97,7 @@ uint64_t SeenData::Recognise(RunContext& ctx) {
   const SeenDataRecord* record = beginning.empty() ? nullptr : FindRecord(beginning);
   if (!record) return 0;
   current = *record;
-  DebugLine(ctx, 'l', "Seen before: ", current.bytesAlreadyProcessed, " bytes of ", pathname, ", then called ",
+  DebugLine(Debug::LogSources, "Seen before: ", current.bytesAlreadyProcessed, " bytes of ", pathname, ", then called ",
             current.logFilename);
   return current.bytesAlreadyProcessed;
 }

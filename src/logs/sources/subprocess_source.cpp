@@ -57,7 +57,7 @@ class SubprocessLogSource : public LogSource {
       if (FileExists(piecePath)) {
         piece = OpenPlainFile(piecePath);
         if (!piece) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {piecePath, SystemErrorText(errno)});
-        DebugLine(ctx, 'l', "Found another buffer of data at ", piecePath);
+        DebugLine(Debug::LogSources, "Found another buffer of data at ", piecePath);
         return true;
       }
       if (complete) return false;

@@ -110,5 +110,5 @@ void Call::Trace(const char* message, std::initializer_list<std::string_view> pa
   for (std::string_view value : parameters) {
     SetMessageParameter(ctx, ("param" + std::to_string(++number)).c_str(), value);
   }
-  DebugLine(ctx, 'f', ExpandText(ctx, message));
+  DebugLine(Debug::Scripts, ExpandText(ctx, message));
 }

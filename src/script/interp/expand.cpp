@@ -195,18 +195,6 @@ size_t Expansion::InsertStatements(size_t start) {
   return start + openingLength + length;
 }
 
-// The debug lines of evaluation stay off while the texts of such lines are made.
-class WithoutTrace {
- public:
-  explicit WithoutTrace(RunContext& ctx) : ctx(ctx), wasOn(ctx.verboseMask & traceBit) { ctx.verboseMask &= ~traceBit; }
-  ~WithoutTrace() { ctx.verboseMask |= wasOn; }
-
- private:
-  static constexpr uint32_t traceBit = 0x40;
-  RunContext& ctx;
-  uint32_t wasOn;
-};
-
 // The node that the script prints: "print(templates.head)", "print(@'templates.head')". Null for other texts.
 ConfigNode* GetPrintedNode(Call& call) {
   static const NodeKind* const nodeValue = FindNodeKind("node_value");
@@ -234,7 +222,7 @@ std::string ExpandApart(RunContext& ctx, std::string_view text, ConfigNode* sour
   // Without a tree, at the very start and end of the program, there is nothing to refer to.
   if (!ctx.processState.root) return output = text;
   SeparateFlow flow(ctx);
-  WithoutTrace silence(ctx);
+  WithoutDebugLines silence(Debug::Scripts);
   Show(ctx, output, text, TextKind::Template, source);
   return output;
 }

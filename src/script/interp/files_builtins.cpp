@@ -9,6 +9,7 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
 #include "script/interp/interpreter.h"

@@ -15,6 +15,7 @@
 #include "base/files.h"
 #include "base/installation.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
 #include "script/interp/image_argument.h"

@@ -72,7 +72,7 @@ void OdbcSQLConnection::SelectDatabase(Mode mode) {
 }
 
 uint64_t OdbcSQLConnection::Run(std::string_view statement) {
-  DebugLine(ctx, 'q', "Running SQL query [conn=", this, "]: ", statement);
+  DebugLine(Debug::Statements, "Running SQL query [conn=", this, "]: ", statement);
   connection.Run(std::string(statement));
   return connection.GetNumChangedRows();
 }
