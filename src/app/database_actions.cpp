@@ -47,7 +47,7 @@ void WriteDatabase(RunContext& ctx, bool onlyNewData) {
   bool isBuild = false;
   try {
     RunOnDatabase(ctx, profile, [&] {
-      isBuild = !onlyNewData || !SQLDatabase::IsBuilt(ctx, profile);
+      isBuild = !onlyNewData || SQLDatabase::NeedsFirstBuild(ctx, profile);
       LoadLogData(ctx, profile, isBuild ? ReadMode::All : ReadMode::New);
     });
   } catch (const Error&) {

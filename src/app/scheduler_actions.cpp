@@ -4,6 +4,7 @@
 #include "config/config_node.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/database_outcome.h"
+#include "tasks/jobs.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_state.h"
 

@@ -20,7 +20,7 @@
 #include "config/profile.h"
 #include "config/web_text.h"
 #include "script/interp/evaluate.h"
-#include "tasks/scheduler.h"
+#include "tasks/jobs.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"

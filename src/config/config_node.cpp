@@ -86,16 +86,17 @@ void ConfigNode::ReorderSubnodes(RunContext& ctx, std::vector<ConfigNode*> order
 }
 
 void ConfigNode::DeleteAllSubnodes(RunContext& ctx) {
+  EnsureLoaded(ctx);  // or its file would bring them back
   if (subnodes) Nodes(ctx).DeleteList(std::exchange(subnodes, nullptr));
 }
 
 void ConfigNode::DeleteSubnode(RunContext& ctx, ConfigNode* node) {
   EnsureLoaded(ctx);
   const bool isProfile = this == ctx.processState.profiles;
-  if (isProfile && hooks.deleteServerTables) hooks.deleteServerTables(ctx, node);
+  if (isProfile && hooks.deleteProfile) hooks.deleteProfile(ctx, node);
   if (!RemoveFromList(node)) return;
   OwnedNode removed(ctx, node);
-  if (isProfile) DeleteProfileData(ctx, node);
+  if (isProfile) DeleteProfileFile(ctx, node);
 }
 
 void ConfigNode::DeleteNodeByPath(RunContext& ctx, const char* path) {

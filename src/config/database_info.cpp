@@ -13,7 +13,30 @@
 #include "config/permissions.h"
 #include "config/profile.h"
 
+namespace {
+
+constexpr const char* logFields = "log.fields";
+constexpr const char* databaseFields = "database.fields";
 constexpr const char* crossReferenceGroups = "database.cross_reference_groups";
+
+bool HaveSameText(RunContext& ctx, ConfigNode* one, ConfigNode* other) {
+  return ToConfigText(ctx, one) == ToConfigText(ctx, other);
+}
+
+// Puts copies of the subnodes in the place of those that have the same names. False when there is no difference.
+bool TakeSubnodes(RunContext& ctx, ConfigNode* target, ConfigNode* source) {
+  bool changes = false;
+  for (ConfigNode* subnode : source->Subnodes(ctx)) {
+    ConfigNode* old = target->FindSubnode(ctx, subnode->GetName());
+    if (old && HaveSameText(ctx, old, subnode)) continue;
+    target->InsertSubnode(ctx, subnode->Clone(ctx), old);
+    if (old) target->DeleteSubnode(ctx, old);
+    changes = true;
+  }
+  return changes;
+}
+
+}  // namespace
 
 std::string GetProcessedFileKey(const sstring& pathname) {
   std::string key;
@@ -91,7 +114,7 @@ void DatabaseInfo::SaveCollectedEntries(RunContext& ctx, std::string_view entrie
 
 void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
   OwnedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
-  for (const char* group : {"log.fields", "database.fields", crossReferenceGroups}) {
+  for (const char* group : {logFields, databaseFields, crossReferenceGroups}) {
     MergeNode(ctx, snapshot->GetSubnodeByPath(ctx, group, IfMissing::Create),
               profile.GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Create));
   }
@@ -99,13 +122,34 @@ void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
 }
 
 void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
-  sstring path = profile.GetMainDirectory(ctx) + "config";
+  const sstring path = profile.GetMainDirectory(ctx) + "config";
   if (!FileExists(path)) return;
+  OwnedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
+  ReadConfigFile(ctx, snapshot.get(), path, CfgKind::AnyName);
   ConfigNode* current = profile.GetNode();
-  bool hadChanges = current->IsModified();
-  // The tables of the groups are told apart by the groups' order.
-  current->GetSubnodeByPath(ctx, crossReferenceGroups, IfMissing::Create)->DeleteAllSubnodes(ctx);
-  ReadConfigFile(ctx, current, path, CfgKind::AnyName);
-  current->MarkModified(ctx, true, true);
+  const bool hadChanges = current->IsModified();
+  auto find = [&](ConfigNode* node, const char* group) {
+    return node->GetSubnodeByPath(ctx, group, IfMissing::Create);
+  };
+  NoteFieldsOfNextBuild(ctx, find(current, databaseFields), find(snapshot.get(), databaseFields));
+  // Log filters may name fields that are newer than the database: these stay.
+  bool changes = TakeSubnodes(ctx, find(current, logFields), find(snapshot.get(), logFields));
+  // The others have their places in the tables by their order.
+  for (const char* group : {databaseFields, crossReferenceGroups}) {
+    if (HaveSameText(ctx, find(current, group), find(snapshot.get(), group))) continue;
+    find(current, group)->DeleteAllSubnodes(ctx);
+    changes |= TakeSubnodes(ctx, find(current, group), find(snapshot.get(), group));
+  }
+  if (changes) current->MarkModified(ctx, true, true);
   if (!hadChanges) current->ClearModified(ctx, true);
+}
+
+void DatabaseInfo::NoteFieldsOfNextBuild(RunContext& ctx, ConfigNode* fields, ConfigNode* storedFields) {
+  if (HaveSameText(ctx, fields, storedFields)) return;  // also when they have been replaced before
+  fieldsOfNextBuild.clear();
+  for (ConfigNode* field : fields->Subnodes(ctx)) {
+    ConfigNode* stored = storedFields->FindSubnode(ctx, field->GetName());
+    if (!stored || OptionText(ctx, stored, "type") != OptionText(ctx, field, "type"))
+      fieldsOfNextBuild.append(fieldsOfNextBuild.empty() ? "" : ", ").append(field->GetName());
+  }
 }

@@ -33,12 +33,16 @@ class DatabaseInfo {
 
   // The file main/config keeps the fields and cross-reference groups that the data was stored with.
   void WriteConfigSnapshot(RunContext& ctx);
-  // Gives them to the profile, whose own may have changed since. This is no change that would be saved.
+  // Puts them in the place of the profile's own, which may have changed since. This is no change that would be saved.
   void LoadConfigSnapshot(RunContext& ctx);
+  // The names of the database fields that the profile has got, or whose kind has changed, since the data was stored.
+  const std::string& GetFieldsOfNextBuild() const { return fieldsOfNextBuild; }
 
  private:
   void Read(RunContext& ctx);
+  void NoteFieldsOfNextBuild(RunContext& ctx, ConfigNode* fields, ConfigNode* storedFields);
 
   const Profile& profile;
   std::unique_ptr<OwnedNode> node;  // null until it is needed
+  std::string fieldsOfNextBuild;
 };

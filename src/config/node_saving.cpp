@@ -68,7 +68,7 @@ void SaveModifiedNodes(RunContext& ctx) {
   state.root->ClearModified(ctx, true);
 }
 
-void DeleteProfileData(RunContext& ctx, ConfigNode* profile) {
+void DeleteProfileFile(RunContext& ctx, ConfigNode* profile) {
   ProcessState& state = ctx.processState;
   const char* name = profile->GetName();
   sstring file = profile->GetFilePath(ctx);  // refuses a name that leads elsewhere
@@ -77,5 +77,4 @@ void DeleteProfileData(RunContext& ctx, ConfigNode* profile) {
   ClearIfValueIs(ctx, state.internal, "config", name);
   ClearIfValueIs(ctx, state.commandLine, "profile", name);
   DeleteFileRetry(ctx, file);
-  MoveToDeleteMe(ctx, GetLogAnalysisInfoDirectory() + "Databases/" + name);
 }

@@ -9,5 +9,5 @@ class RunContext;
 // tree.
 void SaveModifiedNodes(RunContext& ctx);
 
-// Deletes the file and the database of a profile, and lets go of it as the current one. Its node stays.
-void DeleteProfileData(RunContext& ctx, ConfigNode* profile);
+// Deletes the file of a profile, and lets go of it as the current one. Its node stays.
+void DeleteProfileFile(RunContext& ctx, ConfigNode* profile);

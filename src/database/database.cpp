@@ -7,7 +7,7 @@
 #include "base/file_trees.h"
 #include "config/node_access.h"
 #include "config/sql_names.h"
-#include "database/database_deletion.h"
+#include "database/database_place.h"
 #include "database/derived_tables.h"
 #include "database/directory_beside.h"
 #include "database/main_table.h"
@@ -17,6 +17,8 @@
 #include "engine/sql/ksql_query.h"
 #include "engine/tables/table_cells.h"
 #include "engine/tables/temporary_tables.h"
+#include "tasks/database_outcome.h"
+#include "tasks/safe_points.h"
 
 namespace {
 
@@ -26,23 +28,35 @@ struct DatabaseState : FolderState {
   explicit DatabaseState(RunContext&) {}
 
   std::unique_ptr<SQLDatabase> current;
+  std::vector<std::unique_ptr<SQLDatabase>> replaced;  // somebody may still hold them
 };
 
-Profile& PrepareToOpen(RunContext& ctx, Profile& profile) {
+[[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile) {
+  RequireKnownVersion(ctx, profile);
+  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  const bool isBeingBuilt = ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get()) &&
+                            OptionText(ctx, outcome.get(), "state") == "running";
+  throw Error(isBeingBuilt ? "$lang_messages.ERROR_DATABASE_BEING_BUILT" : "$lang_messages.ERROR_DATABASE_NOT_BUILT",
+              {profile.GetName()});
+}
+
+Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access access) {
   SQLDatabase::CheckKind(ctx, profile);
-  if (!SQLDatabase::IsBuilt(ctx, profile)) throw Error("$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
+  if (access == DatabaseFiles::ReadWrite) RequireOwnPlace(ctx, profile);
+  if (!SQLDatabase::IsBuilt(ctx, profile)) RaiseNotBuilt(ctx, profile);
+  if (access == DatabaseFiles::ReadWrite) NoteOwner(ctx, profile);
   profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
   return profile;
 }
 
 Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
   SQLDatabase::CheckKind(ctx, profile);
-  CheckServerIsFree(ctx, profile);
-  DeleteProfileDatabase(ctx, profile);
+  MoveToDeleteMe(ctx, profile.GetMainDirectory(ctx));
   DatabaseInfo& info = profile.GetDatabaseInfo();
+  info.Clear(ctx);
   SetNodeBool(ctx, info.GetNode(ctx), "database_build_started", true);
   info.WriteConfigSnapshot(ctx);
-  info.Write(ctx);
+  NoteOwner(ctx, profile);
   return profile;
 }
 
@@ -88,8 +102,9 @@ void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
-    : profile(PrepareToOpen(ctx, itsProfile)),
+    : profile(PrepareToOpen(ctx, itsProfile, access)),
       files(ctx, profile, access),
+      watch(ctx, files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   Refresh(ctx);
   if (access != DatabaseFiles::ReadWrite) return;
@@ -100,6 +115,7 @@ SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Ac
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
       files(ctx, profile, DatabaseFiles::ReadWrite),
+      watch(ctx, files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   OwnedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
   NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
@@ -114,6 +130,13 @@ bool SQLDatabase::IsBuilt(RunContext& ctx, Profile& profile) {
   return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);
 }
 
+bool SQLDatabase::NeedsFirstBuild(RunContext& ctx, Profile& profile) {
+  if (IsBuilt(ctx, profile)) return false;
+  RequireKnownVersion(ctx, profile);
+  RequireNoLostFolder(ctx, profile);
+  return true;
+}
+
 SQLDatabase::Extent SQLDatabase::ReadExtent(RunContext& ctx, Profile& profile) {
   ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
   return {.numRows = static_cast<uint64_t>(ReadNumber(ctx, info, "load_order_sequence_number")),
@@ -122,6 +145,7 @@ SQLDatabase::Extent SQLDatabase::ReadExtent(RunContext& ctx, Profile& profile) {
 }
 
 void SQLDatabase::Refresh(RunContext& ctx) {
+  if (IsReplaced()) throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(ctx, profile);
   files.LimitRows("main_table", extent.numRows);
@@ -218,7 +242,12 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
   info.Write(ctx);
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, files, "main_table", false);
   table->CutRows(ctx, extent.numRows);
-  table->KeepRows(ctx, isKept, table->GetColumnNumber(ctx, "loadorder"));
+  constexpr rownum_t rowsBetweenSafePoints = 65'536;
+  const auto isKeptUnlessCancelled = [&](rownum_t row) {
+    if (row % rowsBetweenSafePoints == 0) StopIfCancelled(ctx);
+    return isKept(row);
+  };
+  table->KeepRows(ctx, isKeptUnlessCancelled, table->GetColumnNumber(ctx, "loadorder"));
   table->Close(ctx);
   SetExtent(ctx, MeasureExtent(ctx, *OpenMainTable(ctx)));
   info.Write(ctx);
@@ -238,8 +267,10 @@ std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::s
 }
 
 SQLDatabase& GetCurrentDatabase(RunContext& ctx) {
-  std::unique_ptr<SQLDatabase>& current = ctx.State<DatabaseState>().current;
+  DatabaseState& state = ctx.State<DatabaseState>();
+  std::unique_ptr<SQLDatabase>& current = state.current;
   Profile& profile = GetCurrentProfile(ctx);
+  if (current && current->IsReplaced()) state.replaced.push_back(std::move(current));
   if (!current || &current->GetProfile() != &profile)
     current = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadOnly);
   return *current;

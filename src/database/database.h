@@ -9,6 +9,7 @@
 #include "config/database_fields.h"
 #include "config/profile.h"
 #include "engine/items/database_files.h"
+#include "engine/tables/file_watch.h"
 #include "engine/tables/local_file_table.h"
 #include "net/sql/sql_connection.h"
 
@@ -28,10 +29,12 @@ class SQLDatabase {
   // Opens it. Raises when it was never built to its end. From now on the profile has the fields that the data was
   // stored with.
   SQLDatabase(RunContext& ctx, Profile& profile, DatabaseFiles::Access access);
-  // Makes a new one without rows. What was there before is gone.
+  // Makes a new one without rows. What was there before is gone: see NewDatabase for one that takes its place later.
   static std::unique_ptr<SQLDatabase> Create(RunContext& ctx, Profile& profile);
   // Whether it can be opened.
   static bool IsBuilt(RunContext& ctx, Profile& profile);
+  // For an update. Raises when a build would replace entries that no log may have any more.
+  static bool NeedsFirstBuild(RunContext& ctx, Profile& profile);
 
   Profile& GetProfile() const { return profile; }
   const DatabaseFieldSet& GetFields(RunContext& ctx) const { return profile.GetDatabaseFields(ctx); }
@@ -52,7 +55,9 @@ class SQLDatabase {
   static Extent ReadExtent(RunContext& ctx, Profile& profile);
   const Extent& GetExtent() const { return extent; }
   uint64_t GetNumRows() const { return extent.numRows; }
-  // Takes notice of the rows that an update has added since the database was opened.
+  // Whether another one has taken its place since it was opened.
+  bool IsReplaced() const { return watch.IsReplaced(); }
+  // Takes notice of the rows that an update has added since the database was opened. Raises when it is replaced.
   void Refresh(RunContext& ctx);
   static void WriteExtent(RunContext& ctx, ConfigNode* info, const Extent& extent);
   // Notes it in the database's info, which the caller writes.
@@ -89,6 +94,7 @@ class SQLDatabase {
 
   Profile& profile;
   DatabaseFiles files;
+  FileWatch watch;
   Extent extent;
   bool isOnServer;
   uint64_t firstRowHere = 0;

@@ -38,19 +38,20 @@ Value GetDatabaseInfo(Call& call) {
 Value EraseDatabase(Call& call) {
   Profile& profile = ProfileArgument(call);
   RequireChangeAllowed(call.ctx);
-  LockDatabaseForWriting(call.ctx, profile.GetName());
   DeleteProfileDatabase(call.ctx, profile);
-  DeleteFileRetry(call.ctx, profile.GetDatabaseDirectory(call.ctx) + "outcome.cfg");
-  ReleaseDatabaseWriteLock(call.ctx);
   return {};
 }
 
-// The task that is writing the database of the profile; 0 when there is none.
-long FindWritingTask(RunContext& ctx, Profile& profile) {
+// Of the last operation on the database of the profile; 0 when there was none.
+struct LastTask {
+  long id = 0;
+  bool isRunning = false;
+};
+
+LastTask FindLastTask(RunContext& ctx, Profile& profile) {
   const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-  const bool isKnown = ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get());
-  return isKnown && OptionText(ctx, outcome.get(), "state") == "running" ? OptionInt(ctx, outcome.get(), "task_id", 0)
-                                                                         : 0;
+  if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get())) return {};
+  return {OptionInt(ctx, outcome.get(), "task_id", 0), OptionText(ctx, outcome.get(), "state") == "running"};
 }
 
 // The task goes on by itself. Its id is left for the page, which wants to show its progress: so it waits until the task
@@ -64,17 +65,24 @@ Value StartTask(Call& call, const char* action, const std::string& reportId, Con
   CreateParentDirectories(ctx, lockPath);
   const FileLock lock(ctx, lockPath);
 
-  long task = FindWritingTask(ctx, profile);
-  if (task == 0) {
-    task = StartBackgroundTask(ctx, {.action = action,
-                                     .profile = name,
-                                     .reportId = reportId,
-                                     .options = options,
-                                     .originator = "web",
-                                     .independent = true});
-    while (FindWritingTask(ctx, profile) != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
+  LastTask last = FindLastTask(ctx, profile);
+  if (!last.isRunning) {
+    const BackgroundTask started = {.action = action,
+                                    .profile = name,
+                                    .reportId = reportId,
+                                    .options = options,
+                                    .originator = "web",
+                                    .independent = true};
+    const long task = StartBackgroundTask(ctx, started);
+    while (FindLastTask(ctx, profile).id != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
+    last = FindLastTask(ctx, profile);
+    // It may have ended before it came to the database. If it is another one that runs, somebody else was faster.
+    if (last.id != task && !last.isRunning) {
+      NoteFailedStart(ctx, profile.GetDatabaseDirectory(ctx), started, task);
+      last.id = task;
+    }
   }
-  SetNodeString(ctx, ctx.processState.volatileNode, "started_task_id", std::to_string(task));
+  SetNodeString(ctx, ctx.processState.volatileNode, "started_task_id", std::to_string(last.id));
   return {};
 }
 Value BuildDatabase(Call& call) {

@@ -1,17 +1,55 @@
 #include "database/database_deletion.h"
 
 #include "base/directories.h"
-#include "base/file_lock.h"
+#include "base/errors.h"
 #include "base/file_trees.h"
-#include "base/installation.h"
+#include "base/files.h"
+#include "base/hooks.h"
+#include "config/messages.h"
 #include "config/profile.h"
+#include "database/database_place.h"
+#include "database/directory_beside.h"
 #include "database/server/server_tables.h"
+#include "net/sql/sql_connection.h"
+#include "tasks/database_writing.h"
+
+namespace {
+
+struct WriteLock {
+  WriteLock(RunContext& ctx, const Profile& profile) : ctx(ctx) { LockDatabaseForWriting(ctx, profile.GetName()); }
+  ~WriteLock() { ReleaseDatabaseWriteLock(ctx); }
+
+  RunContext& ctx;
+};
+
+// For a profile that is about to be deleted.
+void DeleteDatabaseOfProfile(RunContext& ctx, ConfigNode* node) {
+  Profile& profile = GetProfile(ctx, node);
+  const std::string directory = profile.GetDatabaseDirectory(ctx);
+  if (!IsDirectory(directory)) return;
+  try {
+    DeleteProfileDatabase(ctx, profile);
+  } catch (const ConnectionLost& error) {
+    throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), GetErrorText(ctx, error)});
+  }
+  DeleteFileRetry(ctx, directory + "derived_tables_lock");
+  DeleteDirectory(ctx, directory, false);  // unless there is something else in it
+}
+
+const bool hooksRegistered = [] {
+  hooks.deleteProfile = DeleteDatabaseOfProfile;
+  return true;
+}();
+
+}  // namespace
 
 void DeleteProfileDatabase(RunContext& ctx, Profile& profile) {
-  sstring locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(ctx, locks);
-  FileLock lock(ctx, locks + "/EraseDatabase.lock");
+  const WriteLock lock(ctx, profile);
+  RequireOwnPlace(ctx, profile);
   DropServerTables(ctx, profile);
-  MoveToDeleteMe(ctx, profile.GetMainDirectory(ctx));
+  const std::string main = profile.GetMainDirectory(ctx);
+  MoveToDeleteMe(ctx, main);
+  DirectoryBeside::RemoveAbandoned(ctx, main);
+  DeleteFileRetry(ctx, profile.GetDatabaseDirectory(ctx) + "outcome.cfg");
   profile.GetDatabaseInfo().Clear(ctx);
 }

@@ -1,6 +1,7 @@
 #include "database/derived_tables.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/file_trees.h"
 #include "database/database.h"
@@ -13,6 +14,7 @@
 #include "database/xref_groups.h"
 #include "database/xref_tables.h"
 #include "engine/tables/item_tree.h"
+#include "engine/tables/table_directory.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -31,8 +33,25 @@ std::string GetFieldTableName(const DatabaseFieldDef& field, const char* kind) {
   return name + kind;
 }
 
-// What all tables have in common: up to which row of the main table they are complete, and how they were made. It saves
-// looking at each of them.
+// How the tables are made, and how many bytes they have: somebody may have deleted one, or cut it off.
+std::string DescribeTables(RunContext& ctx, const DatabaseFiles& files, const UpkeepPlan& plan) {
+  uintmax_t size = 0;
+  auto add = [&](const std::string& table) {
+    std::error_code error;
+    const uintmax_t bytes = std::filesystem::file_size(GetTableDirectory(ctx, files, table) + "/data.tbl", error);
+    if (!error) size += bytes + 1;
+  };
+  for (const Hierarchy& hierarchy : plan.hierarchies) {
+    add(hierarchy.subitems);
+    add(hierarchy.bottomLevelItems);
+  }
+  for (const XrefTable& xref : plan.xrefs) add(xref.name);
+  if (plan.sessions) add("sessions");
+  return plan.Describe() + ";" + std::to_string(size);
+}
+
+// What all tables have in common: up to which row of the main table they are complete, and what they are like. It saves
+// opening each of them.
 class CommonMark {
  public:
   static std::string GetPath(SQLDatabase& database) {
@@ -42,7 +61,7 @@ class CommonMark {
   CommonMark(RunContext& ctx, SQLDatabase& database, const UpkeepPlan& plan)
       : path(GetPath(database)),
         stored(ReadUpkeepMark(ctx, path, coveredRowsKey)),
-        current{.covered = database.GetNumRows(), .settings = plan.Describe()} {}
+        current{.covered = database.GetNumRows(), .settings = DescribeTables(ctx, database.GetFiles(), plan)} {}
 
   // Another process may have brought the tables further than this one knows the main table.
   bool IsUpToDate() const {
@@ -50,7 +69,10 @@ class CommonMark {
   }
   bool IsMissing() const { return !stored; }
   uint64_t CountNewRows() const { return current.covered - std::min(stored ? stored->covered : 0, current.covered); }
-  void Write(RunContext& ctx) { WriteUpkeepMark(ctx, path, coveredRowsKey, current); }
+  void Write(RunContext& ctx, const DatabaseFiles& files, const UpkeepPlan& plan) {
+    current.settings = DescribeTables(ctx, files, plan);
+    WriteUpkeepMark(ctx, path, coveredRowsKey, current);
+  }
 
  private:
   std::string path;
@@ -103,7 +125,7 @@ void UpdateAll(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups new
   constexpr uint64_t manyRows = 10'000'000;  // each table takes up to a gigabyte of memory: one after the other
   RunAll(ctx, others, inThreads && mark.CountNewRows() < manyRows);
   FinishProgressStep(ctx, otherStep);
-  mark.Write(ctx);
+  mark.Write(ctx, files, plan);
 }
 
 void BringUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {

@@ -7,11 +7,13 @@
 #include "engine/items/item_nums.h"
 #include "engine/tables/item_tree.h"
 #include "engine/tables/table_cells.h"
+#include "tasks/safe_points.h"
 
 namespace {
 
 constexpr const char* markKey = "last_itemnum";
 constexpr uint32_t root = ItemTree::root;
+constexpr uint32_t itemsBetweenSafePoints = 16'384;
 
 enum Columns : colnum_t { Above, Below };
 
@@ -57,9 +59,12 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
   UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
   ItemNums& items = files.GetItems(ctx, hierarchy.field);
   const uint32_t numItems = items.GetNumItems();
-  if (mark.covered >= numItems) return;
+  const rownum_t coveredPairs = std::max<uint64_t>(mark.covered, root) - root;
+  const bool isWhole = HasRows(ctx, files, hierarchy.subitems, coveredPairs) &&
+                       HasRows(ctx, files, hierarchy.bottomLevelItems, mark.tableRows);
+  if (mark.covered >= numItems && isWhole) return;
 
-  auto subitems = OpenToContinue(ctx, files, hierarchy.subitems, std::max<uint64_t>(mark.covered, root) - root);
+  auto subitems = OpenToContinue(ctx, files, hierarchy.subitems, coveredPairs);
   auto bottomLevelItems = OpenToContinue(ctx, files, hierarchy.bottomLevelItems, mark.tableRows);
   if (mark.covered == 0 || !subitems || !bottomLevelItems) {
     DeleteFileRetry(ctx, markPath);
@@ -72,6 +77,7 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
   std::vector<uint32_t> stored;
   ItemsAbove itemsAbove(ctx, items, hierarchy.levels);
   for (uint32_t item = static_cast<uint32_t>(mark.covered) + 1; item <= numItems; item++) {
+    if (item % itemsBetweenSafePoints == 0) StopIfCancelled(ctx);
     AddPair(ctx, *subitems, itemsAbove.Find(item), item);
     if (itemsAbove.IsStored()) stored.push_back(item);
   }

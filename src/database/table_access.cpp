@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "base/system_facts.h"
 #include "config/node_access.h"
+#include "tasks/safe_points.h"
 
 std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, std::string_view name,
                                          const std::vector<NewColumn>& columns) {
@@ -37,6 +38,7 @@ void ForEachBlock(RunContext& ctx, const LocalFileTable& table, RowRange range, 
   std::vector<char> buffer;
   const rownum_t end = std::min(range.end, table.GetNumRows());
   for (rownum_t first = range.first; first < end; first += rowsAtOnce) {
+    StopIfCancelled(ctx);
     const size_t count = std::min(rowsAtOnce, end - first);
     const char* rows = table.ReadRows(first, count, buffer);
     if (!rows) throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});

@@ -22,6 +22,6 @@ bool HasRows(RunContext& ctx, DatabaseFiles& files, std::string_view name, rownu
 std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& files, std::string_view name,
                                                rownum_t numRows);
 
-// Reads rows in their order and gives them to the body in blocks.
+// Reads rows in their order and gives them to the body in blocks. Between two of them a cancelled task ends.
 using RowBlockBody = std::function<void(const char* rows, rownum_t first, size_t count)>;
 void ForEachBlock(RunContext& ctx, const LocalFileTable& table, RowRange rows, const RowBlockBody& body);

@@ -1,10 +1,9 @@
 #include "loading/database_loader.h"
 
 #include "base/file_trees.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"
-#include "database/derived_tables.h"
-#include "database/server/table_copies.h"
 #include "loading/log_reading.h"
 #include "loading/parser_pool.h"
 #include "logs/sources/seen_data.h"
@@ -13,16 +12,18 @@ DatabaseLoader::DatabaseLoader(RunContext& ctx, Profile& itsProfile, ReadMode mo
     : profile(itsProfile), isUpdate(mode == ReadMode::New) {
   if (!isUpdate) return;
   database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
+  const std::string& newFields = profile.GetDatabaseInfo().GetFieldsOfNextBuild();
+  if (!newFields.empty()) ReportWarning(ctx, "$lang_messages.MSG_FIELDS_OF_NEXT_BUILD", {newFields, profile.GetName()});
   if (database->IsOnServer()) upload = std::make_unique<RowUpload>(ctx, *database);
 }
 
 SQLDatabase& DatabaseLoader::GetDatabase(RunContext& ctx) {
-  if (!database) {
-    database = SQLDatabase::Create(ctx, profile);
-    follower = std::make_unique<BuildFollower>(ctx, *database);
-    if (database->IsOnServer()) upload = std::make_unique<RowUpload>(ctx, *database);
+  if (database) return *database;
+  if (!newDatabase) {
+    newDatabase = std::make_unique<NewDatabase>(ctx, profile);
+    follower = std::make_unique<BuildFollower>(ctx, newDatabase->Get());
   }
-  return *database;
+  return newDatabase->Get();
 }
 
 void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer) {
@@ -39,31 +40,25 @@ void DatabaseLoader::RestoreCollectedEntries(RunContext& ctx, LogEntries& entrie
   if (isUpdate) entries.ReadCollectedEntries(profile.GetDatabaseInfo().ReadCollectedEntries(ctx));
 }
 
-// Nobody reads a database that is being built. So its other tables are made, and sent, while the server still takes
-// rows of the main table.
-void DatabaseLoader::FinishUpload(RunContext& ctx) {
-  if (!isUpdate) {
-    upload->ReachRow(ctx, database->GetNumRows());
-    profile.GetDatabaseInfo().Write(ctx);
-    UpdateDerivedTables(ctx, *database);
-    UpdateTableCopies(ctx, *database);
-  }
-  upload->Finish(ctx, database->GetNumRows());
-}
-
 SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
+  SQLDatabase& filled = GetDatabase(ctx);
   if (writer) writer->Finish(ctx);
   if (follower) follower->Finish();
-  SQLDatabase& finished = GetDatabase(ctx);
-  if (upload) FinishUpload(ctx);
-  // Should the power fail soon, a new database can be built again, but the log data of an update may be gone.
+  if (upload) upload->Finish(ctx, filled.GetNumRows());
+  // Should the power fail soon, the log data of an update may be gone.
   if (isUpdate) FlushChangedFiles(ctx, profile.GetMainDirectory(ctx), begin);
-  profile.GetDatabaseInfo().SaveCollectedEntries(ctx, collectedEntries);
-  SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
-  SaveSeenDataRecords(ctx, profile);
+  DatabaseInfo& info = filled.GetProfile().GetDatabaseInfo();
+  info.SaveCollectedEntries(ctx, collectedEntries);
+  SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
+  SaveSeenDataRecords(ctx, filled.GetProfile());
   writer.reset();  // and the memory that they needed
   follower.reset();
-  return finished;
+  if (newDatabase) {
+    newDatabase->PutInPlace();
+    newDatabase.reset();
+    database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
+  }
+  return *database;
 }
 
 void LoadingPacker::ReachSafePoint(RunContext& ctx) {

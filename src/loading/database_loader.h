@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "database/build_follower.h"
+#include "database/new_database.h"
 #include "database/server/row_upload.h"
 #include "loading/entry_packer.h"
 #include "loading/row_writer.h"
@@ -13,7 +14,7 @@
 // Puts the entries of a log-processing run into the main table of a profile's database.
 class DatabaseLoader {
  public:
-  // With ReadMode::All the database is made anew, as soon as there is an entry: until then the old one stays.
+  // With ReadMode::All a new database is made, and the old one stays until Finish.
   DatabaseLoader(RunContext& ctx, Profile& profile, ReadMode mode);
 
   // The blocks of a packer must come in their order.
@@ -26,15 +27,14 @@ class DatabaseLoader {
   SQLDatabase& GetDatabase(RunContext& ctx);
 
  private:
-  void FinishUpload(RunContext& ctx);
-
   Profile& profile;
   const bool isUpdate;
   const time_t begin = time(nullptr);
-  std::unique_ptr<SQLDatabase> database;    // null until a new one is needed
-  std::unique_ptr<RowWriter> writer;        // null until there are rows
-  std::unique_ptr<BuildFollower> follower;  // null for an update
-  std::unique_ptr<RowUpload> upload;        // null for own tables
+  std::unique_ptr<NewDatabase> newDatabase;  // of a build, until it is in place; null before the first entry
+  std::unique_ptr<SQLDatabase> database;     // null until then
+  std::unique_ptr<RowWriter> writer;         // null until there are rows
+  std::unique_ptr<BuildFollower> follower;   // null for an update
+  std::unique_ptr<RowUpload> upload;         // null for own tables and for a build
   std::string collectedEntries;
 };
 

@@ -44,7 +44,6 @@ class FtpControlClient : public RemoteFileClient {
   std::string ReadAnswer(Answers expected);
   void SignIn();
   void StartTLS(PISocket& socket, const PISocket* first);
-  [[noreturn]] void RaiseUnreadable(const std::string& path, const std::string& answer);
 
   // Begins a transfer by the given command, with the data connection for it. Otherwise returns the refusal.
   std::string StartTransfer(const std::string& command, uint64_t& offset);
@@ -143,10 +142,6 @@ std::string FtpControlClient::FindHome() {
   return start > 0 && end > start ? answer.substr(start, end - start) : "/";
 }
 
-void FtpControlClient::RaiseUnreadable(const std::string& path, const std::string& answer) {
-  throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + path, answer});
-}
-
 std::vector<RemoteFile> FtpControlClient::ReadDirectory(const std::string& path) {
   std::string refusal = Send("CWD " + path, {"2", "5"});
   uint64_t offset = 0;
@@ -155,7 +150,10 @@ std::vector<RemoteFile> FtpControlClient::ReadDirectory(const std::string& path)
   if (!refusal.empty()) RaiseUnreadable(path, refusal);
   std::string listing;
   std::string block(64 << 10, '\0');
-  while (size_t n = ReadData(block.data(), block.size())) listing.append(block, 0, n);
+  while (size_t n = ReadData(block.data(), block.size())) {
+    listing.append(block, 0, n);
+    if (listing.size() > longestListing) RaiseUnreadable(path, "the list has no end");
+  }
   // "226 Transfer done (but failed to open directory)."
   if (listing.empty() && lastAnswer.find("failed") != std::string::npos) RaiseUnreadable(path, lastAnswer);
   if (hasMachineListings) return ParseMachineListing(listing);

@@ -67,6 +67,7 @@ class HttpGetClient : public RemoteFileClient {
 
  private:
   enum class Ending { Length, Chunks, EndOfConnection };
+  static constexpr size_t longestHead = 1 << 20;
 
   // Asks for a range such as "0-0", or for the whole file, also where the server says that it lies now.
   Response Get(const std::string& path, const std::string& range);
@@ -75,6 +76,7 @@ class HttpGetClient : public RemoteFileClient {
   void CheckAnswer(const std::string& path, const Response& response);
   void StartNextChunk();
   std::string ReadLine();
+  bool MayHavePassword(const ServerAddress& place) const;
 
   std::unique_ptr<PISocket> socket;
   Ending ending = Ending::Length;
@@ -89,6 +91,13 @@ std::string HttpGetClient::ReadLine() {
   return line;
 }
 
+// It is for the server that it was written for, not for whoever has another port there. Many servers lead from HTTP to
+// HTTPS.
+bool HttpGetClient::MayHavePassword(const ServerAddress& place) const {
+  const bool isSecureTwin = place.scheme == "https" && place.port == 443 && address.port == 80;
+  return place.host == address.host && (place.port == address.port || isSecureTwin);
+}
+
 Response HttpGetClient::Send(const ServerAddress& place, const std::string& range) {
   socket = std::make_unique<PISocket>(ConnectToPort(place.host, place.port));
   static_cast<Patience&>(*socket) = patience;
@@ -99,18 +108,25 @@ Response HttpGetClient::Send(const ServerAddress& place, const std::string& rang
   std::string request = "GET " + EncodePath(place.pathname) + " HTTP/1.1\r\nHost: " + place.GetHostAndPort();
   request += "\r\nUser-Agent: Korvane\r\nAccept-Encoding: identity\r\nConnection: close\r\n";
   if (!range.empty()) request += "Range: bytes=" + range + "\r\n";
-  DebugLine(Debug::Connections, "Sent request: ", request);
-  if (!address.username.empty() && place.host == address.host) {
+  DebugLine(ctx, 'T', "Sent request: ", request);
+  if (!address.username.empty() && MayHavePassword(place)) {
     request += "Authorization: Basic " + EncodeBase64(address.username + ":" + address.password) + "\r\n";
   }
   if (!socket->WriteBytes(ctx, request + "\r\n")) RaiseLost(socket->DescribeEnd());
 
+  size_t length = 0;
+  const auto readLine = [&] {
+    std::string line = ReadLine();
+    length += line.size() + 1;
+    if (length > longestHead) RaiseLost("its answer has no end");
+    return line;
+  };
   Response response;
   do {
     response = {};
-    response.statusLine = ReadLine();
+    response.statusLine = readLine();
     response.status = static_cast<int>(ParseNumber(response.statusLine.substr(response.statusLine.find(' ') + 1)));
-    for (std::string line = ReadLine(); !line.empty(); line = ReadLine()) {
+    for (std::string line = readLine(); !line.empty(); line = readLine()) {
       const size_t colon = std::min(line.find(':'), line.size());
       const size_t value = std::min(line.find_first_not_of(" \t", colon + 1), line.size());
       response.headers[ToLowerASCII(line.substr(0, colon))] = line.substr(value);

@@ -7,7 +7,9 @@
 
 bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std::string& localPath) {
   constexpr int mostAttempts = 10;
+  constexpr uint64_t longestFile = 1 << 30;
   const auto client = CreateHttpClient(ctx, address);
+  client->patience.ExpectPace();
   std::string buffer(100'000, '\0');
   bool hasAnswered = false;
   for (int attempt = 1;; attempt++) {
@@ -16,7 +18,12 @@ bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std
       if (!client->OpenFile(address.pathname, start).empty()) return false;
       hasAnswered = true;
       FileReplacement file(ctx, localPath);
-      while (const size_t n = client->ReadFile(buffer.data(), buffer.size())) file.Write({buffer.data(), n});
+      uint64_t size = 0;
+      while (const size_t n = client->ReadFile(buffer.data(), buffer.size())) {
+        size += n;
+        if (size > longestFile) throw PlainError(address.GetServerName() + address.pathname + " has no end");
+        file.Write({buffer.data(), n});
+      }
       file.Finish();
       return true;
     } catch (const ConnectionLost&) {
@@ -28,6 +35,7 @@ bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std
 
 std::string RequestStatus(RunContext& ctx, const ServerAddress& address, Certificates accepted) {
   const auto socket = ConnectUnixSocket(ctx, address.host, address.port);
+  socket->ExpectPace();
   if (address.scheme == "https") {
     const std::string reason = socket->StartTLS(address.host, nullptr, accepted);
     if (!reason.empty()) throw Error("$lang_messages.ERROR_TLS", {address.GetServerName(), reason});

@@ -12,6 +12,7 @@ static bool IsPlainName(const std::string& name) {
 // Servers hang up when nobody asks them anything for a while.
 template <class Question>
 auto RemoteFileClient::Ask(Question question) {
+  if (patience.pace && patience.pace->IsOver()) RaiseLost(patience.DescribeSilence());
   if (IsConnected()) {
     try {
       return question();
@@ -75,6 +76,12 @@ void RemoteFileClient::RaiseLost(std::string_view reason) {
   throw ConnectionLost("$lang_messages.ERROR_CONNECTION_LOST", {address.GetServerName(), text});
 }
 
+void RemoteFileClient::RaiseUnreadable(const std::string& directory, std::string_view reason) {
+  const std::string text(reason);  // it may be part of what is closed now
+  Disconnect();
+  throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + directory, text});
+}
+
 std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(RunContext& ctx, ConfigNode* entry) {
   ServerAddress address = ReadServerAddress(ctx, entry);
   std::unique_ptr<RemoteFileClient> client;
@@ -86,5 +93,6 @@ std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(RunContext& ctx, Config
     client = CreateFtpClient(ctx, std::move(address), OptionBool(ctx, entry, "use_passive", true));
   }
   client->patience.timeoutSeconds = static_cast<unsigned>(std::max(1, OptionInt(ctx, entry, "timeout", 60)));
+  client->patience.ExpectPace();
   return client;
 }

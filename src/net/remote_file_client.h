@@ -43,10 +43,14 @@ class RemoteFileClient {
   virtual void CloseFile() = 0;  // read to its end or not
   virtual void Disconnect() = 0;
 
+  [[noreturn]] void RaiseUnreadable(const std::string& directory, std::string_view reason);
+
   const ServerAddress address;
   Patience patience;
 
  protected:
+  static constexpr size_t longestListing = 64 << 20;  // in bytes: servers without an end exist
+
   virtual void Connect() = 0;
   virtual bool IsConnected() const = 0;
   virtual std::string FindHome() { return "/"; }

@@ -43,6 +43,7 @@ class SftpClient : public RemoteFileClient {
   static constexpr uint32_t blockSize = 32 << 10;  // the most that every server sends at once
   static constexpr size_t mostRequests = 64;       // on their way: a distant server answers late
   static constexpr size_t usualRead = 256 << 10;
+  static constexpr size_t sizeOfAnswer = 100;  // around what it says
 
   void Run(const std::function<void()>& work);
   void SetOptions();
@@ -58,8 +59,8 @@ class SftpClient : public RemoteFileClient {
   void DropRequests();
   void FinishFile();
 
-  int connection = -1;                // that of the session
-  std::atomic<unsigned> answers = 0;  // of the server, in the thread of Run
+  int connection = -1;                 // that of the session
+  std::atomic<uint64_t> answered = 0;  // bytes of the server's answers, in the thread of Run
   ssh_session session = nullptr;
   sftp_session sftp = nullptr;
 
@@ -83,17 +84,23 @@ void SftpClient::Run(const std::function<void()>& work) {
   });
   std::future<void> result = task.get_future();
   std::thread worker = StartThread(ctx, [&task] { task(); });
-  auto lastAnswer = steady_clock::now(), lastOpen = lastAnswer;
-  unsigned answersBefore = answers;
+  auto lastAnswer = steady_clock::now(), lastOpen = lastAnswer, lastLook = lastAnswer;
+  uint64_t answeredBefore = answered;
+  const auto notePace = [&](uint64_t bytes) {
+    if (patience.pace) patience.pace->Note(steady_clock::now() - lastLook, bytes);
+    lastLook = steady_clock::now();
+  };
   bool isSilent = false, isClosed = false;
   try {
     while (!isSilent && !isClosed && result.wait_for(milliseconds(100)) != std::future_status::ready) {
       char next;
       const auto now = steady_clock::now();
-      const unsigned answersNow = answers;
-      if (std::exchange(answersBefore, answersNow) != answersNow) lastAnswer = now;
+      const uint64_t news = answered - answeredBefore;
+      answeredBefore += news;
+      if (news > 0) lastAnswer = now;
+      notePace(news);
       if (recv(connection, &next, 1, MSG_PEEK | MSG_DONTWAIT) != 0) lastOpen = now;
-      isSilent = now - lastAnswer >= seconds(patience.timeoutSeconds);
+      isSilent = now - lastAnswer >= seconds(patience.timeoutSeconds) || (patience.pace && patience.pace->IsOver());
       isClosed = now - lastOpen > seconds(1);  // the library has had time to see it
       if (patience.whenIdle) patience.whenIdle();
     }
@@ -104,6 +111,7 @@ void SftpClient::Run(const std::function<void()>& work) {
   }
   if (isSilent || isClosed) shutdown(connection, SHUT_RDWR);
   worker.join();
+  notePace(answered - answeredBefore + sizeOfAnswer);
   result.get();
   if (isClosed) RaiseLost(GetError());
   if (isSilent) RaiseLost(patience.DescribeSilence());
@@ -239,20 +247,25 @@ static RemoteFile Describe(const sftp_attributes attributes) {
 std::vector<RemoteFile> SftpClient::ReadDirectory(const std::string& path) {
   std::vector<RemoteFile> files;
   bool isComplete = false;
+  size_t length = 0;
   Run([&] {
     sftp_dir directory = sftp_opendir(sftp, path.c_str());
     if (!directory) return;
-    while (sftp_attributes attributes = sftp_readdir(sftp, directory)) {
-      answers++;
-      if (attributes->type != SSH_FILEXFER_TYPE_SPECIAL) files.push_back(Describe(attributes));
+    while (sftp_attributes attributes = length > longestListing ? nullptr : sftp_readdir(sftp, directory)) {
+      RemoteFile file = Describe(attributes);
+      const size_t size = sizeof file + file.name.size();
+      answered += size;
+      length += size;
+      if (attributes->type != SSH_FILEXFER_TYPE_SPECIAL) files.push_back(std::move(file));
       sftp_attributes_free(attributes);
     }
     isComplete = sftp_dir_eof(directory);
     sftp_closedir(directory);
   });
   if (isComplete) return files;
+  if (length > longestListing) RaiseUnreadable(path, "the list has no end");
   CheckRefusal();
-  throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + path, GetError()});
+  RaiseUnreadable(path, GetError());
 }
 
 // What the server says of a path is final, all else not.
@@ -299,8 +312,8 @@ bool SftpClient::ReadBlock() {
   received.resize(before + blockSize);
   const int n = sftp_async_read(file, received.data() + before, blockSize, requests.front());
   requests.pop_front();
-  answers++;
   received.resize(before + static_cast<size_t>(std::max(0, n)));
+  answered += received.size() - before;
   position += received.size() - before;
   if (n > 0 && static_cast<uint32_t>(n) < blockSize) {  // the others have left a gap
     DropRequests();

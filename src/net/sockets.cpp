@@ -42,7 +42,17 @@ static bool WaitForEvents(int descriptor, short events, Clock::time_point deadli
   }
 }
 
+void Pace::Note(Duration waited, size_t bytes) {
+  const std::chrono::duration<double> paid(static_cast<double>(bytes) / slowestRate);
+  late = std::max(late + waited - std::chrono::duration_cast<Duration>(paid), Duration(0));
+}
+
+void Patience::ExpectPace() {
+  pace = std::make_shared<Pace>(10 * std::chrono::seconds(timeoutSeconds));
+}
+
 std::string Patience::DescribeSilence() const {
+  if (pace && pace->IsOver()) return "it sends almost nothing";
   return "no answer for " + std::to_string(timeoutSeconds) + " seconds";
 }
 
@@ -114,7 +124,10 @@ std::string PISocket::StartTLS(const std::string& host, const PISocket* first, C
 }
 
 bool PISocket::WaitFor(short events, Deadline deadline) {
+  const Clock::time_point start = Clock::now();
   timedOut = !WaitForEvents(descriptor, events, deadline, whenIdle);
+  if (pace) pace->Note(Clock::now() - start, 0);
+  timedOut = timedOut || (pace && pace->IsOver());
   return !timedOut;
 }
 
@@ -170,7 +183,8 @@ size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
     short events;
     ssize_t n = TryToReceive(buffer, size, events);
     if (n > 0) {
-      DebugLine(Debug::Connections, "Read ", n, " bytes from socket ", descriptor);
+      if (pace) pace->Note({}, static_cast<size_t>(n));
+      DebugLine(ctx, 'T', "Read ", n, " bytes from socket ", descriptor);
       return static_cast<size_t>(n);
     }
     if (n == 0) {
@@ -236,6 +250,7 @@ bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
       remoteClose = true;
       Close();
     } else if (n > 0) {
+      if (pace) pace->Note({}, static_cast<size_t>(n));
       bytes.remove_prefix(static_cast<size_t>(n));
       deadline = GetDeadline(*this);
     } else if (!WaitFor(events, deadline)) {

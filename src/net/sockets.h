@@ -13,10 +13,33 @@
 
 class RunContext;
 
+// Whether a peer gets on, over all connections with it. One that sends a byte now and then never falls silent, and
+// would keep others waiting for ever.
+class Pace {
+ public:
+  using Duration = std::chrono::steady_clock::duration;
+
+  // With less than so many bytes a second the peer is late.
+  explicit Pace(Duration latest, double slowestRate = 100) : latest(latest), slowestRate(slowestRate) {}
+
+  // So long it was waited for so many bytes.
+  void Note(Duration waited, size_t bytes);
+  bool IsOver() const { return late > latest; }
+
+ private:
+  const Duration latest;
+  const double slowestRate;
+  Duration late{0};
+};
+
 // How long to wait for a peer that falls silent, and what to do meanwhile.
 struct Patience {
   unsigned timeoutSeconds = 60;
   std::function<void()> whenIdle;  // called several times a second
+  std::shared_ptr<Pace> pace;      // null for a peer that may take all time
+
+  // For a server that nobody has proved to be a good one: late by ten times the time-out at the most.
+  void ExpectPace();
 
   // For messages, once the time is over.
   std::string DescribeSilence() const;

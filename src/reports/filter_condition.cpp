@@ -15,11 +15,16 @@ using Kind = FilterCondition::Kind;
 
 namespace {
 
-// The seconds of a date or time, which may leave out what is finer: "05/Mar/2024" is the whole day.
-TimeRange ReadPeriod(RunContext& ctx, std::string_view text) {
+// A date or time may leave out what is finer: "05/Mar/2024" is the whole day.
+std::string CompleteDate(std::string_view text) {
   constexpr std::string_view blanks = "__/___/____ __:__:__";
   std::string complete(text);
   if (text.size() < blanks.size()) complete += blanks.substr(text.size());
+  return complete;
+}
+
+TimeRange ReadPeriod(RunContext& ctx, std::string_view text) {
+  const std::string complete = CompleteDate(text);
   int64_t first = ParseDateTimeToEpoch(complete);
   if (first <= 0)
     throw PlainError("'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
@@ -82,7 +87,12 @@ class ConditionReader {
       throw PlainError(std::string("The field ") + fields.GetField(field).GetName() +
                        " holds numbers: compare it with <, <=, > or >=");
     }
-    return {.kind = kind, .field = field, .text = ReadText(*node.arguments[1])};
+    std::string text = ReadText(*node.arguments[1]);
+    if (kind == Kind::Within && field == fields.Numbers().dateTime) {
+      std::string date = CompleteDate(text);
+      if (ParseDateTimeToEpoch(date) > 0) text = std::move(date);
+    }
+    return {.kind = kind, .field = field, .text = std::move(text)};
   }
 
   FilterCondition ReadComparison(Kind kind, const ParseNode& node) {

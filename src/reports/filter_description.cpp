@@ -9,6 +9,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
+#include "reports/filter_text.h"
 #include "reports/item_labels.h"
 #include "reports/time_axis.h"
 #include "script/interp/evaluate.h"
@@ -24,16 +25,123 @@ std::string GetText(RunContext& ctx, const char* key, std::string_view fieldLabe
   return ExpandText(ctx, "$lang_stats.filters." + std::string(key));
 }
 
-// The conditions that a condition consists of, if all of them must hold.
-void CollectConditions(const FilterCondition& condition, int field, std::vector<const FilterCondition*>& found) {
+// The conditions that all must hold.
+void CollectConditions(const FilterCondition& condition, std::vector<const FilterCondition*>& found) {
   if (condition.kind == Kind::All) {
-    for (const FilterCondition& part : condition.parts) CollectConditions(part, field, found);
-    return;
+    for (const FilterCondition& part : condition.parts) CollectConditions(part, found);
+  } else if (condition.kind != Kind::Everything) {
+    found.push_back(&condition);
   }
-  const FilterCondition* first = &condition;
-  while (!first->parts.empty()) first = &first->parts[0];
-  if (first->field == field) found.push_back(&condition);
 }
+
+bool IsPattern(const FilterCondition& condition) {
+  return condition.kind == Kind::Matches || condition.kind == Kind::MatchesRegexp;
+}
+
+// The field of a condition that its name and values describe: "Page: /docs/ or /shop/", "Host: not 10.0.0.1". Others
+// have -1.
+int GetDescribedField(const FilterCondition& condition) {
+  if (condition.parts.empty()) return condition.field;
+  const int field = GetDescribedField(condition.parts[0]);
+  auto isValue = [&](const FilterCondition& part) {
+    return (part.parts.empty() || (part.kind == Kind::Any && condition.kind == Kind::Any)) && !IsPattern(part) &&
+           GetDescribedField(part) == field;
+  };
+  return condition.kind != Kind::All && std::ranges::all_of(condition.parts, isValue) ? field : -1;
+}
+
+void CollectValues(const FilterCondition& condition, std::vector<const FilterCondition*>& values) {
+  if (condition.parts.empty()) values.push_back(&condition);
+  for (const FilterCondition& part : condition.parts) CollectValues(part, values);
+}
+
+std::string DescribeNumber(double number) {
+  std::string text = std::to_string(number);
+  text.erase(text.find_last_not_of('0') + 1);
+  return text.ends_with('.') ? text.substr(0, text.size() - 1) : text;
+}
+
+// Whole days have no times.
+std::string DescribeBegin(int64_t time) {
+  std::string text = FormatLogDateTime(time).c_str();
+  return text.ends_with(" 00:00:00") ? text.substr(0, 11) : text;
+}
+std::string DescribeEnd(int64_t time) {
+  std::string text = FormatLogDateTime(time).c_str();
+  return text.ends_with(" 23:59:59") ? text.substr(0, 11) : text;
+}
+
+std::string DescribeTime(TimeRange time) {
+  std::string first = time.first == INT64_MIN ? "" : DescribeBegin(time.first);
+  std::string last = time.last == INT64_MAX ? "" : DescribeEnd(time.last);
+  return first == last ? first : first + " - " + last;
+}
+
+const char* GetOperator(Kind comparison) {
+  return comparison == Kind::Above     ? "> "
+         : comparison == Kind::AtLeast ? ">= "
+         : comparison == Kind::Below   ? "< "
+                                       : "<= ";
+}
+
+// A condition in the language of filters.
+class FilterWriter {
+ public:
+  explicit FilterWriter(const DatabaseFieldSet& fields) : fields(fields) {}
+
+  std::string Write(const FilterCondition& condition) const {
+    switch (condition.kind) {
+      case Kind::Nothing:
+        return "false";
+      case Kind::All:
+        return Join(condition, " and ");
+      case Kind::Any:
+        return Join(condition, " or ");
+      case Kind::Not:
+        return "not (" + Write(condition.parts[0]) + ")";
+      case Kind::Within:
+        return GetName(condition) + " within " + QuoteInFilter(condition.text);
+      case Kind::Matches:
+        return GetName(condition) + " matches " + QuoteInFilter(condition.text);
+      case Kind::MatchesRegexp:
+        return GetName(condition) + " matches_regexp " + QuoteInFilter(condition.text);
+      case Kind::During:
+        return WriteTime(condition);
+      case Kind::SessionContains:
+        return "session contains " + QuoteInFilter(condition.text);
+      case Kind::SessionStart:
+        return "session start " + QuoteInFilter(DescribeTime(condition.time));
+      case Kind::Above:
+      case Kind::AtLeast:
+      case Kind::Below:
+      case Kind::AtMost:
+        return GetName(condition) + " " + GetOperator(condition.kind) + DescribeNumber(condition.number);
+      default:
+        return "true";
+    }
+  }
+
+ private:
+  std::string GetName(const FilterCondition& condition) const { return fields.GetField(condition.field).GetName(); }
+
+  std::string Join(const FilterCondition& condition, const char* word) const {
+    std::string text;
+    for (const FilterCondition& part : condition.parts) {
+      const bool isGroup = part.kind != condition.kind && (part.kind == Kind::All || part.kind == Kind::Any);
+      text += (text.empty() ? "" : word) + (isGroup ? "(" + Write(part) + ")" : Write(part));
+    }
+    return text;
+  }
+
+  // Comparisons have one end.
+  std::string WriteTime(const FilterCondition& condition) const {
+    const bool hasBegin = condition.time.first != INT64_MIN;
+    return GetName(condition) + (hasBegin ? " >= " : " <= ") +
+           QuoteInFilter(hasBegin ? DescribeBegin(condition.time.first) : DescribeEnd(condition.time.last));
+  }
+
+  const DatabaseFieldSet& fields;
+};
 
 class FieldDescriber {
  public:
@@ -64,39 +172,35 @@ class FieldDescriber {
         return DescribeTime(condition.time);
       case Kind::Not:
         return "not " + DescribeValues(condition.parts[0]);
-      case Kind::Any: {
-        std::string all;
-        for (const FilterCondition& part : condition.parts) all += (all.empty() ? "" : " or ") + DescribeValues(part);
-        return all;
-      }
-      case Kind::Above:
-        return "> " + DescribeNumber(condition);
-      case Kind::AtLeast:
-        return ">= " + DescribeNumber(condition);
-      case Kind::Below:
-        return "< " + DescribeNumber(condition);
-      case Kind::AtMost:
-        return "<= " + DescribeNumber(condition);
+      case Kind::Any:
+        return field == numbers.dateTime ? DescribePeriods(condition) : DescribeAlternatives(condition);
       default:
-        return condition.text;
+        return GetOperator(condition.kind) + DescribeNumber(condition.number);
     }
   }
 
-  static std::string DescribeNumber(const FilterCondition& condition) {
-    std::string text = std::to_string(condition.number);
-    text.erase(text.find_last_not_of('0') + 1);
-    return text.ends_with('.') ? text.substr(0, text.size() - 1) : text;
+  std::string DescribeAlternatives(const FilterCondition& condition) const {
+    std::vector<const FilterCondition*> values;
+    CollectValues(condition, values);
+    std::string all;
+    for (const FilterCondition* value : values) all += (all.empty() ? "" : " or ") + DescribeValues(*value);
+    return all;
   }
 
-  // Whole days without their times.
-  static std::string DescribeTime(TimeRange time) {
-    auto describe = [](int64_t at, std::string_view wholeDay) {
-      std::string text = FormatLogDateTime(at).c_str();
-      return text.ends_with(wholeDay) ? text.substr(0, 11) : text;
-    };
-    std::string first = time.first == INT64_MIN ? "" : describe(time.first, " 00:00:00");
-    std::string last = time.last == INT64_MAX ? "" : describe(time.last, " 23:59:59");
-    return first == last ? first : first + " - " + last;
+  // Days in a row as "01/Mar/2024 - 03/Mar/2024".
+  std::string DescribePeriods(const FilterCondition& condition) const {
+    std::vector<const FilterCondition*> periods;
+    CollectValues(condition, periods);
+    auto getTime = [&](const FilterCondition* period) { return GetFilteredTime(*period, field); };
+    std::ranges::stable_sort(periods, {}, [&](auto* period) { return getTime(period).first; });
+    std::string all;
+    for (size_t i = 0; i < periods.size(); i++) {
+      const size_t first = i;
+      while (i + 1 < periods.size() && getTime(periods[i + 1]).first == getTime(periods[i]).last + 1) i++;
+      all += (all.empty() ? "" : ", ") + DescribeValues(*periods[first]);
+      if (i > first) all += " - " + DescribeValues(*periods[i]);
+    }
+    return all;
   }
 
   RunContext& ctx;
@@ -111,7 +215,8 @@ class FieldDescriber {
 
 std::string DescribeFieldFilter(RunContext& ctx, Profile& profile, const FilterCondition& condition, int field) {
   std::vector<const FilterCondition*> conditions;
-  CollectConditions(condition, field, conditions);
+  CollectConditions(condition, conditions);
+  std::erase_if(conditions, [&](auto* part) { return GetDescribedField(*part) != field; });
   if (conditions.empty()) return GetText(ctx, "no_filter", "");
   const FieldDescriber describer(ctx, profile, field);
   if (std::ranges::all_of(conditions, [](auto* part) { return part->kind == Kind::During; })) {
@@ -121,4 +226,15 @@ std::string DescribeFieldFilter(RunContext& ctx, Profile& profile, const FilterC
   std::string text;
   for (const FilterCondition* part : conditions) text += (text.empty() ? "" : ", ") + describer.Describe(*part);
   return text;
+}
+
+std::string DescribeOtherFilters(RunContext& ctx, Profile& profile, const FilterCondition& condition) {
+  std::vector<const FilterCondition*> conditions;
+  CollectConditions(condition, conditions);
+  std::string text;
+  for (const FilterCondition* part : conditions) {
+    if (GetDescribedField(*part) != -1) continue;
+    text += (text.empty() ? "" : ", ") + FilterWriter(profile.GetDatabaseFields(ctx)).Write(*part);
+  }
+  return text.empty() ? GetText(ctx, "no_filter", "") : text;
 }

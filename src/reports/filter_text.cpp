@@ -27,8 +27,7 @@ bool IsShortForm(std::string_view text) {
 }
 
 std::string Quote(std::string_view value) {
-  std::string text = ReplaceAll(ReplaceAll(value, "_-COMMA-_", ","), "_-SEMI-_", ";");
-  return '"' + ReplaceAll(ReplaceAll(text, "\\", "\\\\"), "\"", "\\\"") + '"';
+  return QuoteInFilter(ReplaceAll(ReplaceAll(value, "_-COMMA-_", ","), "_-SEMI-_", ";"));
 }
 
 // Days since 1970 of the day that it is here at a time.
@@ -118,6 +117,10 @@ std::string ConvertPiece(RunContext& ctx, std::string_view piece, int64_t now) {
 }
 
 }  // namespace
+
+std::string QuoteInFilter(std::string_view value) {
+  return '"' + ReplaceAll(ReplaceAll(value, "\\", "\\\\"), "\"", "\\\"") + '"';
+}
 
 std::string ParseFilterExpression(RunContext& ctx, std::string_view text, int64_t now) {
   if (text == "allroots" || text == "nofilters") return "true";

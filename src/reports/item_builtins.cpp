@@ -33,16 +33,16 @@ Value DisplayFieldValue(Call& call) {
   return ItemLabels(ctx, field, profile.GetLogFields(ctx).GetField(field.GetLogFieldNum(ctx))).GetLabel(call.Text(1));
 }
 
-// What the filter at a path of the tree asks of a field: "Page: /docs/".
+// What the filter at a path of the tree asks of a field: "Page: /docs/". Without a field, what is about no single one.
 Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
-  const int field = FieldArgument(call, 1);
   Profile& profile = GetCurrentProfile(ctx);
   std::string filter(GetNodeString(ctx, ctx.processState.root, call.Text(0)));
   filter = ReplaceAll(ReplaceAll(filter, "%20", " "), "%22", "\"");
   const FilterCondition condition =
       ParseStatisticsFilter(ctx, profile.GetDatabaseFields(ctx), filter, GetCurrentView(ctx).now);
-  return DescribeFieldFilter(ctx, profile, condition, field);
+  if (call.Text(1).empty()) return DescribeOtherFilters(ctx, profile, condition);
+  return DescribeFieldFilter(ctx, profile, condition, FieldArgument(call, 1));
 }
 
 Value FindItem(Call& call) {

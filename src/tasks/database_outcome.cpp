@@ -5,12 +5,14 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/system_facts.h"
 #include "base/task_files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "tasks/background_task.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_list.h"
 #include "tasks/task_state.h"
@@ -36,19 +38,25 @@ void WriteEnd(RunContext& ctx, const std::string& directory, ConfigNode* outcome
   Write(ctx, directory, outcome);
 }
 
+ConfigNode* NewOutcome(RunContext& ctx, std::string_view action, std::string_view originator, long task) {
+  ConfigNode* outcome = NewNode(ctx, nullptr, "outcome");
+  SetNodeString(ctx, outcome, "action", action);
+  SetNodeString(ctx, outcome, "originator", originator);
+  SetNodeString(ctx, outcome, "user", OptionText(ctx, ctx.processState.volatileNode, "authenticated_user"));
+  SetNodeInt(ctx, outcome, "task_id", task);
+  SetNodeInt(ctx, outcome, "begun", time(nullptr));
+  SetNodeInt(ctx, outcome, "ended", 0);
+  SetNodeString(ctx, outcome, "state", "running");
+  SetNodeString(ctx, outcome, "text", "");
+  return outcome;
+}
+
 }  // namespace
 
 void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::function<void()>& operation) {
-  const ProcessState& state = ctx.processState;
-  OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-  SetNodeString(ctx, outcome.get(), "action", GetActionName(ctx));
-  SetNodeString(ctx, outcome.get(), "originator", OptionText(ctx, state.volatileNode, "task_originator"));
-  SetNodeString(ctx, outcome.get(), "user", OptionText(ctx, state.volatileNode, "authenticated_user"));
-  SetNodeInt(ctx, outcome.get(), "task_id", ctx.taskId);
-  SetNodeInt(ctx, outcome.get(), "begun", time(nullptr));
-  SetNodeInt(ctx, outcome.get(), "ended", 0);
-  SetNodeString(ctx, outcome.get(), "state", "running");
-  SetNodeString(ctx, outcome.get(), "text", "");
+  const std::string_view originator = OptionText(ctx, ctx.processState.volatileNode, "task_originator");
+  const long task = ctx.taskId != 0 ? ctx.taskId : GetProcessId();
+  const OwnedNode outcome(ctx, NewOutcome(ctx, GetActionName(ctx), originator, task));
   Write(ctx, directory, outcome.get());
   const auto writeEnd = [&](std::string_view state, std::string_view text) {
     try {
@@ -68,6 +76,12 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
     throw;
   }
   WriteEnd(ctx, directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);
+}
+
+void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task) {
+  const std::string reason = ReadFileIfExists(ctx, GetTaskFilePath(task, TaskFile::ErrorMessage)).value_or("");
+  const OwnedNode outcome(ctx, NewOutcome(ctx, started.action, started.originator, task));
+  WriteEnd(ctx, directory, outcome.get(), reason.empty() ? "interrupted" : "failed", WithoutExcerpt(reason));
 }
 
 bool ReadOutcome(RunContext& ctx, const std::string& directory, ConfigNode* outcome) {

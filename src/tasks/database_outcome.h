@@ -5,9 +5,10 @@
 
 class ConfigNode;
 class RunContext;
+struct BackgroundTask;
 
 // How the last build, update or removal of a database went, for the lists of profiles and tasks. It stands beside the
-// database, which may be gone, in the file outcome.cfg. Those of jobs look the same (scheduler.h).
+// database, which may be gone, in the file outcome.cfg. Those of jobs look the same (jobs.h).
 //
 //   outcome = {
 //     action = "update_database"
@@ -23,6 +24,9 @@ class RunContext;
 // Runs an operation and notes its outcome at the end of this path: in a directory, which ends with a "/". What the
 // operation raises goes on.
 void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::function<void()>& operation);
+
+// The same for a task that has ended before it came to its operation.
+void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task);
 
 // Fills the node with it. False when there was no operation yet. One whose process is gone is "interrupted".
 bool ReadOutcome(RunContext& ctx, const std::string& directory, ConfigNode* outcome);

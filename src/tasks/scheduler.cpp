@@ -2,11 +2,9 @@
 
 #include <strings.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <utility>
@@ -16,15 +14,12 @@
 #include "base/files.h"
 #include "base/installation.h"
 #include "base/ipc_files.h"
-#include "base/processes.h"
-#include "base/regexp.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/background_task.h"
-#include "tasks/task_log.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -40,82 +35,6 @@ bool AllowsDay(const char* restriction, const tm& localTime) {
   if (const long dayOfMonth = strtol(restriction, nullptr, 10)) return dayOfMonth == localTime.tm_mday;
   const auto name = std::ranges::find_if(names, [&](const char* day) { return strcasecmp(day, restriction) == 0; });
   return localTime.tm_wday == (name == names.end() ? 0 : name - names.begin());
-}
-
-std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
-  const Regexp expression = CompileRegexp(ctx, WildcardToRegexp(wildcard, true));
-  ConfigNode* profiles = ctx.processState.profiles;
-  std::vector<sstring> names;
-  for (ConfigNode* profile : profiles->Subnodes(ctx)) {
-    const std::string_view name = profile->GetName();
-    if (name != "default_profile" && expression.Matches(name)) names.emplace_back(name);
-  }
-  return names;
-}
-
-// The wildcard pattern of a profile option that selects several profiles: of "*" and "pattern:web*". "" for a name.
-sstring GetProfilePattern(const sstring& profile) {
-  constexpr std::string_view prefix = "pattern:";
-  if (profile.starts_with(prefix)) return profile.substr(prefix.size());
-  return profile.find_first_of("*?") == profile.npos ? "" : profile;
-}
-
-}  // namespace
-
-std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
-  const sstring profile = std::string(OptionText(ctx, action, "profile"));
-  const bool isPattern = action->FindSubnode(ctx, "profile_is_pattern") != nullptr;
-  const sstring pattern = isPattern ? profile : GetProfilePattern(profile);
-  if (pattern.empty()) return {profile};
-  ctx.processState.profiles->Unload(ctx);  // profiles may have been made since this process began
-  return FindProfiles(ctx, pattern);
-}
-
-namespace {
-
-BackgroundTask DescribeAction(RunContext& ctx, ConfigNode* action) {
-  BackgroundTask task{.action = GetNodeString(ctx, action, "type"),
-                      .options = action->FindSubnode(ctx, "options"),
-                      .extraArguments = std::string(OptionText(ctx, action, "extra_options")),
-                      .originator = action->GetFullName(ctx),
-                      .foreground = true,
-                      .independent = true};
-  if (task.extraArguments == "none") task.extraArguments = "";
-  const sstring language = std::string(OptionText(ctx, action, "language"));
-  if (!language.empty()) task.extraArguments += " command_line.language " + language + " ";
-  return task;
-}
-
-std::string DescribeStatus(int status) {
-  if (WIFSIGNALED(status)) return "signal " + std::to_string(WTERMSIG(status));
-  return "exit status " + std::to_string(WEXITSTATUS(status));
-}
-
-// Why the command failed; "" when it did not.
-std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task) {
-  task.commandLine = GetNodeString(ctx, action, "command");
-  const int status = StartBackgroundTask(ctx, task);
-  if (status == 0) return "";
-  const std::string reason = GetMessageText(ctx, "$lang_messages.ERROR_JOB_COMMAND_FAILED", {DescribeStatus(status)});
-  WriteTaskLogLine(ctx, "ERROR", task.action, {}, {}, {}, task.originator + ": " + reason);
-  return reason;
-}
-
-// The same for an action of the program.
-std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& profile, ConfigNode* results) {
-  task.profile = profile;
-  const int status = StartBackgroundTask(ctx, task);
-  const sstring& error = ctx.State<TaskState>().childErrorText;
-  if (results) {
-    ConfigNode* result = AddSubnode(ctx, results, profile.empty() ? "noprofile" : profile.c_str());
-    SetNodeInt(ctx, result, "retval", status);
-    if (!error.empty()) SetNodeString(ctx, result, "error_message", error);
-  }
-  if (status == 0) return "";
-  ConfigNode* label = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task." + task.action);
-  return GetMessageText(ctx, "$lang_messages.ERROR_JOB_STEP_FAILED",
-                        {(profile.empty() ? "" : profile + ": ") + (label ? GetShownText(ctx, label) : task.action),
-                         error.empty() ? DescribeStatus(status) : error});
 }
 
 }  // namespace
@@ -224,28 +143,6 @@ void RunScheduler(RunContext& ctx, time_t now) {
   }
 }
 
-std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
-  std::vector<FailedStep> failed;
-  const auto note = [&](const sstring& profile, std::string reason) {
-    if (!reason.empty()) failed.push_back({profile, std::move(reason)});
-  };
-  ConfigNode* actions = entry->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
-  for (ConfigNode* action : actions->Subnodes(ctx)) {
-    ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
-    const BackgroundTask task = DescribeAction(ctx, action);
-    const std::string_view named = OptionText(ctx, action, "profile");
-    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action, named);
-    if (task.action == "run_command") {
-      note("", RunCommand(ctx, action, task));
-      continue;
-    }
-    const std::vector<sstring> profiles = GetProfilesOfAction(ctx, action);
-    if (profiles.empty()) note("", GetMessageText(ctx, "$lang_messages.ERROR_NO_PROFILE_FITS", {named}));
-    for (const sstring& profile : profiles) note(profile, RunForProfile(ctx, task, profile, actionResults));
-  }
-  return failed;
-}
-
 ConfigNode* GetRequestedJob(RunContext& ctx) {
   const sstring name = std::string(OptionText(ctx, ctx.processState.commandLine, "task_node_name"));
   if (name.empty()) throw PlainError("You must specify the task node name with -tnn");
@@ -254,29 +151,4 @@ ConfigNode* GetRequestedJob(RunContext& ctx) {
     if (ReplaceAll(entry->GetName(), "%20", " ") == name) return entry;
   }
   throw PlainError("The schedule has no entry '" + name + "'");
-}
-
-std::string GetJobOutcomePlace(std::string_view job) {
-  return GetLogAnalysisInfoDirectory() + "JobOutcomes/" + ReplaceAll(job, "/", "%2F") + ".";
-}
-
-void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& arguments) {
-  size_t position = 0;
-  for (size_t i = 1; i < arguments.size(); i++) {
-    if (arguments[i - 1] == "-p" && !GetProfilePattern(arguments[i]).empty()) position = i;
-  }
-  if (position == 0) return;
-  std::vector<sstring> forProfile = arguments;
-  std::string failed;
-  for (const sstring& profile : FindProfiles(ctx, GetProfilePattern(arguments[position]))) {
-    forProfile[position] = profile;
-    const int status = RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
-    // Any other failure the run itself has told.
-    if (WIFSIGNALED(status)) {
-      fprintf(stderr, "#### The run for the profile '%s' was ended by signal %d.\n", profile.c_str(), WTERMSIG(status));
-    }
-    if (status != 0) failed += (failed.empty() ? "" : ", ") + std::string(profile);
-  }
-  if (!failed.empty()) throw Error("$lang_messages.ERROR_PROFILES_FAILED", {failed});
-  throw EndOfRun();
 }

@@ -1,5 +1,6 @@
 // Built-ins with which scripts see and steer tasks, drive the progress meter, write messages and run programs.
 
+#include <csignal>
 #include <cstdlib>
 #include <iostream>
 #include <string>
@@ -11,10 +12,12 @@
 #include "config/config_node.h"
 #include "config/language.h"
 #include "config/messages.h"
+#include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "script/interp/builtin.h"
 #include "tasks/database_outcome.h"
+#include "tasks/jobs.h"
 #include "tasks/safe_points.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_list.h"
@@ -53,10 +56,17 @@ Value CancelTask(Call& call) {
 
 // False when the job has not run yet.
 Value GetJobOutcome(Call& call) {
+  RunContext& ctx = call.ctx;
   const std::string place = GetJobOutcomePlace(call.Text(0));
   ConfigNode* outcome = call.NodeToFill(1);
-  outcome->DeleteAllSubnodes(call.ctx);
-  return ReadOutcome(call.ctx, place, outcome);
+  outcome->DeleteAllSubnodes(ctx);
+  if (!ReadOutcome(ctx, place, outcome)) return false;
+  // It is no task of its own, only its steps are.
+  const auto process = static_cast<pid_t>(OptionInt(ctx, outcome, "task_id", 0));
+  if (OptionText(ctx, outcome, "state") == "interrupted" && process > 0 && kill(process, 0) == 0) {
+    SetNodeString(ctx, outcome, "state", "running");
+  }
+  return true;
 }
 
 Value StartJob(Call& call) {

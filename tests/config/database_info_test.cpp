@@ -51,3 +51,23 @@ TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
   SaveModifiedNodes(ctx);
   EXPECT_EQ(installation.Read("profiles/site.cfg"), saved);
 }
+
+TEST_F(DatabaseInfoTest, LeavesFieldsWithoutAColumnToTheNextBuild) {
+  auto set = [this](const char* path, const char* value) { SetNodeString(ctx, profile.GetNode(), path, value); };
+  set("log.fields.size", "");
+  set("database.fields.size.type", "int");
+  set("database.fields.agent", "");
+  info.WriteConfigSnapshot(ctx);
+  set("log.fields.referrer", "");
+  set("database.fields.size.type", "string");
+  set("database.fields.size.suppress_bottom", "2");
+  set("database.fields.referrer", "");
+  for (int i = 0; i < 2; i++) {  // whoever opens the database once more changes nothing
+    info.LoadConfigSnapshot(ctx);
+    EXPECT_EQ(info.GetFieldsOfNextBuild(), "size, referrer");
+    EXPECT_STREQ(GetNodeString(ctx, profile.GetNode(), "database.fields.size.type"), "int");
+    EXPECT_FALSE(profile.GetNode()->HasSubnode(ctx, "database.fields.size.suppress_bottom"));
+    EXPECT_FALSE(profile.GetNode()->HasSubnode(ctx, "database.fields.referrer"));
+    EXPECT_TRUE(profile.GetNode()->HasSubnode(ctx, "log.fields.referrer")) << "log filters may need it";
+  }
+}

@@ -114,14 +114,12 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
   }
 }
 
-TEST_F(InstallationTest, DeletingAProfileDeletesItsData) {
-  std::filesystem::create_directories(installation.Path() + "Databases/site/main");
+TEST_F(InstallationTest, DeletingAProfileDeletesItsFile) {
   Write("profiles/site.cfg", "site = { }");
   state.profile = state.root->GetSubnodeByPath(ctx, "profiles.site", IfMissing::Raise);
   SetNodeString(ctx, state.internal, "profile_name", "site");
   state.root->DeleteNodeByPath(ctx, "profiles.site");
   EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/site.cfg"));
-  EXPECT_FALSE(std::filesystem::exists(installation.Path() + "Databases/site"));
   EXPECT_EQ(state.profile, nullptr);
   EXPECT_EQ(Get("internal.profile_name"), "");
 }

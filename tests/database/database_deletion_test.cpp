@@ -1,7 +1,12 @@
 #include "database/database_deletion.h"
 
+#include <gmock/gmock.h>
+
 #include "config/node_access.h"
 #include "config/profile.h"
+#include "database/database.h"
+#include "database/new_database.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -22,4 +27,46 @@ TEST_F(DatabaseDeletionTest, DeletesTheDatabaseAndNothingBesideIt) {
   // What was known of the old database must not make the next one look complete.
   EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
   DeleteProfileDatabase(ctx, profile);
+}
+
+// A user may name any folder for the database of a profile.
+TEST_F(DatabaseDeletionTest, TouchesNothingThatIsNotADatabaseOfTheProfile) {
+  AddSubnode(ctx, state.profiles, "other");
+  Profile& profile =
+      SetUpTestProfile(ctx, {{"database.options.server.database_directory", installation.Path() + "data"}});
+  struct Case {
+    const char* file;
+    const char* text;
+    const char* error;
+  };
+  const Case cases[] = {
+      {"data/main/letter.txt", "Dear mother", "ERROR_FOLDER_IS_NO_DATABASE"},
+      {"data/main/info.cfg", "my notes", "ERROR_FOLDER_IS_NO_DATABASE"},
+      {"data/main/info.cfg", "database_info = { profile = \"other\" }", "ERROR_DATABASE_OF_OTHER_PROFILE"},
+      {"data/main/info.cfg", "database_info = { profile = \"deleted\" }", ""},
+      {"data/main/info.cfg", "database_info = { }", ""},
+      {"data/main/main_table/1/table.dat", "rows of an earlier version", ""},
+  };
+  for (const auto& [file, text, error] : cases) {
+    SCOPED_TRACE(text);
+    std::filesystem::remove_all(installation + "data");
+    installation.Write(file, text);
+    EXPECT_THAT(ErrorOf([&] { NewDatabase(ctx, profile); }), testing::HasSubstr(error));
+    EXPECT_EQ(installation.Read(file), text);
+    EXPECT_THAT(ErrorOf([&] { DeleteProfileDatabase(ctx, profile); }), testing::HasSubstr(error));
+    EXPECT_EQ(std::filesystem::exists(installation + file), *error != '\0');
+  }
+}
+
+TEST_F(DatabaseDeletionTest, LeavesDatabasesOfEarlierVersionsToBuilds) {
+  Profile& profile = SetUpTestProfile(ctx, {});
+  EXPECT_TRUE(SQLDatabase::NeedsFirstBuild(ctx, profile));
+  const std::string main = "Databases/" + std::string(profile.GetName()) + "/main/";
+  installation.Write(main + "info.cfg", "database_info = { }");
+  installation.Write(main + "main_table/0/table.dat", "rows");
+  EXPECT_THAT(ErrorOf([&] { SQLDatabase::NeedsFirstBuild(ctx, profile); }),
+              testing::HasSubstr("ERROR_DATABASE_OF_EARLIER_VERSION"));
+  EXPECT_THAT(ErrorOf([&] { SQLDatabase(ctx, profile, DatabaseFiles::ReadOnly); }),
+              testing::HasSubstr("ERROR_DATABASE_OF_EARLIER_VERSION"));
+  EXPECT_EQ(installation.Read(main + "main_table/0/table.dat"), "rows");
 }

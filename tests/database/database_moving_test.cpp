@@ -259,6 +259,7 @@ TEST_F(DatabaseMovingTest, MovesToAServerAndBack) {
   const std::string table = installation.Read("out/main_table.txt");
   Build(1);
   MariaDBServer::Get().Run("drop database if exists moving");
+  installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");  // for other threads
   ConfigNode* options = profile.GetNode()->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Create);
   SetNodeString(ctx, options, "type", "mysql");
   SetNodeString(ctx, options, "hostname", MariaDBServer::GetHostName());

@@ -6,6 +6,8 @@
 #include <map>
 
 #include "base/debug_output.h"
+#include "base/directories.h"
+#include "base/errors.h"
 #include "base/files.h"
 #include "base/threads.h"
 #include "config/profile.h"
@@ -17,6 +19,7 @@
 #include "support/error_of.h"
 #include "support/killed_writer.h"
 #include "support/shipped_data.h"
+#include "tasks/safe_points.h"
 
 // Loads a log that grows into a database, and counts the log by itself.
 class DatabaseLoaderTest : public LogRunTest {
@@ -106,6 +109,42 @@ TEST_P(LoadedDatabaseTest, CountsEachLineOnceWhereverAnUpdateIsKilled) {
   }
   Load(ReadMode::New);
   EXPECT_EQ(CountDatabase(), sizeOfPage);
+}
+
+TEST_P(LoadedDatabaseTest, HasTheOldEntriesOrTheNewOnesWhereverABuildIsKilled) {
+  AddLines(10'000);
+  Load(ReadMode::All);
+  const auto before = CountDatabase();
+  AddLines(40'000);
+  for (size_t reports = 1; reports < 8; reports++) {
+    RunAndKill(
+        [&](const Report& report) {
+          Load(ReadMode::All, [&] { report(0); });
+          for (;;) report(0);
+        },
+        reports);
+    AwaitServer(GetParam());
+    const auto after = CountDatabase();
+    EXPECT_TRUE(after == before || after == sizeOfPage) << reports;
+  }
+  Load(ReadMode::All);
+  EXPECT_EQ(CountDatabase(), sizeOfPage);
+  EXPECT_EQ(ListDirectory(GetCurrentProfile(ctx).GetDatabaseDirectory(ctx)),
+            (std::vector<sstring>{"derived_tables_lock", "main"}));
+}
+
+TEST_P(LoadedDatabaseTest, CanBeCancelledWhenTheLogIsRead) {
+  Set("database.cross_reference_groups.0.fields.page", "");
+  AddLines(1'000);
+  Load(ReadMode::All);
+  SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+  const auto before = CountDatabase();
+  taskRequests.cancel = true;
+  EXPECT_THROW(ChangeRowNumbers(ctx, database, [&] { database.KeepRows(ctx, [](rownum_t) { return false; }); }),
+               EndOfRun);
+  EXPECT_THROW(UpdateDerivedTables(ctx, database), EndOfRun);
+  taskRequests.cancel = false;
+  EXPECT_EQ(CountDatabase(), before);
 }
 
 TEST_P(LoadedDatabaseTest, KeepsTheDatabaseWhenTheDiskIsFull) {

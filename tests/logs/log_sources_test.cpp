@@ -184,6 +184,19 @@ TEST_F(LogSourceTest, SaysWhatARotationHasTakenAway) {
   directory.Write("a.log", "");
   EXPECT_THAT(Update(), ElementsAre());
   EXPECT_EQ(FindMissingData(), "no error");
+
+  // Packed in a form that cannot be read: after its lines were read, and before.
+  const auto changed = std::filesystem::last_write_time(directory + "a.log.2");
+  std::filesystem::remove(directory + "a.log.2");
+  directory.Write("a.log.3.xz",
+                  "\xFD"
+                  "7zXZ");
+  for (const auto& [seconds, answer] :
+       {std::pair{0, "no error"}, {0, "no error"}, {1, "a.log.3.xz"}, {1, "no error"}}) {
+    std::filesystem::last_write_time(directory + "a.log.3.xz", changed + std::chrono::seconds(seconds));
+    Update();
+    EXPECT_THAT(FindMissingData(), HasSubstr(answer)) << seconds;
+  }
 }
 
 // Nobody waits for a command whose output is no longer wanted.

@@ -53,6 +53,28 @@ TEST_F(SocketsTest, ReadsLinesAndBytes) {
   EXPECT_FALSE(socket->WriteString(ctx, "x"));
 }
 
+TEST_F(SocketsTest, DoNotWaitForEverForAByteNowAndThen) {
+  using namespace std::chrono_literals;
+  Pace pace(60s);
+  for (int i = 0; i < 3; i++) pace.Note(20s, 1);
+  EXPECT_FALSE(pace.IsOver());
+  pace.Note(20s, 1);
+  EXPECT_TRUE(pace.IsOver());
+  pace.Note(0s, 10'000);
+  for (int i = 0; i < 10'000; i++) pace.Note(100ms, 30);  // small answers from far away
+  EXPECT_FALSE(pace.IsOver());
+
+  Connect();
+  socket->pace = std::make_shared<Pace>(0s, 1e9);
+  std::thread trickle([this] {
+    while (peer->WriteBytes(ctx, "x")) usleep(100);
+  });
+  EXPECT_THAT(socket->ReadLine(ctx), testing::Not(testing::HasSubstr("\n")));
+  EXPECT_TRUE(socket->timedOut);
+  socket->Close();
+  trickle.join();
+}
+
 TEST_F(SocketsTest, WritesAllOrGivesUp) {
   Connect();
   std::string text(10 << 20, 'x');

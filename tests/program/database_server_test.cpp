@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "program/program_test.h"
 #include "support/database_types.h"
 
@@ -104,4 +106,23 @@ TEST_F(DatabaseServerTest, IsNoticedWhenItHasLostRows) {
   Output({"-p", "web", "-a", "update_database"});
   EXPECT_EQ(CountRows("web", "pageitemnum"), "n\n4\n");
   EXPECT_EQ(CountRows("web", "pagesubitem"), "n\n3\n");
+}
+
+TEST_F(DatabaseServerTest, IsKnownAgainByItsTables) {
+  AddServerProfile("web", GetServerGroup("mysql"));
+  Output({"-p", "web", "-a", "build_database"});
+  WriteFile("logs/access.log", Line("/a") + Line("/b") + Line("/c"));
+  // It is reached by another address.
+  AddServerProfile(
+      "web", "{ type = \"mysql\" socket = \"" + MariaDBServer::Get().GetSocket() + "\" database_name = \"test\" }");
+  Output({"-p", "web", "-a", "print_values", "-fn", "page"});
+  Output({"-p", "web", "-a", "update_database"});
+  EXPECT_EQ(CountRows("web"), "n\n3\n");
+
+  // The folder of the profile is lost: only a build may replace what the server has.
+  std::filesystem::remove_all(logAnalysisInfo + "Databases/web");
+  WriteFile("logs/access.log", Line("/a"));
+  EXPECT_THAT(GetError("web", "update_database"), HasSubstr("Databases/web/main/', without which"));
+  Output({"-p", "web", "-a", "build_database"});
+  EXPECT_EQ(CountRows("web"), "n\n1\n");
 }

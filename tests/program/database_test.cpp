@@ -110,3 +110,19 @@ TEST_P(DatabaseTest, KeepsTheOldEntriesWhenTheNewLogIsOfAnotherKind) {
   EXPECT_THAT(Run({"-p", "web", "-a", "build_database"}).errors, HasSubstr("the database stays as it was"));
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n1\n");
 }
+
+TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAField) {
+  WriteFile("logs/access.log", Line(1, "/", 10));
+  Output({"-p", "web", "-a", "build_database"});
+  std::string profile = ReadFile("profiles/web.cfga");
+  const std::string fields = "database.fields = {";
+  profile.insert(profile.find(fields) + fields.size(), " referrer = { suppress_bottom = \"3\" }");
+  WriteFile("profiles/web.cfga", profile);
+  WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
+  const RunResult update = Run({"-p", "web", "-a", "update_database"});
+  EXPECT_EQ(update.status, 0);
+  EXPECT_THAT(update.errors, HasSubstr("no column yet for these fields: referrer."));
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 1, 20\n/{default}, 1, 10\n");
+  Output({"-p", "web", "-a", "build_database"});
+  EXPECT_THAT(Query("select referrer from main_table"), HasSubstr("referrer\n"));
+}

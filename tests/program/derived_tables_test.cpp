@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <map>
 
 #include "program/program_test.h"
@@ -56,6 +57,28 @@ TEST_F(DerivedTablesTest, FollowTheLogAndTheSettings) {
   withShortTimeout.insert(withShortTimeout.end(), {"-statistics.miscellaneous.session_timeout", "600"});
   EXPECT_EQ(Output(withShortTimeout), "n\n3\n");
   EXPECT_EQ(Output(count), "n\n2\n");
+}
+
+TEST_F(DerivedTablesTest, AreMadeAnewWhenTheyAreDamaged) {
+  WriteFile("logs/access.log",
+            Line("10.0.0.1", "05/Mar/2024:23:50:00", "/a") + Line("10.0.0.2", "05/Mar/2024:23:51:00", "/b"));
+  Output({"-a", "new_profile", "-name", "site", "-log", logAnalysisInfo + "logs/access.log"});
+  Output({"-p", "site", "-a", "build_database"});
+  const std::string sessions = GetSessions(), hours = GetHours();
+  const std::string tables = logAnalysisInfo + "Databases/site/main/Tables/";
+  for (const char* table : {"sessions", "xref0", "pagesubitem", "pagebottomlevelitem"}) {
+    SCOPED_TRACE(table);
+    const std::string data = tables + table + "/data.tbl";
+    const auto size = std::filesystem::file_size(data);
+    std::filesystem::resize_file(data, size / 2);
+    EXPECT_EQ(GetSessions(), sessions);
+    EXPECT_EQ(GetHours(), hours);
+    EXPECT_EQ(std::filesystem::file_size(data), size);
+    std::filesystem::remove_all(tables + table);
+    EXPECT_EQ(GetSessions(), sessions);
+    EXPECT_EQ(GetHours(), hours);
+    EXPECT_EQ(std::filesystem::file_size(data), size);
+  }
 }
 
 // Whoever makes a profile may leave out any field.

@@ -80,6 +80,18 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   EXPECT_THAT(browser.Post(view, "to=nobody%40example.com").body, HasSubstr("nobody has this name"));
   ASSERT_EQ(server.CountMails(), 1);
   EXPECT_THAT(server.Read(1, "mail.get_body(('plain',)).get_content()"), HasSubstr("          4  Hits\n"));
+
+  browser.Post("/?dp=users&user=",
+               "username=office&password1=long+enough&password2=long+enough&role=role_2&profile=web");
+  Browser viewer(webServer.port);
+  viewer.SignIn("office", "long enough");
+  readPage(viewer);
+  std::string most = "to=x%40example.com";
+  for (int i = 1; i < 100; i++) most += ",x%40example.com";
+  EXPECT_EQ(viewer.Post(view, most).status, 303);
+  EXPECT_THAT(viewer.Post(view, "to=b%40example.com").body, HasSubstr("within an hour"));
+  EXPECT_EQ(browser.Post(view, "to=b%40example.com").status, 303) << "an administrator may";
+  EXPECT_EQ(server.CountMails(), 3);
 }
 
 TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
@@ -103,6 +115,34 @@ TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
   for (const char* part : {"plain", "html"}) {
     EXPECT_THAT(server.Read(1, "mail.get_body(('" + std::string(part) + "',)).get_content()"),
                 AllOf(HasSubstr("The last update did not succeed"), HasSubstr("Sent by the job Monday.")));
+  }
+}
+
+TEST_F(MailTest, TellsWhatHasFailedInAJob) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
+  const std::string option = "actions_email_address = \"";
+  std::string profile = ReadFile("profiles/web.cfg");
+  WriteFile("profiles/web.cfg", profile.insert(profile.find(option) + option.size(), "b@example.com"));
+  std::filesystem::remove(logAnalysisInfo + "web.log");
+  const struct {
+    const char *action, *reason;
+  } cases[] = {
+      {"type = update_database profile = *", "web: Updating the database has failed. There is no log file"},
+      {"type = send_report_by_email profile = web options = { rn = nosuch to = \"c@example.com\" }",
+       "web: Mailing the report has failed. There is no report 'nosuch'"},
+      {"type = run_command command = \"exit 3\"", "The command of the job has failed (exit status 3)."},
+      {"type = update_database profile = gone", "No profile is named 'gone'."},
+      {"type = update_database profile = \"pattern:x*\"", "No profile is named 'x*'."},
+  };
+  int mails = 0;
+  for (const auto& [action, reason] : cases) {
+    WriteFile("schedule.cfg",
+              "schedule = { job = { label = Nightly actions = { 0 = { " + std::string(action) + " } } } }");
+    EXPECT_EQ(Run({"-a", "run_scheduler_task", "-tnn", "job"}).status, 255);
+    EXPECT_THAT(ReadFile("JobOutcomes/job.outcome.cfg"), AllOf(HasSubstr("state = \"failed\""), HasSubstr(reason)));
+    ASSERT_EQ(server.CountMails(), ++mails) << reason;
+    EXPECT_THAT(server.Read(mails, "mail['subject'] + '\\n' + mail.get_content()"),
+                StartsWith("The job Nightly has failed\n" + std::string(reason)));
   }
 }
 

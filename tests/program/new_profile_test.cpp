@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "paths.h"
 #include "program/program_test.h"
 
@@ -40,7 +42,8 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"json_access",
        "/cart,(empty),198.51.100.8,(IP "
        "address),anna,shop.example.org,200,https://www.google.com/search?q=garden+chairs,",
-       "05/Mar/2024 10:11:14,3,10,/find?q=\"chairs\",(empty),203.0.113.9,"},
+       // From Docker, which puts a line of the combined format into an object
+       "203.0.113.9,5316\n05/Mar/2024 10:11:15,3,10,/find?q=a&page=2,(empty),203.0.113.80,"},
       {"nginx_error",
        ",error,open() \"/srv/www/price list.pdf\" failed (2: No such file or directory),/price "
        "list.pdf?v=2,198.51.100.7,"
@@ -90,4 +93,25 @@ TEST_F(NewProfileTest, ABrokenFormatIsPassedOver) {
   const RunResult result = Run({"-a", "new_profile", "-name", "x", "-log", KORVANE_SOURCE "/samples/squid.log"});
   EXPECT_EQ(result.status, 0);
   EXPECT_THAT(result.errors, HasSubstr("log_formats/apache_error.cfg"));
+}
+
+TEST_F(NewProfileTest, LeavesTheDatabaseOfAnotherOneAlone) {
+  WriteFile("logs/access.log", "192.0.2.1 - - [05/Mar/2024:04:05:06 +0000] \"GET / HTTP/1.1\" 200 9 \"-\" \"x\"\n");
+  const std::vector<std::string> makeProfile = {"-a",   "new_profile", "-name",
+                                                "site", "-log",        logAnalysisInfo + "logs/access.log"};
+  Output(makeProfile);
+  Output({"-p", "site", "-a", "build_database"});
+  // Somebody deletes its file, and makes a profile for another site.
+  std::filesystem::remove(logAnalysisInfo + "profiles/site.cfg");
+  EXPECT_THAT(Run(makeProfile).errors, HasSubstr("It is now in '" + logAnalysisInfo + "Databases/site_old_1'."));
+  EXPECT_TRUE(std::filesystem::exists(logAnalysisInfo + "Databases/site_old_1/main/info.cfg"));
+  EXPECT_THAT(Run({"-p", "site", "-a", "print_values"}).errors, HasSubstr("no complete database yet"));
+
+  // With the profile goes its database, wherever that is.
+  const std::string folder = logAnalysisInfo + "elsewhere";
+  WriteFile("profiles/site.cfga", "site = { database.options.server.database_directory = \"" + folder + "\" }");
+  Output({"-p", "site", "-a", "build_database"});
+  EXPECT_TRUE(std::filesystem::exists(folder + "/main/info.cfg"));
+  Evaluate("delete_node('profiles.site')");
+  EXPECT_FALSE(std::filesystem::exists(folder));
 }

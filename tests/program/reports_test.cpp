@@ -259,6 +259,15 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
                      "display_statistics_filters('volatile.f', 'size') . '; ' . "
                      "display_statistics_filters('volatile.f', 'spider')",
                      "Page: /docs/ or /shop/; Host: not x; Bytes: > 5; All data"},
+           std::pair{
+               "volatile.f = \"(page within '/docs/' or hostname within 'x') and not (page matches '*.gif') and \" . "
+               "\"session contains '/a*' and (date_time within '05/Mar/2024' or date_time within '02/Mar/2024' or \" . "
+               "\"date_time within '01/Mar/2024')\"; display_statistics_filters('volatile.f', 'page') . '; ' . "
+               "display_statistics_filters('volatile.f', 'date_time') . '; ' . "
+               "display_statistics_filters('volatile.f', '')",
+               "All data; Date: 01/Mar/2024 - 02/Mar/2024, 05/Mar/2024; "
+               "page within \"/docs/\" or hostname within \"x\", not (page matches \"*.gif\"), session contains "
+               "\"/a*\""},
            std::pair{"volatile.f = 'daterange:01/Mar/2024-03/Mar/2024,matches:page:*.gif'; "
                      "display_statistics_filters('volatile.f', 'date_time') . '; ' . "
                      "display_statistics_filters('volatile.f', 'page')",

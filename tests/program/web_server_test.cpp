@@ -1,6 +1,8 @@
 // The web server, with real connections.
 
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -12,6 +14,7 @@
 #include "program/program_test.h"
 #include "program/running_server.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 using namespace std::string_literals;
@@ -322,6 +325,20 @@ class BuildFromPageTest : public WebServerTest {
     EXPECT_THAT(Outcome(), HasSubstr("state = \"" + state));
   }
 };
+
+// Here because somebody else holds the database.
+TEST_F(BuildFromPageTest, SaysThatItHasEndedAtOnce) {
+  RunningServer server(logAnalysisInfo);
+  Browser browser(server.port);
+  SetUpInstallation(browser);
+  browser.Get("/?dp=build&p=web");
+  std::filesystem::create_directories(logAnalysisInfo + "Locks/web");
+  const int lock = open((logAnalysisInfo + "Locks/web/db_write_lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  ASSERT_EQ(flock(lock, LOCK_EX), 0);
+  EXPECT_EQ(browser.Post("/?dp=build&p=web", "x=1").status, 303);
+  EXPECT_THAT(Outcome(), AllOf(HasSubstr("state = \"failed"), HasSubstr("is already being written")));
+  close(lock);
+}
 
 TEST_F(BuildFromPageTest, SurvivesADoubleClickAndTheEndOfTheServer) {
   std::string task;

@@ -14,6 +14,7 @@
 #include "installation.h"
 #include "support/error_of.h"
 #include "tasks/background_task.h"
+#include "tasks/jobs.h"
 #include "tasks/task_state.h"
 
 using testing::ElementsAre;

@@ -16,11 +16,11 @@
 #include "database/build_follower.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
-#include "database/directory_beside.h"
 #include "database/moving/exported_fields.h"
 #include "database/moving/item_text.h"
 #include "database/moving/main_table_text.h"
 #include "database/moving/step_progress.h"
+#include "database/new_database.h"
 #include "database/server/server_tables.h"
 #include "engine/tables/table_cells.h"
 #include "logs/sources/seen_data.h"
@@ -198,23 +198,6 @@ class Importer {
   std::vector<std::vector<uint32_t>> numbersOfItems;  // by field, and by the number in the export; 0 where it has none
 };
 
-// Makes it in another directory, and on this machine even if the profile names a server for its entries.
-void MakeDatabase(RunContext& ctx, Profile& profile, const std::string& directory, const ExportedFolder& folder) {
-  OwnedNode node(ctx, profile.GetNode()->Clone(ctx));
-  SetNodeString(ctx, node.get(), "database.options.server.database_directory", directory);
-  SetNodeString(ctx, node.get(), "database.options.server.type", "internal_sql");
-  Profile newProfile(node.get());
-  const std::unique_ptr<SQLDatabase> database = SQLDatabase::Create(ctx, newProfile);
-  {
-    Importer importer(ctx, *database, folder);
-    importer.ReadItems();
-    importer.ReadRows();
-    PassServerTables(ctx, profile, newProfile);
-    importer.WriteInfo();
-  }
-  UpdateDerivedTables(ctx, *database);
-}
-
 }  // namespace
 
 std::vector<std::string> GetImportSteps() {
@@ -225,16 +208,17 @@ std::vector<std::string> GetImportSteps() {
 
 ImportResult ImportDatabase(RunContext& ctx, Profile& profile, const std::string& directory) {
   SQLDatabase::CheckKind(ctx, profile);
-  CheckServerIsFree(ctx, profile);
   const ExportedFolder folder(ctx, directory);
   CheckFields(ctx, profile, folder);
   {
-    DirectoryBeside newDirectory(ctx, profile.GetMainDirectory(ctx));
-    MakeDatabase(ctx, profile, newDirectory.GetPath(), folder);
-    FlushChangedFiles(ctx, newDirectory.GetPath(), 0);  // the power may fail when the old database is gone
-    StopIfCancelled(ctx);
-    const FileLock noReaders = LockDerivedTables(ctx, profile);
-    newDirectory.PutInPlace(ctx, "main");
+    NewDatabase newDatabase(ctx, profile);
+    {
+      Importer importer(ctx, newDatabase.Get(), folder);
+      importer.ReadItems();
+      importer.ReadRows();
+      importer.WriteInfo();
+    }
+    newDatabase.PutInPlace();
   }
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
   UpdateServerTables(ctx, database);

@@ -9,6 +9,7 @@
 #include "database/server/server_table.h"
 #include "database/server/server_tables.h"
 #include "database/server/table_copies.h"
+#include "tasks/safe_points.h"
 
 namespace {
 
@@ -35,6 +36,7 @@ void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& tabl
   constexpr rownum_t rowsAtOnce = 8192;
   std::vector<char> rows;
   for (rownum_t first = range.first; first < range.end; first += rowsAtOnce) {
+    StopIfCancelled(ctx);
     const rownum_t count = std::min(rowsAtOnce, range.end - first);
     rows.assign(count * table.GetRowSize(), 0);
     for (rownum_t i = 0; i < count; i++) {
@@ -56,10 +58,8 @@ void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows) {
 }
 
 uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
-  Profile& profile = database.GetProfile();
-  if (!HasServerTables(ctx, profile)) database.SetRowsOnServer(ctx, 0);  // a new server gets all rows, which are here
+  ClaimServerTables(ctx, database);
   SQLConnection& server = database.ConnectToServer(ctx);
-  ClaimServerTables(ctx, profile, server);
   const uint64_t numRows = database.GetRowsOnServer(ctx);
   if (numRows > 0) {
     CheckServerRows(ctx, server, numRows);

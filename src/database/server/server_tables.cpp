@@ -4,7 +4,6 @@
 #include <set>
 
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
 #include "config/messages.h"
@@ -14,6 +13,7 @@
 #include "database/parallel_jobs.h"
 #include "database/server/row_upload.h"
 #include "database/server/server_main_table.h"
+#include "database/server/server_mark.h"
 #include "database/server/table_copies.h"
 #include "net/sql/sql_table_loader.h"
 #include "tasks/task_progress.h"
@@ -24,6 +24,7 @@ namespace {
 // stands in the profile alone.
 constexpr const char* noteName = "server";
 constexpr const char* tablesOption = "tables";
+constexpr const char* markOption = "mark";  // ServerMark::data
 constexpr const char* placeOptions[] = {
     "type", "hostname", "socket", "dsn", "database_name", "sql_table_name_prefix", "sql_table_name_suffix"};
 
@@ -44,6 +45,10 @@ SQLServer GetNotedServer(RunContext& ctx, Profile& profile, ConfigNode* note) {
     SetNodeString(ctx, options.get(), option, GetServerOption(ctx, profile, option));
   }
   return GetSQLServer(ctx, profile.GetName(), options.get());
+}
+
+std::vector<sstring> GetNotedTables(RunContext& ctx, ConfigNode* note) {
+  return SplitString(OptionText(ctx, note, tablesOption), ",");
 }
 
 // Whether the statement changes one of the tables, or makes or deletes it.
@@ -78,8 +83,7 @@ void WaitForKilledWriter(SQLConnection& connection, const std::vector<sstring>& 
   }
 }
 
-void DropTables(RunContext& ctx, SQLConnection& server, std::string_view tables) {
-  std::vector<sstring> names = SplitString(tables, ",");
+void DropTables(RunContext& ctx, SQLConnection& server, std::vector<sstring> names) {
   WaitForKilledWriter(server, names);
   const std::set<std::string> existing = server.ListTables();
   std::erase_if(names, [&](const sstring& name) { return !existing.contains(name); });
@@ -97,10 +101,61 @@ void DropTables(RunContext& ctx, SQLConnection& server, std::string_view tables)
   RunJobs(ctx, jobs);
 }
 
+// Those in a place to which the profile does not lead any more. It may not say who can get there.
+void DropTablesElsewhere(RunContext& ctx, Profile& profile, ConfigNode* note) {
+  const SQLServer server = GetNotedServer(ctx, profile, note);
+  try {
+    DropTables(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(ctx, note));
+  } catch (const Error& error) {
+    ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY",
+                  {server.database, server.GetName(), GetErrorText(ctx, error)});
+  }
+}
+
+void DeleteNote(RunContext& ctx, Profile& profile) {
+  if (ConfigNode* note = FindNote(ctx, profile)) profile.GetDatabaseInfo().GetNode(ctx)->DeleteSubnode(ctx, note);
+}
+
+void WriteNote(RunContext& ctx, Profile& profile, const SQLServer& server, std::string_view mark) {
+  DeleteNote(ctx, profile);
+  ConfigNode* note = AddSubnode(ctx, profile.GetDatabaseInfo().GetNode(ctx), noteName);
+  for (const char* option : placeOptions) SetNodeString(ctx, note, option, GetServerOption(ctx, profile, option));
+  SetNodeString(ctx, note, "database_name", server.database);
+  SetNodeString(ctx, note, markOption, mark);
+  std::string names;
+  for (const std::string& name : GetServerTableNames(ctx, profile, server)) names += (names.empty() ? "" : ",") + name;
+  SetNodeString(ctx, note, tablesOption, names);
+  profile.GetDatabaseInfo().Write(ctx);
+}
+
+// Whether the profile leads to the tables: as it did when they were made, or by another name of the server.
+bool LeadsToTables(RunContext& ctx, Profile& profile) {
+  if (HasServerTables(ctx, profile)) return true;
+  const std::string_view noted = OptionText(ctx, FindNote(ctx, profile), markOption);
+  if (noted.empty() || GetSQLServerType(ctx, profile) == SQLServerType::Internal) return false;
+  try {
+    const auto server = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::ExistingDatabase);
+    const std::optional<ServerMark> mark = ServerMark::Read(*server);
+    return mark && mark->data == noted;
+  } catch (const SQLStatementError&) {  // there is no such database
+    return false;
+  }
+}
+
+// A database that has its entries here needs no tables on a server.
+void DropUnneededTables(RunContext& ctx, SQLDatabase& database) {
+  ConfigNode* note = FindNote(ctx, database.GetProfile());
+  if (!note) return;
+  DropTablesElsewhere(ctx, database.GetProfile(), note);
+  DeleteNote(ctx, database.GetProfile());
+  database.SetRowsOnServer(ctx, 0);
+  database.GetProfile().GetDatabaseInfo().Write(ctx);
+}
+
 }  // namespace
 
 void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
-  if (!database.IsOnServer()) return;
+  if (!database.IsOnServer()) return DropUnneededTables(ctx, database);
   StartProgressStep(ctx, serverStep, 1);
   {
     const DerivedTablesInUse inUse(ctx, database);
@@ -131,41 +186,60 @@ bool HasServerTables(RunContext& ctx, Profile& profile) {
 }
 
 void RequireServerTables(RunContext& ctx, Profile& profile) {
-  if (HasServerTables(ctx, profile)) return;
+  if (LeadsToTables(ctx, profile)) return;
   const SQLServer server = GetNotedServer(ctx, profile, FindNote(ctx, profile));
   throw Error("$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName(), server.database, server.GetName()});
 }
 
 void CheckServerIsFree(RunContext& ctx, Profile& profile) {
   if (GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
-  if (HasServerTables(ctx, profile)) return;
   const SQLServer server = GetSQLServer(ctx, profile);
   const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
-  const std::set<std::string> existing = connection->ListTables();
-  for (const std::string& name : GetServerTableNames(ctx, profile, server)) {
-    if (!existing.contains(name)) continue;
-    throw Error("$lang_messages.ERROR_SQL_TABLE_EXISTS",
-                {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
+  const std::optional<ServerMark> mark = ServerMark::Read(*connection);
+  if (!HasServerTables(ctx, profile) && !(mark && mark->BelongsTo(ctx, profile))) {
+    const std::set<std::string> existing = connection->ListTables();
+    for (const std::string& name : GetServerTableNames(ctx, profile, server)) {
+      if (!existing.contains(name)) continue;
+      throw Error("$lang_messages.ERROR_SQL_TABLE_EXISTS",
+                  {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
+    }
   }
   TryLoading(ctx, *connection);
 }
 
-void ClaimServerTables(RunContext& ctx, Profile& profile, SQLConnection& connection) {
-  if (HasServerTables(ctx, profile)) {
-    return WaitForKilledWriter(connection, SplitString(OptionText(ctx, FindNote(ctx, profile), tablesOption), ","));
+void RequireNoLostFolder(RunContext& ctx, Profile& profile) {
+  if (GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
+  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
+  const std::optional<ServerMark> mark = ServerMark::Read(*connection);
+  if (!mark || !mark->BelongsTo(ctx, profile) || !connection->TableExists("main_table")) return;
+  throw Error("$lang_messages.ERROR_FOLDER_OF_SERVER_TABLES_LOST",
+              {profile.GetName(), connection->GetServer().GetName(), profile.GetMainDirectory(ctx)});
+}
+
+void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
+  Profile& profile = database.GetProfile();
+  SQLConnection& connection = database.ConnectToServer(ctx);
+  const bool areThere = LeadsToTables(ctx, profile);
+  ConfigNode* note = FindNote(ctx, profile);
+  if (areThere && database.GetRowsOnServer(ctx) > 0) {
+    WaitForKilledWriter(connection, GetNotedTables(ctx, note));
+    const std::string mark(OptionText(ctx, note, markOption));
+    if (!mark.empty())
+      return HasServerTables(ctx, profile) ? void() : WriteNote(ctx, profile, connection.GetServer(), mark);
+  } else {
+    database.SetRowsOnServer(ctx, 0);  // it gets all rows, which are here
+    CheckServerIsFree(ctx, profile);
+    if (note && !areThere) DropTablesElsewhere(ctx, profile, note);
+    std::vector<sstring> old = note && areThere ? GetNotedTables(ctx, note) : std::vector<sstring>();
+    for (const std::string& name : GetServerTableNames(ctx, profile, connection.GetServer())) {
+      if (std::ranges::find(old, name) == old.end()) old.push_back(name);
+    }
+    std::erase(old, ServerMark::table);  // who is killed here still finds it
+    DropTables(ctx, connection, old);
   }
-  CheckServerIsFree(ctx, profile);
-  DatabaseInfo& info = profile.GetDatabaseInfo();
-  const SQLServer& server = connection.GetServer();
-  ConfigNode* node = info.GetNode(ctx);
-  if (ConfigNode* old = node->FindSubnode(ctx, noteName)) node->DeleteSubnode(ctx, old);
-  ConfigNode* note = AddSubnode(ctx, node, noteName);
-  for (const char* option : placeOptions) SetNodeString(ctx, note, option, GetServerOption(ctx, profile, option));
-  SetNodeString(ctx, note, "database_name", server.database);
-  std::string names;
-  for (const std::string& name : GetServerTableNames(ctx, profile, server)) names += (names.empty() ? "" : ",") + name;
-  SetNodeString(ctx, note, tablesOption, names);
-  info.Write(ctx);
+  const ServerMark mark = ServerMark::New(ctx, profile);
+  mark.Write(ctx, connection);
+  WriteNote(ctx, profile, connection.GetServer(), mark.data);
 }
 
 void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile) {
@@ -178,31 +252,9 @@ void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile) {
 void DropServerTables(RunContext& ctx, Profile& profile) {
   ConfigNode* note = FindNote(ctx, profile);
   if (!note) return;
-  const SQLServer server = GetNotedServer(ctx, profile, note);
-  const std::string_view tables = OptionText(ctx, note, tablesOption);
-  if (HasServerTables(ctx, profile)) {
-    const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
-    SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);  // readers are told so
-    profile.GetDatabaseInfo().Write(ctx);
-    return DropTables(ctx, *connection, tables);
-  }
-  // The profile leads to another place, and may not say any more who can get to this one.
-  try {
-    DropTables(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), tables);
-  } catch (const Error& error) {
-    ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY",
-                  {server.database, server.GetName(), GetErrorText(ctx, error)});
-  }
+  if (!LeadsToTables(ctx, profile)) return DropTablesElsewhere(ctx, profile, note);
+  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
+  SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);  // readers are told so
+  profile.GetDatabaseInfo().Write(ctx);
+  DropTables(ctx, *connection, GetNotedTables(ctx, note));
 }
-
-static const bool hooksRegistered = [] {
-  hooks.deleteServerTables = [](RunContext& ctx, ConfigNode* node) {
-    Profile& profile = GetProfile(ctx, node);
-    try {
-      DropServerTables(ctx, profile);
-    } catch (const ConnectionLost& error) {
-      throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), GetErrorText(ctx, error)});
-    }
-  };
-  return true;
-}();

@@ -11,15 +11,18 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/main_table.h"
+#include "database/server/server_mark.h"
 #include "database/server/server_table.h"
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "database/upkeep_plan.h"
 #include "engine/tables/table_cells.h"
 #include "net/sql/sql_times.h"
+#include "tasks/safe_points.h"
 
 namespace {
 
+constexpr uint32_t itemsBetweenSafePoints = 16'384;
 constexpr const char* sessionCopyMark = "sessions_on_server.cfg";
 
 // In the database's info: the highest number of an item that the server has.
@@ -147,6 +150,7 @@ class TableList {
          .send = [=, ownFiles = NewReader(), number = column.field](RunContext& ctx, SQLTableLoader& loader) {
            ItemNums& items = ownFiles->GetItems(ctx, number);
            for (uint32_t item = uploaded + 1; item <= numItems; item++) {
+             if (item % itemsBetweenSafePoints == 0) StopIfCancelled(ctx);
              const char* text = items.GetItemFromNum(ctx, item);
              loader.AddInt(item);
              loader.AddText(text ? text : "");
@@ -231,7 +235,7 @@ void ForgetTableCopies(RunContext& ctx, SQLDatabase& database) {
 
 std::vector<std::string> GetServerTableNames(RunContext& ctx, Profile& profile, const SQLServer& server) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
-  std::vector<std::string> names = {"main_table", "sessions"};
+  std::vector<std::string> names = {"main_table", "sessions", ServerMark::table};
   for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
     if (column.kind != MainTableColumn::Item) continue;
     const DatabaseFieldDef& field = fields.GetField(column.field);

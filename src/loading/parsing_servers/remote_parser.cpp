@@ -66,7 +66,9 @@ RemoteParser::RemoteParser(RunContext& ctx, const ParsingPlace& server, const Fe
       reader(settings.fields, ItemForm::Escaped) {
   socket.timeoutSeconds = std::min(settings.secondsOfSilence, longestConnecting);
   socket.whenIdle = std::move(whenIdle);
+  socket.ExpectPace();
   Introduce(settings);
+  socket.pace = nullptr;  // it has proved who it is
   socket.timeoutSeconds = settings.secondsOfSilence;
 }
 

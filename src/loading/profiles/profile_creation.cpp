@@ -16,6 +16,7 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/web_text.h"
+#include "database/database_place.h"
 #include "loading/profiles/profile_format.h"
 #include "loading/profiles/profile_trial.h"
 #include "logs/formats/format_detection.h"
@@ -158,6 +159,7 @@ void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
   if (!isMadeAgain && FileExists(profile->GetFilePath(ctx))) {
     throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
   }
+  if (!isMadeAgain) PutOldDatabaseAside(ctx, GetProfile(ctx, profile));
   SaveModifiedNodes(ctx);
 }
 

@@ -81,7 +81,11 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(RunContext& ctx, std::string& r
   std::string kind;
   auto text = OpenLogText(ctx, std::move(opened), kind);
   if (text) return text;
-  reason = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});
+  // Nobody needs to know it twice, nor when the file was read before it was packed.
+  SeenData& seen = ctx.State<LogSourceState>().seenData;
+  const bool isKnown = mode == ReadMode::New && seen.HasFinishedFileOf(current.modified);
+  if (!fileState.empty()) seen.AddFinished(fileState);
+  if (!isKnown) reason = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});
   return nullptr;
 }
 

@@ -36,6 +36,8 @@ class RemoteFileSearch {
   RemoteFileClient& client;
   const FilePattern& pattern;
   std::vector<ListedFile> files, links;
+  static constexpr size_t mostNames = 1'000'000;
+  size_t names = 0;  // of files and folders, seen so far
 };
 
 bool RemoteFileSearch::SearchName(std::string path, bool isOneFile) {
@@ -56,7 +58,10 @@ void RemoteFileSearch::SearchPattern() {
 }
 
 void RemoteFileSearch::Search(const std::string& directory, bool takesAll) {
-  for (RemoteFile& file : client.ListDirectory(directory)) {
+  std::vector<RemoteFile> listed = client.ListDirectory(directory);
+  names += listed.size();
+  if (names > mostNames) client.RaiseUnreadable(pattern.directory, "it has no end");
+  for (RemoteFile& file : listed) {
     const std::string path = directory + file.name;
     if (file.isDirectory) {
       if (pattern.inSubdirectories && path.size() < longestPath) Search(path + "/", takesAll);

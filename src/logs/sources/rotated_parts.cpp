@@ -1,12 +1,23 @@
 #include "logs/sources/rotated_parts.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdint>
+
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "logs/sources/log_data_reader.h"
+#include "logs/sources/log_file.h"
 #include "logs/sources/log_source_state.h"
+#include "tasks/safe_points.h"
 
-// Whether the file that comes next was read before, and has more text now.
-static bool HasUnreadRest(LogDataReader& reader, const SeenData& seen) {
+enum class Part : uint8_t { Unknown, Read, HasUnreadRest };
+
+// What the runs have read of the file that the reader has just begun.
+static Part Examine(RunContext& ctx, LogDataReader& reader, const std::string& path, const SeenData& seen) {
+  struct stat status {};
+  if (stat(path.c_str(), &status) == 0 && seen.HasReadToEnd(DescribeFileState(status))) return Part::Read;
   std::string beginning, block(64 << 10, '\0');
   size_t n = 1;
   while (n > 0 && beginning.size() < SeenData::beginningSize) {
@@ -16,11 +27,13 @@ static bool HasUnreadRest(LogDataReader& reader, const SeenData& seen) {
   uint64_t length = beginning.size();
   beginning.resize(std::min(beginning.size(), SeenData::beginningSize));
   const SeenDataRecord* record = beginning.empty() ? nullptr : seen.FindRecord(beginning);
-  while (record && n > 0 && length <= record->bytesAlreadyProcessed) {
+  if (!record) return Part::Unknown;
+  while (n > 0 && length <= record->bytesAlreadyProcessed) {
+    StopIfCancelled(ctx);
     n = reader.Read(block.data(), block.size());
     length += n;
   }
-  return record && length > record->bytesAlreadyProcessed;
+  return length > record->bytesAlreadyProcessed ? Part::HasUnreadRest : Part::Read;
 }
 
 std::string FindUnreadPart(RunContext& ctx, Profile* profile, const SeenData& seen, const std::string& pathname) {
@@ -30,18 +43,20 @@ std::string FindUnreadPart(RunContext& ctx, Profile* profile, const SeenData& se
   SetNodeString(ctx, entry.get(), "pathname", pathname + "?*");
   std::vector<std::string>& missing = ctx.State<LogSourceState>().missingData;
   const size_t numMissing = missing.size();
-  std::string found;
+  Part newest = Part::Unknown;  // of those that are known: the older ones were looked at in their time
+  std::string path;
   try {
     const auto source = CreateLogSource(ctx, entry.get(), ReadMode::Sample);
     source->profile = profile;
     source->ScanForMatches(ctx);
     if (source->GetFileList().empty()) return "";
     LogDataReader reader(ctx, *source);
-    while (found.empty() && reader.NextFile()) {
-      if (HasUnreadRest(reader, seen)) found = source->GetTypeName();
+    while (newest == Part::Unknown && reader.NextFile()) {
+      path = source->GetTypeName();
+      newest = Examine(ctx, reader, path, seen);
     }
   } catch (const Error&) {  // then nobody knows
   }
   missing.resize(numMissing);  // these files are no part of the log
-  return found;
+  return newest == Part::HasUnreadRest ? path : "";
 }

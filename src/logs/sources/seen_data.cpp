@@ -87,6 +87,11 @@ const SeenDataRecord* SeenData::FindRecord(std::string_view text) const {
   return found;
 }
 
+bool SeenData::HasFinishedFileOf(int64_t modified) const {
+  const std::string time = "_" + std::to_string(modified);  // as DescribeFileState writes it
+  return std::ranges::any_of(finishedBefore, [&](const std::string& state) { return state.ends_with(time); });
+}
+
 bool SeenData::HasRecordOf(std::string_view name) const {
   return std::ranges::any_of(records, [&](const auto& sameLength) {
     return std::ranges::any_of(sameLength.second, [&](const auto& known) { return known.second.logFilename == name; });

@@ -51,6 +51,10 @@ class SeenData {
   // be opened. Those that are not added again are forgotten.
   bool IsFinished(const sstring& fileState) const { return finishedBefore.contains(fileState); }
   void AddFinished(const sstring& fileState) { finished.insert(fileState); }
+  // In this run or an earlier one.
+  bool HasReadToEnd(const sstring& fileState) const { return IsFinished(fileState) || finished.contains(fileState); }
+  // Whether one of them was last changed at this time. Packing a file keeps the time.
+  bool HasFinishedFileOf(int64_t modified) const;
 
  private:
   void Load(RunContext& ctx, Profile& profile);

@@ -16,7 +16,7 @@
 #include "config/process_state.h"
 #include "reports/mail/mail_sending.h"
 #include "tasks/database_writing.h"
-#include "tasks/scheduler.h"
+#include "tasks/jobs.h"
 #include "tasks/task_state.h"
 
 void SendActionCompletedEmail(RunContext& ctx) {
@@ -39,13 +39,13 @@ void SendActionCompletedEmail(RunContext& ctx) {
 
 namespace {
 
-// The names of the profiles for which the job works; of all when it names none.
+// The names of the profiles for which the job works; of all when it names none that exists.
 std::vector<std::string> GetProfilesOfJob(RunContext& ctx, ConfigNode* job) {
   std::vector<std::string> profiles;
   for (ConfigNode* action : job->GetSubnodeByPath(ctx, "actions", IfMissing::Raise)->Subnodes(ctx)) {
     std::ranges::copy(GetProfilesOfAction(ctx, action), std::back_inserter(profiles));
   }
-  std::erase(profiles, "");
+  std::erase_if(profiles, [&](const std::string& name) { return !ctx.processState.profiles->FindSubnode(ctx, name); });
   if (!profiles.empty()) return profiles;
   for (ConfigNode* profile : ctx.processState.profiles->Subnodes(ctx)) profiles.emplace_back(profile->GetName());
   return profiles;
@@ -65,7 +65,6 @@ std::map<std::string, JobMail> ComposeJobMails(RunContext& ctx, ConfigNode* job,
   for (const std::string& name : GetProfilesOfJob(ctx, job)) {
     try {
       ConfigNode* profile = ctx.processState.profiles->FindSubnode(ctx, name);
-      if (!profile) continue;
       ConfigNode* option = FindOption(ctx, profile, "network.actions_email_address");
       known.insert(name);
       const std::string address(option ? option->GetText(ctx) : "");

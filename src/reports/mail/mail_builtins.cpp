@@ -1,7 +1,18 @@
+#include <algorithm>
+#include <ctime>
+#include <sstream>
+
+#include "base/digests.h"
 #include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/files.h"
+#include "base/installation.h"
+#include "base/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/rights.h"
+#include "reports/mail/mail_message.h"
 #include "reports/mail/report_mail.h"
 #include "reports/mail/smtp_client.h"
 #include "script/interp/builtin.h"
@@ -21,10 +32,31 @@ static Value SendEmail(Call& call) {
   return "";
 }
 
+// A viewer signs in to read reports, not to send mails in the name of the installation to as many as he likes.
+static void CountRecipientsOfViewer(RunContext& ctx, std::string_view recipients) {
+  if (IsAllowed(ctx, Right::Administer)) return;
+  constexpr int64_t hour = 3'600;
+  const FileLock lock(ctx, GetLogAnalysisInfoDirectory() + "Locks/viewer_mails.lock");
+  const std::string user(OptionText(ctx, ctx.processState.userNode, "username"));
+  const std::string name = "ViewerMails_" + ComputeMD5HexOfString(user);
+  int64_t begin = 0;
+  size_t count = 0;
+  std::istringstream(ReadFileIfExists(ctx, GetIpcFilePath(name)).value_or("")) >> begin >> count;
+  const int64_t now = time(nullptr);
+  if (now - begin >= hour) begin = now, count = 0;
+  count += SplitAddresses(recipients).size();
+  const int most = GetOptionInt(ctx, "email.recipients_of_viewers", 100);
+  if (count > static_cast<size_t>(std::max(most, 0))) {
+    throw Error("$lang_messages.ERROR_MAIL_LIMIT", {std::to_string(most)});
+  }
+  WriteIpcFile(ctx, name, std::to_string(begin) + " " + std::to_string(count));
+}
+
 // For pages: sends the mail in volatile.mail and returns what keeps it from its way, or "".
 static Value SendReportMailOfPage(Call& call) {
   const std::string recipients(call.Text(0));
   try {
+    CountRecipientsOfViewer(call.ctx, recipients);
     SendReportMail(call.ctx, recipients);
   } catch (const Error& error) {
     return GetErrorText(call.ctx, error);

@@ -63,6 +63,7 @@ class SmtpConnection {
     if (socket->failed) {
       throw TryLater("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)});
     }
+    socket->ExpectPace();
     clientName = DescribeClient(*socket);
     if (server.hasTLSFromStart) StartTLS();
     Expect("220", ReadAnswer());

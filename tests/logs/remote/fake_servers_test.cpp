@@ -135,37 +135,39 @@ TEST_F(FakeServersTest, NobodyWaitsForEver) {
   }
 }
 
+// Gives a listing and, for any file, "good". Commands come into `asked`.
+static void ServeFtp(int control, const std::function<void(int data)>& sendListing, std::vector<std::string>& asked) {
+  const LoopbackSocket data(SOCK_STREAM);
+  FakeServer::Send(control, "220-Hello\r\n220 there\r\n");
+  for (std::string line = FakeServer::ReadTo(control, "\r\n"); !line.empty();
+       line = FakeServer::ReadTo(control, "\r\n")) {
+    asked.push_back(line.substr(0, line.size() - 2));
+    std::string answer = "200 OK\r\n";
+    if (line.starts_with("USER")) answer = "230 Welcome\r\n";
+    if (line.starts_with("FEAT")) answer = "211-Features:\r\n MLST type*;\r\n211 End\r\n";
+    if (line.starts_with("PASV")) {
+      answer =
+          "227 Entering (10,9,8,7," + std::to_string(data.port / 256) + "," + std::to_string(data.port % 256) + ")\r\n";
+    }
+    if (line.starts_with("MLSD") || line.starts_with("RETR")) {
+      const Descriptor connection(data.Accept());
+      FakeServer::Send(control, "150 Here it comes\r\n");
+      line.starts_with("MLSD") ? sendListing(connection.Get()) : FakeServer::Send(connection.Get(), "good\n");
+      answer = "226 Done\r\n";
+    }
+    FakeServer::Send(control, answer);
+  }
+}
+
 // A name from a server must not lead out of its folder.
 TEST_F(FakeServersTest, StrangeNamesAreLeftOut) {
   std::vector<std::string> asked;
-  FakeServer server([&](int, int control) {
-    const LoopbackSocket data(SOCK_STREAM);
-    FakeServer::Send(control, "220-Hello\r\n220 there\r\n");
-    for (std::string line = FakeServer::ReadTo(control, "\r\n"); !line.empty();
-         line = FakeServer::ReadTo(control, "\r\n")) {
-      asked.push_back(line.substr(0, line.size() - 2));
-      std::string answer = "200 OK\r\n", text;
-      if (line.starts_with("USER")) answer = "230 Welcome\r\n";
-      if (line.starts_with("FEAT")) answer = "211-Features:\r\n MLST type*;\r\n211 End\r\n";
-      if (line.starts_with("PASV")) {
-        answer = "227 Entering (10,9,8,7," + std::to_string(data.port / 256) + "," + std::to_string(data.port % 256) +
-                 ")\r\n";
-      }
-      if (line.starts_with("MLSD")) {
-        text =
-            "type=dir; ..\r\ntype=dir; ../../etc\r\ntype=file;modify=20240305101112; /etc/passwd\r\n"
-            "type=file;modify=20240305101112; a\tb.log\r\ntype=file;modify=20240305101112; good.log\r\n";
-      }
-      if (line.starts_with("RETR")) text = "good\n";
-      if (!text.empty()) {
-        const Descriptor connection(data.Accept());
-        FakeServer::Send(control, "150 Here it comes\r\n");
-        FakeServer::Send(connection.Get(), text);
-        answer = "226 Done\r\n";
-      }
-      FakeServer::Send(control, answer);
-    }
-  });
+  const auto sendListing = [](int data) {
+    FakeServer::Send(data,
+                     "type=dir; ..\r\ntype=dir; ../../etc\r\ntype=file;modify=20240305101112; /etc/passwd\r\n"
+                     "type=file;modify=20240305101112; a\tb.log\r\ntype=file;modify=20240305101112; good.log\r\n");
+  };
+  FakeServer server([&](int, int control) { ServeFtp(control, sendListing, asked); });
   Set("log.source.0.type", "ftp");
   Set("log.source.0.hostname", server.GetAddress());
   Set("log.source.0.pathname", "/logs/*");
@@ -173,4 +175,39 @@ TEST_F(FakeServersTest, StrangeNamesAreLeftOut) {
   EXPECT_THAT(Read(), ElementsAre("good\n"));
   for (const std::string& command : asked) EXPECT_THAT(command, AllOf(Not(HasSubstr("etc")), Not(HasSubstr("b.log"))));
   EXPECT_THAT(asked, testing::Contains("RETR /logs/good.log"));
+}
+
+TEST_F(FakeServersTest, AnswersWithoutAnEndAreGivenUp) {
+  const std::string line = "type=file;x: " + std::string(10'000, 'x') + "\r\n";
+  const auto sendForEver = [&](int connection) {
+    while (send(connection, line.data(), line.size(), MSG_NOSIGNAL) > 0) {
+    }
+  };
+  std::vector<std::string> asked;
+  FakeServer web([&](int, int connection) {
+    FakeServer::Send(connection, "HTTP/1.1 200 OK\r\n");
+    sendForEver(connection);
+  });
+  FakeServer ftp([&](int, int control) { ServeFtp(control, sendForEver, asked); });
+  Set("log.source.0.type", "http");
+  Set("log.source.0.hostname", web.GetAddress());
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("has no end")));
+  Set("log.source.0.type", "ftp");
+  Set("log.source.0.hostname", ftp.GetAddress());
+  Set("log.source.0.pathname", "/logs/*");
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("has no end")));
+}
+
+TEST_F(FakeServersTest, APasswordIsForOnePort) {
+  std::vector<std::string> asked;
+  FakeServer other([&](int, int connection) {
+    asked.push_back(FakeServer::ReadTo(connection, "\r\n\r\n"));
+    FakeServer::Send(connection, "HTTP/1.1 200 OK\r\n\r\ntext");
+  });
+  Set("log.source.0.username", "me");
+  Set("log.source.0.password", "secret");
+  EXPECT_THAT(ReadFrom({"HTTP/1.1 302 Found\r\nLocation: http://" + other.GetAddress() + "/b.log\r\n\r\n"}),
+              ElementsAre("text"));
+  EXPECT_THAT(asked, testing::Each(Not(HasSubstr("Authorization"))));
+  EXPECT_FALSE(asked.empty());
 }

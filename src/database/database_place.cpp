@@ -1,0 +1,78 @@
+#include "database/database_place.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "config/messages.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+
+namespace {
+
+constexpr const char* ownerOption = "profile";  // in info.cfg
+
+// Earlier versions keep the entries in main_table/0/table.dat, main_table/1/table.dat and so on.
+bool HasTablesOfEarlierVersion(const std::string& main) {
+  return std::ranges::any_of(ListDirectoryEntries(main + "main_table"),
+                             [](const DirectoryEntry& entry) { return FileExists(entry.path + "/table.dat"); });
+}
+
+bool IsDatabase(RunContext& ctx, const std::string& main) {
+  if (IsDirectory(main + "Tables/main_table") || HasTablesOfEarlierVersion(main)) return true;
+  const std::optional<std::string> info = ReadFileIfExists(ctx, main + "info.cfg");
+  return info && info->starts_with("database_info");
+}
+
+// Empty when nobody is noted, or the file is damaged.
+std::string ReadOwner(RunContext& ctx, Profile& profile) {
+  try {
+    profile.GetDatabaseInfo().Refresh();
+    return std::string(OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), ownerOption));
+  } catch (const Error&) {
+    return "";
+  }
+}
+
+}  // namespace
+
+void RequireOwnPlace(RunContext& ctx, Profile& profile) {
+  const std::string main = profile.GetMainDirectory(ctx);
+  if (!FileExists(WithoutFinalSlash(main)) || ListDirectory(main).empty()) return;
+  if (!IsDatabase(ctx, main)) throw Error("$lang_messages.ERROR_FOLDER_IS_NO_DATABASE", {main, profile.GetName()});
+  const std::string owner = ReadOwner(ctx, profile);
+  if (owner.empty() || owner == profile.GetName()) return;
+  if (ctx.processState.profiles->FindSubnode(ctx, owner))  // else it was renamed or deleted
+    throw Error("$lang_messages.ERROR_DATABASE_OF_OTHER_PROFILE", {main, owner, profile.GetName()});
+}
+
+void NoteOwner(RunContext& ctx, Profile& profile) {
+  DatabaseInfo& info = profile.GetDatabaseInfo();
+  if (OptionText(ctx, info.GetNode(ctx), ownerOption) == profile.GetName()) return;
+  SetNodeString(ctx, info.GetNode(ctx), ownerOption, profile.GetName());
+  info.Write(ctx);
+}
+
+void RequireKnownVersion(RunContext& ctx, const Profile& profile) {
+  const std::string main = profile.GetMainDirectory(ctx);
+  if (!IsDirectory(main + "Tables/main_table") && HasTablesOfEarlierVersion(main))
+    throw Error("$lang_messages.ERROR_DATABASE_OF_EARLIER_VERSION", {profile.GetName(), main});
+}
+
+void PutOldDatabaseAside(RunContext& ctx, const Profile& profile) {
+  const std::string main = profile.GetMainDirectory(ctx);
+  if (!IsDatabase(ctx, main)) return;
+  const std::string directory = WithoutFinalSlash(profile.GetDatabaseDirectory(ctx));
+  int number = 1;
+  std::string target;
+  do target = directory + "_old_" + std::to_string(number++);
+  while (FileExists(target));
+  CreateParentDirectories(ctx, target + "/main");
+  RenameFileRetry(ctx, main, target + "/main");
+  DeleteFileRetry(ctx, directory + "/outcome.cfg");
+  ReportWarning(ctx, "$lang_messages.MSG_DATABASE_PUT_ASIDE", {profile.GetName(), target});
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+class Profile;
+class RunContext;
+
+// The folder main/ of a profile's database directory. A user may name any directory, also one that he uses for other
+// things or for another profile: a database notes whose it is, in its info.
+
+// Raises unless the folder is the profile's to write, replace or delete: it is missing, empty, or holds a database that
+// belongs to no other profile.
+void RequireOwnPlace(RunContext& ctx, Profile& profile);
+// Notes that the database belongs to the profile.
+void NoteOwner(RunContext& ctx, Profile& profile);
+
+// Raises when the database there was written by an earlier version, which this one cannot read.
+void RequireKnownVersion(RunContext& ctx, const Profile& profile);
+
+// For a new profile: moves a database that is already there into a directory of its own, and says where.
+void PutOldDatabaseAside(RunContext& ctx, const Profile& profile);

@@ -1,0 +1,57 @@
+#include "database/new_database.h"
+
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "config/node_access.h"
+#include "database/database.h"
+#include "database/database_place.h"
+#include "database/derived_tables.h"
+#include "database/server/server_tables.h"
+
+namespace {
+
+std::string PreparePlace(RunContext& ctx, Profile& profile) {
+  SQLDatabase::CheckKind(ctx, profile);
+  RequireOwnPlace(ctx, profile);
+  try {
+    profile.GetDatabaseInfo().Refresh();
+    profile.GetDatabaseInfo().GetNode(ctx);
+  } catch (const Error&) {
+    profile.GetDatabaseInfo().Clear(ctx);  // a damaged database is replaced like any other
+  }
+  CheckServerIsFree(ctx, profile);
+  return profile.GetMainDirectory(ctx);
+}
+
+ConfigNode* CopyProfile(RunContext& ctx, const Profile& profile, const std::string& directory) {
+  ConfigNode* copy = profile.GetNode()->Clone(ctx);
+  SetNodeString(ctx, copy, "database.options.server.database_directory", directory);
+  return copy;
+}
+
+}  // namespace
+
+NewDatabase::NewDatabase(RunContext& ctx, Profile& profile)
+    : ctx(ctx),
+      profile(profile),
+      directory(ctx, PreparePlace(ctx, profile)),
+      node(ctx, CopyProfile(ctx, profile, directory.GetPath())),
+      newProfile(node.get()),
+      database(SQLDatabase::Create(ctx, newProfile)) {
+  PassServerTables(ctx, profile, newProfile);
+}
+
+NewDatabase::~NewDatabase() = default;
+
+void NewDatabase::PutInPlace() {
+  UpdateDerivedTables(ctx, *database);
+  database.reset();
+  // The power may fail when the old one is gone.
+  if (FileExists(profile.GetMainDirectory(ctx))) FlushChangedFiles(ctx, directory.GetPath(), 0);
+  StopIfCancelled(ctx);
+  const FileLock noReaders = LockDerivedTables(ctx, profile);
+  RequireOwnPlace(ctx, profile);  // another profile may have taken it meanwhile
+  directory.PutInPlace(ctx, "main");
+  profile.GetDatabaseInfo().Refresh();
+}
