@@ -108,7 +108,7 @@ Response HttpGetClient::Send(const ServerAddress& place, const std::string& rang
   std::string request = "GET " + EncodePath(place.pathname) + " HTTP/1.1\r\nHost: " + place.GetHostAndPort();
   request += "\r\nUser-Agent: Korvane\r\nAccept-Encoding: identity\r\nConnection: close\r\n";
   if (!range.empty()) request += "Range: bytes=" + range + "\r\n";
-  DebugLine(ctx, 'T', "Sent request: ", request);
+  DebugLine(Debug::Connections, "Sent request: ", request);
   if (!address.username.empty() && MayHavePassword(place)) {
     request += "Authorization: Basic " + EncodeBase64(address.username + ":" + address.password) + "\r\n";
   }

@@ -184,7 +184,7 @@ size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
     ssize_t n = TryToReceive(buffer, size, events);
     if (n > 0) {
       if (pace) pace->Note({}, static_cast<size_t>(n));
-      DebugLine(ctx, 'T', "Read ", n, " bytes from socket ", descriptor);
+      DebugLine(Debug::Connections, "Read ", n, " bytes from socket ", descriptor);
       return static_cast<size_t>(n);
     }
     if (n == 0) {
