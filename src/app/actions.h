@@ -20,6 +20,7 @@ struct BuiltinAction {
   std::string_view otherNames;  // abbreviations and names of earlier versions, separated by blanks: "bd createdatabase"
   void (*run)(RunContext& ctx);
   DatabaseChange change = DatabaseChange::None;
+  bool usesFilters = false;  // "-f" has a meaning for it
 };
 
 // Every family of actions enters its own from its own file, with a variable at file scope:

@@ -75,7 +75,8 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     DefineProgressSteps(ctx, steps);
 
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
-    const ReportView view = GetCurrentView(ctx);
+    ReportView view = GetCurrentView(ctx);
+    view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
     FinishProgressStep(ctx, removalStep);
@@ -97,6 +98,7 @@ void PrintLine(RunContext& ctx, size_t numColumns, const std::function<std::stri
 
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
 void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& query) {
+  CheckServerStatement(ctx, database, query);
   auto result = database.ConnectToServer(ctx).Query(query);
   if (!result) return;
   const size_t numColumns = result->GetNumColumns();
@@ -141,7 +143,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
 const ActionFamily actions({
     {"build_database", "bd", BuildDatabaseAction, DatabaseChange::Rebuilds},
     {"update_database", "ud", UpdateDatabaseAction, DatabaseChange::Adds},
-    {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds},
+    {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds, true},
     {"execute_sql_query", "esq", ExecuteSqlQueryAction},
 });
 

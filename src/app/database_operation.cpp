@@ -3,15 +3,17 @@
 #include "base/debug_output.h"
 #include "base/task_files.h"
 #include "config/profile.h"
+#include "database/database_place.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 
-void RunOnDatabase(RunContext& ctx, const Profile& profile, const std::function<void()>& operation) {
+void RunOnDatabase(RunContext& ctx, Profile& profile, const std::function<void()>& operation) {
   RegisterTask(ctx);
   LockDatabaseForWriting(ctx, profile.GetName());
+  RequireOwnPlace(ctx, profile);  // the outcome of another profile stays as it is, too
   RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), operation);
   SendActionCompletedEmail(ctx);
 }

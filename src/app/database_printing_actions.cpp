@@ -2,6 +2,8 @@
 
 #include <cinttypes>
 #include <cstdio>
+#include <map>
+#include <set>
 
 #include "app/actions.h"
 #include "base/dates.h"
@@ -14,6 +16,7 @@
 #include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "engine/items/item_nums.h"
+#include "reports/chosen_sessions.h"
 #include "reports/entry_search.h"
 #include "reports/report_query.h"
 
@@ -61,15 +64,28 @@ void PrintTotal(RunContext& ctx, const DatabaseFieldDef& field, std::string_view
   printf("%s: %s\n", field.GetName(), text.c_str());
 }
 
-// How a number of sessions is worked out from the table of sessions.
-std::string GetSessionExpression(const DatabaseFieldSet& fields, int field) {
-  const DatabaseFieldNumbers& numbers = fields.Numbers();
-  const std::string name = fields.GetField(field).GetName();
-  if (field == numbers.ssessions) return "sum(ssession_entrances)";
-  if (field == numbers.ssessionUsers) return "count(distinct ssession_users)";
-  if (field == numbers.ssessionBegin) return "min(ssession_begin)";
-  if (field == numbers.ssessionEnd) return "max(ssession_end)";
-  return "sum(" + name + ")";
+// The totals of the sessions that the filters choose, by their fields. Without sessions there is no first and last
+// time.
+std::map<int, int64_t> SumSessions(RunContext& ctx, SQLDatabase& database) {
+  const DerivedTablesInUse inUse(ctx, database);
+  ReportFields fields(ctx, database);
+  const DatabaseFieldNumbers& numbers = fields.fields.Numbers();
+  const FilterCondition filter =
+      ResolveFilter(ctx, database, fields, MakeFilter(ctx, fields.fields, GetCurrentView(ctx), {}));
+  std::map<int, int64_t> totals;
+  std::set<uint32_t> visitors;
+  int64_t begin = INT64_MAX, end = INT64_MIN;
+  ChosenSessions(ctx, database, fields, filter).ForEach([&](const Session& session, rownum_t) {
+    for (int field : {numbers.ssessions, numbers.ssessionEntrances, numbers.ssessionExits}) totals[field]++;
+    totals[numbers.ssessionEvents] += static_cast<int64_t>(session.pages.size());
+    totals[numbers.ssessionDuration] += session.GetDuration();
+    visitors.insert(session.visitor);
+    begin = std::min(begin, session.begin);
+    end = std::max(end, session.pages.back().time);
+  });
+  totals[numbers.ssessionUsers] = static_cast<int64_t>(visitors.size());
+  if (!visitors.empty()) totals.insert({{numbers.ssessionBegin, begin}, {numbers.ssessionEnd, end}});
+  return totals;
 }
 
 // The totals of all numbers.
@@ -81,6 +97,7 @@ void PrintValuesAction(RunContext& ctx) {
   OwnedNode totals(ctx, NewNode(ctx, nullptr, "totals"));
   SetNodeString(ctx, element.get(), "report_element_type", "overview");
   ReportQuery(ctx, database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get());
+  std::map<int, int64_t> sessions;
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
     const DatabaseFieldDef& field = fields.GetField(i);
     if (field.GetAggregation() == Aggregation::None) continue;
@@ -88,16 +105,12 @@ void PrintValuesAction(RunContext& ctx) {
       PrintTotal(ctx, field, GetNodeString(ctx, totals.get(), field.GetName()));
       continue;
     }
-    auto result = database.Query(
-        ctx, "select " + GetSessionExpression(fields, i) + " as total from sessions where ssession_id > 0");
-    const int64_t total = result && result->GetNumRows() > 0 ? result->GetIntCell(ctx, 0, 0) : nullInt;
+    if (sessions.empty()) sessions = SumSessions(ctx, database);
     const bool isTime = i == fields.Numbers().ssessionBegin || i == fields.Numbers().ssessionEnd;
-    if (total == nullInt) {
-      printf("%s: NULL\n", field.GetName());
-    } else if (isTime) {
-      printf("%s: %s\n", field.GetName(), FormatLogDateTime(total).c_str());
+    if (!isTime) {
+      PrintTotal(ctx, field, std::to_string(sessions[i]));
     } else {
-      PrintTotal(ctx, field, std::to_string(total));
+      printf("%s: %s\n", field.GetName(), sessions.contains(i) ? FormatLogDateTime(sessions[i]).c_str() : "NULL");
     }
   }
 }
@@ -142,8 +155,8 @@ void DumpMainTableAction(RunContext& ctx) {
 const ActionFamily actions({
     {"print_subitems", "ps", PrintSubitemsAction},
     {"print_items", "pi", PrintItemsAction},
-    {"print_values", "pv", PrintValuesAction},
-    {"dump_main_table", "dmt", DumpMainTableAction},
+    {"print_values", "pv", PrintValuesAction, DatabaseChange::None, true},
+    {"dump_main_table", "dmt", DumpMainTableAction, DatabaseChange::None, true},
 });
 
 }  // namespace

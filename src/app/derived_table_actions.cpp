@@ -44,9 +44,16 @@ void UpdateCrossReferenceTableAction(RunContext& ctx) {
   const std::string_view wanted = GetCommandLineOption(ctx, "cross_reference_table");
   if (wanted.empty()) throw PlainError("You must specify a cross-reference table (with -crt)");
   SQLDatabase database = OpenForWriting(ctx);
-  for (size_t group = 0; group < GetXrefGroupCount(ctx, database.GetProfile()); group++) {
-    const bool isWanted = wanted == "all" || wanted == std::to_string(group);
-    if (isWanted && IsRebuildForced(ctx)) ForgetXrefTable(ctx, database, group);
+  const size_t numGroups = GetXrefGroupCount(ctx, database.GetProfile());
+  bool isFound = wanted == "all";
+  for (size_t group = 0; group < numGroups; group++) {
+    if (wanted != "all" && wanted != std::to_string(group)) continue;
+    isFound = true;
+    if (IsRebuildForced(ctx)) ForgetXrefTable(ctx, database, group);
+  }
+  if (!isFound) {
+    throw PlainError("There is no cross-reference table '" + std::string(wanted) + "'. Use \"all\" or a number below " +
+                     std::to_string(numGroups));
   }
   UpdateTables(ctx, database);
 }
@@ -58,12 +65,17 @@ void RebuildCrossReferenceTablesAction(RunContext& ctx) {
   UpdateCrossReferenceTableAction(ctx);
 }
 
+int FindNamedField(RunContext& ctx, SQLDatabase& database, std::string_view name) {
+  const int field = database.GetFields(ctx).FindField(name);
+  if (field == -1) throw PlainError("Unknown database field '" + std::string(name) + "'");
+  return field;
+}
+
 void UpdateHierarchyTablesAction(RunContext& ctx) {
   const std::string_view name = GetCommandLineOption(ctx, "field_name");
   if (name.empty()) throw PlainError("You must specify a field name (with -fn)");
   SQLDatabase database = OpenForWriting(ctx);
-  const int field = database.GetFields(ctx).FindField(name);
-  if (field == -1) throw PlainError("Unknown database field '" + std::string(name) + "'");
+  const int field = FindNamedField(ctx, database, name);
   if (IsRebuildForced(ctx)) {
     ForgetHierarchy(ctx, database, field);
     if (database.IsOnServer()) ForgetTableCopies(ctx, database);
@@ -86,6 +98,7 @@ void RebuildIndicesAction(RunContext& ctx) {
   SQLDatabase database = OpenForWriting(ctx);
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   const std::string_view wanted = GetCommandLineOption(ctx, "field_name");
+  if (!wanted.empty()) FindNamedField(ctx, database, wanted);
   StartProgressStep(ctx, "indexing_main_table", 1);
   auto table = database.OpenMainTable(ctx);
   for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {

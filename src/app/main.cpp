@@ -6,6 +6,8 @@
 #include <fstream>
 
 #include "app/failed_run.h"
+#include "app/folder_owner.h"
+#include "app/foreign_data.h"
 #include "app/help.h"
 #include "app/process_start.h"
 #include "app/start_running.h"
@@ -69,6 +71,7 @@ static void AwaitUpdate(RunContext& ctx, const ProcessArguments& arguments) {
 
 static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   FindData(ctx, arguments.logAnalysisInfoDirectory);
+  TakePlaceOfOwner(ctx);
   AwaitUpdate(ctx, arguments);
   if (arguments.debugFile) OpenDebugFile(ctx);
   outputSwitches.carriesAnswer = processSwitches.cgiMode;
@@ -106,7 +109,7 @@ static void KeepEmergencySpace(RunContext& ctx) {
 // Other processes and updates read there which version is installed.
 static void PublishVersion(RunContext& ctx) {
   const std::string version = ExpandText(ctx, "$lang_messages.COMPLETE_VERSION");
-  if (ReadFileIfExists(ctx, GetIpcFilePath("Version")) != version + "\n") WriteIpcFile(ctx, "Version", version);
+  if (ReadIpcFile(ctx, "Version") != version + "\n") WriteIpcFile(ctx, "Version", version);
 }
 
 // What the process is: the help, the scheduler, the answer to a web request, or one run of an action.
@@ -162,8 +165,11 @@ int main(int argc, char** argv) {
   ProcessState state;
   RunContext ctx(state);
   try {
-    SetUpContext(ctx, arguments);
-    TranslateExceptions([&] { Run(ctx, arguments); });
+    WithErrorNote([] { return DescribeForeignData(dataBuild); },
+                  [&] {
+                    SetUpContext(ctx, arguments);
+                    TranslateExceptions([&] { Run(ctx, arguments); });
+                  });
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     ReportFailedRun(ctx, error);

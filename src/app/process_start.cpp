@@ -10,6 +10,7 @@
 
 #include "base/installation.h"
 #include "base/processes.h"
+#include "base/standard_output.h"
 #include "base/system_facts.h"
 
 namespace {
@@ -101,6 +102,7 @@ ProcessArguments TakeEarlyOptions(std::vector<sstring> words) {
 void SetUpProcess(ProcessArguments& arguments) {
   ReturnLargeBlocksAtOnce();
   OpenStandardStreams();
+  SetUpStandardStreams();
   InstallProcessSignalHandlers();
   ReadSwitches();
   processSwitches.background = arguments.background;

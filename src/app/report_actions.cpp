@@ -75,10 +75,11 @@ void SendReportByEmailAction(RunContext& ctx) {
 }
 
 const ActionFamily actions({
-    {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction},
-    {"send_report_by_email", "srbe svbe", SendReportByEmailAction},
-    {"generate_report_files", "grf", GenerateReportFilesAction},
-    {"generate_all_report_files", "garf ghf generatehtmlfiles generate_html_files", GenerateAllReportFilesAction},
+    {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction, DatabaseChange::None, true},
+    {"send_report_by_email", "srbe svbe", SendReportByEmailAction, DatabaseChange::None, true},
+    {"generate_report_files", "grf", GenerateReportFilesAction, DatabaseChange::None, true},
+    {"generate_all_report_files", "garf ghf generatehtmlfiles generate_html_files", GenerateAllReportFilesAction,
+     DatabaseChange::None, true},
 });
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include "app/action_names.h"
 #include "app/actions.h"
+#include "app/command_line.h"
 #include "app/configured_actions.h"
 #include "app/stale_reports.h"
 #include "base/debug_output.h"
@@ -28,36 +29,6 @@
 #include "web/run_web_server.h"
 
 namespace {
-
-// The word as the reader of options is to see it. One that names a file stays as it is: the shell puts names of files
-// in the place of a pattern, and a name can be anything. In others "%20", "%22", "%23" and "%5c" stand for a blank, a
-// double quote, "#" and a backslash; then a backslash escapes the next character, and "\n", "\r", "\t" are control
-// characters. In a process that a person started "{=...=}" gives way to its value.
-std::string DecodeWord(RunContext& ctx, const std::string& word, const ProcessArguments& arguments) {
-  std::error_code ignored;
-  if (std::filesystem::exists(std::filesystem::path(arguments.startingDirectory) / word, ignored)) return word;
-  constexpr std::pair<const char*, const char*> escapes[] = {{"%20", " "}, {"%22", "\""}, {"%23", "#"}, {"%5c", "\\"}};
-  std::string text = word;
-  for (auto [escape, character] : escapes) text = ReplaceAll(text, escape, character);
-  if (arguments.startedByUser && Contains(text, "{=") && Contains(text, "=}")) {
-    text = ExpandText(ctx, ReplaceAll(text, "$", "\\$"));
-  }
-  return UnescapeBackslashes(text);
-}
-
-// Without the first word, which is the program.
-std::vector<std::string> DecodeCommandLine(RunContext& ctx, const ProcessArguments& arguments) {
-  std::vector<std::string> decoded;
-  for (size_t i = 1; i < arguments.words.size(); i++) decoded.push_back(DecodeWord(ctx, arguments.words[i], arguments));
-  return decoded;
-}
-
-// A word too many is mostly one of several files that the shell has put in the place of a pattern.
-void CheckOptionNames(RunContext& ctx, const std::vector<std::string>& words) {
-  for (size_t i = 0; i < words.size() && words.size() > 1; i += 2) {
-    if (!words[i].starts_with('-')) throw Error("$lang_messages.ERROR_VALUE_WITHOUT_OPTION", {words[i]});
-  }
-}
 
 void ReadOptions(RunContext& ctx, std::vector<std::string> words) {
   ConfigNodeParseCommandLine(ctx, std::move(words));
@@ -100,8 +71,17 @@ sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
   return action;
 }
 
+// A job may have one that never did anything.
+void CheckFilterUse(RunContext& ctx, const BuiltinAction& action) {
+  const bool isGiven = !OptionText(ctx, ctx.processState.commandLine, "filters").empty();
+  if (isGiven && !action.usesFilters && GetNodeBool(ctx, ctx.processState.volatileNode, "started_by_user")) {
+    throw Error("$lang_messages.ERROR_ACTION_WITHOUT_FILTERS", {action.name});
+  }
+}
+
 void RunAction(RunContext& ctx, const sstring& name) {
   if (const BuiltinAction* action = FindBuiltinAction(name)) {
+    CheckFilterUse(ctx, *action);
     if (action->change != DatabaseChange::None) DeleteStaleReports(ctx, GetCurrentProfile(ctx), action->change);
     action->run(ctx);
   } else if (ConfigNode* configured = FindConfiguredAction(ctx, name)) {
@@ -113,13 +93,10 @@ void RunAction(RunContext& ctx, const sstring& name) {
 
 void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ProcessState& state = ctx.processState;
-  std::vector<std::string> words = DecodeCommandLine(ctx, arguments);
-  if (arguments.startedByUser) {
-    CheckActionName(ctx, words);  // first: its parameters are options, too
-    CheckOptionNames(ctx, words);
-  }
+  std::vector<std::string> words = ReadCommandLine(ctx, arguments);
   RunForMatchingProfiles(ctx, {words.begin(), words.end()});
   ReadOptions(ctx, words);
+  SetNodeBool(ctx, state.volatileNode, "started_by_user", arguments.startedByUser);
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 

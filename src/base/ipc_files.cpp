@@ -1,7 +1,10 @@
 #include "base/ipc_files.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 
 #include "base/debug_output.h"
@@ -38,6 +41,12 @@ void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
     write();
   }
   DebugLine(Debug::Files, "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
+}
+
+std::optional<std::string> ReadIpcFile(RunContext& ctx, const sstring& name) {
+  const std::string path = GetIpcFilePath(name);
+  if (access(path.c_str(), R_OK) != 0 && errno == EACCES) return {};
+  return ReadFileIfExists(ctx, path);
 }
 
 bool IpcFileExists(const sstring& name) {

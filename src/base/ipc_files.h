@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,6 +17,9 @@ sstring GetIpcFilePath(const sstring& name);
 
 // The text and a line end, in place of what the file held. Does nothing before the installation is known.
 void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text);
+// What the file holds. Nothing when there is none, or only one that another user has left and that is closed to this
+// one.
+std::optional<std::string> ReadIpcFile(RunContext& ctx, const sstring& name);
 bool IpcFileExists(const sstring& name);
 void DeleteIpcFile(RunContext& ctx, const sstring& name);
 

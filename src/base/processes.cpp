@@ -57,7 +57,6 @@ bool IsThisProgram(const sstring& program) {
 
 void CompleteArguments(const sstring& program, std::vector<sstring>& arguments, bool independent) {
   if (!IsThisProgram(program)) return;
-  for (sstring& argument : arguments) argument = ReplaceAll(argument, "\\", "\\\\");
   if (completeOwnArguments) completeOwnArguments(arguments, independent);
 }
 

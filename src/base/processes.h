@@ -9,9 +9,8 @@
 class RunContext;
 
 // Starting other programs, most often this one again. The program gets exactly these arguments: no shell reads them.
-// A copy of this program also learns what completeOwnArguments adds, and its arguments get their backslashes doubled,
-// since its option reader takes one level away. Values that follow an option named like a password are left out of the
-// message log, and a copy of this program gets them where the list of processes does not show them.
+// A copy of this program also learns what completeOwnArguments adds. Values that follow an option named like a password
+// are left out of the message log, and a copy of this program gets them where the list of processes does not show them.
 
 // config/: adds where the installation lies, which debug categories are on and who the master is.
 inline std::function<void(std::vector<std::string>& arguments, bool independent)> completeOwnArguments;

@@ -1,5 +1,8 @@
 #include "base/task_files.h"
 
+#include <unistd.h>
+
+#include <cerrno>
 #include <cstdlib>
 #include <ctime>
 #include <memory>
@@ -58,6 +61,8 @@ bool LockTask(RunContext& ctx, long taskId) {
   const std::string path = GetTaskFilePath(taskId, TaskFile::Lock);
   if (taskLock && path == taskLock->GetPathname()) return false;
   CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  // Nobody else can be this task: a lock that is closed to this user was left by another one.
+  if (access(path.c_str(), R_OK) != 0 && errno == EACCES) unlink(path.c_str());
   taskLock = std::make_unique<FileLock>(ctx, path);
   return true;
 }
@@ -92,6 +97,6 @@ void WriteTaskFile(RunContext& ctx, TaskFile file, std::string_view text) {
   if (ctx.taskId != 0) WriteIpcFile(ctx, GetTaskFileName(ctx.taskId, file), text);
 }
 
-bool IsTaskRunning(RunContext& ctx, long taskId) {
-  return CheckIpcFileLock(ctx, GetTaskFileName(taskId, TaskFile::Lock));
+bool IsTaskRunning(RunContext&, long taskId) {
+  return FileLock::SeemsLocked(GetTaskFilePath(taskId, TaskFile::Lock));
 }

@@ -106,6 +106,12 @@ void CheckValue(RunContext& ctx, const std::string& name, const OptionTarget& ta
     throw PlainError("'" + name + "' is a group of options. Name one of them, such as " + name + "." +
                      std::string(first));
   }
+  const bool isOfAction = target.node->GetParent() == ctx.processState.actionParameters;  // which knows its values
+  const bool isSwitch = !isOfAction && (present == "true" || present == "false");
+  constexpr std::string_view positions[] = {"true", "t", "false", "f", "no", "0", ""};
+  if (isSwitch && std::ranges::find(positions, value) == std::end(positions)) {
+    throw PlainError("The option '" + name + "' is true or false, not '" + value + "'");
+  }
   const bool isOfRun = target.node->GetParent() == ctx.processState.commandLine;  // a query, letters, a name
   const bool hasDigit = isOfRun || std::ranges::any_of(value, IsDigit);
   if (IsNumberText(present) && !present.empty() && !hasDigit && !value.empty()) {
@@ -144,10 +150,8 @@ bool IsNameOfProfileOption(std::string_view name) {
 // profile, then the action, then the others, which may be options of the profile or parameters of the action.
 int GetTurn(RunContext& ctx, std::string_view name) {
   if (name.starts_with("volatile.")) return 0;
-  const std::string path = GetOptionPathFromShortcut(ctx, std::string(name));
-  if (!path.empty()) name = path;
-  name = name.substr(name.rfind('.') + 1);
-  return IsNameOfProfileOption(name) ? 1 : name == "action" ? 2 : 3;
+  const std::string last = GetOptionName(ctx, name);
+  return IsNameOfProfileOption(last) ? 1 : last == "action" ? 2 : 3;
 }
 
 void ChooseProfile(RunContext& ctx, ConfigNode* option) {
@@ -240,6 +244,12 @@ std::string GetOptionPathFromShortcut(RunContext& ctx, const std::string& shortc
   if (!hit->second.starts_with(inProfile)) return hit->second;
   std::string profile = state.profile ? state.profile->GetFullName(ctx) : "default_profile";
   return profile + "." + hit->second.substr(inProfile.size());
+}
+
+std::string GetOptionName(RunContext& ctx, std::string_view word) {
+  const std::string name(word.substr(word.starts_with('-') ? 1 : 0));
+  const std::string path = GetOptionPathFromShortcut(ctx, name);
+  return path.empty() ? name.substr(name.rfind('.') + 1) : path.substr(path.rfind('.') + 1);
 }
 
 void SetOption(RunContext& ctx, const std::string& name, const std::string& value) {

@@ -28,3 +28,5 @@ ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name);
 
 // The path, from the root, of the option with this short name; "" when there is none.
 std::string GetOptionPathFromShortcut(RunContext& ctx, const std::string& shortcut);
+// The last name in the path of an option, however a word asks for it: "output_directory" for "-od".
+std::string GetOptionName(RunContext& ctx, std::string_view word);

@@ -23,9 +23,15 @@ bool IsSqlKeyword(RunContext& ctx, std::string_view name) {
   return keywords->FindSubnode(ctx, ToUpperASCII(name));
 }
 
+std::string GetNameInTables(std::string_view fieldName) {
+  if (EqualsIgnoreCase(fieldName, "date_time")) return "bottomleveldate";
+  if (fieldName.starts_with('_')) return "S" + std::string(fieldName.substr(1));
+  const bool isTaken = EqualsIgnoreCase(fieldName, "bottomleveldate") || EqualsIgnoreCase(fieldName, "loadorder");
+  return (isTaken ? "S" : "") + std::string(fieldName);
+}
+
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType) {
-  sstring column = name.starts_with('_') ? "S" + sstring(name.substr(1)) : sstring(name);
-  if (EqualsIgnoreCase(column, "date_time")) return "bottomleveldate";
+  const sstring column = GetNameInTables(name);
   if (!IsSqlKeyword(ctx, column)) return column;
   char quote = serverType == SQLServerType::MySQL ? '`' : '"';
   return quote + column + quote;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "base/sstring.h"
@@ -17,5 +18,8 @@ SQLServerType GetSQLServerType(RunContext& ctx, std::string_view typeOption);
 // Whether a name needs quotes because it has a meaning in SQL.
 bool IsSqlKeyword(RunContext& ctx, std::string_view name);
 
+// What columns and tables of a database field are called: its name, or a similar one when that has another meaning
+// there.
+std::string GetNameInTables(std::string_view fieldName);
 // The column of a database field: its name, made safe for the server.
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType);

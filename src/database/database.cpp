@@ -18,6 +18,7 @@
 #include "engine/tables/table_cells.h"
 #include "engine/tables/temporary_tables.h"
 #include "tasks/database_outcome.h"
+#include "tasks/database_writing.h"
 #include "tasks/safe_points.h"
 
 namespace {
@@ -31,10 +32,11 @@ struct DatabaseState : FolderState {
   std::vector<std::unique_ptr<SQLDatabase>> replaced;  // somebody may still hold them
 };
 
-[[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile) {
+[[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile, DatabaseFiles::Access access) {
   RequireKnownVersion(ctx, profile);
   const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-  const bool isBeingBuilt = ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get()) &&
+  const bool isBeingBuilt = access == DatabaseFiles::ReadOnly &&  // a writer would find itself
+                            ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get()) &&
                             OptionText(ctx, outcome.get(), "state") == "running";
   throw Error(isBeingBuilt ? "$lang_messages.ERROR_DATABASE_BEING_BUILT" : "$lang_messages.ERROR_DATABASE_NOT_BUILT",
               {profile.GetName()});
@@ -43,7 +45,7 @@ struct DatabaseState : FolderState {
 Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access access) {
   SQLDatabase::CheckKind(ctx, profile);
   if (access == DatabaseFiles::ReadWrite) RequireOwnPlace(ctx, profile);
-  if (!SQLDatabase::IsBuilt(ctx, profile)) RaiseNotBuilt(ctx, profile);
+  if (!SQLDatabase::IsBuilt(ctx, profile)) RaiseNotBuilt(ctx, profile, access);
   if (access == DatabaseFiles::ReadWrite) NoteOwner(ctx, profile);
   profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
   return profile;
@@ -63,6 +65,17 @@ Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
 int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
   ConfigNode* node = info->FindSubnode(ctx, name);
   return node ? static_cast<int64_t>(node->GetUint64Value(ctx)) : 0;
+}
+
+// Brings up to date what the query reads.
+std::optional<DerivedTablesInUse> UseTables(RunContext& ctx, SQLDatabase& database, const KSQLQuery& query) {
+  const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
+  const std::vector<std::string> tables = query.GetSourceTables();
+  if (database.IsOnServer() && std::ranges::any_of(tables, isMainTable)) {
+    return DerivedTablesInUse(ctx, database, DerivedTablesInUse::AllRows);
+  }
+  if (!std::ranges::all_of(tables, isMainTable)) return DerivedTablesInUse(ctx, database);
+  return std::nullopt;
 }
 
 constexpr const char* rowsOnServer = "rows_on_server";  // in info.cfg
@@ -253,16 +266,34 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
   info.Write(ctx);
 }
 
-std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
-  KSQLQuery query(ctx, statement);
-  const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
-  const std::vector<std::string> tables = query.GetSourceTables();
-  std::optional<DerivedTablesInUse> inUse;
-  if (isOnServer && std::ranges::any_of(tables, isMainTable)) {
-    inUse.emplace(ctx, *this, DerivedTablesInUse::AllRows);
-  } else if (!std::ranges::all_of(tables, isMainTable)) {
-    inUse.emplace(ctx, *this);
+void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
+  const std::string table = query.GetChangedTable();
+  const bool removesEntries = query.queryType == KSQLQueryType::DeleteFrom && EqualsIgnoreCase(table, "main_table");
+  if (!removesEntries && IsTableOfDatabase(ctx, *this, table))
+    throw Error("$lang_messages.ERROR_TABLE_OF_DATABASE", {table});
+
+  const DatabaseWriting writing(ctx, profile.GetName());
+  Refresh(ctx);
+  std::vector<bool> isRemoved;
+  {
+    const std::optional<DerivedTablesInUse> inUse = UseTables(ctx, *this, query);
+    if (!removesEntries) {
+      query.Execute(ctx, files);
+      return;
+    }
+    isRemoved = query.FindRowsToDelete(ctx, files);
   }
+  ChangeRowNumbers(ctx, *this, [&] { KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
+  UpdateDerivedTables(ctx, *this);
+}
+
+std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
+  const KSQLQuery query(ctx, statement);
+  if (!query.GetChangedTable().empty()) {
+    Change(ctx, query);
+    return nullptr;
+  }
+  const std::optional<DerivedTablesInUse> inUse = UseTables(ctx, *this, query);
   return query.Execute(ctx, files);
 }
 

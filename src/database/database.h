@@ -13,6 +13,8 @@
 #include "engine/tables/local_file_table.h"
 #include "net/sql/sql_connection.h"
 
+struct KSQLQuery;
+
 // The database of a profile, in tables of the program's own. All of it comes from main_table, which has a row for each
 // log entry (see main_table.h).
 //
@@ -82,12 +84,14 @@ class SQLDatabase {
   std::unique_ptr<LocalFileTable> OpenMainTable(RunContext& ctx);
   // Removes rows from the main table and numbers the others anew: see ChangeRowNumbers in derived_tables.h.
   void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
-  // Runs a statement, with the tables that it reads up to date. Null when it gives no rows.
+  // Runs a statement, with the tables that it reads up to date. Null when it gives no rows. "delete from main_table"
+  // removes log entries; no other statement changes a table that the program makes itself.
   std::unique_ptr<LocalFileTable> Query(RunContext& ctx, const std::string& statement);
 
  private:
   struct New {};
   SQLDatabase(RunContext& ctx, Profile& profile, New);
+  void Change(RunContext& ctx, const KSQLQuery& query);
   void SetFirstRowHere(RunContext& ctx, uint64_t row);
 
   friend class DerivedTablesInUse;

@@ -13,6 +13,7 @@
 #include "config/profile.h"
 #include "config/rights.h"
 #include "database/database_deletion.h"
+#include "database/database_place.h"
 #include "database/database_status.h"
 #include "script/interp/builtin.h"
 #include "tasks/background_task.h"
@@ -60,6 +61,7 @@ Value StartTask(Call& call, const char* action, const std::string& reportId, Con
   RunContext& ctx = call.ctx;
   Profile& profile = ProfileArgument(call);
   RequireChangeAllowed(ctx);
+  RequireOwnPlace(ctx, profile);  // the page says so at once
   const std::string name(profile.GetName());
   const std::string lockPath = GetLogAnalysisInfoDirectory() + "Locks/" + name + "/start_lock";
   CreateParentDirectories(ctx, lockPath);

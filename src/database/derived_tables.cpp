@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "base/file_trees.h"
+#include "config/sql_names.h"
 #include "database/database.h"
 #include "database/hierarchies.h"
 #include "database/main_table.h"
@@ -27,10 +28,7 @@ std::string GetLockPath(RunContext& ctx, const Profile& profile) {
 }
 
 std::string GetFieldTableName(const DatabaseFieldDef& field, const char* kind) {
-  std::string name = field.GetName();
-  if (name == "date_time") name = "bottomleveldate";
-  if (name.starts_with('_')) name[0] = 'S';
-  return name + kind;
+  return GetNameInTables(field.GetName()) + kind;
 }
 
 // How the tables are made, and how many bytes they have: somebody may have deleted one, or cut it off.
@@ -190,7 +188,7 @@ DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, R
 
 std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field) {
   auto subitems = OpenLocalFileTable(ctx, database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
-  const ItemTree tree(subitems->GetRows(ctx));
+  const ItemTree tree(ctx, *subitems);
   const uint32_t highest = static_cast<uint32_t>(subitems->GetNumRows()) + ItemTree::root;
   std::vector<uint32_t> above(highest + 1);
   bool hasLevels = false;
@@ -222,6 +220,20 @@ const XrefGroup* FindSmallestXrefGroup(const XrefGroupsBySize& groups, const std
     if (fits) return group;
   }
   return nullptr;
+}
+
+bool IsTableOfDatabase(RunContext& ctx, SQLDatabase& database, const std::string& name) {
+  std::vector<std::string> names = {"main_table", "sessions"};
+  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  for (size_t i = 0; i < fields.GetNumFields(); i++) {
+    const DatabaseFieldDef& field = fields.GetField(static_cast<int>(i));
+    names.insert(names.end(),
+                 {GetItemTableName(field), GetSubitemTableName(field), GetBottomLevelItemTableName(field)});
+  }
+  for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
+    names.push_back(GetXrefTableName(GetXrefGroup(ctx, database.GetProfile(), i)));
+  }
+  return std::ranges::any_of(names, [&](const std::string& own) { return EqualsIgnoreCase(own, name); });
 }
 
 std::string GetItemTableName(const DatabaseFieldDef& field) {

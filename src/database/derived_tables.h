@@ -46,6 +46,9 @@ class DerivedTablesInUse {
   std::shared_ptr<FileLock> lock;  // one for all that have the tables of the database object in use
 };
 
+// Whether the program makes this table itself.
+bool IsTableOfDatabase(RunContext& ctx, SQLDatabase& database, const std::string& name);
+
 // The names of the tables. That of the items exists on database servers only.
 std::string GetItemTableName(const DatabaseFieldDef& field);
 std::string GetSubitemTableName(const DatabaseFieldDef& field);

@@ -66,7 +66,8 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
 
   auto subitems = OpenToContinue(ctx, files, hierarchy.subitems, coveredPairs);
   auto bottomLevelItems = OpenToContinue(ctx, files, hierarchy.bottomLevelItems, mark.tableRows);
-  if (mark.covered == 0 || !subitems || !bottomLevelItems) {
+  const auto isUsable = [](const auto& table) { return table && ItemTree::HasPairs(*table); };
+  if (mark.covered == 0 || !isUsable(subitems) || !isUsable(bottomLevelItems)) {
     DeleteFileRetry(ctx, markPath);
     mark = {.covered = root};
     subitems = NewTable(ctx, files, hierarchy.subitems, {{"superitem", "int"}, {"subitem", "int"}});
@@ -82,7 +83,7 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
     if (itemsAbove.IsStored()) stored.push_back(item);
   }
   items.ReleaseMemory();
-  const ItemTree tree(subitems->GetRows(ctx));
+  const ItemTree tree(ctx, *subitems);
   for (uint32_t item : stored) {
     AddPair(ctx, *bottomLevelItems, item, item);
     for (uint32_t above = item; above != root;) {

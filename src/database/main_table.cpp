@@ -25,6 +25,12 @@ std::string GetColumnName(RunContext& ctx, const DatabaseFieldDef& field) {
   return name;
 }
 
+// Numbers of the log may be large ones, such as the sizes of files. A field that counts entries has a 1 in each.
+std::string GetIntegerType(const DatabaseFieldDef& field) {
+  const std::string type = field.GetIntegerTypeName();
+  return type == "int" && !field.IsEntriesField() ? "int64" : type;
+}
+
 std::string GetColumnType(const MainTableColumn& column, const DatabaseFieldSet& fields) {
   switch (column.kind) {
     case MainTableColumn::LoadOrder:
@@ -33,7 +39,7 @@ std::string GetColumnType(const MainTableColumn& column, const DatabaseFieldSet&
     case MainTableColumn::Item:
       return "database_itemnum";
     case MainTableColumn::Int:
-      return fields.GetField(column.field).GetIntegerTypeName();
+      return GetIntegerType(fields.GetField(column.field));
     case MainTableColumn::Float:
       return "float";
   }

@@ -54,7 +54,7 @@ class PageViewReader {
  public:
   PageViewReader(RunContext& ctx, const SessionSource& source, LocalFileTable& mainTable) {
     auto find = [&](const std::string& name) -> const TableColumn* {
-      return name.empty() ? nullptr : &mainTable.GetColumn(mainTable.GetColumnNumber(ctx, name));
+      return name.empty() ? nullptr : &mainTable.RequireColumn(ctx, name);
     };
     event = find(source.event);
     dateTime = find(source.dateTime);

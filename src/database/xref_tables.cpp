@@ -69,7 +69,7 @@ std::vector<Member> GetMembers(const XrefTable& xref) {
 XrefColumns MakeXrefColumns(RunContext& ctx, const XrefTable& xref, LocalFileTable& table) {
   XrefColumns columns;
   for (const XrefTable::Column& column : xref.columns) {
-    const TableColumn& found = table.GetColumn(table.GetColumnNumber(ctx, column.name));
+    const TableColumn& found = table.RequireColumn(ctx, column.name);
     Member::Kind kind = GetKind(column.aggregation);
     if (kind == Member::Key) columns.keys.push_back(found);
     if (kind == Member::Number) columns.numbers.push_back({found, column.aggregation});
@@ -146,7 +146,7 @@ Trees OpenTrees(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
   for (const XrefTable::Column& column : xref.columns) {
     if (!xref.hasLevels || column.aggregation != Aggregation::None) continue;
     opened.tables.push_back(OpenLocalFileTable(ctx, files, column.subitems, true));
-    opened.trees.push_back(std::make_unique<ItemTree>(opened.tables.back()->GetRows(ctx)));
+    opened.trees.push_back(std::make_unique<ItemTree>(ctx, *opened.tables.back()));
     opened.ofKeys.push_back(opened.trees.back().get());
   }
   return opened;

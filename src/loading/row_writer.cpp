@@ -19,6 +19,12 @@ RowWriter::RowWriter(RunContext& ctx, SQLDatabase& itsDatabase)
       (column->name == "loadorder" ? loadOrder : dateTime) = column;
     }
   }
+  bool isWhole = loadOrder != nullptr;
+  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  for (size_t field = 0; field < columnOfField.size(); field++) {
+    isWhole &= columnOfField[field] || fields.IsSessionField(static_cast<int>(field));
+  }
+  if (!isWhole) table->RaiseDamaged(ctx);
 }
 
 void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {

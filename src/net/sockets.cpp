@@ -177,8 +177,8 @@ void PISocket::FinishWriting() {
 }
 
 size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
-  timedOut = false;
-  if (!IsOpen() || size == 0) return 0;
+  timedOut = pace && pace->IsOver();
+  if (!IsOpen() || size == 0 || timedOut) return 0;
   for (Deadline deadline = GetDeadline(*this);;) {
     short events;
     ssize_t n = TryToReceive(buffer, size, events);
@@ -232,6 +232,18 @@ std::string PISocket::ReadLine(RunContext& ctx) {
     break;
   }
   return line;
+}
+
+bool PISocket::HasLine(size_t longest) {
+  char buffer[bufferSize];
+  short events;
+  while (IsOpen()) {
+    const ssize_t n = TryToReceive(buffer, sizeof buffer, events);
+    if (n < 0) break;
+    received.append(buffer, static_cast<size_t>(n));
+    if (n == 0 || received.size() > longest) Close();
+  }
+  return !IsOpen() || received.find('\n', receivedStart) != std::string::npos;
 }
 
 bool PISocket::HasData() {

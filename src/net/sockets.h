@@ -71,6 +71,9 @@ class PISocket : public Patience {
   size_t ReadBytes(RunContext& ctx, char* buffer, size_t size);
   // The next line without its line end (LF or CR LF). What came of a line that does not end is returned as it is.
   std::string ReadLine(RunContext& ctx);
+  // Takes in what has arrived. Whether ReadLine would return at once: there is a whole line, or the connection has
+  // ended, as it does when more than so many bytes come.
+  bool HasLine(size_t longest);
   // Whether a read would return at once: there is data, or the peer has closed.
   bool HasData();
 

@@ -78,6 +78,20 @@ class EntryFinder {
   const TableColumn* loadOrder = nullptr;
 };
 
+uint32_t GetHighestItem(ReportFields& fields, int field) {
+  return field == -1 ? 0 : fields.GetItems(field).GetHighest();
+}
+
+// Whoever counts by items and times has no place for those that a damaged table names.
+uint32_t ReadItem(const char* row, const TableColumn& column, uint32_t highest) {
+  const int64_t item = ReadIntCell(row, column);
+  return item > 0 && item <= highest ? static_cast<uint32_t>(item) : 0;
+}
+int64_t ReadTime(const char* row, const TableColumn& column) {
+  constexpr int64_t latest = int64_t{1} << 36;
+  return std::clamp<int64_t>(ReadIntCell(row, column), 0, latest);
+}
+
 }  // namespace
 
 int64_t Session::GetDuration() const {
@@ -90,8 +104,10 @@ ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFie
                                const FilterCondition& resolvedFilter)
     : table(OpenLocalFileTable(ctx, database.GetFiles(), "sessions", true)),
       rows(table->GetRows(ctx)),
-      rowSize(table->GetRowSize()) {
-  auto find = [&](const char* name) { return &table->GetColumn(table->GetColumnNumber(ctx, name)); };
+      rowSize(table->GetRowSize()),
+      highestPage(GetHighestItem(fields, fields.fields.Numbers().sessionPage)),
+      highestVisitor(GetHighestItem(fields, fields.fields.Numbers().sessionVisitorId)) {
+  auto find = [&](const char* name) { return &table->RequireColumn(ctx, name); };
   loadOrder = find("loadorder");
   id = find("ssession_id");
   sequence = find("ssession_sequence_id");
@@ -160,8 +176,8 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
 }
 
 rownum_t ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessionPasses) const {
-  session.begin = ReadIntCell(GetRow(row), *begin);
-  session.visitor = static_cast<uint32_t>(ReadIntCell(GetRow(row), *visitor));
+  session.begin = ReadTime(GetRow(row), *begin);
+  session.visitor = ReadItem(GetRow(row), *visitor, highestVisitor);
   session.pages.clear();
   sessionPasses = passes.empty();
   const rownum_t first = row;
@@ -171,7 +187,7 @@ rownum_t ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessi
     if (!passes.empty() && passes[row]) sessionPasses = true;
     if (ReadIntCell(cells, *sequence) == 0) continue;  // a reload
     session.pages.push_back(
-        {static_cast<uint32_t>(ReadIntCell(cells, *page)), ReadIntCell(cells, *time), ReadIntCell(cells, *duration)});
+        {ReadItem(cells, *page, highestPage), ReadTime(cells, *time), ReadIntCell(cells, *duration)});
   }
   return row;
 }
@@ -186,7 +202,7 @@ void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>
     const rownum_t first = row;
     bool sessionPasses = false;
     row = ReadSession(row, session, sessionPasses);
-    if (sessionPasses) take(session, first);
+    if (sessionPasses && !session.pages.empty()) take(session, first);
   }
 }
 

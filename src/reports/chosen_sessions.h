@@ -48,6 +48,7 @@ class ChosenSessions {
   std::unique_ptr<LocalFileTable> table;
   const char* rows;
   size_t rowSize;
+  uint32_t highestPage, highestVisitor;  // items
   const TableColumn *loadOrder, *id, *sequence, *time, *page, *visitor, *duration, *entrances, *begin;
   std::vector<char> passes;  // by row; empty when all do
 };

@@ -12,7 +12,9 @@ FieldItems::FieldItems(RunContext& ctx, ItemNums& items, std::vector<uint32_t> a
 }
 
 uint32_t FieldItems::Find(std::string_view text) const {
-  uint32_t item = text.empty() || text == "/" ? root : items.GetNumFromItem(ctx, text, false);
+  if (text.empty()) return root;
+  const uint32_t item = items.GetNumFromItem(ctx, text, false);
+  if (item == 0 && text == "/") return root;
   return item <= highest ? item : 0;
 }
 

@@ -26,7 +26,7 @@ class FieldItems {
   // Whether the item is a level.
   bool HasSubitems(uint32_t item) const { return item == root || (HasLevels() && levels.Contains(item)); }
 
-  // The number of an item, or 0. "/" is the root.
+  // The number of an item, or 0. "/" is the root where no entry has it.
   uint32_t Find(std::string_view text) const;
   std::string GetText(uint32_t item) const;
   // The item and all below it.

@@ -33,7 +33,8 @@ TimeRange ReadPeriod(RunContext& ctx, std::string_view text) {
 
 class ConditionReader {
  public:
-  ConditionReader(RunContext& ctx, const DatabaseFieldSet& fields) : ctx(ctx), fields(fields) {}
+  ConditionReader(RunContext& ctx, const DatabaseFieldSet& fields, ItemNames names)
+      : ctx(ctx), fields(fields), names(names) {}
 
   FilterCondition Read(const ParseNode& node) {
     if (node.IsConstant()) return ReadConstant(node);
@@ -92,7 +93,7 @@ class ConditionReader {
       std::string date = CompleteDate(text);
       if (ParseDateTimeToEpoch(date) > 0) text = std::move(date);
     }
-    return {.kind = kind, .field = field, .text = std::move(text)};
+    return {.kind = kind, .field = field, .text = std::move(text), .names = names};
   }
 
   FilterCondition ReadComparison(Kind kind, const ParseNode& node) {
@@ -116,12 +117,13 @@ class ConditionReader {
 
   RunContext& ctx;
   const DatabaseFieldSet& fields;
+  const ItemNames names;
 };
 
 }  // namespace
 
 FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
-                                      int64_t now) {
+                                      int64_t now, ItemNames names) {
   std::string expression = ParseFilterExpression(ctx, text, now);
   if (expression.find_first_not_of(" \n\t()") == expression.npos) return {};
   std::shared_ptr<const ParseTree> tree;
@@ -131,12 +133,12 @@ FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& f
     const std::string reason = GetErrorText(ctx, error);  // behind its first line stands an excerpt of the filter
     throw Error("$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
   }
-  return ConditionReader(ctx, fields).Read(*tree->root);
+  return ConditionReader(ctx, fields, names).Read(*tree->root);
 }
 
 FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,
                            const std::vector<std::string>& otherFilters) {
-  std::vector<FilterCondition> conditions = {ParseStatisticsFilter(ctx, fields, view.filters, view.now)};
+  std::vector<FilterCondition> conditions = {ParseStatisticsFilter(ctx, fields, view.filters, view.now, view.names)};
   for (const std::string& text : otherFilters) conditions.push_back(ParseStatisticsFilter(ctx, fields, text, view.now));
   for (auto& [name, item] : view.inside) {
     int field = fields.FindField(name);

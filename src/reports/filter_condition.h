@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "engine/tables/item_set.h"
+#include "reports/report_view.h"
 
 class DatabaseFieldSet;
 class RunContext;
-struct ReportView;
 
 // Seconds since 1970, both ends included.
 struct TimeRange {
@@ -48,9 +48,10 @@ struct FilterCondition {
   };
 
   Kind kind = Kind::Everything;
-  int field = -1;    // of the database
-  std::string text;  // the item, pattern or expression
-  TimeRange time;    // also of a filter that has met the data: nothing outside of it passes
+  int field = -1;                       // of the database
+  std::string text;                     // the item, pattern or expression
+  ItemNames names = ItemNames::Stored;  // how it names the item
+  TimeRange time;                       // also of a filter that has met the data: nothing outside of it passes
   double number = 0;
   std::vector<FilterCondition> parts;
   std::optional<ItemSet> items;
@@ -60,7 +61,7 @@ struct FilterCondition {
 // Reads a filter: an expression such as (page within "/docs/") and not (host matches "*.org"), or a short form of
 // filter_text.h. An empty text is no restriction. Raises when it makes no sense. `now` is the time for "yesterday".
 FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
-                                      int64_t now);
+                                      int64_t now, ItemNames names = ItemNames::Stored);
 
 // The filter of a view together with others.
 FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,

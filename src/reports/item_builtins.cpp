@@ -37,14 +37,19 @@ Value DisplayFieldValue(Call& call) {
 Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
   Profile& profile = GetCurrentProfile(ctx);
-  std::string filter(GetNodeString(ctx, ctx.processState.root, call.Text(0)));
-  filter = ReplaceAll(ReplaceAll(filter, "%20", " "), "%22", "\"");
+  const std::string filter = GetNodeString(ctx, ctx.processState.root, call.Text(0));
   const FilterCondition condition =
       ParseStatisticsFilter(ctx, profile.GetDatabaseFields(ctx), filter, GetCurrentView(ctx).now);
   if (call.Text(1).empty()) return DescribeOtherFilters(ctx, profile, condition);
   return DescribeFieldFilter(ctx, profile, condition, FieldArgument(call, 1));
 }
 
+Value HasItem(Call& call) {
+  const int field = FieldArgument(call);
+  return ReportFields(call.ctx, GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
+}
+
+// The item that somebody means by a text, or "".
 Value FindItem(Call& call) {
   const int field = FieldArgument(call);
   ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
@@ -139,6 +144,7 @@ Value GetUniques(Call& call) {
 const BuiltinFamily family{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
+    {"has_item", HasItem, Reach::Outside},
     {"find_item", FindItem, Reach::Outside},
     {"num_items", CountItems, Reach::Outside},
     {"db_item_has_subitems", HasSubitems, Reach::Outside},

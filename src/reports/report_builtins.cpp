@@ -26,7 +26,7 @@ std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files,
         column.field != -1 && fields.fields.GetField(column.field).GetType() == DatabaseFieldType::Float;
     AddSubnode(ctx, node, "field_name", column.name);
     AddSubnode(ctx, node, "table_field_type", column.isItem ? "database_itemnum" : isFloat ? "float" : "int64");
-    if (column.isItem) AddSubnode(ctx, node, "database_field_name", column.name);
+    if (column.isItem) AddSubnode(ctx, node, "database_field_name", fields.fields.GetField(column.field).GetName());
   }
   std::unique_ptr<LocalFileTable> table = NewLocalFileTable(ctx, files, header.get(), NewTemporaryTableName());
   table->SetDropOnClose(true);

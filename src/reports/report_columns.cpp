@@ -26,6 +26,7 @@ std::vector<ReportColumn> ReadColumns(RunContext& ctx, Profile& profile, ConfigN
     ReportColumn column = MakeReportColumn(ctx, profile, fieldName);
     column.levels = OptionInt(ctx, node, "subitems_level", 1);
     if (column.levels == 0) column.levels = 1;
+    while (std::ranges::find(columns, column.name, &ReportColumn::name) != columns.end()) column.name += "_2";
     columns.push_back(std::move(column));
   }
   return columns;

@@ -13,7 +13,7 @@ enum class SessionNumber { None, Sessions, Visitors, PageViews, PagesASession, T
 
 // A column of a report: the items of a database field, or a number that is added up.
 struct ReportColumn {
-  std::string name;         // of the field
+  std::string name;         // of the field; "page_2" for its second column
   std::string label;        // the heading
   std::string displayType;  // see FormatByDisplayType
   int field = -1;           // -1 for a number of sessions

@@ -8,8 +8,12 @@
 ReportView GetCurrentView(RunContext& ctx) {
   ProcessState& state = ctx.processState;
   ReportView view{.now = time(nullptr)};
-  std::string_view commandLineFilters = OptionText(ctx, state.commandLine, "filters");
-  view.filters = OptionText(ctx, state.volatileNode, "filters", commandLineFilters);
+  const std::string_view typed = OptionText(ctx, state.commandLine, "filters");
+  view.filters = OptionText(ctx, state.volatileNode, "filters", typed);  // a page has settled the names in them
+  if (view.filters == typed) {
+    const bool isByPerson = OptionBool(ctx, state.volatileNode, "started_by_user", false);
+    view.names = isByPerson ? ItemNames::Existing : ItemNames::Typed;
+  }
   if (ConfigNode* inside = state.volatileNode->FindSubnode(ctx, "breakdown")) {
     for (ConfigNode* field : inside->Subnodes(ctx)) view.inside[field->GetName()] = field->GetText(ctx);
   }

@@ -34,6 +34,18 @@ FilterCondition FindItems(ReportFields& fields, int field, Passes passes) {
   return HasItem(field, std::move(found));
 }
 
+uint32_t FindNamedItem(RunContext& ctx, const FilterCondition& condition, ReportFields& fields) {
+  uint32_t item = fields.GetItems(condition.field).Find(condition.text);
+  if (item != 0 || condition.names == ItemNames::Stored) return item;
+  item = fields.FindTypedItem(condition.field, condition.text);
+  const bool isDate = condition.field == fields.fields.Numbers().dateTime;
+  if (item == 0 && condition.names == ItemNames::Existing && !isDate) {
+    throw Error("$lang_messages.ERROR_UNKNOWN_ITEM",
+                {condition.text, fields.fields.GetField(condition.field).GetName()});
+  }
+  return item;
+}
+
 FilterCondition ResolvePattern(RunContext& ctx, const FilterCondition& condition, ReportFields& fields) {
   bool isWildcard = condition.kind == Kind::Matches;
   Regexp expression = CompileRegexp(ctx, isWildcard ? WildcardToRegexp(condition.text, true) : condition.text,
@@ -125,10 +137,9 @@ FilterCondition ResolveFilter(RunContext& ctx, const FilterCondition& condition,
     case Kind::Not:
       return Negate(std::move(parts[0]));
     case Kind::Within: {
-      const FieldItems& items = fields.GetItems(condition.field);
-      uint32_t item = items.Find(condition.text);
+      const uint32_t item = FindNamedItem(ctx, condition, fields);
       if (item == FieldItems::root) return {};
-      return HasItem(condition.field, items.GetItemsWithin(item));
+      return HasItem(condition.field, fields.GetItems(condition.field).GetItemsWithin(item));
     }
     case Kind::Matches:
     case Kind::MatchesRegexp:

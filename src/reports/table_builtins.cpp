@@ -124,7 +124,7 @@ Value SetCellValue(Call& call) {
     case tct_set:
       throw PlainError("Internal Error: Unknown column type 4 in table_set_cell_value()");
     default:
-      cell.table.SetIntCell(call.ctx, cell.row, cell.column, call.Int(3));
+      cell.table.SetIntCell(call.ctx, cell.row, cell.column, call.Argument(3).Int64());
   }
   return {};
 }
@@ -185,8 +185,8 @@ struct SumAndMaximum {
 Value SumAndMaxTable(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* rows = call.Node(0);
-  ConfigNode* sums = call.Node(1);
-  ConfigNode* maxima = call.Node(2);
+  ConfigNode* sums = call.NodeToFill(1);
+  ConfigNode* maxima = call.NodeToFill(2);
   const std::vector<ConfigNode*>& data = rows->Subnodes(ctx);
   ConfigNode* firstRow = data.empty() ? nullptr : data[0];
   const std::vector<int> places =

@@ -59,7 +59,7 @@ class QueriedTable {
   void Add(TotalsRequest& request) {
     std::vector<TotalKey> keys;
     for (const TotalsRequest::Key& key : request.keys) {
-      keys.push_back({GetColumn(key.field), HasLevels() && !MentionsField(*request.filter, key.field)
+      keys.push_back({GetColumn(key.field), HasLevels() && !NeedsStoredItems(request, key.field)
                                                 ? std::make_shared<RowMap>(GetRowItemsAlone(*key.rows))
                                                 : key.rows});
     }
@@ -111,13 +111,18 @@ class QueriedTable {
   }
 
   // A table of totals may have rows for all combinations of items and levels. Only some are to be counted, so that each
-  // entry counts once: for a key that the request does not use, the root; for one that the filter looks at, the stored
-  // items, as in the main table; else the very items that are rows of the report.
+  // entry counts once: for a key that the request does not use, the root; for one that the filter looks at, or
+  // that stands in two columns, the stored items, as in the main table; else the very items that are rows of the
+  // report.
   bool HasLevels() const { return group && group->aggregated; }
   static bool MentionsField(const FilterCondition& condition, int field) {
     return condition.field == field || std::ranges::any_of(condition.parts, [&](const FilterCondition& part) {
              return MentionsField(part, field);
            });
+  }
+  static bool NeedsStoredItems(const TotalsRequest& request, int field) {
+    return MentionsField(*request.filter, field) ||
+           std::ranges::count(request.keys, field, &TotalsRequest::Key::field) > 1;
   }
   static RowMap GetRowItemsAlone(const RowMap& rows) {
     RowMap alone{.rowOfItem = std::vector<uint32_t>(rows.rowOfItem.size()), .itemOfRow = rows.itemOfRow};
@@ -131,12 +136,12 @@ class QueriedTable {
       if (fields.fields.GetField(field).GetAggregation() != Aggregation::None) continue;
       const FieldItems& items = fields.GetItems(field);
       bool isKey = std::ranges::find(request.keys, field, &TotalsRequest::Key::field) != request.keys.end();
-      if (MentionsField(*request.filter, field)) {
-        all.push_back(HasItemOf(*source.columns.ofField[field], items.GetStoredItems()));
+      if (NeedsStoredItems(request, field)) {
+        all.push_back(HasItemOf(GetColumn(field), items.GetStoredItems()));
       } else if (!isKey) {
         ItemSet root(FieldItems::root);
         root.Add(FieldItems::root);
-        all.push_back(HasItemOf(*source.columns.ofField[field], std::move(root)));
+        all.push_back(HasItemOf(GetColumn(field), std::move(root)));
       }
     }
     if (RowConditionPtr filter = source.MakeCondition(*request.filter)) all.push_back(std::move(filter));

@@ -10,6 +10,7 @@
 #include "base/task_files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "tasks/profile_outputs.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -43,6 +44,7 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
   }
   if (task.options) AddOptions(ctx, task.options, "", arguments);
   for (sstring& word : SplitArguments(task.extraArguments)) arguments.push_back(std::move(word));
+  if (task.isOneOfSeveral) SeparateOutputs(ctx, std::span(arguments).subspan(1), task.profile);
   return arguments;
 }
 

@@ -13,6 +13,7 @@ struct BackgroundTask {
   sstring action;
   sstring commandLine;            // run this command of the user, by the shell, instead of the program
   sstring profile;                // "" for none
+  bool isOneOfSeveral = false;    // the same runs for other profiles, too
   sstring reportId;               // the report that waits for the task; "" for none
   ConfigNode* options = nullptr;  // each subnode is an option: its name and its value
   sstring extraArguments;         // further words of a command line, see SplitArguments

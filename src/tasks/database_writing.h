@@ -15,3 +15,16 @@ struct DatabaseWriteLock {
 // when another process writes the database.
 void LockDatabaseForWriting(RunContext& ctx, std::string_view profileName);
 void ReleaseDatabaseWriteLock(RunContext& ctx);
+
+// Holds it as long as it lives.
+class DatabaseWriting {
+ public:
+  DatabaseWriting(RunContext& ctx, std::string_view profileName) : ctx(ctx) {
+    LockDatabaseForWriting(ctx, profileName);
+  }
+  ~DatabaseWriting() { ReleaseDatabaseWriteLock(ctx); }
+  DatabaseWriting(const DatabaseWriting&) = delete;
+
+ private:
+  RunContext& ctx;
+};

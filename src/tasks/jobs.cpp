@@ -16,6 +16,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/background_task.h"
+#include "tasks/profile_outputs.h"
 #include "tasks/task_log.h"
 #include "tasks/task_state.h"
 
@@ -113,7 +114,7 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
   ConfigNode* actions = entry->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
   for (ConfigNode* action : actions->Subnodes(ctx)) {
     ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
-    const BackgroundTask task = DescribeAction(ctx, action);
+    BackgroundTask task = DescribeAction(ctx, action);
     const std::string_view named = OptionText(ctx, action, "profile");
     WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action, named);
     if (task.action == "run_command") {
@@ -121,6 +122,7 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
       continue;
     }
     const std::vector<sstring> profiles = GetProfilesOfAction(ctx, action);
+    task.isOneOfSeveral = profiles.size() > 1;
     if (profiles.empty() && named != "*") note("", DescribeMissingProfile(ctx, GetProfilePattern(std::string(named))));
     for (const sstring& profile : profiles) note(profile, RunForProfile(ctx, task, profile, actionResults));
   }
@@ -137,10 +139,12 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
     if (arguments[i - 1] == "-p" && !GetProfilePattern(arguments[i]).empty()) position = i;
   }
   if (position == 0) return;
-  std::vector<sstring> forProfile = arguments;
   std::string failed;
-  for (const sstring& profile : FindProfiles(ctx, GetProfilePattern(arguments[position]))) {
+  const std::vector<sstring> profiles = FindProfiles(ctx, GetProfilePattern(arguments[position]));
+  for (const sstring& profile : profiles) {
+    std::vector<sstring> forProfile = arguments;
     forProfile[position] = profile;
+    if (profiles.size() > 1) SeparateOutputs(ctx, forProfile, profile);
     const int status = RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
     // Any other failure the run itself has told.
     if (WIFSIGNALED(status)) {

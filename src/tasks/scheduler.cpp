@@ -110,7 +110,7 @@ time_t BeginPass(RunContext& ctx, time_t thisMinute) {
   constexpr const char* file = "LastSchedulerPass";
   time_t last = std::exchange(ctx.State<TaskState>().lastSchedulerPass, thisMinute);
   if (last == thisMinute) return last;
-  const std::string noted = ReadFileIfExists(ctx, GetIpcFilePath(file)).value_or("");
+  const std::string noted = ReadIpcFile(ctx, file).value_or("");
   // Earlier versions have written a date.
   if (!Contains(noted, '-')) last = std::max<time_t>(last, strtoll(noted.c_str(), nullptr, 10));
   // Nobody knows what was due before the first pass, or while the clock was wrong.
@@ -147,8 +147,8 @@ ConfigNode* GetRequestedJob(RunContext& ctx) {
   const sstring name = std::string(OptionText(ctx, ctx.processState.commandLine, "task_node_name"));
   if (name.empty()) throw PlainError("You must specify the task node name with -tnn");
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
-    // A name may hold dots, it is no path; and what looks like an escaped blank has become one on the way.
-    if (ReplaceAll(entry->GetName(), "%20", " ") == name) return entry;
+    // A name may hold dots, it is no path.
+    if (name == entry->GetName()) return entry;
   }
   throw PlainError("The schedule has no entry '" + name + "'");
 }

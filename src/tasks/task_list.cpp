@@ -20,8 +20,8 @@
 namespace {
 
 // Task files come and go at any time: one that is not there is simply missing.
-std::optional<std::string> ReadTaskFile(RunContext& ctx, const sstring& path) {
-  std::optional<std::string> text = ReadFileIfExists(ctx, path);
+std::optional<std::string> ReadTaskFile(RunContext& ctx, long id, TaskFile file) {
+  std::optional<std::string> text = ReadIpcFile(ctx, GetTaskFileName(id, file));
   if (text && text->ends_with('\n')) text->pop_back();
   return text;
 }
@@ -39,7 +39,7 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
                {TaskFile::Status, "status"},
                {TaskFile::ReportId, "report_id"}};
   for (const auto& [file, name] : parts) {
-    if (const auto text = ReadTaskFile(ctx, GetTaskFilePath(id, file))) SetNodeString(ctx, task, name, *text);
+    if (const auto text = ReadTaskFile(ctx, id, file)) SetNodeString(ctx, task, name, *text);
   }
   if (FileExists(GetTaskFilePath(id, TaskFile::Complete))) {
     SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete", TextKind::Template);
@@ -80,7 +80,7 @@ size_t CountRunningTasks(RunContext& ctx) {
 }
 
 void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
-  const auto text = ReadFileIfExists(ctx, GetTaskFilePath(ReadTaskId(ctx, taskId), TaskFile::Progress));
+  const auto text = ReadTaskFile(ctx, ReadTaskId(ctx, taskId), TaskFile::Progress);
   if (text) ParseConfigText(ctx, result, *text, "", CfgKind::AnyName);
   SetNodeBool(ctx, result, "exists", text.has_value());
 }

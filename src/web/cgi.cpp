@@ -15,6 +15,7 @@
 #include "reports/mail/file_references.h"
 #include "web/page_request.h"
 #include "web/run_web_server.h"
+#include "web/setup.h"
 #include "web/sign_in_guard.h"
 #include "web/static_files.h"
 
@@ -76,6 +77,7 @@ bool TakeCgiMark() {
 }
 
 void AnswerCgiRequest(RunContext& ctx) {
+  if (!IsSetUp(ctx)) GetSetupCode(ctx);  // nobody prints it: it stands in its file
   const PageRequest request = ReadRequest(ctx);
   const HttpAnswer answer = Answer(ctx, request);
   std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers + "\r\n";

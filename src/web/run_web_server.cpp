@@ -115,5 +115,5 @@ void RunWebServer(RunContext& ctx) {
   } catch (const Error& error) {
     EndBrokenServer(ctx, error);
   }
-  if (ReadFileIfExists(ctx, GetIpcFilePath("URL")) == url + "\n") DeleteIpcFile(ctx, "URL");
+  if (ReadIpcFile(ctx, "URL") == url + "\n") DeleteIpcFile(ctx, "URL");
 }

@@ -22,8 +22,8 @@ struct Row {
 // The rows of tables of subitems: the items above 2, 3, 4 ..., and these.
 constexpr uint32_t pageRows[] = {1, 2, 2, 3, 2, 4, 1, 5, 3, 6};
 constexpr uint32_t dayRows[] = {1, 2, 2, 3, 2, 4, 2, 5};
-const ItemTree pages(reinterpret_cast<const char*>(pageRows));
-const ItemTree days(reinterpret_cast<const char*>(dayRows));
+const ItemTree pages(reinterpret_cast<const char*>(pageRows), std::size(pageRows) / 2);
+const ItemTree days(reinterpret_cast<const char*>(dayRows), std::size(dayRows) / 2);
 
 struct Columns {
   TableColumn page{.offset = 0}, day{.offset = 4}, port{.integerBytes = 8, .offset = 8}, hits{.offset = 16},

@@ -19,7 +19,7 @@ MATCHER_P2(Rows, first, end, "") {
 
 struct ColumnBoundsTest : TableFixture {
   std::unique_ptr<LocalFileTable> table =
-      NewTable({{"time", "int64"}, {"f", "float"}, {"n", "int"}, {"small", "int8"}});
+      NewTable({{"time", "int64"}, {"f", "float"}, {"n", "int"}, {"small", "int8"}, {"one", "int8"}});
 
   // Row r has the time r, "small" is null.
   void AddRows(rownum_t count) {
@@ -28,6 +28,7 @@ struct ColumnBoundsTest : TableFixture {
     for (rownum_t end = row + count; row < end; row++, cells += table->GetRowSize()) {
       WriteIntCell(cells, table->GetColumn(0), row);
       WriteIntCell(cells, table->GetColumn(2), row % 2 ? nullInt : -static_cast<int64_t>(row));
+      WriteIntCell(cells, table->GetColumn(4), 1);
     }
   }
   void Reopen() {
@@ -69,6 +70,15 @@ TEST_F(ColumnBoundsTest, FollowTheRows) {
   Reopen();
   EXPECT_THAT(reader->FindRanges(ctx, 0, 5, 5), ElementsAre(Rows(0, RowRange().end))) << "they are for the new order";
   EXPECT_THAT(Find(0, 5, 5), ElementsAre(Rows(4 * block, RowRange().end)));
+}
+
+TEST_F(ColumnBoundsTest, SayNothingOfRowsThatLeftTheFileBefore) {
+  AddRows(10);
+  Reopen();
+  ASSERT_TRUE(Open()->LeaveOutRows(10));
+  AddRows(2 * block);
+  Reopen();
+  EXPECT_THAT(Find(0, 5, 5), ElementsAre(Rows(0, block), Rows(2 * block + 10, RowRange().end)));
 }
 
 TEST_F(ColumnBoundsTest, AreMadeAnewWhenTheirFileIsDamaged) {

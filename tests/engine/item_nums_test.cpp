@@ -265,8 +265,11 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
   scratch.Write("items/page/index", index.substr(0, 24) + std::string(index.size() - 24, '\0'));
   EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "second", false), 3u);
   EXPECT_EQ(ItemNums(ctx, directory, {}, writable).GetNumFromItem(ctx, "third", true), 4u);
-  for (const char* name : {"items/page/offsets_by_num", "items/page/index"}) scratch.Write(name, "");
-  EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "first", false), 0u);
+  scratch.Write("items/page/index", "");
+  EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "first", false), 2u);
+  // There are not as many items as the header says.
+  scratch.Write("items/page/offsets_by_num", "");
+  EXPECT_THROW(ItemNums(ctx, directory, {}, readOnly), Error);
   scratch.Write("items/page/pool", "abc");
   EXPECT_THROW(ItemNums(ctx, directory, {}, writable), Error);
 }

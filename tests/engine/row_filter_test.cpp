@@ -170,7 +170,7 @@ TEST_F(RowFilterTest, PassesOverRowsWithOtherTimes) {
   char* cells = table->AddRows(ctx, count);
   for (rownum_t row = 0; row < count; row++, cells += table->GetRowSize()) {
     WriteIntCell(cells, table->GetColumn(0), row);
-    WriteIntCell(cells, table->GetColumn(1), row % 2);
+    WriteIntCell(cells, table->GetColumn(1), 2 - row % 2);
   }
   table->Close(ctx);
   struct Case {

@@ -242,6 +242,9 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
   EXPECT_EQ(std::ranges::count(info, '\n'), 0);
   EXPECT_EQ(GetNodeString(ctx, OwnedNode(ctx, ReadInfo(ctx, info)).get(), "pathname"), anything);
 
+  std::vector<std::unique_ptr<PISocket>> strangers;  // who take their time
+  for (int i = 0; i < 20; i++) strangers.push_back(connect(challenge));
+  for (const auto& stranger : strangers) stranger->WriteBytes(ctx, "L");
   auto feeder = connect(challenge);
   const Proofs proofs("open sesame", challenge, "x");
   SendLine(ctx, *feeder,

@@ -70,6 +70,7 @@ TEST_F(SocketsTest, DoNotWaitForEverForAByteNowAndThen) {
     while (peer->WriteBytes(ctx, "x")) usleep(100);
   });
   EXPECT_THAT(socket->ReadLine(ctx), testing::Not(testing::HasSubstr("\n")));
+  EXPECT_EQ(socket->ReadLine(ctx), "") << "nothing more is expected of it";
   EXPECT_TRUE(socket->timedOut);
   socket->Close();
   trickle.join();

@@ -1,3 +1,6 @@
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -42,9 +45,9 @@ TEST_F(CommandLineTest, WordsArriveAsTheyWereGiven) {
       {"say \"hi\"", "say \"hi\""},
       {"a#b", "a#b"},
       {"tab\there", "tab\there"},
-      {"a%20b%23c%22%5c%5c", "a b#c\"\\"},
-      {"c:\\\\new", "c:\\new"},
-      {"{=1 + 2=}", "3"},
+      {"page within '/my%20docs/a%22%23%5c'", "page within '/my%20docs/a%22%23%5c'"},
+      {R"(/p\d+ c:\new \\server)", R"(/p\d+ c:\new \\server)"},
+      {R"({=1 + 2=}\d%20$x)", R"(3\d%20$x)"},
       {"$x {= y", "$x {= y"},
       {"x=y&z", "x=y&z"},
   };
@@ -83,6 +86,8 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-a"}, "no value"},
       {{"-v", "x", "-a", "list_profiles"}, "'x'"},
       {{"-f", "x"}, "-a"},
+      {{"-a", "list_profiles", "-f", "x"}, "takes no filter"},
+      {{"-a", "list_profiles", "-force_rebuild", "yes"}, "true or false"},
       {{"-dp", "no_such_page"}, "no_such_page"},
       {{"-gr", "x"}, "generate_report_files"},
       {{"-log.format.nosuch", "1", "-a", "list_profiles"}, "log.format.nosuch"},
@@ -113,6 +118,16 @@ TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
   EXPECT_THAT(Run({"-a", "open"}).errors, HasSubstr("actions/open.cfg', line 3"));
 }
 
+// Who has copied only the new program over the old one is told what is missing.
+TEST_F(CommandLineTest, ErrorsNameDataOfAnotherBuild) {
+  const std::string installed = "/LogAnalysisInfo/checksums.cfg";
+  std::filesystem::copy(KORVANE_INSTALLATION + installed, directory + installed);
+  EXPECT_THAT(Run({"-a", "no_such_action"}).errors, Not(HasSubstr("install-data")));
+  std::filesystem::remove(logAnalysisInfo + "language/english/lang_messages.cfg");
+  WriteFile("checksums.cfg", "checksums = { files = { } }");
+  EXPECT_THAT(Run({"-a", "no_such_action"}).errors, HasSubstr("scripts/install-data " + logAnalysisInfo));
+}
+
 TEST_F(CommandLineTest, PasswordsStayHidden) {
   AddProfile("site");
   const std::vector<std::string> environment = {"KORVANE_MESSAGE_LOGGING=1", "KORVANE_DEBUG=1"};
@@ -140,12 +155,46 @@ TEST_F(CommandLineTest, PasswordsStayHidden) {
   }
 }
 
+// What root typed must not close the installation to the user who runs the web server.
+TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be somebody else";
+  constexpr uid_t owner = 12345;  // nobody has this number, which is no reason to stay root
+  const std::string lock = "IPC/Task-99999999-Lock", version = "IPC/Version", log = directory + "closed.log";
+  for (const std::string& file : {lock, version}) WriteFile(file, "x");
+  std::ofstream(log) << "x";
+  chown(directory.c_str(), owner, owner);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(directory)) {
+    chown(entry.path().c_str(), owner, owner);
+  }
+  // These only root can read, who has left two of them there once.
+  for (const std::string& path : {logAnalysisInfo + lock, logAnalysisInfo + version, log}) {
+    chown(path.c_str(), 0, 0);
+    chmod(path.c_str(), 0600);
+  }
+
+  AddAction("tasks", "count_running_tasks(); write_file('" + directory + "new', 'x')");
+  EXPECT_EQ(Output({"-v", "0", "-a", "tasks"}), "0");
+  struct stat info {};
+  EXPECT_EQ(stat((directory + "new").c_str(), &info), 0);
+  EXPECT_EQ(info.st_uid, owner);
+  const RunResult closed = Run({"-a", "new_profile", "-name", "x", "-log", log});
+  EXPECT_THAT(closed.errors, AllOf(HasSubstr("'12345' may not read"), HasSubstr("closed.log")));
+}
+
 TEST_F(CommandLineTest, PatternsRunEveryMatchingProfile) {
   for (const char* name : {"web_one", "web_two", "mail"}) AddProfile(name);
   AddAction("name", "internal.profile_name . '\n'");
   EXPECT_EQ(Output({"-v", "0", "-a", "name", "-p", "pattern:web*"}), "web_one\nweb_two\n");
   EXPECT_EQ(Output({"-v", "0", "-p", "*", "-a", "name"}), "mail\nweb_one\nweb_two\n");
   EXPECT_EQ(Output({"-v", "0", "-p", "pattern:web", "-a", "name"}), "");
+
+  // Each has its own place for what it writes, seen from the folder where the user stands.
+  AddAction("places", "command_line.output_directory . ' ' . command_line.output_file . '\n'");
+  const std::string here = std::filesystem::current_path(), above = std::filesystem::path(here).parent_path();
+  EXPECT_EQ(
+      Output({"-v", "0", "-a", "places", "-p", "web*", "-od", "out", "-of", "../a/b.pdf"}),
+      here + "/out/web_one " + above + "/a/b-web_one.pdf\n" + here + "/out/web_two " + above + "/a/b-web_two.pdf\n");
+  EXPECT_EQ(Output({"-v", "0", "-a", "places", "-p", "mail", "-od", "/out"}), "/out \n");
 
   AddAction("fail", "if (internal.profile_name ne 'mail') then error('no')");
   const RunResult result = Run({"-v", "0", "-p", "*", "-a", "fail"});

@@ -103,6 +103,34 @@ TEST_P(DatabaseTest, NoticesThatEntriesAreLost) {
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n3\n");
 }
 
+TEST_P(DatabaseTest, StatementsLeaveItWhole) {
+  WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(3, "/b", 30));
+  Output({"-p", "web", "-a", "build_database"});
+  if (!isOwn) {
+    for (const char* statement : {"delete from main_table", "drop table if exists main_table", "TRUNCATE `main_table`",
+                                  "truncate table\nmain_table", "update test.pageitemnum set page = ''",
+                                  "insert into sessions select * from sessions"}) {
+      EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("only the program changes it"));
+    }
+    Query("create table mine select page from main_table");
+    EXPECT_EQ(Query("select count(*) as n from mine"), "n\n3\n");
+    return;
+  }
+  for (const char* statement :
+       {"drop table main_table", "create table main_table (a int)",
+        "create table Main_Table select page from main_table", "insert into main_table select * from main_table",
+        "drop table pagesubitem", "delete from sessions where page = 1"}) {
+    EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("belongs to the database itself"));
+  }
+  Query("create table mine select page from main_table");
+  Query("delete from mine where page = '/b'");
+  EXPECT_EQ(Query("select page from mine order by page"), "page\n/a/{default}\n/{default}\n");
+  Query("delete from main_table where page = '/b'");
+  WriteFile("logs/access.log", ReadFile("logs/access.log") + Line(4, "/c", 40));
+  Output({"-p", "web", "-a", "update_database"});
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 1, 20\n/c, 1, 40\n/{default}, 1, 10\n");
+}
+
 TEST_P(DatabaseTest, KeepsTheOldEntriesWhenTheNewLogIsOfAnotherKind) {
   WriteFile("logs/access.log", Line(1, "/", 10));
   Output({"-p", "web", "-a", "build_database"});

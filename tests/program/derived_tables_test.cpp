@@ -3,6 +3,8 @@
 
 #include "program/program_test.h"
 
+using testing::HasSubstr;
+
 // The tables that are made from the main table, in the database of a profile that the program made for a web log.
 class DerivedTablesTest : public ProgramTest {
  protected:
@@ -48,6 +50,8 @@ TEST_F(DerivedTablesTest, FollowTheLogAndTheSettings) {
   Output({"-p", "site", "-a", "build_database"});
   EXPECT_EQ(GetSessions(), sessions);
   EXPECT_EQ(GetHours(), hours);
+  EXPECT_THAT(Run({"-p", "site", "-a", "rebuild_database_indices", "-fn", "pge"}).errors, HasSubstr("'pge'"));
+  EXPECT_THAT(Run({"-p", "site", "-a", "update_cross_reference_table", "-crt", "al"}).errors, HasSubstr("'al'"));
 
   // With a shorter time-out the long pause ends a session.
   const std::vector<std::string> count = {"-p",  "site", "-a",

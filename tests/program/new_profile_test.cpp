@@ -79,6 +79,18 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
   }
 }
 
+// Columns may be called as the database calls its own, and as people ask in surveys.
+TEST_F(NewProfileTest, ColumnsOfTablesMayHaveAnyName) {
+  const std::string question = std::string(300, 'q') + "?";
+  WriteFile("odd.csv", "date,loadorder,bottomleveldate," + question + "," + question +
+                           "!\n2024-03-05,first,second,third,fourth\n");
+  Output({"-a", "new_profile", "-name", "odd", "-log", logAnalysisInfo + "odd.csv", "-format", "csv"});
+  Output({"-p", "odd", "-a", "build_database"});
+  EXPECT_THAT(Output({"-p", "odd", "-a", "process_logs"}), HasSubstr(",first,second,third,fourth,"));
+  const std::string table = Output({"-p", "odd", "-a", "export_csv_table", "-rn", "log_entries"});
+  for (const char* text : {"first", "second", "third", "fourth"}) EXPECT_THAT(table, HasSubstr(text));
+}
+
 TEST_F(NewProfileTest, NamesOfLogFilesAreData) {
   std::string name = "{=write_file('planted','x')=} $lang_messages.BANNER_MESSAGE.txt";
   WriteFile("logs/" + name, "nothing that a format knows: {=write_file('planted','x')=}\n");

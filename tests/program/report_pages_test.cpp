@@ -121,12 +121,27 @@ TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
 }
 
 TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
-  const HttpResponse typed = browser->Get("/?v=?dp%3Dreport%26p%3Dweb&field=page&how=in&value=/docs");
+  const HttpResponse typed = browser->Get("/?v=?dp%3Dreport%26p%3Dweb&field=page&how=is&value=/docs");
   EXPECT_EQ(typed.status, 303);
   const HttpResponse found = browser->Get("/" + typed.Header("Location"));
   EXPECT_EQ(found.status, 303) << "to the stored page";
   EXPECT_THAT(found.Header("Location"), HasSubstr("f=page~in~/docs/"));
   EXPECT_THAT(Page("/?dp=report&p=web&f=page~in~/nowhere"), HasSubstr("chip bad"));
+}
+
+TEST_F(ReportPagesTest, LinksOfRowsLeadToWhatTheRowCounts) {
+  const std::string line = Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a");
+  const std::string lineBelow = Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a/b");
+  WriteFile("twins.log", line + lineBelow + lineBelow + lineBelow);
+  Output({"-a", "new_profile", "-name", "twins", "-log", logAnalysisInfo + "twins.log"});
+  Output({"-p", "twins", "-a", "build_database", "-v", "0"});
+  std::vector<std::string> numbers;
+  for (const std::string& link : Links(Page("/?dp=report&p=twins&r=page"))) {
+    if (link.find("f=page~in~") == link.npos) continue;
+    const std::string page = Page(link);
+    numbers.push_back(page.substr(page.find("Hits <b>"), 9));
+  }
+  EXPECT_THAT(numbers, testing::ElementsAre("Hits <b>3", "Hits <b>1"));
 }
 
 TEST_F(ReportPagesTest, TablesForSpreadsheetsHoldNoFormulas) {

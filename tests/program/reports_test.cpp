@@ -208,6 +208,15 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
       {"page", R"(set_subnode_value(element, "find", "garden TABLE");)",
        "/docs/old/Garden-Tables.html 1 1 1 10 \nof 1"},
       // Numeric addresses are ordered by value; the second page follows the first one.
+      // One field in two columns
+      {"page",
+       R"(delete_node(subnode_by_name(element, "header")); set_subnode_value(element, "header.page", "");
+        set_subnode_value(element, "header.all.field_name", "page");
+        set_subnode_value(element, "header.all.subitems_level", "-1"); set_subnode_value(element, "header.hits", "");)",
+       "/docs/ /docs/a.html 2 \n/ (default page) / (default page) 1 \n/docs/ /docs/ (default page) 1 \n/docs/ /docs/b "
+       "1 \n"
+       "/docs/ /docs/c.gif 1 \n/docs/ /docs/old/Garden-Tables.html 1 \n"
+       "/gardens /gardens 1 \n/tables /tables 1 \n/tables? /tables?x=1 1 \nof 9"},
       {"hostname", R"(set_subnode_value(element, "ending_row", 1);)", "10.0.0.3 1 1 1 10 \n10.0.0.4 1 1 1 10 \nof 10"},
       {"hostname",
        R"(set_subnode_value(element, "starting_row", 8); set_subnode_value(element, "sort_by", "-hostname");)",
@@ -392,6 +401,14 @@ TEST_F(ReportsTest, SavedPagesNeedNoServer) {
       EXPECT_TRUE(files.count("out/" + (*i)[1].str())) << file << ": " << (*i)[1];
   }
   EXPECT_THAT(ReadFile("out/hostname.html"), HasSubstr("<p class=\"quiet\">37 more</p>"));
+  // A report with a filter of its own counts by it, alone and among others.
+  size_t errors = 0;
+  for (const std::string& line : Split(ReadFile("access.log"), '\n')) errors += line.find("\" 404 ") != line.npos;
+  const std::string hits = "Hits <b>" + std::to_string(errors) + "</b>";
+  EXPECT_THAT(ReadFile("out/errors.html"), HasSubstr(hits));
+  EXPECT_THAT(ReadFile("out/page.html"), HasSubstr("Hits <b>301</b>"));
+  Output({"-p", "web", "-a", "generate_report_files", "-rn", "errors", "-od", logAnalysisInfo + "one"});
+  EXPECT_THAT(ReadFile("one/errors.html"), HasSubstr(hits));
   EXPECT_THAT(ReadFile("out/log_entries.html"), HasSubstr("<td>/&lt;script&gt;x&lt;/script&gt;</td>"));
 }
 
@@ -477,6 +494,9 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
        "4 3 -1.5 2.5 0"},
   };
   for (auto& c : cases) EXPECT_EQ(Evaluate(c.script, {"-p", "web"}), c.value) << c.script;
+
+  AddAction("overwrite", "query_db_calendar('profiles.web.database')");
+  EXPECT_THAT(Run({"-p", "web", "-a", "overwrite"}).errors, HasSubstr("where the profile in use is"));
 }
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
@@ -505,6 +525,12 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
             "hits: 2\npage_views: 2\nvisitors: 2\nsize: 1.96 K\nssessions: 2\nssession_users: 2\n"
             "ssession_begin: 01/Mar/2024 23:50:00\nssession_end: 02/Mar/2024 23:50:00\nssession_events: 2\n"
             "ssession_duration: 0s\nssession_entrances: 2\nssession_exits: 2\n");
+  // Filters may name items as reports show them, and count for sessions, too.
+  EXPECT_THAT(output({"print_values", "-f", "page within 'docs' and search_phrase within '(no search phrase)'"}),
+              AllOf(HasSubstr("hits: 1\n"), HasSubstr("ssessions: 1\n"), HasSubstr("begin: 01/Mar/2024 23:50:00\n")));
+  // What follows a typing error could be everything.
+  EXPECT_THAT(Run({"-p", "web", "-a", "remove_database_data", "-f", "not (page within '/dcos/')"}).errors,
+              HasSubstr("'/dcos/'"));
   EXPECT_EQ(
       output({"print_subitems", "-fn", "page"}),
       "Hierarchy for page:\nSubpages of \"\":\n  \"/docs/\"\n  \"/b\"\n\nSubpages of \"/docs/\":\n  \"/docs/a\"\n\n");

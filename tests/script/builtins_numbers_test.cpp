@@ -28,6 +28,14 @@ TEST_F(BuiltinsNumbersTest, CalculatesInTheTypeOfTheOperands) {
       {"5 - volatile.size < 0", "true"},
       {"volatile.size > 2147483647", "true"},
       {"now_us() / 1000000 - now() < 2", "true"},
+      // So does a text that needs them, or whose result does, such as a field of the log.
+      {"'3000000000' + 1", "3000000001"},
+      {"'3000000000' / 1024", "2929687"},
+      {"'2000000000' * 8", "16000000000"},
+      {"'-3000000000' < '-5'", "true"},
+      {"'3000000000' > '2999999999'", "true"},
+      {"-'3000000000' == -3000000000", "true"},
+      {"int n = '2000000000' * 2; n = n + 1; n", "4000000001"},
   });
 }
 

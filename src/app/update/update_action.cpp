@@ -128,7 +128,7 @@ bool EndServers(RunContext& ctx, FileLock& servers) {
 
 // Whether the web server makes pages.
 bool DoesServerAnswer(RunContext& ctx) {
-  const std::string url = ReadFileIfExists(ctx, GetIpcFilePath("URL")).value_or("");
+  const std::string url = ReadIpcFile(ctx, "URL").value_or("");
   ServerAddress address;
   if (url.empty() || !ParseLogSourceURL(TrimTrailingWhitespace(url), address)) return false;
   try {

@@ -41,7 +41,10 @@ ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnl
   constexpr std::string_view emptyHeader("\x0C\0\0\0\0\0\0\0\0\0\0\0", headerSize);
   if (!readOnly && !isInMemory && !FileExists(path("header"))) WriteTemporaryFile(ctx, emptyHeader, path("header"));
   header.emplace(ctx, path("header"), access, headerSize);
-  if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t))
+  const uint32_t highest = header->Size() < headerSize ? 0 : GetNumItems();
+  if (highest >= GetNumOffsets()) offsets->FollowGrowth(ctx);  // another process has just added some
+  if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t) || highest >= GetNumOffsets() ||
+      (!readOnly && GetUsedPool() > pool->Size()))
     throw Error("$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
   if (access == MappedFile::ReadWrite) RepairSizes();
 }

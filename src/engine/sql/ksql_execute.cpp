@@ -45,18 +45,20 @@ std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& datab
 }
 
 void DeleteRows(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
-  for (const KSQLJoin& join : query.joins) {
-    if (join.joinType != KSQLJoinType::LeftJoin) throw Error("$lang_messages.ERROR_KSQL_JOIN_OF_DELETE");
-  }
-  std::unique_ptr<Table> view = GetJoinedTable(ctx, database, query);
-  std::vector<bool> isDeleted = FindMatches(ctx, query.whereCondition, *view);
-  view.reset();
+  const std::vector<bool> isDeleted = query.FindRowsToDelete(ctx, database);
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.selectFromTableName, false);
   table->KeepRows(ctx, [&](rownum_t row) { return row >= isDeleted.size() || !isDeleted[row]; });
   table->Close(ctx);
 }
 
 }  // namespace
+
+std::vector<bool> KSQLQuery::FindRowsToDelete(RunContext& ctx, DatabaseFiles& database) const {
+  for (const KSQLJoin& join : joins) {
+    if (join.joinType != KSQLJoinType::LeftJoin) throw Error("$lang_messages.ERROR_KSQL_JOIN_OF_DELETE");
+  }
+  return FindMatches(ctx, whereCondition, *GetJoinedTable(ctx, database, *this));
+}
 
 std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFiles& database) const {
   if (IsDebugOn(Debug::QueryDumps)) Dump(ctx, GetDebugStream(Debug::QueryDumps));

@@ -16,6 +16,25 @@ std::vector<std::string> KSQLQuery::GetSourceTables() const {
   return names;
 }
 
+std::string KSQLQuery::GetChangedTable() const {
+  switch (queryType) {
+    case KSQLQueryType::CreateTable:
+    case KSQLQueryType::CreateSelect:
+      return createTableName;
+    case KSQLQueryType::DropTable:
+      return dropTableName;
+    case KSQLQueryType::InsertSelect:
+      return insertIntoTableName;
+    case KSQLQueryType::CreateIndex:
+    case KSQLQueryType::DropIndex:
+      return indexTableName;
+    case KSQLQueryType::DeleteFrom:
+      return selectFromTableName;
+    default:
+      return "";
+  }
+}
+
 // --- Text
 
 namespace {

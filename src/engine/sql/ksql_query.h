@@ -108,6 +108,10 @@ struct KSQLQuery {
   // Does what the statement says, with the tables of a database. "select" and "show tables" give a table, which ends
   // with its object; the others give null.
   std::unique_ptr<LocalFileTable> Execute(RunContext& ctx, DatabaseFiles& database) const;
+  // The table that it makes, changes or drops; none for "select", "show tables" and "use".
+  std::string GetChangedTable() const;
+  // Of "delete": a flag for each row of the table.
+  std::vector<bool> FindRowsToDelete(RunContext& ctx, DatabaseFiles& database) const;
   // The tables whose rows it reads: whoever makes some of them from others brings these up to date first.
   std::vector<std::string> GetSourceTables() const;
 

@@ -123,6 +123,12 @@ void ColumnBounds::AddBlockRows(const char* rows, rownum_t count) {
   numRows += count;
 }
 
+// Rows that are left out of the file read as 0 in all columns.
+bool ColumnBounds::MayLackRows(const Bounds* block) const {
+  return std::all_of(block, block + integers.size(),
+                     [](const Bounds& column) { return column.least <= 0 && column.greatest >= 0; });
+}
+
 RowRanges ColumnBounds::Find(RunContext& ctx, colnum_t col, int64_t least, int64_t most) {
   if (placeOfColumn[col] == noPlace) return allRows;
   Read(ctx);
@@ -135,8 +141,9 @@ RowRanges ColumnBounds::Find(RunContext& ctx, colnum_t col, int64_t least, int64
     }
   };
   for (rownum_t row = 0; row < numRows; row += rowsPerBlock) {
-    const Bounds& block = bounds[row / rowsPerBlock * integers.size() + placeOfColumn[col]];
-    if (block.least <= most && block.greatest >= least) add(row, std::min(row + rowsPerBlock, numRows));
+    const Bounds* block = &bounds[row / rowsPerBlock * integers.size()];
+    const auto& [lowest, greatest] = block[placeOfColumn[col]];
+    if ((lowest <= most && greatest >= least) || MayLackRows(block)) add(row, std::min(row + rowsPerBlock, numRows));
   }
   add(numRows, RowRange().end);
   return ranges;

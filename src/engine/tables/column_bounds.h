@@ -15,7 +15,8 @@ class ColumnBounds {
 
   ColumnBounds(const Table& table, size_t rowSize, const std::string& tableDirectory);
 
-  // All rows with a cell from `least` to `most` are in these ranges. Those that nobody has taken in can hold anything.
+  // All rows with a cell from `least` to `most` are in these ranges. Those that nobody has taken in can hold anything,
+  // and so can those that had left the file (LocalFileTable::LeaveOutRows) before.
   RowRanges Find(RunContext& ctx, colnum_t col, int64_t least, int64_t most);
 
   // For the writer: takes in the rows that it does not know yet, those in the file and those still to be written.
@@ -37,6 +38,7 @@ class ColumnBounds {
   };
 
   void Read(RunContext& ctx);
+  bool MayLackRows(const Bounds* block) const;
   void AddBlockRows(const char* rows, rownum_t count);
 
   const size_t rowSize;

@@ -3,19 +3,30 @@
 #include <cstdint>
 #include <cstring>
 
+#include "engine/tables/local_file_table.h"
+
 // The items above those of a field, read from the rows of its table of subitems (hierarchies.h), which must stay open.
 class ItemTree {
  public:
   static constexpr uint32_t root = 1;
 
-  explicit ItemTree(const char* subitemRows) : rows(subitemRows) {}
+  ItemTree(const char* subitemRows, size_t numRows) : rows(subitemRows), numRows(numRows) {}
+  ItemTree(RunContext& ctx, LocalFileTable& subitems)
+      : ItemTree(subitems.GetRows(ctx), subitems.GetNumRows()) {
+    if (!HasPairs(subitems)) subitems.RaiseDamaged(ctx);
+  }
+  // Whether the table has the two columns of items, of four bytes each.
+  static bool HasPairs(const LocalFileTable& table) {
+    return table.GetNumColumns() == 2 && table.GetRowSize() == 2 * sizeof(uint32_t);
+  }
 
-  // Of any item but the root. What has no item counts below the root, too.
+  // Of any item but the root. What has no item counts below the root, too. In damaged tables, also, each item has a
+  // smaller one above it, so that every way up ends.
   uint32_t GetItemAbove(uint32_t item) const {
-    if (item <= root) return root;
+    if (item <= root || item - root > numRows) return root;
     uint32_t above;
     memcpy(&above, rows + (item - root - 1) * 2 * sizeof above, sizeof above);
-    return above;
+    return above >= root && above < item ? above : root;
   }
   // The number of items above it.
   size_t GetDepth(uint32_t item) const {
@@ -26,4 +37,5 @@ class ItemTree {
 
  private:
   const char* rows;
+  size_t numRows;
 };

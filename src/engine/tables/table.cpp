@@ -96,6 +96,16 @@ colnum_t Table::GetColumnNumber(RunContext& ctx, std::string_view wanted) {
   return noColumn;
 }
 
+const TableColumn& Table::RequireColumn(RunContext& ctx, std::string_view wanted) {
+  const colnum_t col = GetColumnNumber(ctx, wanted);
+  if (col == noColumn) RaiseDamaged(ctx);
+  return columns[col];
+}
+
+void Table::RaiseDamaged(RunContext& ctx) const {
+  throw Error("$lang_messages.ERROR_TABLE_DAMAGED", {name});
+}
+
 void Table::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
   for (rownum_t row : rows) *values++ = GetIntCell(ctx, row, col);
 }

@@ -97,6 +97,9 @@ class Table {
   // The column that a name stands for: that of its node, its field, the column itself, or what follows the colon in
   // "table:field". noColumn when it stands for none.
   colnum_t GetColumnNumber(RunContext& ctx, std::string_view wanted);
+  // A column without which the table is damaged: raises when it is not there.
+  const TableColumn& RequireColumn(RunContext& ctx, std::string_view wanted);
+  [[noreturn]] void RaiseDamaged(RunContext& ctx) const;
 
   // For a set the number of its values.
   virtual int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) = 0;

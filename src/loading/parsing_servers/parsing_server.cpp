@@ -2,10 +2,13 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <vector>
 
 #include "base/errors.h"
 #include "base/system_facts.h"
@@ -16,6 +19,10 @@
 #include "loading/parsing_servers/served_feeder.h"
 
 namespace {
+
+constexpr std::chrono::seconds timeForStranger(10);
+constexpr size_t mostStrangers = 50;
+constexpr size_t longestWelcome = 4 << 20;  // his first line holds a profile
 
 uint16_t ReadPort(RunContext& ctx, const std::string& text) {
   if (!IsAllDigits(text) || text.empty() || text.size() > 5 || std::stoi(text) > UINT16_MAX)
@@ -47,25 +54,45 @@ ParsingServer::~ParsingServer() {
 }
 
 void ParsingServer::Run() {
-  while (ServeNextFeeder()) {
+  for (bool goesOn = true; goesOn;) {
+    std::string challenge;
+    if (const auto socket = FindFeeder(challenge)) goesOn = Serve(*socket, challenge);
   }
 }
 
-// False when it tells the server to end.
-bool ParsingServer::ServeNextFeeder() {
-  if (!WaitForInput(listener, {})) return true;
+void ParsingServer::AcceptStranger() {
   const int descriptor = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
   if (descriptor < 0) {
     if (errno != EINTR && errno != EAGAIN) SleepMilliseconds(1000);  // the system has no room
-    return true;
+    return;
   }
-  const std::string host = GetRemoteEnd(descriptor).host;
   SendWithoutDelay(descriptor);
   NoticeLostMachine(descriptor);
-  PISocket socket(descriptor);
+  if (strangers.size() == mostStrangers) strangers.pop_front();
+  strangers.push_back({std::make_unique<PISocket>(descriptor), MakeChallenge(ctx), Clock::now() + timeForStranger});
+  SendLine(ctx, *strangers.back().socket, std::string(greeting) + " " + strangers.back().challenge);
+}
+
+std::unique_ptr<PISocket> ParsingServer::FindFeeder(std::string& challenge) {
+  std::vector<pollfd> waiting = {{listener, POLLIN, 0}};
+  for (const Stranger& stranger : strangers) waiting.push_back({stranger.socket->Descriptor(), POLLIN, 0});
+  if (poll(waiting.data(), waiting.size(), 1000) > 0 && waiting[0].revents) AcceptStranger();
+
+  std::erase_if(strangers, [](const Stranger& stranger) { return Clock::now() > stranger.end; });
+  const auto feeder = std::ranges::find_if(
+      strangers, [](const Stranger& stranger) { return stranger.socket->HasLine(longestWelcome); });
+  if (feeder == strangers.end()) return nullptr;
+  challenge = feeder->challenge;
+  auto socket = std::move(feeder->socket);
+  strangers.erase(feeder);
+  return socket;
+}
+
+bool ParsingServer::Serve(PISocket& socket, const std::string& challenge) {
+  const std::string host = socket.IsOpen() ? GetRemoteEnd(socket.Descriptor()).host : "";
   try {
     bool isLast = false;
-    TranslateExceptions([&] { isLast = ServedFeeder(ctx, socket).Serve(); });
+    TranslateExceptions([&] { isLast = ServedFeeder(ctx, socket, challenge).Serve(); });
     return !isLast;
   } catch (const Error& error) {
     const std::string reason = MakePlainLine(GetErrorText(ctx, error));

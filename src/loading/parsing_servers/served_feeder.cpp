@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr std::chrono::seconds timeForStranger(10);  // to say who it is: others may be waiting
-constexpr double slowestStranger = 1'000'000;        // bytes a second
 constexpr unsigned secondsOfSilence = 60;
 constexpr unsigned secondsBetweenBlocks = 24 * 60 * 60;  // the log may come slowly; a machine that is gone is noticed
 constexpr uint64_t mostBytes = 256 << 20;
@@ -69,16 +67,14 @@ struct ServedFeeder::Run {
   std::shared_ptr<const ParsedFile> file;  // whose lines came last
 };
 
-ServedFeeder::ServedFeeder(RunContext& ctx, PISocket& socket)
-    : ctx(ctx), socket(socket), serverChallenge(MakeChallenge(ctx)) {}
+ServedFeeder::ServedFeeder(RunContext& ctx, PISocket& socket, std::string serverChallenge)
+    : ctx(ctx), socket(socket), serverChallenge(std::move(serverChallenge)) {}
 
 ServedFeeder::~ServedFeeder() = default;
 
 bool ServedFeeder::Serve() {
-  socket.pace = std::make_shared<Pace>(timeForStranger, slowestStranger);
-  SendLine(ctx, socket, std::string(greeting) + " " + serverChallenge);
   for (;;) {
-    socket.timeoutSeconds = proof.empty() ? timeForStranger.count() : secondsBetweenBlocks;
+    socket.timeoutSeconds = secondsBetweenBlocks;
     const std::string command = socket.ReadLine(ctx);
     socket.timeoutSeconds = secondsOfSilence;
     const bool mayEndServer = !proof.empty();
@@ -103,7 +99,6 @@ void ServedFeeder::Introduce(ConfigNode* info) {
   if (!EqualInConstantTime(OptionText(ctx, info, "key"), proofs.ofFeeder))
     throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
   proof = proofs.ofServer;
-  socket.pace = nullptr;
 
   version = OptionText(ctx, info, "version");
   const std::string_view parsing = OptionText(ctx, info, "parsing");

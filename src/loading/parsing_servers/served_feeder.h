@@ -11,7 +11,8 @@ class PISocket;
 // The server's side of the talk with one feeder; protocol.h tells how it goes.
 class ServedFeeder {
  public:
-  ServedFeeder(RunContext& ctx, PISocket& socket);
+  // The feeder has got the greeting with the challenge, and has sent its first line.
+  ServedFeeder(RunContext& ctx, PISocket& socket, std::string serverChallenge);
   ~ServedFeeder();
 
   // Until the feeder leaves. True when it tells the server to end. Raises when it is a stranger, or makes no sense.
@@ -32,7 +33,7 @@ class ServedFeeder {
 
   RunContext& ctx;
   PISocket& socket;
-  std::string serverChallenge;
+  const std::string serverChallenge;
   std::string proof;        // that this server knows the secret; empty until the feeder has proved it
   ParserSettings settings;  // for its lines
   std::string version;      // that the feeder has; empty where it does not tell

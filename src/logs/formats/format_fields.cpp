@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 
+#include "base/digests.h"
 #include "base/split_string.h"
 #include "config/derived_log_fields.h"
 #include "config/language.h"
@@ -83,7 +84,11 @@ sstring MakeLogFieldName(std::string_view name) {
   for (unsigned char c : name) result += isalnum(c) && c < 0x80 ? static_cast<char>(tolower(c)) : '_';
   size_t first = result.find_first_not_of('_');
   if (first == result.npos) return "empty_field";
-  return std::string(std::string_view(result).substr(first, result.find_last_not_of('_') - first + 1));
+  result = result.substr(first, result.find_last_not_of('_') - first + 1);
+  // Files and tables are called by it. Questions of surveys may differ in their last words alone.
+  constexpr size_t longest = 200, kept = 40, digits = 8;
+  if (result.size() <= longest) return result;
+  return result.substr(0, kept) + "_" + ComputeMD5HexOfString(name).substr(0, digits);
 }
 
 sstring LogFieldLabel(RunContext& ctx, std::string_view name) {

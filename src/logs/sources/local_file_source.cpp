@@ -46,6 +46,7 @@ class LocalFileLogSource : public FileLogSource {
       return false;
     };
     if (std::ranges::any_of(files, isReadable)) return;
+    RaiseIfClosed(ctx, files.back().path, error);
     throw Error("$lang_messages.ERROR_READ_FILE_MSG", {files.back().path, SystemErrorText(error)});
   }
 

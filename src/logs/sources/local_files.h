@@ -12,3 +12,7 @@ class RunContext;
 FilePattern GetLocalFilePattern(RunContext& ctx, ConfigNode* entry);
 // A directory that cannot be read raises, or has no files where that is allowed.
 std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable);
+
+// When the error number says that this user may not read a log or its directory, raises the error that tells whom to
+// let.
+void RaiseIfClosed(RunContext& ctx, const std::string& path, int error);

@@ -287,7 +287,7 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
   if (addresses.empty()) throw Error("$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
 
   const std::string place = GetPlace(server);
-  const bool wasAway = ReadFileIfExists(ctx, GetIpcFilePath(serverAway)) == place + "\n";
+  const bool wasAway = ReadIpcFile(ctx, serverAway) == place + "\n";
   if (wasAway) pauses = {};
   const bool mayWait = !pauses.empty();
 

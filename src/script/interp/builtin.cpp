@@ -84,11 +84,20 @@ ConfigNode* Call::Node(size_t i) {
   return designated;
 }
 
+static bool IsWithin(const ConfigNode* node, const ConfigNode* outer) {
+  while (node && node != outer) node = node->GetParent();
+  return node != nullptr;
+}
+
 ConfigNode* Call::NodeToFill(size_t i) {
   EvaluateAll();
   const Value& path = Argument(i);
-  if (!path.IsText()) return Node(i);
-  return ctx.processState.root->GetSubnodeByPath(ctx, path.Text(ctx), IfMissing::Create);
+  ConfigNode* node =
+      path.IsText() ? ctx.processState.root->GetSubnodeByPath(ctx, path.Text(ctx), IfMissing::Create) : Node(i);
+  ConfigNode* profile = ctx.processState.profile;
+  if (IsWithin(node, profile) || IsWithin(profile, node))
+    throw Error("$lang_messages.ERROR_RESULT_OVER_PROFILE", {node->GetFullName(ctx)});
+  return node;
 }
 
 const Regexp& Call::Pattern(size_t i) {

@@ -12,22 +12,27 @@
 
 namespace {
 
-// How two operands are worked with: as floats when one of them is a float; as 64-bit whole numbers when one is a size,
-// a time or a node (so that "==" tells nodes apart); otherwise as 32-bit ones, which wrap around.
+bool FitsInt32(int64_t number) {
+  return number == static_cast<int32_t>(number);
+}
+
+// How two operands are worked with: as floats when one of them is a float; as 64-bit whole numbers when one does not
+// fit 32 bits, or is a size, a time or a node (so that "==" tells nodes apart); otherwise as 32-bit ones. Their results
+// wrap around, but not those of texts, such as the fields of the log.
 struct Operands {
   explicit Operands(Call& call)
       : left(call.Argument(0)),
         right(call.Argument(1)),
         floating(left.IsFloat() || right.IsFloat()),
-        wide(IsWide(left) || IsWide(right)) {}
-
-  int64_t Left() const { return Whole(left); }
-  int64_t Right() const { return Whole(right); }
+        leftNumber(left.Int64()),
+        rightNumber(right.Int64()),
+        wide(IsWide(left, leftNumber) || IsWide(right, rightNumber)) {}
 
   // The result in the type of the operation. It comes unsigned because signed numbers must not overflow in C++.
   Value Result(uint64_t result) const {
-    if (!wide) return static_cast<int32_t>(result);
-    auto number = static_cast<int64_t>(result);
+    const auto number = static_cast<int64_t>(result);
+    const bool wraps = !wide && !left.IsText() && !right.IsText();
+    if (wraps || (!wide && FitsInt32(number))) return static_cast<int32_t>(result);
     if (number >= 0) return result;
     return number >= INT32_MIN ? Value(static_cast<int32_t>(number)) : Value(static_cast<double>(number));
   }
@@ -35,16 +40,14 @@ struct Operands {
   const Value& left;
   const Value& right;
   const bool floating;
-  const bool wide;
+  const int64_t leftNumber, rightNumber;
 
  private:
-  static bool IsWide(const Value& operand) {
-    return operand.Type() == NodeType::Uint64 || operand.Type() == NodeType::NodeReference;
+  static bool IsWide(const Value& operand, int64_t number) {
+    return operand.Type() == NodeType::Uint64 || operand.Type() == NodeType::NodeReference || !FitsInt32(number);
   }
-  int64_t Whole(const Value& operand) const {
-    if (!wide || (operand.IsText() && operand.Int() < 0)) return operand.Int();
-    return static_cast<int64_t>(operand.Uint64());
-  }
+
+  const bool wide;
 };
 
 }  // namespace
@@ -53,14 +56,15 @@ template <class Relation>
 static Value Compare(Call& call) {
   Operands operands(call);
   if (operands.floating) return Relation()(operands.left.Float(), operands.right.Float());
-  return Relation()(operands.Left(), operands.Right());
+  return Relation()(operands.leftNumber, operands.rightNumber);
 }
 
 template <class Operation>
 static Value Calculate(Call& call) {
   Operands operands(call);
   if (operands.floating) return Operation()(operands.left.Float(), operands.right.Float());
-  return operands.Result(Operation()(static_cast<uint64_t>(operands.Left()), static_cast<uint64_t>(operands.Right())));
+  return operands.Result(
+      Operation()(static_cast<uint64_t>(operands.leftNumber), static_cast<uint64_t>(operands.rightNumber)));
 }
 
 // Scripts work out shares of totals that may be 0: that gives 0 and no error.
@@ -68,23 +72,25 @@ static Value Divide(Call& call) {
   Operands operands(call);
   if (operands.right.Float() == 0) return 0;
   if (operands.floating) return operands.left.Float() / operands.right.Float();
-  int64_t divisor = operands.Right();
+  const int64_t divisor = operands.rightNumber;
   if (divisor == 0) return 0;  // a text such as "0.5"
-  if (divisor == -1) return operands.Result(0 - static_cast<uint64_t>(operands.Left()));
-  return operands.Result(static_cast<uint64_t>(operands.Left() / divisor));
+  if (divisor == -1) return operands.Result(0 - static_cast<uint64_t>(operands.leftNumber));
+  return operands.Result(static_cast<uint64_t>(operands.leftNumber / divisor));
 }
 
 static Value Modulus(Call& call) {
   Operands operands(call);
-  int64_t divisor = operands.Right();
+  const int64_t divisor = operands.rightNumber;
   if (divisor == 0 || divisor == -1) return 0;
-  return operands.Result(static_cast<uint64_t>(operands.Left() % divisor));
+  return operands.Result(static_cast<uint64_t>(operands.leftNumber % divisor));
 }
 
 static Value Negate(Call& call) {
   const Value& operand = call.Argument(0);
   if (operand.IsFloat()) return -operand.Float();
-  return static_cast<int32_t>(0 - static_cast<uint32_t>(operand.Int()));
+  const int64_t number = operand.Int64();
+  return FitsInt32(number) ? Value(static_cast<int32_t>(0 - static_cast<uint32_t>(number)))
+                           : Value(static_cast<int64_t>(0 - static_cast<uint64_t>(number)));
 }
 
 template <double (*function)(double)>

@@ -91,7 +91,7 @@ static double ChronologicalKey(std::string_view text) {
 static SortKey GetSortKey(RunContext& ctx, const SortMethod& method, ConfigNode* value) {
   switch (method.type) {
     case SortType::Integer:
-      return {static_cast<double>(value->GetIntValue(ctx)), {}};
+      return {static_cast<double>(Value::Of(ctx, value).Int64()), {}};
     case SortType::Float: {
       double number = value->GetFloatValue(ctx);
       return {std::isnan(number) ? -INFINITY : number, {}};

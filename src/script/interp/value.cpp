@@ -159,6 +159,12 @@ uint64_t Value::Uint64() const {
   }
 }
 
+int64_t Value::Int64() const {
+  if (IsFloat()) return Truncate<int64_t>(content.real);
+  const auto number = static_cast<int64_t>(Uint64());
+  return IsText() && number == 0 ? LeadingNumber<int64_t>(StoredText()) : number;
+}
+
 double Value::Float() const {
   switch (type) {
     case NodeType::String:

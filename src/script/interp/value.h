@@ -63,6 +63,7 @@ class Value {
   bool Bool() const;    // a text: "true" and "t"; a number: not 0
   int32_t Int() const;  // 32 bits of any number; a text: the digits it starts with; a reference: which node it is
   uint64_t Uint64() const;
+  int64_t Int64() const;
   double Float() const;
   // The node referred to, or the one at the path that a text names (raises when there is none); null for the rest.
   ConfigNode* Node(RunContext& ctx) const;

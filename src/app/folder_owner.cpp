@@ -1,0 +1,64 @@
+#include "app/folder_owner.h"
+
+#include <grp.h>
+#include <linux/capability.h>
+#include <pwd.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "base/errors.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
+
+namespace {
+
+// Of the folder in which all processes of the installation write, or else of the data that was unpacked.
+bool FindOwner(struct stat& folder) {
+  const std::string data = GetLogAnalysisInfoDirectory();
+  return stat((data + "IPC").c_str(), &folder) == 0 || stat(data.c_str(), &folder) == 0;
+}
+
+// Programs that this one starts look for their settings there.
+void SetVariablesOfUser(const passwd& user) {
+  setenv("HOME", user.pw_dir, 1);
+  setenv("USER", user.pw_name, 1);
+  setenv("LOGNAME", user.pw_name, 1);
+}
+
+// A process that gives up being root loses all rights but those that it has asked to keep. The programs that it starts
+// get this one, too: the web server is one of them. Where root does not have it there is nothing to keep.
+void KeepRightToOpenPorts() {
+  constexpr uint32_t right = 1 << CAP_NET_BIND_SERVICE;
+  __user_cap_header_struct header = {.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+  const __user_cap_data_struct rights[2] = {{.effective = right, .permitted = right, .inheritable = right}, {}};
+  constexpr __user_cap_data_struct none[2] = {};
+  if (syscall(SYS_capset, &header, rights) == 0) {
+    prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_RAISE, CAP_NET_BIND_SERVICE, 0, 0);
+  } else {
+    syscall(SYS_capset, &header, none);
+  }
+}
+
+}  // namespace
+
+void TakePlaceOfOwner(RunContext& ctx) {
+  struct stat folder {};
+  if (geteuid() != 0 || !FindOwner(folder) || folder.st_uid == 0) return;
+  const passwd* user = getpwuid(folder.st_uid);
+  const gid_t group = user ? user->pw_gid : folder.st_gid;
+  if (user) SetVariablesOfUser(*user);
+
+  prctl(PR_SET_KEEPCAPS, 1);
+  const bool hasGroups = (user ? initgroups(user->pw_name, group) : setgroups(1, &group)) == 0;
+  if (!hasGroups || setresgid(group, group, group) != 0 ||
+      setresuid(folder.st_uid, folder.st_uid, folder.st_uid) != 0) {
+    throw PlainError("Cannot go on as the owner of " + GetLogAnalysisInfoDirectory() + ": " + SystemErrorText(errno));
+  }
+  KeepRightToOpenPorts();
+  prctl(PR_SET_DUMPABLE, 1);  // else /proc/self belongs to root
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Makes text harmless for a terminal, piece by piece. Log lines and answers of other machines may hold characters that
+// command it: change what it shows, or type for the user. They appear as "\x1b"; line ends, tabs and all letters stay.
+class TerminalText {
+ public:
+  std::string Show(std::string_view piece);
+
+ private:
+  void ShowByte(std::string& shown, unsigned char byte, bool isBeforeLineEnd);
+
+  int missing = 0;      // bytes of a UTF-8 character that has begun
+  bool isHeld = false;  // the byte C2, with which control characters begin, too
+};
