@@ -15,8 +15,8 @@ BENCHMARK(DebugLineOff);
 
 void LogDateAndTime(benchmark::State& state, const char* text, const char* dateFormat, const char* timeFormat) {
   BenchContext test;
-  const DateLayout* dateLayout = ParseDateFormatName(test.ctx, dateFormat);
-  const TimeLayout* timeLayout = ParseTimeFormatName(test.ctx, timeFormat);
+  const DateLayout* dateLayout = ParseDateFormatName(dateFormat);
+  const TimeLayout* timeLayout = ParseTimeFormatName(timeFormat);
   for (auto _ : state) {
     benchmark::DoNotOptimize(ParseLogDate(text, dateLayout, {2024}));
     benchmark::DoNotOptimize(ParseLogTime(text, timeLayout));

@@ -87,7 +87,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
   });
 }
 
-void PrintLine(RunContext& ctx, size_t numColumns, const std::function<std::string(size_t column)>& getText) {
+void PrintLine(size_t numColumns, const std::function<std::string(size_t column)>& getText) {
   std::string line;
   for (size_t column = 0; column < numColumns; column++) {
     if (column > 0) line += ", ";
@@ -112,13 +112,13 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
       if (field != -1 && fields.GetField(field).HasItemNums()) itemFields[i] = field;
     }
   }
-  PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });
+  PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
   while (result->FetchNextRow()) {
-    PrintLine(ctx, numColumns, [&](size_t column) -> std::string {
+    PrintLine(numColumns, [&](size_t column) -> std::string {
       if (result->IsNull(column)) return "NULL";
       if (itemFields[column] == -1) return std::string(result->GetText(column));
       const auto item = static_cast<uint32_t>(result->GetInt(column));
-      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(ctx, item);
+      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(item);
       return text ? text : "";
     });
   }
@@ -132,9 +132,9 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
     QueryServer(ctx, database, query);
   } else if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) {
     const colnum_t numColumns = result->GetNumColumns();
-    PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });
+    PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
     for (rownum_t row = 0; row < result->GetNumRows(); row++) {
-      PrintLine(ctx, numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
+      PrintLine(numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
     }
   }
   OutputStream().flush();

@@ -1,8 +1,8 @@
 #include "app/database_operation.h"
 
 #include "base/debug_output.h"
-#include "base/task_files.h"
 #include "config/profile.h"
+#include "config/task_files.h"
 #include "database/database_place.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/database_outcome.h"

@@ -125,8 +125,7 @@ std::string GetCellText(RunContext& ctx, SQLDatabase& database, LocalFileTable& 
   if (column.kind == MainTableColumn::DateTime) return FormatLogDateTime(table.GetIntCell(ctx, row, col)).c_str();
   if (column.kind != MainTableColumn::Item) return table.GetCellValueAsString(ctx, row, col);
   const int64_t item = table.GetIntCell(ctx, row, col);
-  const char* text =
-      item > 0 && item != nullInt ? database.GetItems(ctx, column.field).GetItemFromNum(ctx, item) : nullptr;
+  const char* text = item > 0 && item != nullInt ? database.GetItems(ctx, column.field).GetItemFromNum(item) : nullptr;
   return text ? text : "";
 }
 

@@ -4,13 +4,13 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/ipc_files.h"
 #include "base/sstring.h"
-#include "base/task_files.h"
 #include "config/config_node.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/error_report.h"
 #include "tasks/task_log.h"
@@ -54,7 +54,7 @@ void MailFailure(RunContext& ctx, const std::function<void()>& send) {
     send();
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
-    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), {}, {}, GetErrorText(ctx, error));
+    WriteTaskLogLine("ERROR", GetActionName(ctx), GetProfileName(ctx), {}, {}, GetErrorText(ctx, error));
     PrintError(ctx, error);
   }
 }

@@ -2,9 +2,9 @@
 
 #include "app/actions.h"
 #include "base/debug_output.h"
-#include "base/run_context.h"
 #include "base/standard_output.h"
 #include "config/messages.h"
+#include "config/run_context.h"
 #include "loading/parsing_servers/parsing_server.h"
 #include "web/run_web_server.h"
 
@@ -14,7 +14,7 @@ static void StartParsingServerAction(RunContext& ctx) {
   OutputStream() << GetMessageText(ctx, "$lang_messages.MSG_PARSING_SERVER_LISTENS",
                                    {address.host, std::to_string(address.port)})
                  << std::endl;
-  FlushStandardOutput(ctx);
+  FlushStandardOutput();
   server.Run();
 }
 

@@ -13,8 +13,8 @@
 #include "app/stale_reports.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/threads.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/options.h"
 #include "config/process_state.h"
@@ -114,7 +114,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
 
   const sstring profile = GetProfileName(ctx);
   const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
-  if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action, profile);
+  if (isLogged) WriteTaskLogLine("BEGIN_TASK", action, profile);
   RunAction(ctx, action);
-  if (isLogged) WriteTaskLogLine(ctx, "END_TASK", action, profile);
+  if (isLogged) WriteTaskLogLine("END_TASK", action, profile);
 }

@@ -47,7 +47,7 @@ unsigned GetPermissions(Permissions of) {
   return permissionBits[static_cast<size_t>(of)];
 }
 
-bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailure, unsigned permissions) {
+bool CreateDirectoryPath(const sstring& path, bool raiseOnFailure, unsigned permissions) {
   if (permissions == 0) permissions = GetPermissions(Permissions::Default);
   if (!path.empty() && MakeDirectory(WithoutFinalSlash(path), permissions)) return true;
   if (raiseOnFailure)
@@ -55,23 +55,23 @@ bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailu
   return false;
 }
 
-void CreateDirectoryPath(RunContext& ctx, const sstring& path) {
-  CreateDirectoryPath(ctx, path, true, GetPermissions(Permissions::Installation));
+void CreateDirectoryPath(const sstring& path) {
+  CreateDirectoryPath(path, true, GetPermissions(Permissions::Installation));
 }
 
-void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions) {
+void CreateDirectoryRecursive(const sstring& path, unsigned permissions) {
   sstring directory = WithoutFinalSlash(path);
-  if (CreateDirectoryPath(ctx, directory, false, permissions)) return;
+  if (CreateDirectoryPath(directory, false, permissions)) return;
   int64_t slash = directory.rfind('/');
-  if (slash > 0) CreateDirectoryRecursive(ctx, directory.substr(0, slash), permissions);
-  CreateDirectoryPath(ctx, directory, true, permissions);
+  if (slash > 0) CreateDirectoryRecursive(directory.substr(0, slash), permissions);
+  CreateDirectoryPath(directory, true, permissions);
 }
 
-void CreateParentDirectories(RunContext& ctx, const sstring& path, unsigned permissions) {
+void CreateParentDirectories(const sstring& path, unsigned permissions) {
   int64_t slash = path.rfind('/');
   if (slash <= 0) return;
   if (permissions == 0) permissions = GetPermissions(Permissions::DatabaseDirectory);
-  CreateDirectoryRecursive(ctx, path.substr(0, slash), permissions);
+  CreateDirectoryRecursive(path.substr(0, slash), permissions);
 }
 
 std::vector<sstring> ListDirectory(const sstring& directory, bool fullPath) {

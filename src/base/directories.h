@@ -4,8 +4,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 bool IsDirectory(const sstring& path);
 // The path without white space at its end, and with a "/" there when it is an existing directory.
 sstring NormalizeDirectoryPath(const sstring& path);
@@ -19,14 +17,14 @@ unsigned GetPermissions(Permissions of);
 
 // Creates one directory, whose parent must exist; an existing one is fine. False when that fails, or an error.
 // Permissions of 0 stand for the default ones.
-bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailure, unsigned permissions);
+bool CreateDirectoryPath(const sstring& path, bool raiseOnFailure, unsigned permissions);
 // The same for a directory of the installation, with its permissions.
-void CreateDirectoryPath(RunContext& ctx, const sstring& path);
+void CreateDirectoryPath(const sstring& path);
 // Creates a directory and all that is missing above it.
-void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions);
+void CreateDirectoryRecursive(const sstring& path, unsigned permissions);
 // Creates what is missing above the last "/" of the path. Permissions of 0 stand for those
 // of databases.
-void CreateParentDirectories(RunContext& ctx, const sstring& path, unsigned permissions = 0);
+void CreateParentDirectories(const sstring& path, unsigned permissions = 0);
 
 struct DirectoryEntry {
   sstring name;

@@ -13,8 +13,8 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/retry.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
+#include "config/run_context.h"
 
 // The system knows the path of an open file.
 static std::string OpenFileName(FILE* file) {
@@ -23,13 +23,13 @@ static std::string OpenFileName(FILE* file) {
   return unknown ? "(unknown file)" : path.string();
 }
 
-FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure, bool retry) {
+FILE* OpenFile(const sstring& path, const char* mode, bool raiseOnFailure, bool retry) {
   std::string closeOnExec = std::string(mode) + "e";
   RetrySchedule schedule;
   FILE* file;
   while (!(file = fopen(path.c_str(), closeOnExec.c_str()))) {
     int error = errno;
-    if (retry && schedule.WaitAfter(ctx, error, "open of " + path)) continue;
+    if (retry && schedule.WaitAfter(error, "open of " + path)) continue;
     if (!raiseOnFailure) return nullptr;
     throw PlainError("Can't open file " + path + " (mode=" + mode + ") (" + SystemErrorText(error) + ") " +
                      schedule.Summary(retry));
@@ -37,7 +37,7 @@ FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool rais
   return file;
 }
 
-void CloseFile(RunContext& ctx, FILE*& file) {
+void CloseFile(FILE*& file) {
   if (!file) return;
   const std::string name = OpenFileName(file);
   if (fclose(std::exchange(file, nullptr)) != 0)
@@ -48,7 +48,7 @@ ScopedFile::~ScopedFile() {
   if (file) fclose(file);
 }
 
-void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n) {
+void ReadBytes(FILE* file, void* buffer, uint64_t n) {
   uint64_t count = fread(buffer, 1, n, file);
   if (count == n) return;
   sstring reason = feof(file) ? sstring("end of file") : SystemErrorText(errno);
@@ -56,12 +56,12 @@ void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n) {
                    std::to_string(count) + " bytes (" + reason + ")");
 }
 
-void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n) {
+void WriteBytes(FILE* file, const void* data, uint64_t n) {
   if (fwrite(data, 1, n, file) == n) return;
   throw Error("$lang_messages.ERROR_WRITE_SHORT", {OpenFileName(file), std::to_string(n), SystemErrorText(errno)});
 }
 
-std::string ReadLine(RunContext& ctx, FILE* file) {
+std::string ReadLine(FILE* file) {
   char* line = nullptr;
   size_t capacity = 0;
   ssize_t length = getline(&line, &capacity, file);
@@ -78,7 +78,7 @@ bool FileExists(const sstring& path) {
   return stat(path.c_str(), &info) == 0;
 }
 
-uint64_t GetFileSize(RunContext& ctx, const sstring& path) {
+uint64_t GetFileSize(const sstring& path) {
   struct stat info;
   if (stat(path.c_str(), &info) != 0) throw PlainError("Can't stat file '" + path + "'");
   return info.st_size;
@@ -92,19 +92,19 @@ int64_t GetFileAgeSeconds(const sstring& path) {
   return static_cast<int64_t>(GetTimeMicroseconds() / 1'000'000) - info.st_mtime;
 }
 
-std::string ReadWholeFile(RunContext& ctx, const sstring& path) {
-  std::optional<std::string> data = ReadFileIfExists(ctx, path);
+std::string ReadWholeFile(const sstring& path) {
+  std::optional<std::string> data = ReadFileIfExists(path);
   if (!data) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(ENOENT)});
   return std::move(*data);
 }
 
-std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path) {
+std::optional<std::string> ReadFileIfExists(const sstring& path) {
   RetrySchedule schedule;
   int file;
   while ((file = open(path.c_str(), O_RDONLY | O_CLOEXEC)) < 0) {
     int error = errno;
     if (error == ENOENT) return {};
-    if (!schedule.WaitAfter(ctx, error, "open of " + path))
+    if (!schedule.WaitAfter(error, "open of " + path))
       throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
   }
 
@@ -131,25 +131,25 @@ std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path
   return data;
 }
 
-sstring ReadFileToString(RunContext& ctx, const sstring& path, bool stripFinalNewline) {
-  std::string text = ReadWholeFile(ctx, path);
+sstring ReadFileToString(const sstring& path, bool stripFinalNewline) {
+  std::string text = ReadWholeFile(path);
   std::erase(text, '\0');
   if (stripFinalNewline && text.ends_with('\n')) text.pop_back();
   return text;
 }
 
-void ReadFileToString(RunContext& ctx, sstring& text, const sstring& path) {
-  text = ReadFileToString(ctx, path);
+void ReadFileToString(sstring& text, const sstring& path) {
+  text = ReadFileToString(path);
 }
 
-void WriteStringToFile(RunContext& ctx, std::string_view data, const sstring& path) {
-  FileReplacement file(ctx, path);
+void WriteStringToFile(std::string_view data, const sstring& path) {
+  FileReplacement file(path);
   file.Write(data);
   file.Finish();
 }
 
-void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& path) {
-  FileReplacement file(ctx, path);
+void WriteTemporaryFile(std::string_view data, const sstring& path) {
+  FileReplacement file(path);
   file.SkipFlushToDisk();
   file.Write(data);
   file.Finish();
@@ -168,10 +168,10 @@ std::string GetFileIdentity(const std::vector<std::string>& files) {
   return identity;
 }
 
-void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist) {
+void CopyFile(const sstring& source, const sstring& target, bool mustExist) {
   if (!mustExist && !FileExists(source)) return;
-  ScopedFile from(ctx, source, "rb");
-  FileReplacement to(ctx, target);
+  ScopedFile from(source, "rb");
+  FileReplacement to(target);
   to.SkipFlushToDisk();
   std::string block(262'144, '\0');
   while (size_t n = fread(block.data(), 1, block.size(), from)) to.Write({block.data(), n});

@@ -131,7 +131,7 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
 
 }  // namespace
 
-long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments, bool independent) {
+long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent) {
   CompleteArguments(program, arguments, independent);
   sstring message = "Spawning background process: " + DescribeCommandLine(program, arguments);
   LogToMessagesFile(message);
@@ -143,7 +143,7 @@ long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector
   return pid;
 }
 
-int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments) {
+int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments) {
   CompleteArguments(program, arguments, false);
   sstring line = DescribeCommandLine(program, arguments);
   LogToMessagesFile("Running foreground process: " + line);
@@ -156,7 +156,7 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
   return status;
 }
 
-long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int input) {
+long StartOwnProcess(std::vector<std::string> arguments, int input) {
   const std::string& program = GetExecutablePathname();
   CompleteArguments(program, arguments, false);
   LogToMessagesFile("Starting: " + DescribeCommandLine(program, arguments));
@@ -167,7 +167,7 @@ long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int in
   return pid;
 }
 
-long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments) {
+long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments) {
   const sstring words[] = {command};
   DebugLine(Debug::Files, "Running shell command:", DescribeArguments(words));
   arguments.insert(arguments.begin(), {"-c", command, "sh"});
@@ -184,9 +184,9 @@ long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std
   return pid;
 }
 
-std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vector<std::string> arguments, int& status) {
+std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status) {
   int output = -1;
-  const pid_t process = static_cast<pid_t>(StartShellCommand(ctx, command, output, std::move(arguments)));
+  const pid_t process = static_cast<pid_t>(StartShellCommand(command, output, std::move(arguments)));
   const Descriptor end(output);
   std::string text;
   char buffer[4096];
@@ -240,7 +240,7 @@ std::vector<sstring> TakeArguments(int argc, char** argv) {
   return arguments;
 }
 
-void StartAgain(RunContext& ctx) {
+void StartAgain() {
   LogToMessagesFile("Starting again");
   start.environment.push_back(std::string(childrenVariable) + "=" + ListBackgroundProcesses());
   std::vector<char*> argv, environment;

@@ -98,7 +98,7 @@ bool Regexp::MatchesWhole(std::string_view text) const {
   });
 }
 
-Regexp CompileRegexp(RunContext& ctx, std::string_view pattern, bool ignoreCase, std::source_location where) {
+Regexp CompileRegexp(std::string_view pattern, bool ignoreCase, std::source_location where) {
   Regexp expression(pattern, ignoreCase);
   if (!expression.IsValid()) throw Error("$lang_messages.ERROR_COMPILING_REGEXP", {pattern}, where);
   return expression;

@@ -8,8 +8,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // Regular expressions in the POSIX extended syntax of Boost: no "(?:", no lazy repeats, no back
 // references, literal braces escaped. The leftmost match counts; in it each piece takes as much as it
 // can, from left to right, and the first alternative that leads to a match is taken. "." matches a line
@@ -63,7 +61,7 @@ class Regexp {
 };
 
 // Raises "$lang_messages.ERROR_COMPILING_REGEXP" with the pattern when it is no regular expression.
-Regexp CompileRegexp(RunContext& ctx, std::string_view pattern, bool ignoreCase = false,
+Regexp CompileRegexp(std::string_view pattern, bool ignoreCase = false,
                      std::source_location where = std::source_location::current());
 // The expression for a wildcard pattern: "*" is any text, "?" any one byte. Anchored, it must match the whole text.
 std::string WildcardToRegexp(std::string_view wildcard, bool anchored);

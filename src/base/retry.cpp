@@ -22,7 +22,7 @@ static bool PassesByItself(int error) {
   }
 }
 
-bool RetrySchedule::WaitAfter(RunContext& ctx, int error, const sstring& what) {
+bool RetrySchedule::WaitAfter(int error, const sstring& what) {
   constexpr int longestWait = 10'000;
   if (!PassesByItself(error) || waitedMilliseconds >= longestWait) return false;
   DebugLine(Debug::Files, "Retrying ", what, " (waited ", waitedMilliseconds, " so far)");

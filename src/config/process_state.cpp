@@ -3,11 +3,11 @@
 #include <iostream>
 
 #include "base/errors.h"
-#include "base/hooks.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/processes.h"
 #include "config/config_node.h"
+#include "config/hooks.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/language.h"
 #include "config/node_access.h"
 
@@ -26,7 +26,7 @@ bool RegisterHooks() {
   return true;
 }
 
-[[noreturn]] void RaiseMissingInstallation(RunContext& ctx) {
+[[noreturn]] void RaiseMissingInstallation() {
   std::string message =
       "Error: There is no LogAnalysisInfo folder found.  Please install/unpack\nthe LogAnalysisInfo folder before "
       "using Korvane.\n";
@@ -51,7 +51,7 @@ ProcessState::ProcessState() {
 void ProcessState::SetUpRoot(RunContext& ctx) {
   context = &ctx;
   root = NewNode(ctx, nullptr, "root");
-  if (!root->HasSubnode(ctx, "command_line")) RaiseMissingInstallation(ctx);
+  if (!root->HasSubnode(ctx, "command_line")) RaiseMissingInstallation();
 
   auto find = [&ctx, this](const char* path) { return root->GetSubnodeByPath(ctx, path, IfMissing::Raise); };
   // Groups of this run, empty at first
@@ -78,7 +78,7 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   preferences = find("preferences");
   SelectCurrentLanguage(ctx);
   completeOwnArguments = [&ctx](std::vector<std::string>& arguments, bool independent) {
-    CompleteOwnArguments(ctx, arguments, independent);
+    CompleteOwnArguments(arguments, independent);
   };
 }
 

@@ -7,10 +7,10 @@
 #include "config/profile.h"
 
 SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
-  return GetSQLServerType(ctx, profile.GetOption(ctx, "database.options.server.type", "internal_sql"));
+  return GetSQLServerType(profile.GetOption(ctx, "database.options.server.type", "internal_sql"));
 }
 
-SQLServerType GetSQLServerType(RunContext& ctx, std::string_view type) {
+SQLServerType GetSQLServerType(std::string_view type) {
   if (type == "mysql") return SQLServerType::MySQL;
   if (type == "odbc_mssql") return SQLServerType::MSSQL;
   if (type == "odbc_oracle") return SQLServerType::Oracle;

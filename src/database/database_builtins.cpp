@@ -6,8 +6,8 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/file_trees.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -64,8 +64,8 @@ Value StartTask(Call& call, const char* action, const std::string& reportId, Con
   RequireOwnPlace(ctx, profile);  // the page says so at once
   const std::string name(profile.GetName());
   const std::string lockPath = GetLogAnalysisInfoDirectory() + "Locks/" + name + "/start_lock";
-  CreateParentDirectories(ctx, lockPath);
-  const FileLock lock(ctx, lockPath);
+  CreateParentDirectories(lockPath);
+  const FileLock lock(lockPath);
 
   LastTask last = FindLastTask(ctx, profile);
   if (!last.isRunning) {

@@ -4,9 +4,9 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

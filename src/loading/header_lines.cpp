@@ -13,7 +13,7 @@
 
 static Regexp CompileOption(RunContext& ctx, const Profile& profile, const char* path) {
   std::string_view expression = profile.GetOption(ctx, path);
-  return expression.empty() ? Regexp() : CompileRegexp(ctx, expression);
+  return expression.empty() ? Regexp() : CompileRegexp(expression);
 }
 
 // The date in "--- Wednesday 03/01/24 ---"; empty where the line is no such one.

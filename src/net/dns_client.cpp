@@ -63,7 +63,7 @@ void DNSClient::NoteRefusal(size_t server) {
   if (server == current) ChangeServer();
 }
 
-bool DNSClient::Connect(RunContext& ctx) {
+bool DNSClient::Connect() {
   if (connection && connection->HasRoom()) return true;
   for (size_t tries = 0; tries < servers.size(); tries++) {
     if (auto opened = DNSConnection::Open(servers[current].address, tcp)) {
@@ -77,15 +77,15 @@ bool DNSClient::Connect(RunContext& ctx) {
   return false;
 }
 
-bool DNSClient::Send(RunContext& ctx, Query& query) {
-  if (!Connect(ctx)) return false;
+bool DNSClient::Send(Query& query) {
+  if (!Connect()) return false;
   connection->Send(query.question);
   query.connection = connection;
   query.sent = Clock::now();
   return true;
 }
 
-bool DNSClient::SendDNSQuery(RunContext& ctx, std::string_view address) {
+bool DNSClient::SendDNSQuery(std::string_view address) {
   auto now = Clock::now();
   if (address == "0.0.0.0" || now < silentUntil || queries.size() > UINT16_MAX / 2) return false;
   uint16_t id;
@@ -93,11 +93,11 @@ bool DNSClient::SendDNSQuery(RunContext& ctx, std::string_view address) {
     if (getrandom(&id, sizeof id, 0) != sizeof id) return false;
   } while (queries.contains(id));
   Query query{std::string(address), MakeDNSQuestion(id, address), now, now, timeout / 4};
-  if (query.question.empty() || !Send(ctx, query)) return false;
+  if (query.question.empty() || !Send(query)) return false;
   DebugLine(Debug::HostNames, "Starting DNS lookup of ", address);
   queries.emplace(id, std::move(query));
   // Answers that nobody takes are lost when the system's buffer is full.
-  if (queries.size() % 32 == 0) ReadMessages(ctx);
+  if (queries.size() % 32 == 0) ReadMessages();
   return true;
 }
 
@@ -107,16 +107,16 @@ std::vector<DNSAnswer> DNSClient::ReadDNSResponses(RunContext& ctx, bool wait) {
     for (const Link& link : links) sockets.push_back({link.connection->Descriptor(), POLLIN, 0});
     poll(sockets.data(), sockets.size(), wait ? static_cast<int>(timeBetweenChecks.count()) : 0);
   }
-  ReadMessages(ctx);
+  ReadMessages();
   CheckTimes(ctx);
   return std::exchange(answers, {});
 }
 
-void DNSClient::ReadMessages(RunContext& ctx) {
+void DNSClient::ReadMessages() {
   for (const Link& link : links) {
     DNSConnection& known = *link.connection;
     for (std::string message = known.Receive(); !message.empty(); message = known.Receive()) {
-      TakeMessage(ctx, message, link.server);
+      TakeMessage(message, link.server);
     }
   }
   auto now = Clock::now();
@@ -133,7 +133,7 @@ void DNSClient::ReadMessages(RunContext& ctx) {
   });
 }
 
-void DNSClient::TakeMessage(RunContext& ctx, const std::string& message, size_t server) {
+void DNSClient::TakeMessage(const std::string& message, size_t server) {
   auto found = message.size() < 12 ? queries.end() : queries.find(ReadDNSNumber(message));
   if (found == queries.end() || !IsDNSAnswer(message, found->second.question)) return;
   Query& query = found->second;
@@ -176,7 +176,7 @@ void DNSClient::CheckTimes(RunContext& ctx) {
       // A server that has not answered anything since then may be gone.
       if (repeated++ == 0 && lastAnswer < query.sent) ChangeServer();
       query.pause *= 2;
-      Send(ctx, query);
+      Send(query);
     }
     ++next;
   }

@@ -176,7 +176,7 @@ void PISocket::FinishWriting() {
   shutdown(descriptor, SHUT_WR);
 }
 
-size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
+size_t PISocket::Receive(char* buffer, size_t size) {
   timedOut = pace && pace->IsOver();
   if (!IsOpen() || size == 0 || timedOut) return 0;
   for (Deadline deadline = GetDeadline(*this);;) {
@@ -197,29 +197,29 @@ size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
   }
 }
 
-size_t PISocket::Read(RunContext& ctx, char* buffer, size_t size) {
-  if (receivedStart == received.size()) return Receive(ctx, buffer, size);
+size_t PISocket::Read(char* buffer, size_t size) {
+  if (receivedStart == received.size()) return Receive(buffer, size);
   size_t n = received.copy(buffer, size, receivedStart);
   receivedStart += n;
   return n;
 }
 
-size_t PISocket::ReadBytes(RunContext& ctx, char* buffer, size_t size) {
+size_t PISocket::ReadBytes(char* buffer, size_t size) {
   size_t done = 0;
   while (done < size) {
-    size_t n = Read(ctx, buffer + done, size - done);
+    size_t n = Read(buffer + done, size - done);
     if (n == 0) break;
     done += n;
   }
   return done;
 }
 
-std::string PISocket::ReadLine(RunContext& ctx) {
+std::string PISocket::ReadLine() {
   std::string line;
   while (line.size() < longestLine) {
     if (receivedStart == received.size()) {
       received.resize(bufferSize);
-      received.resize(Receive(ctx, received.data(), bufferSize));
+      received.resize(Receive(received.data(), bufferSize));
       receivedStart = 0;
       if (received.empty()) return line;
     }
@@ -252,7 +252,7 @@ bool PISocket::HasData() {
   return (tls && SSL_pending(tls) > 0) || WaitForEvents(descriptor, POLLIN, Clock::now());
 }
 
-bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
+bool PISocket::WriteBytes(std::string_view bytes) {
   timedOut = false;
   size_t size = bytes.size();
   for (Deadline deadline = GetDeadline(*this); IsOpen() && !bytes.empty();) {
@@ -273,9 +273,9 @@ bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
   return bytes.empty();
 }
 
-bool PISocket::WriteString(RunContext& ctx, std::string_view text) {
+bool PISocket::WriteString(std::string_view text) {
   if (IsDebugOn(Debug::Connections)) DebugLine(Debug::Connections, "Writing to socket ", descriptor, ": [", text, "]");
-  return WriteBytes(ctx, text);
+  return WriteBytes(text);
 }
 
 // 0 when the connection stands.
@@ -339,8 +339,7 @@ bool WaitForInput(int descriptor, const Patience& patience) {
   return WaitForEvents(descriptor, POLLIN, GetDeadline(patience), patience.whenIdle);
 }
 
-std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& host, uint16_t port,
-                                            bool raiseOnFailure) {
+std::unique_ptr<PISocket> ConnectUnixSocket(const std::string& host, uint16_t port, bool raiseOnFailure) {
   std::string reason;
   int descriptor = ConnectDescriptor(host, port, false, reason);
   if (descriptor < 0 && raiseOnFailure) {

@@ -8,9 +8,9 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/growing_logs.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
 #include "tasks/task_state.h"
@@ -34,9 +34,8 @@ std::string ComposeLine(std::initializer_list<std::string_view> fields) {
 
 }  // namespace
 
-void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view value2, std::string_view value3,
-                      std::string_view value4, std::string_view value5, std::string_view value6,
-                      std::string_view value7) {
+void WriteTaskLogLine(std::string_view event, std::string_view value2, std::string_view value3, std::string_view value4,
+                      std::string_view value5, std::string_view value6, std::string_view value7) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
   const std::string line = ComposeLine({event, value2, value3, value4, value5, value6, value7}) + '\n';
   if (const int error = AppendLogLine(GetLogAnalysisInfoDirectory() + "TaskLog", line)) {
@@ -48,5 +47,5 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
 void SetOperationResult(RunContext& ctx, const std::string& result) {
   TaskState& state = ctx.State<TaskState>();
   state.lastOperationResult = result;
-  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx), GetProfileName(ctx), {}, {}, {}, result);
+  WriteTaskLogLine("RESULT", GetActionName(ctx), GetProfileName(ctx), {}, {}, {}, result);
 }

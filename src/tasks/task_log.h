@@ -13,9 +13,9 @@ class RunContext;
 // These are the local date and time, the event and six values; "-" stands for an empty value.
 
 // Appends a line. A log that cannot be opened is passed over; one that takes only a part of the line raises an error.
-void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view value2 = {},
-                      std::string_view value3 = {}, std::string_view value4 = {}, std::string_view value5 = {},
-                      std::string_view value6 = {}, std::string_view value7 = {});
+void WriteTaskLogLine(std::string_view event, std::string_view value2 = {}, std::string_view value3 = {},
+                      std::string_view value4 = {}, std::string_view value5 = {}, std::string_view value6 = {},
+                      std::string_view value7 = {});
 
 // Keeps the result text of an operation on a database: in the context, for its outcome and the action e-mail, and in
 // the task log.

@@ -5,14 +5,14 @@
 #include <utility>
 
 #include "base/debug_output.h"
-#include "base/hooks.h"
-#include "base/installation.h"
-#include "base/task_files.h"
 #include "base/threads.h"
 #include "config/config_node.h"
+#include "config/hooks.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -52,7 +52,7 @@ TaskProgress::TaskProgress(RunContext& ctx) : interval(GetInterval(ctx)), subpro
   printsLine =
       !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(Debug::Progress) && !PrintsTable(ctx);
   printsTime = IsDebugOn(Debug::Time);
-  if (!getenv("NO_PROGRESS")) thread = StartThread(ctx, [this] { ProgressThreadMain(); });
+  if (!getenv("NO_PROGRESS")) thread = StartThread([this] { ProgressThreadMain(); });
 }
 
 TaskProgress::~TaskProgress() {

@@ -27,7 +27,7 @@ Answer AskProgram(RunContext& ctx, std::string_view username, std::string_view p
   const std::string command = GetOption(ctx, "security.authentication_command_line", "");
   int status = -1;
   const std::string text =
-      ReadShellCommand(ctx, command + " \"$@\"", {std::string(username), std::string(password)}, status);
+      ReadShellCommand(command + " \"$@\"", {std::string(username), std::string(password)}, status);
 
   Answer answer{.isAccepted = status == 0};
   for (size_t start = 0; start < text.size();) {

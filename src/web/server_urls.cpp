@@ -1,7 +1,7 @@
 #include "web/server_urls.h"
 
 #include "base/directories.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/permissions.h"
@@ -34,7 +34,7 @@ void ComputeServerURLs(RunContext& ctx) {
   web.pictsDirectoryPathname = web.temporaryDirectoryPathname + "picts/";
 
   const unsigned permissions = PermissionsOption(ctx, "security.server_directory_permissions");
-  CreateDirectoryPath(ctx, web.temporaryDirectoryPathname, false, permissions);
-  CreateDirectoryPath(ctx, web.pictsDirectoryPathname, false, permissions);
+  CreateDirectoryPath(web.temporaryDirectoryPathname, false, permissions);
+  CreateDirectoryPath(web.pictsDirectoryPathname, false, permissions);
   SetNodeString(ctx, ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname);
 }

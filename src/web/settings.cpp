@@ -4,10 +4,10 @@
 
 #include "base/digests.h"
 #include "base/directories.h"
-#include "base/encrypted_values.h"
-#include "base/installation.h"
 #include "base/secrets.h"
 #include "config/config_node.h"
+#include "config/encrypted_values.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
@@ -78,9 +78,9 @@ const BuiltinFamily family{
 
 void LockSettings(RunContext& ctx, std::string_view profile) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(ctx, locks);
+  CreateDirectoryPath(locks);
   ctx.State<WebState>().settings.lock =
-      std::make_unique<FileLock>(ctx, locks + "/settings_" + std::string(profile) + ".lock");
+      std::make_unique<FileLock>(locks + "/settings_" + std::string(profile) + ".lock");
 }
 
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups) {
@@ -92,7 +92,7 @@ void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view 
     if (std::ranges::find(inFile, path, &AddressFields::value_type::first) != inFile.end()) continue;
     if (IsSecretName(path)) {
       inFile.emplace_back(path, "");
-      if (!field->second.empty()) SetNodeString(ctx, ctx.processState.profile, path, EncryptText(ctx, field->second));
+      if (!field->second.empty()) SetNodeString(ctx, ctx.processState.profile, path, EncryptText(field->second));
       continue;
     }
     const std::string value = GetValue(ctx, path);

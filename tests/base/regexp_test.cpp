@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/debug_output.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "support/scratch_directory.h"
 
 TEST(Regexp, FindsTheLeftmostMatchAndItsGroups) {

@@ -12,7 +12,7 @@ class LinePatternTest : public testing::Test, protected TestContext {
   // The groups, or "no match". A group that took no part is "(none)".
   std::vector<std::string> Groups(const char* expression, std::string_view line) {
     std::vector<std::string_view> groups;
-    if (!LinePattern(ctx, expression).Match(line, groups)) return {"no match"};
+    if (!LinePattern(expression).Match(line, groups)) return {"no match"};
     std::vector<std::string> texts;
     for (std::string_view group : groups) texts.push_back(group.data() ? std::string(group) : "(none)");
     return texts;
@@ -36,5 +36,5 @@ TEST_F(LinePatternTest, FallsBackToTheGeneralMatcher) {
   EXPECT_THAT(Groups("^(a|ab)(c|bcd)?x?$", "ab"), ElementsAre("ab", "(none)"));
   EXPECT_THAT(Groups("([0-9]+)", "abc 12"), ElementsAre("12"));
   EXPECT_THAT(Groups("^([[:digit:]]{2}) ?([^ ]*) ?(.*)", "12 b c"), ElementsAre("12", "b", "c"));
-  EXPECT_THROW(LinePattern(ctx, "(a"), Error);
+  EXPECT_THROW(LinePattern("(a"), Error);
 }

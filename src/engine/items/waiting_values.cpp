@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+class RunContext;
+
 void WaitingValues::MoveToFile(RunContext& ctx, const std::string& directory) {
   SortByBlock();
   if (!file) {
@@ -12,7 +14,7 @@ void WaitingValues::MoveToFile(RunContext& ctx, const std::string& directory) {
     file.emplace(ctx, path, MappedFile::ReadWrite);
     unlink(path.c_str());
   }
-  file->Append(ctx, {reinterpret_cast<const char*>(recent.data()), recent.size() * sizeof(ListValue)});
+  file->Append({reinterpret_cast<const char*>(recent.data()), recent.size() * sizeof(ListValue)});
   runEnds.push_back(file->Size() / sizeof(ListValue));
   recent.clear();
 }

@@ -71,9 +71,9 @@ std::optional<RowNumbers> FindRowsWithPartner(RunContext& ctx, Table& table, col
   return source->FindRows(ctx, values);
 }
 
-RowRanges FindRangesOfValues(RunContext& ctx, Table& table, colnum_t col, int64_t least, int64_t most) {
+RowRanges FindRangesOfValues(Table& table, colnum_t col, int64_t least, int64_t most) {
   auto source = FindSourceColumn(table, col);
-  return source ? source->table->FindRanges(ctx, source->col, least, most) : allRows;
+  return source ? source->table->FindRanges(source->col, least, most) : allRows;
 }
 
 }  // namespace
@@ -175,7 +175,7 @@ std::optional<RowNumbers> OneOf::FindRows(RunContext& ctx) {
 
 RowRanges OneOf::FindRanges(RunContext& ctx) {
   auto [least, most] = std::ranges::minmax(values);
-  return FindRangesOfValues(ctx, table, col, least, most);
+  return FindRangesOfValues(table, col, least, most);
 }
 
 void NullTest::Filter(RunContext& ctx, RowNumbers& rows) {

@@ -61,7 +61,7 @@ std::vector<bool> KSQLQuery::FindRowsToDelete(RunContext& ctx, DatabaseFiles& da
 }
 
 std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFiles& database) const {
-  if (IsDebugOn(Debug::QueryDumps)) Dump(ctx, GetDebugStream(Debug::QueryDumps));
+  if (IsDebugOn(Debug::QueryDumps)) Dump(GetDebugStream(Debug::QueryDumps));
   std::unique_ptr<LocalFileTable> table;
   switch (queryType) {
     case KSQLQueryType::Select:
@@ -79,7 +79,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
       CreateTable(ctx, database, *this);
       break;
     case KSQLQueryType::DropTable:
-      Table::DropTable(ctx, database, dropTableName, true);
+      Table::DropTable(database, dropTableName, true);
       break;
     case KSQLQueryType::DeleteFrom:
       DeleteRows(ctx, database, *this);

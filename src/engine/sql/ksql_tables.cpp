@@ -38,7 +38,7 @@ std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique
 
 }  // namespace
 
-colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column) {
+colnum_t FindKSQLColumn(Table& table, const KSQLColumn& column) {
   colnum_t col = TryFindColumn(table, column);
   if (col != noColumn) return col;
   std::string columns;

@@ -116,7 +116,7 @@ class LinePattern::Reader {
   std::vector<uint16_t> open;  // the groups around the place
 };
 
-LinePattern::LinePattern(RunContext& ctx, std::string_view expression) : general(CompileRegexp(ctx, expression)) {
+LinePattern::LinePattern(std::string_view expression) : general(CompileRegexp(expression)) {
   if (!Reader(expression, *this).Read()) pieces.clear();
 }
 

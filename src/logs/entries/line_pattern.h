@@ -14,7 +14,7 @@ class LinePattern {
  public:
   LinePattern() = default;  // no expression: matches nothing
   // Raises when the text is no regular expression.
-  LinePattern(RunContext& ctx, std::string_view expression);
+  LinePattern(std::string_view expression);
 
   const std::string& Text() const { return general.Pattern(); }
   // Fills in the groups, the first one at 0; one that took no part has a null pointer. They lie in the line.

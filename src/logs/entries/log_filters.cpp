@@ -64,7 +64,7 @@ Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script) {
   // A "return" or "last" at the end of one script must not silence the next one.
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
   Value answer = GetCompiledCode(ctx, script, FieldNames::Log);
-  profile.CheckIsAlive(ctx);
+  profile.CheckIsAlive();
   SetCurrentProfile(ctx, profile.GetNode());
   return answer;
 }

@@ -315,7 +315,7 @@ class HeaderLine {
 // Kept beside the database, so that one can see what its columns were read from.
 void RecordFormatLine(RunContext& ctx, string_view line) {
   sstring directory = std::string(OptionText(ctx, ctx.processState.volatileNode, "database_directory"));
-  if (IsDirectory(directory)) WriteStringToFile(ctx, line, directory + "last_format_line.txt");
+  if (IsDirectory(directory)) WriteStringToFile(line, directory + "last_format_line.txt");
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ void FileLogSource::Open(RunContext& ctx) {
           IsOneFile() ? "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST" : "$lang_messages.ERROR_NO_LOG_FILE_FITS",
           {GetAddress()});
     }
-    CheckFiles(ctx);
+    CheckFiles();
   }
   if (mode == ReadMode::Sample) return;
   if (IsSwitchedOn(ctx, "log.processing.skip_most_recent_file")) LeaveOutNewestFile(ctx);

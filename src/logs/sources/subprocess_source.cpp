@@ -28,7 +28,7 @@ class SubprocessLogSource : public LogSource {
   bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
 
   size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
-    while (piece || WaitForPiece(ctx)) {
+    while (piece || WaitForPiece()) {
       if (size_t n = piece->Read(buffer, size)) return n;
       sstring damage = piece->TakeDamage();
       if (!damage.empty()) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {piecePath, damage});
@@ -50,7 +50,7 @@ class SubprocessLogSource : public LogSource {
 
  private:
   // False when there are no more.
-  bool WaitForPiece(RunContext& ctx) {
+  bool WaitForPiece() {
     for (;;) {
       // Asked first: the last piece may arrive between two questions.
       bool complete = FileExists(directory + "no_more_log_data");

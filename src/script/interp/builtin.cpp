@@ -108,7 +108,7 @@ const Regexp& Call::Pattern(size_t i) {
   auto& compiled = Prepared<CompiledPattern>([] { return CompiledPattern{}; });
   std::string_view pattern = Text(i);
   if (!compiled.expression.IsValid() || compiled.pattern != pattern) {
-    compiled = {std::string(pattern), CompileRegexp(ctx, pattern)};
+    compiled = {std::string(pattern), CompileRegexp(pattern)};
   }
   return compiled.expression;
 }

@@ -13,7 +13,7 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/permissions.h"
 #include "script/interp/builtin.h"
@@ -176,7 +176,7 @@ static Value GetHeight(Call& call) {
 
 static Value ReadImage(Call& call) {
   sstring path = std::string(call.Text(0));
-  ScopedFile file(call.ctx, path, "rb");
+  ScopedFile file(path, "rb");
   sstring lowered = path;
   lowered = ToLowerASCII(lowered);
   if (lowered.ends_with(".png")) return KeepImage(gdImageCreateFromPng(file));
@@ -193,8 +193,8 @@ static Value WriteImage(Call& call) {
   bool gif = strcasecmp(format.c_str(), "gif") == 0;
   bool png = strcasecmp(format.c_str(), "png") == 0;
 
-  CreateParentDirectories(ctx, path, PermissionsOption(ctx, "security.server_directory_permissions"));
-  ScopedFile file(ctx, path, gif || png ? "wb" : "ab");  // with an unknown format, a file that is there stays whole
+  CreateParentDirectories(path, PermissionsOption(ctx, "security.server_directory_permissions"));
+  ScopedFile file(path, gif || png ? "wb" : "ab");  // with an unknown format, a file that is there stays whole
   if (!gif && !png) throw PlainError("Unknown format in write_image_to_disk(): '" + format + "'");
   (gif ? gdImageGif : gdImagePng)(image, file);
   file.Close();

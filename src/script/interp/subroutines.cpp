@@ -47,7 +47,7 @@ static void Bind(RunContext& ctx, const Parameter& parameter, const Value& argum
 static Value CallSubroutine(Call& call) {
   RunContext& ctx = call.ctx;
   const Subroutine& subroutine = *static_cast<Subroutine*>(call.node.prepared.get());
-  CheckStackDepth(ctx);
+  CheckStackDepth();
   if (!subroutine.body) throw PlainError("Subroutine " + subroutine.name + "() is called before it is defined");
   if (call.Count() != subroutine.bodyParameters.size()) {
     throw PlainError("Subroutine " + subroutine.name + "() now has " +

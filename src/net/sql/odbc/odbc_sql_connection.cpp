@@ -53,10 +53,10 @@ class OdbcResult : public SQLQueryResult {
 
 OdbcSQLConnection::OdbcSQLConnection(RunContext& ctx, const SQLServer& server, Mode mode)
     : SQLConnection(ctx, server),
-      connection(ctx, {.dataSource = server.dataSource,
-                       .username = server.username,
-                       .password = server.password,
-                       .timeout = server.timeout}) {
+      connection({.dataSource = server.dataSource,
+                  .username = server.username,
+                  .password = server.password,
+                  .timeout = server.timeout}) {
   if (server.type == SQLServerType::MSSQL) SelectDatabase(mode);  // in Oracle each user has one
 }
 

@@ -1,9 +1,9 @@
-#include "base/run_context.h"
+#include "config/run_context.h"
 
 #include <iostream>
 
-#include "base/installation.h"
 #include "base/thread_stream_buffer.h"
+#include "config/installation.h"
 
 RunContext::RunContext(ProcessState& state)
     : processState(state),

@@ -1,4 +1,4 @@
-#include "base/installation.h"
+#include "config/installation.h"
 
 #include <unistd.h>
 
