@@ -5,6 +5,7 @@
 #include <memory>
 #include <ostream>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "base/sstring.h"
@@ -59,7 +60,11 @@ class RunContext {
   template <class T>
   T& State() {
     auto& state = folderStates[static_cast<size_t>(T::slot)];
-    if (!state) state = std::make_unique<T>(*this);
+    if constexpr (std::is_constructible_v<T, RunContext&>) {
+      if (!state) state = std::make_unique<T>(*this);
+    } else if (!state) {
+      state = std::make_unique<T>();
+    }
     return static_cast<T&>(*state);
   }
 

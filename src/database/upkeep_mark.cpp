@@ -31,7 +31,7 @@ void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, 
   if (mark.mergedRows != 0) SetNodeInt(ctx, node.get(), "merged_rows", static_cast<int64_t>(mark.mergedRows));
   if (!mark.settings.empty()) SetNodeString(ctx, node.get(), "settings", mark.settings);
   CreateParentDirectories(path);
-  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ctx, ToConfigText(ctx, node.get()) + "\n", path);
+  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ToConfigText(ctx, node.get()) + "\n", path);
 }
 
 UpkeepMark ReadMarkOfTable(RunContext& ctx, DatabaseFiles& files, const std::string& markName, std::string_view table,

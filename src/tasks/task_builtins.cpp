@@ -45,12 +45,12 @@ Value GetProgressInfo(Call& call) {
 }
 
 Value CountRunningTasks(Call& call) {
-  return static_cast<int32_t>(CountRunningTasks());
+  return static_cast<int32_t>(::CountRunningTasks());
 }
 
 Value CancelTask(Call& call) {
   RequireChangeAllowed(call.ctx);
-  CancelTask(call.Text(0));
+  ::CancelTask(call.Text(0));
   return {};
 }
 

@@ -6,7 +6,6 @@
 
 #include "base/errors.h"
 #include "base/log_dates.h"
-#include "support/plain_context.h"
 
 namespace {
 
@@ -65,7 +64,6 @@ TEST(Dates, PeriodsHaveTheirLength) {
 }
 
 TEST(LogDates, AreReadInEveryLayout) {
-  PlainContext ctx;
   struct {
     const char* format;
     const char* text;
@@ -147,7 +145,6 @@ TEST(LogDates, AreReadInEveryLayout) {
 }
 
 TEST(LogDates, WithoutAYearLieBeforeToday) {
-  PlainContext ctx;
   const DateLayout* format = ParseDateFormatName("mmm dd");
   struct {
     const char* today;
@@ -166,7 +163,6 @@ TEST(LogDates, WithoutAYearLieBeforeToday) {
 }
 
 TEST(LogTimes, AreReadInEveryLayout) {
-  PlainContext ctx;
   struct {
     const char* format;
     const char* text;

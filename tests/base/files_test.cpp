@@ -10,10 +10,8 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/file_trees.h"
-#include "config/installation.h"
 #include "support/child_process.h"
 #include "support/error_of.h"
-#include "support/plain_context.h"
 #include "support/scratch_directory.h"
 
 namespace {
@@ -22,7 +20,6 @@ namespace fs = std::filesystem;
 
 class Files : public testing::Test {
  protected:
-  PlainContext ctx;
   ScratchDirectory scratch;
 };
 
@@ -115,11 +112,11 @@ TEST_F(Files, DeletingATreeNeverFollowsLinks) {
   EXPECT_FALSE(fs::exists(scratch + "tree"));
   EXPECT_EQ(outside.Read("precious"), "x");
 
-  SetLogAnalysisInfoDirectory(scratch.Path());
+  SetTrashFolder(scratch + "DeleteMe");
   scratch.Write("large", "x");
   MoveToDeleteMe(scratch + "large");
   EXPECT_FALSE(fs::exists(scratch + "large"));
-  SetLogAnalysisInfoDirectory("");
+  SetTrashFolder("");
 }
 
 // /dev/shm is another file system than /tmp, so that a plain rename cannot do it.

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/debug_output.h"
-#include "config/installation.h"
 #include "support/scratch_directory.h"
 
 TEST(Regexp, FindsTheLeftmostMatchAndItsGroups) {
@@ -51,13 +50,11 @@ TEST(Regexp, WildcardsMatchWholeTexts) {
 
 TEST(Regexp, ReportsOnceThatItGivesUp) {
   ScratchDirectory scratch;
-  SetLogAnalysisInfoDirectory(scratch.Path());
   outputSwitches.messageLog = scratch + "Messages.log";
   Regexp expression("(a*)*(a*)*(a*)*b");
   std::string text(2000, 'a');
   for (int i = 0; i < 2; i++) EXPECT_FALSE(expression.Matches(text));
   outputSwitches.messageLog.clear();
-  SetLogAnalysisInfoDirectory("");
   std::string log = scratch.Read("Messages.log");
   EXPECT_NE(log.find("not matching: (a*)*(a*)*(a*)*b\n"), std::string::npos) << log;
   EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1);

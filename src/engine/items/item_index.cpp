@@ -33,7 +33,7 @@ void ItemIndex::Clear() {
 }
 
 bool ItemIndex::UseFile(RunContext& ctx) {
-  file.emplace(ctx, path, readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite);
+  file.emplace(path, readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite);
   size_t count = file->Size() < sizeof(Header) ? 0 : (file->Size() - sizeof(Header)) / sizeof(Slot);
   if (!std::has_single_bit(count) || FileHeader().ignoresCase != ignoresCase) return false;
   seeds = FileHeader().seeds;

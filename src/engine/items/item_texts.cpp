@@ -37,12 +37,12 @@ ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnl
   auto path = [&](const char* name) { return isInMemory ? std::string() : directory + name; };
   if (!readOnly && !isInMemory) CreateParentDirectories(path("header"));
 
-  pool.emplace(ctx, path("pool"), access, firstPoolSize);
-  offsets.emplace(ctx, path("offsets_by_num"), access, firstOffsets * sizeof(uint32_t));
+  pool.emplace(path("pool"), access, firstPoolSize);
+  offsets.emplace(path("offsets_by_num"), access, firstOffsets * sizeof(uint32_t));
   // Whoever reads a new table finds it when it is complete.
   constexpr std::string_view emptyHeader("\x0C\0\0\0\0\0\0\0\0\0\0\0", headerSize);
   if (!readOnly && !isInMemory && !FileExists(path("header"))) WriteTemporaryFile(emptyHeader, path("header"));
-  header.emplace(ctx, path("header"), access, headerSize);
+  header.emplace(path("header"), access, headerSize);
   const uint32_t highest = header->Size() < headerSize ? 0 : GetNumItems();
   if (highest >= GetNumOffsets()) offsets->FollowGrowth();  // another process has just added some
   if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t) || highest >= GetNumOffsets() ||

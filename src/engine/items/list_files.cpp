@@ -62,11 +62,11 @@ ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : 
     throw PlainError("Internal error: mapping '" + path + "' read-only, but it does not exist");
   if (!readOnly) CreateParentDirectories(directory);
 
-  lock.emplace(ctx, directory + "lock.lck", readOnly ? FileLock::Shared : FileLock::Exclusive);
+  lock.emplace(directory + "lock.lck", readOnly ? FileLock::Shared : FileLock::Exclusive);
   while (FileExists(directory + "changes.dat")) {
-    if (readOnly) lock.emplace(ctx, directory + "lock.lck", FileLock::Exclusive);
+    if (readOnly) lock.emplace(directory + "lock.lck", FileLock::Exclusive);
     RecoverChanges(ctx);
-    if (readOnly) lock.emplace(ctx, directory + "lock.lck", FileLock::Shared);
+    if (readOnly) lock.emplace(directory + "lock.lck", FileLock::Shared);
   }
   if (!readOnly && !FileExists(directory + "header.dat")) Create();
   Open(ctx);
@@ -92,8 +92,8 @@ void ListFiles::Create() {
 
 void ListFiles::Open(RunContext& ctx) {
   MappedFile::Access access = readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite;
-  header.emplace(ctx, directory + "header.dat", access);
-  lists.emplace(ctx, directory + "lists.dat", access, areasStart);
+  header.emplace(directory + "header.dat", access);
+  lists.emplace(directory + "lists.dat", access, areasStart);
 }
 
 void ListFiles::ReadHeader() {
@@ -289,7 +289,7 @@ void ListFiles::RecoverChanges(RunContext& ctx) {
   std::string bytes = ReadWholeFile(directory + "changes.dat");
   Changes changes(bytes.size() / sizeof(Change));
   memcpy(changes.data(), bytes.data(), changes.size() * sizeof(Change));
-  header.emplace(ctx, directory + "header.dat", MappedFile::ReadWrite);
-  lists.emplace(ctx, directory + "lists.dat", MappedFile::ReadWrite);
+  header.emplace(directory + "header.dat", MappedFile::ReadWrite);
+  lists.emplace(directory + "lists.dat", MappedFile::ReadWrite);
   ApplyChanges(changes);
 }

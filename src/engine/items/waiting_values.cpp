@@ -11,7 +11,7 @@ void WaitingValues::MoveToFile(RunContext& ctx, const std::string& directory) {
   if (!file) {
     std::string path = directory + "waiting.dat";
     unlink(path.c_str());
-    file.emplace(ctx, path, MappedFile::ReadWrite);
+    file.emplace(path, MappedFile::ReadWrite);
     unlink(path.c_str());
   }
   file->Append({reinterpret_cast<const char*>(recent.data()), recent.size() * sizeof(ListValue)});

@@ -121,7 +121,7 @@ RowRanges ComparisonWithConstant<Value>::FindRanges(RunContext& ctx) {
   if constexpr (std::is_same_v<Value, int64_t>) {
     if (type == Type::NotEqual) return allRows;
     bool isLeast = type == Type::GreaterOrEqual || type == Type::Greater;
-    return FindRangesOfValues(ctx, table, col, isLeast ? constant : INT64_MIN, isLeast ? INT64_MAX : constant);
+    return FindRangesOfValues(table, col, isLeast ? constant : INT64_MIN, isLeast ? INT64_MAX : constant);
   }
   return allRows;
 }

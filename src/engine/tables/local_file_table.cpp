@@ -116,8 +116,8 @@ LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::st
 void LocalFileTable::OpenRows(RunContext& ctx) {
   std::optional<std::string> mark;
   do {
-    dataWatch.emplace(ctx, directory + dataName);
-    data.emplace(ctx, directory + dataName, readOnly);
+    dataWatch.emplace(directory + dataName);
+    data.emplace(directory + dataName, readOnly);
     mark = ReadFileIfExists(directory + savedRowsName);
   } while (dataWatch->IsReplaced());
   numRows = rowSize == 0 ? 0 : data->GetFileSize() / rowSize;

@@ -139,7 +139,7 @@ void TableIndices::Update(RunContext& ctx, std::string_view columnName) {
 }
 
 void TableIndices::Forget(RunContext& ctx) {
-  cellChanges.emplace(ctx, GetChangesLockPath(table.GetDirectory()), FileLock::Shared);
+  cellChanges.emplace(GetChangesLockPath(table.GetDirectory()), FileLock::Shared);
   TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
   if (info.ForgetRows(ctx)) info.Write(ctx);
 }

@@ -6,7 +6,7 @@
 
 TableInfo::TableInfo(RunContext& ctx, const std::string& tableDirectory, Purpose purpose)
     : path(tableDirectory + "/info.cfg"), node(ctx, NewNode(ctx, nullptr, "info")) {
-  if (purpose == Change) lock.emplace(ctx, tableDirectory + "/info.lock");
+  if (purpose == Change) lock.emplace(tableDirectory + "/info.lock");
   if (auto text = ReadFileIfExists(path)) ReadConfigFromString(ctx, node.get(), *text, path);
 }
 

@@ -20,7 +20,7 @@ auto ScanSideBySide(RunContext& ctx, LocalFileTable& table, const RowRanges& ran
     readers.push_back(makeReader());
   std::atomic<size_t> nextPiece = 0;
   std::atomic<bool> isComplete = true;
-  RunSideBySide(ctx, readers.size(), [&](size_t thread) {
+  RunSideBySide(readers.size(), [&](size_t thread) {
     std::vector<char> buffer;
     for (size_t piece; (piece = nextPiece++) < pieces.size();) {
       for (rownum_t row = pieces[piece].first; row < pieces[piece].end; row += RowBlock::mostRows) {

@@ -69,7 +69,7 @@ struct RowSorter {
 
 void LocalFileTable::SortInRuns(RunContext& ctx, const std::vector<SortKey>& keys, rownum_t rowsPerRun) {
   std::string newDataPath = GetNewDataPath();
-  RowSorter sorter{ctx, rowSize};
+  RowSorter sorter{rowSize};
   for (const SortKey& key : keys) {
     GetHeader()->GetSubnodeByNumber(ctx, key.column);  // raises when there is no such column
     sorter.keys.emplace_back(ctx, *this, key);
