@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/run_context.h"
 #include "config/process_state.h"
 #include "config/run_context.h"
 

@@ -5,6 +5,7 @@
 #include "app/talkback.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -79,7 +80,6 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    FinishProgressStep(ctx, removalStep);
     UpdateDerivedTables(ctx, database);
     UpdateServerTables(ctx, database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
@@ -141,8 +141,8 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
 }
 
 const ActionFamily actions({
-    {"build_database", "bd", BuildDatabaseAction, DatabaseChange::Rebuilds},
-    {"update_database", "ud", UpdateDatabaseAction, DatabaseChange::Adds},
+    {"build_database", "bd cd createdatabase create_database", BuildDatabaseAction, DatabaseChange::Rebuilds},
+    {"update_database", "ud updatedatabase", UpdateDatabaseAction, DatabaseChange::Adds},
     {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds, true},
     {"execute_sql_query", "esq", ExecuteSqlQueryAction},
 });

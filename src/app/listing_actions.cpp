@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "app/actions.h"
+#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
 #include "config/profile.h"

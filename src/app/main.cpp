@@ -18,6 +18,7 @@
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/processes.h"
+#include "base/run_context.h"
 #include "base/secrets.h"
 #include "base/standard_output.h"
 #include "base/system_facts.h"
@@ -33,6 +34,7 @@
 #include "tasks/cleanup.h"
 #include "tasks/periodic_tasks.h"
 #include "tasks/running_update.h"
+#include "tasks/safe_points.h"
 #include "tasks/scheduler.h"
 #include "web/cgi.h"
 #include "web/page_worker.h"
@@ -170,6 +172,9 @@ int main(int argc, char** argv) {
                     SetUpContext(ctx, arguments);
                     TranslateExceptions([&] { Run(ctx, arguments); });
                   });
+  } catch (const CancelledRun&) {
+    ReportFailedRun(ctx, Error("$lang_messages.ERROR_CANCELLED"));
+    return 255;
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     ReportFailedRun(ctx, error);

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/descriptor.h"
 #include "base/sstring.h"
 
 // Files and open stdio streams. Failures raise an error that names the file and the system's reason. Every file is
@@ -54,6 +55,9 @@ std::optional<std::string> ReadFileIfExists(const sstring& path);
 // The text of a file. NUL bytes are left out.
 sstring ReadFileToString(const sstring& path, bool stripFinalNewline = false);
 void ReadFileToString(sstring& text, const sstring& path);
+
+// A file that is on no disk, to be read from its beginning.
+Descriptor MakeFileInMemory(std::string_view bytes);
 
 // Puts the data in the place of the file's contents, as FileReplacement does.
 void WriteStringToFile(std::string_view data, const sstring& path);

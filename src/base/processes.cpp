@@ -167,7 +167,8 @@ long StartOwnProcess(std::vector<std::string> arguments, int input) {
   return pid;
 }
 
-long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments) {
+long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments,
+                       int input) {
   const sstring words[] = {command};
   DebugLine(Debug::Files, "Running shell command:", DescribeArguments(words));
   arguments.insert(arguments.begin(), {"-c", command, "sh"});
@@ -175,7 +176,7 @@ long StartShellCommand(const sstring& command, int& output, std::vector<std::str
   pid_t pid;
   bool started = pipe2(ends, O_CLOEXEC) == 0;
   if (started) {
-    started = Spawn("/bin/sh", arguments, pid, {.output = ends[1]}) == 0;
+    started = Spawn("/bin/sh", arguments, pid, {.input = input, .output = ends[1]}) == 0;
     close(ends[1]);
     if (!started) close(ends[0]);
   }
@@ -184,9 +185,10 @@ long StartShellCommand(const sstring& command, int& output, std::vector<std::str
   return pid;
 }
 
-std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status) {
+std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status,
+                             int input) {
   int output = -1;
-  const pid_t process = static_cast<pid_t>(StartShellCommand(command, output, std::move(arguments)));
+  const pid_t process = static_cast<pid_t>(StartShellCommand(command, output, std::move(arguments), input));
   const Descriptor end(output);
   std::string text;
   char buffer[4096];

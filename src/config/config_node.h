@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/run_context.h"
 #include "config/run_context.h"
 
 class ConfigNode;

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "base/run_context.h"
 #include "config/node_pool.h"
 #include "config/run_options.h"
 

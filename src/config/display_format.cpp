@@ -10,6 +10,7 @@
 
 #include "base/dates.h"
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/config_state.h"
 #include "config/encrypted_values.h"
 #include "config/hooks.h"

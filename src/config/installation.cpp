@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "base/debug_output.h"
+#include "base/directories.h"
 #include "base/file_trees.h"
 
 ProcessSwitches processSwitches;
@@ -18,6 +19,12 @@ void SetLogAnalysisInfoDirectory(const sstring& path) {
   if (!path.empty() && !path.ends_with('/')) logAnalysisInfoDirectory += '/';
   SetTrashFolder(path.empty() ? "" : logAnalysisInfoDirectory + "TemporaryFiles/DeleteMe");
   outputSwitches.messageLog = processSwitches.messageLogging ? logAnalysisInfoDirectory + "Messages.log" : "";
+}
+
+std::string GetLockPath(std::string_view name) {
+  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
+  CreateDirectoryPath(locks);
+  return locks + "/" + std::string(name) + ".lock";
 }
 
 bool MayWriteInstallation() {

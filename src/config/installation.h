@@ -1,12 +1,15 @@
 #pragma once
 
 #include "base/sstring.h"
+#include "config/installation.h"
 
 // What all threads of the process share about the installation: set at start-up, before any other thread runs.
 
 // The directory of the installation's data, with a "/" at its end; "" until it has been located.
 const sstring& GetLogAnalysisInfoDirectory();
 void SetLogAnalysisInfoDirectory(const sstring& path);
+// The file for a lock of the installation: "Locks/users.lock". Its directory exists then.
+std::string GetLockPath(std::string_view name);
 // Whether this user may write there. Others can do what needs no file of its own, such as lists and process_logs.
 bool MayWriteInstallation();
 

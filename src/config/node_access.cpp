@@ -3,6 +3,7 @@
 #include <string>
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/hooks.h"
 #include "config/process_state.h"
 
@@ -63,6 +64,12 @@ void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_
 
 void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value) {
   SetNodeString(ctx, base, path, value ? "true" : "false");
+}
+
+ConfigNode* ReadGroupAgain(RunContext& ctx, std::string_view name) {
+  ConfigNode* root = ctx.processState.root;
+  if (ConfigNode* old = root->FindSubnode(ctx, name)) root->DeleteSubnode(ctx, old);
+  return root->GetSubnodeByPath(ctx, name, IfMissing::Create);
 }
 
 ConfigNode* FindOption(RunContext& ctx, ConfigNode* profile, std::string_view path) {

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <new>
 
+#include "base/run_context.h"
+
 namespace {
 
 constexpr size_t recordsInBlock = 10'000;

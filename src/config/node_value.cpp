@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "base/truncate.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
@@ -262,6 +263,9 @@ void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, Text
     case NodeType::NodeReference:
       return SetNodeReference(ctx, ctx.processState.root->GetSubnodeByPath(ctx, text, IfMissing::Raise));
     case NodeType::Table:
+      if (!text.empty()) throw InternalError();
+      value.number = 0;  // what a statement without rows gives is no table
+      return;
     case NodeType::None:
       throw InternalError();
   }

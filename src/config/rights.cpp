@@ -1,6 +1,7 @@
 #include "config/rights.h"
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

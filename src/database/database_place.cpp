@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "base/run_context.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -48,6 +49,16 @@ void RequireOwnPlace(RunContext& ctx, Profile& profile) {
   if (owner.empty() || owner == profile.GetName()) return;
   if (ctx.processState.profiles->FindSubnode(ctx, owner))  // else it was renamed or deleted
     throw Error("$lang_messages.ERROR_DATABASE_OF_OTHER_PROFILE", {main, owner, profile.GetName()});
+}
+
+void ForgetDamagedInfo(RunContext& ctx, Profile& profile) {
+  DatabaseInfo& info = profile.GetDatabaseInfo();
+  try {
+    info.Refresh();
+    info.GetNode(ctx);
+  } catch (const Error&) {
+    info.Clear(ctx);
+  }
 }
 
 void NoteOwner(RunContext& ctx, Profile& profile) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "base/file_trees.h"
+#include "config/installation.h"
 #include "config/sql_names.h"
 #include "database/database.h"
 #include "database/hierarchies.h"
@@ -23,7 +24,7 @@ namespace {
 constexpr const char* hierarchyStep = "building_hierarchy_tables";
 constexpr const char* otherStep = "building_xref_tables";
 
-std::string GetLockPath(RunContext& ctx, const Profile& profile) {
+std::string GetLockPath(const Profile& profile) {
   return profile.GetDatabaseDirectory(ctx) + "derived_tables_lock";
 }
 
@@ -138,8 +139,8 @@ void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
   BringUpToDate(ctx, database, UpkeepPlan::Make);
 }
 
-FileLock LockDerivedTables(RunContext& ctx, const Profile& profile) {
-  return FileLock(GetLockPath(ctx, profile));
+FileLock LockDerivedTables(const Profile& profile) {
+  return FileLock(GetLockPath(profile));
 }
 
 std::vector<std::string> GetDerivedTableSteps() {
@@ -171,7 +172,7 @@ static void BringAllRowsHere(RunContext& ctx, SQLDatabase& database) {
 DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, Rows rows)
     : lock(database.derivedTablesLock.lock()) {
   if (lock) return;
-  auto newLock = std::make_shared<FileLock>(GetLockPath(ctx, database.GetProfile()), FileLock::Shared);
+  auto newLock = std::make_shared<FileLock>(GetLockPath(database.GetProfile()), FileLock::Shared);
   while (true) {
     newLock->Acquire();
     database.Refresh(ctx);

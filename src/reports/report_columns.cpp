@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/database_fields.h"
 #include "config/labels.h"
 #include "config/node_access.h"
@@ -23,6 +24,11 @@ std::vector<ReportColumn> ReadColumns(RunContext& ctx, Profile& profile, ConfigN
   if (!header) return columns;
   for (ConfigNode* node : header->Subnodes(ctx)) {
     std::string_view fieldName = OptionText(ctx, node, "field_name", node->GetName());
+    // Profiles of earlier versions have columns that were computed from others.
+    if (OptionText(ctx, node, "derivation_method") == "expression") {
+      columns.push_back({.name = std::string(fieldName), .label = GetNodeLabel(ctx, node)});
+      continue;
+    }
     ReportColumn column = MakeReportColumn(ctx, profile, fieldName);
     column.levels = OptionInt(ctx, node, "subitems_level", 1);
     if (column.levels == 0) column.levels = 1;

@@ -7,6 +7,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/threads.h"
 #include "tasks/safe_points.h"
 #include "web/message_channel.h"
 #include "web/page_request.h"
@@ -58,6 +59,7 @@ void RunPageWorker() {
   prctl(PR_SET_PDEATHSIG, SIGTERM);
   outputSwitches.isOfPage = true;
 
+  EnableThreads();
   MessageChannel server(TakeStandardInput());
   server.Send({"ready"});
   while (auto message = server.Wait()) {

@@ -4,6 +4,7 @@
 
 #include "base/digests.h"
 #include "base/directories.h"
+#include "base/run_context.h"
 #include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
@@ -77,10 +78,7 @@ const BuiltinFamily family{
 }  // namespace
 
 void LockSettings(RunContext& ctx, std::string_view profile) {
-  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(locks);
-  ctx.State<WebState>().settings.lock =
-      std::make_unique<FileLock>(locks + "/settings_" + std::string(profile) + ".lock");
+  ctx.State<WebState>().settings.lock = std::make_unique<FileLock>(GetLockPath("settings_" + std::string(profile)));
 }
 
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups) {

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/digests.h"
+#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/language.h"
@@ -27,10 +28,11 @@ constexpr const char* trustedName = "trusted_host_administrator";
 bool HasOwnHost(RunContext& ctx, std::string_view host) {
   if (host.starts_with('[')) return IsClientAddress(host.substr(1, host.find(']') - 1));
   host = host.substr(0, host.find(':'));
+  if (IsClientAddress(host)) return true;
   static const std::string fullName = GetFullHostName();  // takes time
   const std::string names[] = {"localhost", GetLocalHostName(), fullName, GetOption(ctx, "server.server_hostname", "")};
   const auto isHost = [&](const std::string& name) { return !name.empty() && EqualsIgnoreCase(host, name); };
-  return IsClientAddress(host) || std::ranges::any_of(names, isHost);
+  return std::ranges::any_of(names, isHost);
 }
 
 // Behind a proxy all visitors have its address: none is trusted.

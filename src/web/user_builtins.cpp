@@ -1,6 +1,7 @@
 // Built-ins with which pages let people in and out, and look after the users.
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -56,8 +57,15 @@ Value ChangePassword(Call& call) {
                      : GetMessageText(ctx, "$lang_messages.PASSWORD_WAIT", {std::to_string(wait)});
   }
   if (password.empty()) return GetMessageText(ctx, "$lang_messages.USER_NEEDS_PASSWORD");
-  ChangeUsers(ctx, [&](ConfigNode*) { SetPassword(ctx, FindUser(ctx, username), password); });
-  StartLoginSession(ctx, FindUser(ctx, username), password, false);
+  if (IsAllowed(ctx, Right::Administer)) {
+    if (std::string problem = CheckPassword(ctx, password); !problem.empty()) return problem;
+  }
+  ChangeUsers(ctx, [&](ConfigNode*) {
+    if (ConfigNode* user = FindUser(ctx, username)) SetPassword(ctx, user, password);
+  });
+  ConfigNode* user = FindUser(ctx, username);
+  if (!user) return GetMessageText(ctx, "$lang_messages.USER_IS_GONE", {username});
+  StartLoginSession(ctx, user, password, false);
   return {};
 }
 

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/run_context.h"
 #include "paths.h"
 #include "support/test_context.h"
 

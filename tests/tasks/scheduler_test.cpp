@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/node_access.h"
@@ -66,8 +67,8 @@ TEST_F(Scheduler, EntriesAreDueInTheirMinute) {
       {"*", "*", "", "*", true, true},
   };
   for (const auto& test : cases) {
-    const std::string text = std::string("disabled = false month = \"") + test.month + "\" day = \"" + test.day +
-                             "\" hour = \"" + test.hour + "\" minute = \"" + test.minute + "\"";
+    const std::string text = std::string("month = \"") + test.month + "\" day = \"" + test.day + "\" hour = \"" +
+                             test.hour + "\" minute = \"" + test.minute + "\"";
     ConfigNode* entry = Parse(text);
     EXPECT_EQ(IsDue(ctx, entry, tuesday), test.onTuesday) << text;
     EXPECT_EQ(IsDue(ctx, entry, sunday), test.onSunday) << text;

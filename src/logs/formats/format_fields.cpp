@@ -6,6 +6,7 @@
 #include <string>
 
 #include "base/digests.h"
+#include "base/run_context.h"
 #include "base/split_string.h"
 #include "config/derived_log_fields.h"
 #include "config/language.h"

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/labels.h"
 #include "config/language.h"
 #include "config/messages.h"

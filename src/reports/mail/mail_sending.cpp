@@ -1,6 +1,7 @@
 #include "reports/mail/mail_sending.h"
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "net/host_names.h"

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
 
@@ -51,7 +52,8 @@ Value Concatenate(Call& call) {
   Value first;
   for (; i < call.Count(); ++i) {
     first = call.Evaluate(i);
-    if (!first.IsText() || !first.Text(call.ctx).empty()) break;
+    const bool isText = first.IsText() || first.Type() == NodeType::Data;
+    if (!isText || !first.Text(call.ctx).empty()) break;
   }
   if (call.node.isSequence) EndStatement(call.ctx, first);
   if (i + 1 >= call.Count()) return first;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/options.h"

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "base/errors.h"
+#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 
@@ -23,6 +24,7 @@ ConfigNode* DefineLocalVariable(RunContext& ctx, std::string_view name, NodeType
     frame.scope = ++state.lastScope;
   }
   variable->SetType(type);
+  if (type == NodeType::Data) variable->SetDataValue(ctx, std::make_shared<DataBuffer>());
   return variable;
 }
 
