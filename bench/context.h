@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/run_context.h"
 #include "config/process_state.h"
 #include "config/run_context.h"
 

@@ -1,6 +1,5 @@
 #include <benchmark/benchmark.h>
 
-#include "base/run_context.h"
 #include "engine/sql/ksql_query.h"
 #include "engine/sql/ksql_tables.h"
 #include "engine/sql/row_filter.h"

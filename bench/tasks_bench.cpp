@@ -1,7 +1,6 @@
 #include <benchmark/benchmark.h>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/threads.h"
 #include "config/installation.h"
 #include "config/process_state.h"

@@ -5,7 +5,6 @@
 #include "app/actions.h"
 #include "app/database_operation.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"

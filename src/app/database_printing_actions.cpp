@@ -9,7 +9,6 @@
 #include "base/dates.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/display_format.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -2,7 +2,6 @@
 
 #include "app/actions.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

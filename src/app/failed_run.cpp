@@ -4,7 +4,6 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/sstring.h"
 #include "config/config_node.h"
 #include "config/ipc_files.h"

@@ -3,7 +3,6 @@
 #include <iostream>
 
 #include "app/actions.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/options.h"
 #include "config/process_state.h"

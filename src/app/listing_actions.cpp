@@ -3,7 +3,6 @@
 #include <cstdio>
 
 #include "app/actions.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
 #include "config/profile.h"

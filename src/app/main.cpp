@@ -18,7 +18,6 @@
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/processes.h"
-#include "base/run_context.h"
 #include "base/secrets.h"
 #include "base/standard_output.h"
 #include "base/system_facts.h"

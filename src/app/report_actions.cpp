@@ -5,7 +5,6 @@
 
 #include "app/actions.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

@@ -1,7 +1,6 @@
 #include "app/actions.h"
 #include "app/failed_run.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/database_outcome.h"

@@ -13,7 +13,6 @@
 #include "app/stale_reports.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/threads.h"
 #include "config/installation.h"
 #include "config/node_access.h"

@@ -4,7 +4,6 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/cfg_comments.h"
 #include "config/cfg_writer.h"
 #include "config/config_state.h"

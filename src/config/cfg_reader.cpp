@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/cfg_names.h"
 #include "config/cfg_tokenizer.h"
 #include "config/cfg_writer.h"

@@ -4,7 +4,6 @@
 #include <array>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/installation.h"
 #include "config/run_context.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/config_state.h"
 #include "config/hooks.h"
 #include "config/node_saving.h"

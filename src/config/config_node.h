@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/run_context.h"
 #include "config/run_context.h"
 
 class ConfigNode;

@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 
-#include "base/run_context.h"
 #include "config/node_pool.h"
 #include "config/run_options.h"
 

@@ -3,7 +3,6 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/follow_nodes.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"

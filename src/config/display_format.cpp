@@ -10,7 +10,6 @@
 
 #include "base/dates.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/config_state.h"
 #include "config/encrypted_values.h"
 #include "config/hooks.h"

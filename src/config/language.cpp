@@ -3,7 +3,6 @@
 #include <sys/utsname.h>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/config_state.h"
 #include "config/installation.h"

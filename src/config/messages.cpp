@@ -6,7 +6,6 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/hooks.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

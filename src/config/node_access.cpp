@@ -3,7 +3,6 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/hooks.h"
 #include "config/process_state.h"
 

@@ -10,7 +10,6 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/cfg_files.h"
 #include "config/config_node.h"

@@ -4,7 +4,6 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
 #include "config/process_state.h"

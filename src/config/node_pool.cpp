@@ -7,7 +7,6 @@
 #include <cstring>
 #include <new>
 
-#include "base/run_context.h"
 
 namespace {
 

@@ -6,7 +6,6 @@
 #include "base/file_lock.h"
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/cfg_files.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/truncate.h"
 #include "config/config_node.h"
 #include "config/config_state.h"

@@ -4,7 +4,6 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/secrets.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_tokenizer.h"

@@ -4,7 +4,6 @@
 
 #include "base/errors.h"
 #include "base/processes.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/hooks.h"
 #include "config/installation.h"

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/database_fields.h"
 #include "config/installation.h"
 #include "config/log_fields.h"

@@ -1,7 +1,6 @@
 #include "config/rights.h"
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

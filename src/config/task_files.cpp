@@ -11,7 +11,6 @@
 #include "base/directories.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/hooks.h"
 #include "config/installation.h"

@@ -5,7 +5,6 @@
 
 #include "base/errors.h"
 #include "base/file_trees.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/sql_names.h"
 #include "database/database_place.h"

@@ -6,7 +6,6 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/file_trees.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/installation.h"
 #include "config/node_access.h"

@@ -7,7 +7,6 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

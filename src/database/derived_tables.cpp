@@ -139,7 +139,7 @@ void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
   BringUpToDate(ctx, database, UpkeepPlan::Make);
 }
 
-FileLock LockDerivedTables(const Profile& profile) {
+FileLock LockDerivedTables(RunContext& ctx, const Profile& profile) {
   return FileLock(GetLockPath(profile));
 }
 

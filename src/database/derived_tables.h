@@ -33,7 +33,7 @@ void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group);
 void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change);
 
 // While it lives nobody else reads or makes these tables, or reads the main table.
-FileLock LockDerivedTables(const Profile& profile);
+FileLock LockDerivedTables(RunContext& ctx, const Profile& profile);
 
 // For whoever reads several tables that must fit together, such as a page: brings all up to date. They, and the number
 // of rows of the database object, stay as they are while such an object lives; an update waits before it changes them.

@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/threads.h"
 #include "config/process_state.h"
 #include "config/run_context.h"

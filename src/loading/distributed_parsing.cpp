@@ -4,7 +4,6 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
 #include "config/installation.h"

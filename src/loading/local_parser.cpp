@@ -1,6 +1,5 @@
 #include "loading/local_parser.h"
 
-#include "base/run_context.h"
 #include "config/cfg_writer.h"
 #include "config/process_state.h"
 #include "config/profile.h"

@@ -4,7 +4,6 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/log_dates.h"
-#include "base/run_context.h"
 #include "config/process_state.h"
 #include "loading/log_run.h"
 #include "logs/entries/line_layout.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/entries/log_options.h"

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/database_fields.h"
 #include "config/language.h"
 #include "config/node_access.h"

@@ -4,7 +4,6 @@
 #include <chrono>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/threads.h"
 #include "config/messages.h"
 #include "config/process_state.h"

@@ -4,7 +4,6 @@
 
 #include "base/files.h"
 #include "base/ip_address.h"
-#include "base/run_context.h"
 #include "config/hooks.h"
 #include "config/installation.h"
 #include "config/profile.h"

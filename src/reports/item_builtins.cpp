@@ -1,7 +1,6 @@
 // What scripts ask about the items of database fields.
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"

@@ -1,6 +1,5 @@
 #include "reports/item_labels.h"
 
-#include "base/run_context.h"
 #include "config/database_fields.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"

@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/standard_output.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"

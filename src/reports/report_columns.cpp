@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/database_fields.h"
 #include "config/labels.h"
 #include "config/node_access.h"

@@ -1,7 +1,6 @@
 #include "reports/single_sessions_answer.h"
 
 #include "base/dates.h"
-#include "base/run_context.h"
 #include "config/database_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -1,7 +1,6 @@
 // Tables for scripts: those in files, and what queries give.
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"

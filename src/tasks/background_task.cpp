@@ -4,7 +4,6 @@
 
 #include "base/files.h"
 #include "base/processes.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/hooks.h"
 #include "config/ipc_files.h"

@@ -1,6 +1,5 @@
 #include <ctime>
 
-#include "base/run_context.h"
 #include "config/display_format.h"
 #include "config/node_access.h"
 #include "script/interp/evaluate.h"

@@ -17,7 +17,6 @@
 #include "base/file_lock.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/installation.h"
 #include "config/ipc_files.h"
 #include "config/node_access.h"

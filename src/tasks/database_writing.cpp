@@ -2,7 +2,6 @@
 
 #include "base/directories.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/installation.h"
 #include "tasks/task_state.h"
 

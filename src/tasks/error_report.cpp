@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"

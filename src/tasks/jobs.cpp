@@ -9,7 +9,6 @@
 #include "base/errors.h"
 #include "base/processes.h"
 #include "base/regexp.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/installation.h"

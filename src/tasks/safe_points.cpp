@@ -8,7 +8,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/run_context.h"
 #include "config/task_files.h"
 #include "tasks/periodic_tasks.h"

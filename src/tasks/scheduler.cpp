@@ -12,7 +12,6 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/installation.h"

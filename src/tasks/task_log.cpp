@@ -8,7 +8,6 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/growing_logs.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/installation.h"

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/debug_output.h"
-#include "base/run_context.h"
 #include "base/threads.h"
 #include "config/config_node.h"
 #include "config/hooks.h"

@@ -1,6 +1,5 @@
 #include "tasks/task_state.h"
 
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -6,7 +6,6 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/hexadecimal.h"
-#include "base/run_context.h"
 #include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/language.h"

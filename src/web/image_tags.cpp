@@ -7,7 +7,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/web_text.h"
 #include "web/server_urls.h"
 #include "web/web_state.h"

@@ -13,7 +13,6 @@
 #include "base/file_replacement.h"
 #include "base/files.h"
 #include "base/hexadecimal.h"
-#include "base/run_context.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"

@@ -6,7 +6,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/sstring.h"
 #include "config/config_node.h"
 #include "script/interp/builtin.h"

@@ -7,7 +7,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/messages.h"

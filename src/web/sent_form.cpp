@@ -8,7 +8,6 @@
 #include "base/file_lock.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/encrypted_values.h"
 #include "config/installation.h"
 #include "web/web_state.h"

@@ -1,7 +1,6 @@
 #include "web/server_urls.h"
 
 #include "base/directories.h"
-#include "base/run_context.h"
 #include "config/installation.h"
 #include "config/language.h"
 #include "config/node_access.h"

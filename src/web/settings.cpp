@@ -4,7 +4,6 @@
 
 #include "base/digests.h"
 #include "base/directories.h"
-#include "base/run_context.h"
 #include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/encrypted_values.h"

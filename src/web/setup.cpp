@@ -11,7 +11,6 @@
 #include "base/file_lock.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/messages.h"

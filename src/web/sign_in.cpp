@@ -4,7 +4,6 @@
 #include <string>
 
 #include "base/digests.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/language.h"

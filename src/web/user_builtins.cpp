@@ -1,7 +1,6 @@
 // Built-ins with which pages let people in and out, and look after the users.
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"

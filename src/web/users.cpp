@@ -5,7 +5,6 @@
 #include "base/digests.h"
 #include "base/directories.h"
 #include "base/file_lock.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/messages.h"

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/database_fields.h"
 #include "config/log_fields.h"
 #include "support/error_of.h"

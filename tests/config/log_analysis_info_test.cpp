@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "base/run_context.h"
 #include "config/installation.h"
 #include "config/process_state.h"
 #include "config/run_context.h"

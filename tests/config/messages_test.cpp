@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/hooks.h"
 #include "config/node_access.h"
 #include "support/test_context.h"

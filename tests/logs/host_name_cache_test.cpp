@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/run_context.h"
 #include "config/display_format.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "base/run_context.h"
 #include "net/sql/create_table.h"
 #include "net/sql/sql_table_loader.h"
 #include "support/error_of.h"

@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 
-#include "base/run_context.h"
 #include "config/encrypted_values.h"
 #include "net/sql/create_table.h"
 #include "net/sql/sql_table_loader.h"

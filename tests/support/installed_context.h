@@ -2,7 +2,6 @@
 
 #include <filesystem>
 
-#include "base/run_context.h"
 #include "paths.h"
 #include "support/test_context.h"
 

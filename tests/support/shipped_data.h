@@ -6,7 +6,6 @@
 #include <sstream>
 #include <string>
 
-#include "base/run_context.h"
 #include "config/cfg_reader.h"
 #include "config/config_node.h"
 #include "config/process_state.h"

@@ -4,7 +4,6 @@
 
 #include <iostream>
 
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/process_state.h"

@@ -4,7 +4,6 @@
 #include <string_view>
 #include <utility>
 
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

@@ -5,7 +5,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/threads.h"
 #include "config/ipc_files.h"
 #include "config/node_access.h"

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/file_lock.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/ipc_files.h"
 #include "config/node_access.h"

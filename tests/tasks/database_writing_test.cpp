@@ -5,7 +5,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
 #include "config/ipc_files.h"

@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
 #include "config/cfg_reader.h"

@@ -8,7 +8,6 @@
 #include <sstream>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/node_access.h"

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "support/test_context.h"
 #include "web/web_state.h"

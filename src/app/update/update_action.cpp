@@ -18,7 +18,6 @@
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/processes.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/installation.h"
 #include "config/ipc_files.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 

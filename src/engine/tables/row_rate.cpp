@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/debug_output.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/process_state.h"
 

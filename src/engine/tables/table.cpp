@@ -5,7 +5,6 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/sstring.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"

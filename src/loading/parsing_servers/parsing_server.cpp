@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 #include "config/messages.h"
 #include "config/node_access.h"

@@ -9,7 +9,6 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/hexadecimal.h"
-#include "base/run_context.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/encrypted_values.h"

@@ -6,7 +6,6 @@
 
 #include "base/digests.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"

@@ -7,7 +7,6 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/cfg_reader.h"
 #include "config/database_fields.h"
 #include "config/installation.h"

@@ -5,7 +5,6 @@
 
 #include "base/errors.h"
 #include "base/log_dates.h"
-#include "base/run_context.h"
 #include "config/cfg_reader.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"

@@ -4,7 +4,6 @@
 
 #include "base/errors.h"
 #include "base/regexp.h"
-#include "base/run_context.h"
 #include "base/split_string.h"
 #include "config/log_fields.h"
 #include "config/profile.h"

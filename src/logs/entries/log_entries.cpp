@@ -1,6 +1,5 @@
 #include "logs/entries/log_entries.h"
 
-#include "base/run_context.h"
 #include "base/sstring.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"

@@ -3,7 +3,6 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/profile.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_entries.h"

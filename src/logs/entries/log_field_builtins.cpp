@@ -2,7 +2,6 @@
 #include <string>
 
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/log_fields.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"

@@ -1,7 +1,6 @@
 #include "logs/entries/log_filters.h"
 
 #include "base/debug_output.h"
-#include "base/run_context.h"
 #include "config/language.h"
 #include "config/profile.h"
 #include "logs/entries/line_layout.h"

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "base/digests.h"
-#include "base/run_context.h"
 #include "base/split_string.h"
 #include "config/derived_log_fields.h"
 #include "config/language.h"

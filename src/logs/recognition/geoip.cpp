@@ -10,7 +10,6 @@
 
 #include "base/errors.h"
 #include "base/ip_address.h"
-#include "base/run_context.h"
 #include "config/installation.h"
 #include "logs/recognition/item_descriptions.h"
 #include "logs/recognition/recognition_state.h"

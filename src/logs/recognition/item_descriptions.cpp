@@ -1,6 +1,5 @@
 #include "logs/recognition/item_descriptions.h"
 
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "logs/recognition/recognition_state.h"

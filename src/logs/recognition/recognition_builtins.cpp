@@ -1,7 +1,6 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

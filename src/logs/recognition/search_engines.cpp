@@ -4,7 +4,6 @@
 
 #include "base/charsets.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "logs/recognition/recognition_state.h"

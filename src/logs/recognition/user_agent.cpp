@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <string_view>
 
-#include "base/run_context.h"
 #include "logs/recognition/item_descriptions.h"
 #include "logs/recognition/recognition_state.h"
 #include "logs/recognition/spiders.h"

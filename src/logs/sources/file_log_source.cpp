@@ -4,7 +4,6 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "logs/sources/log_source_state.h"

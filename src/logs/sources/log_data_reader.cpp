@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/run_context.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"

@@ -1,6 +1,5 @@
 #include "logs/sources/multi_part_source.h"
 
-#include "base/run_context.h"
 #include "config/messages.h"
 #include "logs/sources/log_source_state.h"
 #include "tasks/task_progress.h"

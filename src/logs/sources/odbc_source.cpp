@@ -5,7 +5,6 @@
 #include "base/debug_output.h"
 #include "base/digests.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/sstring.h"
 #include "config/encrypted_values.h"
 #include "config/messages.h"

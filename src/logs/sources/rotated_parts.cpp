@@ -6,7 +6,6 @@
 #include <cstdint>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "logs/sources/log_data_reader.h"
 #include "logs/sources/log_file.h"

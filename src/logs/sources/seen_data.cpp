@@ -5,7 +5,6 @@
 
 #include "base/debug_output.h"
 #include "base/digests.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/sources/log_source_state.h"

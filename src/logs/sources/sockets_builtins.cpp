@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "logs/sources/log_source_state.h"
 #include "script/interp/builtin.h"
 

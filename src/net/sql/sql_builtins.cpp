@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/labels.h"
 #include "config/language.h"
 #include "config/messages.h"

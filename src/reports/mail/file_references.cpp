@@ -6,7 +6,6 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/split_string.h"
 #include "config/installation.h"
 #include "config/node_access.h"

@@ -6,7 +6,6 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/installation.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"

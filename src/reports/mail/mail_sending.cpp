@@ -1,7 +1,6 @@
 #include "reports/mail/mail_sending.h"
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "net/host_names.h"

@@ -5,7 +5,6 @@
 
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "reports/mail/mail_sending.h"

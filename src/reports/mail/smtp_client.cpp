@@ -8,7 +8,6 @@
 #include "base/base64.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
 #include "config/ipc_files.h"

@@ -4,7 +4,6 @@
 
 #include "base/errors.h"
 #include "base/regexp.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
 

@@ -2,7 +2,6 @@
 
 #include <charconv>
 
-#include "base/run_context.h"
 #include "config/process_state.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/interpreter.h"

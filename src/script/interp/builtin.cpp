@@ -8,7 +8,6 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/regexp.h"
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/evaluate.h"

@@ -3,7 +3,6 @@
 #include <array>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
 

@@ -1,6 +1,5 @@
 #include "script/interp/documentation_pages.h"
 
-#include "base/run_context.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/variables.h"

@@ -3,7 +3,6 @@
 #include <typeinfo>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/process_state.h"
 #include "script/interp/interpreter.h"
 

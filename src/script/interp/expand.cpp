@@ -5,7 +5,6 @@
 #include <unordered_map>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/hooks.h"
 #include "config/messages.h"
 #include "config/node_access.h"

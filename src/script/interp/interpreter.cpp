@@ -3,7 +3,6 @@
 #include <pthread.h>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/process_state.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/variables.h"

@@ -9,7 +9,6 @@
 
 #include "base/file_lock.h"
 #include "base/regexp.h"
-#include "base/run_context.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
 #include "script/interp/subroutines.h"

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/options.h"

@@ -2,7 +2,6 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/process_state.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/truncate.h"
 #include "config/process_state.h"
 

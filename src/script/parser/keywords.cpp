@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "config/cfg_writer.h"
 #include "config/installation.h"
 #include "config/node_access.h"
