@@ -13,7 +13,6 @@
 #include "base/descriptor.h"
 #include "base/errors.h"
 #include "base/system_facts.h"
-#include "config/run_context.h"
 
 namespace {
 

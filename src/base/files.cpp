@@ -15,7 +15,6 @@
 #include "base/file_replacement.h"
 #include "base/retry.h"
 #include "base/system_facts.h"
-#include "config/run_context.h"
 
 // The system knows the path of an open file.
 static std::string OpenFileName(FILE* file) {

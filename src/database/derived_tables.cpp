@@ -24,7 +24,7 @@ namespace {
 constexpr const char* hierarchyStep = "building_hierarchy_tables";
 constexpr const char* otherStep = "building_xref_tables";
 
-std::string GetLockPath(const Profile& profile) {
+std::string GetLockPath(RunContext& ctx, const Profile& profile) {
   return profile.GetDatabaseDirectory(ctx) + "derived_tables_lock";
 }
 
@@ -140,7 +140,7 @@ void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
 }
 
 FileLock LockDerivedTables(RunContext& ctx, const Profile& profile) {
-  return FileLock(GetLockPath(profile));
+  return FileLock(GetLockPath(ctx, profile));
 }
 
 std::vector<std::string> GetDerivedTableSteps() {
@@ -172,7 +172,7 @@ static void BringAllRowsHere(RunContext& ctx, SQLDatabase& database) {
 DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, Rows rows)
     : lock(database.derivedTablesLock.lock()) {
   if (lock) return;
-  auto newLock = std::make_shared<FileLock>(GetLockPath(database.GetProfile()), FileLock::Shared);
+  auto newLock = std::make_shared<FileLock>(GetLockPath(ctx, database.GetProfile()), FileLock::Shared);
   while (true) {
     newLock->Acquire();
     database.Refresh(ctx);

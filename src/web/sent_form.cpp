@@ -31,7 +31,7 @@ void AnswerOnce(RunContext& ctx, std::string_view once, const std::function<void
   const std::string directory = GetLogAnalysisInfoDirectory() + "auth_sessions/";
   CreateDirectoryPath(directory, true, 0700);
   const std::string path = directory + "form_" + SignText(web.request->http.target + "\n" + web.request->http.body);
-  const PassingLock lock{{ctx, path + ".lock"}};
+  const PassingLock lock{{path + ".lock"}};
 
   const auto earlier = ReadFileIfExists(path);
   if (earlier && GetFileAgeSeconds(path) < memorySeconds) {
