@@ -166,7 +166,8 @@ static FileLock& Lock(Call& call) {
 }
 
 static Value CreateLock(Call& call) {
-  return std::to_string(Interpreter(call.ctx).locks.Add(std::make_unique<FileLock>(sstring(call.Text(0)))));
+  return std::to_string(
+      Interpreter(call.ctx).locks.Add(std::make_unique<FileLock>(FileLock::LockLater, sstring(call.Text(0)))));
 }
 
 static Value AcquireLock(Call& call) {
