@@ -172,7 +172,8 @@ static void BringAllRowsHere(RunContext& ctx, SQLDatabase& database) {
 DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, Rows rows)
     : lock(database.derivedTablesLock.lock()) {
   if (lock) return;
-  auto newLock = std::make_shared<FileLock>(GetLockPath(ctx, database.GetProfile()), FileLock::Shared);
+  auto newLock =
+      std::make_shared<FileLock>(FileLock::LockLater, GetLockPath(ctx, database.GetProfile()), FileLock::Shared);
   while (true) {
     newLock->Acquire();
     database.Refresh(ctx);
