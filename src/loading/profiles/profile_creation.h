@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 class ConfigNode;
@@ -8,8 +9,9 @@ class RunContext;
 // Makes a profile from the answers to the questions about it (see volatile.new_profile in
 // actions/new_profile.cfg), makes it the current one and saves it. Without a log format in the answers
 // the format is detected. When it fails, the tree and the files are as before.
-// `isMadeAgain`: the file of an older profile with this name is replaced.
-void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers, bool isMadeAgain = false);
+// `complete` is for a profile that is made again, whose file is replaced: it gets the new node before that is saved.
+void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers,
+                   const std::function<void(ConfigNode* profile)>& complete = nullptr);
 
 // Makes a profile that shows the log entries of others as one: "site_a 192.0.2.7:8988/site_b" (see subprofiles.h). It
 // is a copy of the first one of this installation, with its fields and reports. Makes it the current one and saves it.
@@ -22,5 +24,5 @@ void CreateMergedProfile(RunContext& ctx, const char* name, const std::string& s
 void PreviewProfile(RunContext& ctx, ConfigNode* answers, ConfigNode* result);
 
 // Makes the current profile anew from the answers that were given for it, so that it gets what log formats and
-// defaults have become since. When that fails, the old one stays.
+// defaults have become since. Log filters and reports that users have added stay. When it fails, the old profile stays.
 void RecreateProfileAction(RunContext& ctx);

@@ -23,6 +23,7 @@ ConfigNode* DefineLocalVariable(RunContext& ctx, std::string_view name, NodeType
     frame.scope = ++state.lastScope;
   }
   variable->SetType(type);
+  if (type == NodeType::Data) variable->SetDataValue(ctx, std::make_shared<DataBuffer>());
   return variable;
 }
 
@@ -83,9 +84,7 @@ ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, Con
 }
 
 void RaiseUnknownVariable(RunContext& ctx, std::string_view name, std::string_view location) {
-  throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE")
-      .With("variable_name", name)
-      .With("parsing_location", location);
+  throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE").With("variable_name", name).With("parsing_location", location);
 }
 
 namespace {
