@@ -17,11 +17,8 @@
 #include "config/profile.h"
 #include "config/web_text.h"
 #include "database/database_place.h"
-<<<<<<< HEAD
 #include "loading/merging/subprofiles.h"
-=======
 #include "loading/profiles/own_entries.h"
->>>>>>> main
 #include "loading/profiles/profile_format.h"
 #include "loading/profiles/profile_trial.h"
 #include "logs/formats/format_detection.h"
