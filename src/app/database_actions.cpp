@@ -78,7 +78,6 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    FinishProgressStep(ctx, removalStep);
     UpdateDerivedTables(ctx, database);
     UpdateServerTables(ctx, database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",

@@ -149,7 +149,7 @@ TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAField) {
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
   const RunResult update = Run({"-p", "web", "-a", "update_database"});
   EXPECT_EQ(update.status, 0);
-  EXPECT_THAT(update.errors, HasSubstr("no column yet for these fields: referrer."));
+  EXPECT_THAT(update.errors, HasSubstr("newer than the database: referrer."));
   EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 1, 20\n/{default}, 1, 10\n");
   Output({"-p", "web", "-a", "build_database"});
   EXPECT_THAT(Query("select referrer from main_table"), HasSubstr("referrer\n"));

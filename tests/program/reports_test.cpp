@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <regex>
@@ -466,6 +467,41 @@ TEST_F(ReportsTest, SayInOneLineWhatIsWrong) {
     EXPECT_EQ(run.status, 255);
     EXPECT_EQ(run.output, "");
     EXPECT_THAT(run.errors, HasSubstr(c.message));
+  }
+}
+
+TEST_F(ReportsTest, DamagedFilesEndInAResultOrAMessage) {
+  Build(MakeLog(50));
+  const std::string database = logAnalysisInfo + "Databases/web", copy = logAnalysisInfo + "copy";
+  std::filesystem::copy(database, copy, std::filesystem::copy_options::recursive);
+  const struct {
+    const char* file;
+    size_t place;
+    std::string bytes;
+    const char* message;  // of an update; without one it goes on
+  } cases[] = {
+      {"items/page/header", 4, "\xFF\xFF\xFF\x7F", "item table"},
+      {"items/page/pool", 0, "\xFF\xFF\xFF\x7F", "item table"},
+      {"Tables/main_table/header.cfg", 17, "\xFF\xFF\xFF\xFF", "main_table of the database is damaged"},
+      {"Tables/hostnamesubitem/header.cfg", 20, std::string(100, '\0'), ""},
+      {"Tables/xref0/header.cfg", 13, std::string(100, '\0'), ""},
+      {"Tables/sessions/data.tbl", 7, std::string(100, '\xFE'), ""},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.file);
+    std::filesystem::remove_all(database);
+    std::filesystem::copy(copy, database, std::filesystem::copy_options::recursive);
+    std::fstream file(database + "/main/" + c.file, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(c.place));
+    file << c.bytes;
+    file.close();
+    for (const char* report : {"page", "session_paths"}) {
+      EXPECT_THAT(Run({"-p", "web", "-a", "export_csv_table", "-rn", report}).status, testing::AnyOf(0, 255));
+    }
+    WriteFile("access.log", ReadFile("access.log") + MakeLog(51).substr(MakeLog(50).size()));
+    const RunResult update = Run({"-p", "web", "-a", "update_database"});
+    EXPECT_THAT(update.status, testing::AnyOf(0, 255));
+    EXPECT_THAT(update.errors, HasSubstr(c.message));
   }
 }
 
