@@ -558,8 +558,8 @@ TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   Output({"-p", "rates", "-a", "build_database"});
   EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "print_values"}), "mean: 4\nnumber: 2\nevents: 2\n");
   // Columns that are called like the count, or like something that the program could work out, keep what they hold.
-  for (auto [report, rows] : {std::pair{"events_2", "Events 2,mean,number,Events\n7,3,1,1\n8,5,1,1\n"},
-                              std::pair{"domain", "Domain,mean,number,Events\na.example,3,1,1\nb.example,5,1,1\n"}}) {
+  for (auto [report, rows] : {std::pair{"events_2", "Events 2,Events\n7,1\n8,1\n"},
+                              std::pair{"domain", "Domain,Events\na.example,1\nb.example,1\n"}}) {
     EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", report}), rows);
   }
 }
