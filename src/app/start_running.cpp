@@ -20,6 +20,7 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/web_text.h"
+#include "database/database.h"
 #include "script/interp/evaluate.h"
 #include "tasks/jobs.h"
 #include "tasks/task_log.h"
@@ -116,5 +117,6 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
   if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action, profile);
   RunAction(ctx, action);
+  CheckNews(ctx);
   if (isLogged) WriteTaskLogLine(ctx, "END_TASK", action, profile);
 }
