@@ -66,9 +66,9 @@ ConfigNode* FindVariable(RunContext& ctx, std::string_view name, ConfigNode* sou
   if (name.empty()) return nullptr;
   if (ConfigNode* found = FindInNamedBranch(ctx, name)) return found;
   ProcessState& process = ctx.processState;
-  for (ConfigNode* place :
-       {state.codeParent, source, process.currentLanguage, process.profile, process.preferences, process.internal,
-        process.commandLine, process.root, process.volatileNode, process.actionParameters}) {
+  for (ConfigNode* place : {state.codeParent, source, process.currentLanguage, process.fallbackLanguage,
+                            process.profile, process.preferences, process.internal, process.commandLine, process.root,
+                            process.volatileNode, process.actionParameters}) {
     if (ConfigNode* found = FindBelow(ctx, place, name)) return found;
   }
   return process.root->GetSubnodeByPath(ctx, name);  // perhaps a group that has not been read yet
@@ -83,9 +83,7 @@ ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, Con
 }
 
 void RaiseUnknownVariable(RunContext& ctx, std::string_view name, std::string_view location) {
-  throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE")
-      .With("variable_name", name)
-      .With("parsing_location", location);
+  throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE").With("variable_name", name).With("parsing_location", location);
 }
 
 namespace {
