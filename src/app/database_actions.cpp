@@ -139,8 +139,8 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
 }
 
 const ActionFamily actions({
-    {"build_database", "bd", BuildDatabaseAction, DatabaseChange::Rebuilds},
-    {"update_database", "ud", UpdateDatabaseAction, DatabaseChange::Adds},
+    {"build_database", "bd cd createdatabase create_database", BuildDatabaseAction, DatabaseChange::Rebuilds},
+    {"update_database", "ud updatedatabase", UpdateDatabaseAction, DatabaseChange::Adds},
     {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds, true},
     {"execute_sql_query", "esq", ExecuteSqlQueryAction},
 });
