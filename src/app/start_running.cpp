@@ -20,6 +20,7 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/web_text.h"
+#include "database/database.h"
 #include "script/interp/evaluate.h"
 #include "tasks/jobs.h"
 #include "tasks/task_log.h"
@@ -112,9 +113,9 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   }
   if (state.profile) GetTaskProgress(ctx);
 
-  const sstring profile = GetProfileName(ctx);
   const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
-  if (isLogged) WriteTaskLogLine("BEGIN_TASK", action, profile);
+  if (isLogged) WriteTaskEvent(ctx, "BEGIN_TASK", action);
   RunAction(ctx, action);
-  if (isLogged) WriteTaskLogLine("END_TASK", action, profile);
+  CheckNews(ctx);
+  if (isLogged) WriteTaskEvent(ctx, "END_TASK", action);
 }

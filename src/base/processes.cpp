@@ -97,6 +97,7 @@ struct SpawnOptions {
   int input = STDIN_FILENO;
   int output = STDOUT_FILENO;
   bool ownSession = false;  // Ctrl-C and the end of the terminal mean nothing to it
+  bool isSilent = false;    // what it prints is thrown away
 };
 
 // Returns the error number, 0 when the program runs.
@@ -123,6 +124,9 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
   posix_spawn_file_actions_init(&files);
   if (options.input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&files, options.input, STDIN_FILENO);
   if (options.output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, options.output, STDOUT_FILENO);
+  for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) {
+    if (options.isSilent) posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_WRONLY, 0);
+  }
   int error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environment.data());
   posix_spawn_file_actions_destroy(&files);
   posix_spawnattr_destroy(&attributes);
@@ -131,13 +135,13 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
 
 }  // namespace
 
-long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent) {
+long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent, bool isSilent) {
   CompleteArguments(program, arguments, independent);
   sstring message = "Spawning background process: " + DescribeCommandLine(program, arguments);
   LogToMessagesFile(message);
   DebugLine(Debug::Files, message);
   pid_t pid;
-  if (int error = Spawn(program, arguments, pid, {.ownSession = independent}))
+  if (int error = Spawn(program, arguments, pid, {.ownSession = independent, .isSilent = isSilent}))
     throw PlainError("Error spawning background process: " + program + ": " + SystemErrorText(error));
   RememberBackgroundProcess(pid);
   return pid;
@@ -167,8 +171,7 @@ long StartOwnProcess(std::vector<std::string> arguments, int input) {
   return pid;
 }
 
-long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments,
-                       int input) {
+long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments, int input) {
   const sstring words[] = {command};
   DebugLine(Debug::Files, "Running shell command:", DescribeArguments(words));
   arguments.insert(arguments.begin(), {"-c", command, "sh"});
@@ -185,8 +188,7 @@ long StartShellCommand(const sstring& command, int& output, std::vector<std::str
   return pid;
 }
 
-std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status,
-                             int input) {
+std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status, int input) {
   int output = -1;
   const pid_t process = static_cast<pid_t>(StartShellCommand(command, output, std::move(arguments), input));
   const Descriptor end(output);

@@ -14,8 +14,9 @@
 inline std::function<void(std::vector<std::string>& arguments, bool independent)> completeOwnArguments;
 
 // Starts a program and returns its process id without waiting. An error when it cannot be started. An independent
-// process ends neither with the master process nor with the terminal.
-long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent = false);
+// process ends neither with the master process nor with the terminal. What a silent one prints is thrown away.
+long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent = false,
+                            bool isSilent = false);
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started.
 int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments);
 
@@ -25,12 +26,10 @@ long StartOwnProcess(std::vector<std::string> arguments, int input = 0);
 
 // Starts a command of the shell, whose standard output can be read from the descriptor `output`. The arguments are "$1"
 // and so on in it, and reach it as they are. Returns its process id, for which the caller must wait.
-long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments = {},
-                       int input = 0);
+long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments = {}, int input = 0);
 
 // Runs such a command to its end. Returns all that it printed, and its wait status.
-std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status,
-                             int input = 0);
+std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status, int input = 0);
 
 // Called once by main, before anything else: the arguments of this process with their secrets, which the list of
 // processes no longer shows.

@@ -35,7 +35,7 @@ void BuildFollower::Finish() {
 
 void BuildFollower::Work() {
   try {
-    RunWithOwnContext([&](RunContext& ctx) {
+    RunWithOwnContext([&](RunContext&) {
       uint64_t nextStep = rowsOfStep;
       std::unique_lock lock(mutex);
       while (true) {

@@ -44,7 +44,7 @@ Value GetProgressInfo(Call& call) {
   return {};
 }
 
-Value CountRunningTasks(Call& call) {
+Value CountRunningTasks(Call&) {
   return static_cast<int32_t>(::CountRunningTasks());
 }
 

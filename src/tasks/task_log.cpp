@@ -11,6 +11,7 @@
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/installation.h"
+#include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
 #include "tasks/task_state.h"
@@ -44,8 +45,14 @@ void WriteTaskLogLine(std::string_view event, std::string_view value2, std::stri
   LogToMessagesFile(std::string_view(line).substr(0, line.size() - 1));
 }
 
+void WriteTaskEvent(RunContext& ctx, std::string_view event, std::string_view action, std::string_view result) {
+  ConfigNode* volatileNode = ctx.processState.volatileNode;
+  WriteTaskLogLine(event, action, GetProfileName(ctx), OptionText(ctx, volatileNode, "visitor_address"),
+                   OptionText(ctx, volatileNode, "authenticated_user"), {}, result);
+}
+
 void SetOperationResult(RunContext& ctx, const std::string& result) {
   TaskState& state = ctx.State<TaskState>();
   state.lastOperationResult = result;
-  WriteTaskLogLine("RESULT", GetActionName(ctx), GetProfileName(ctx), {}, {}, {}, result);
+  WriteTaskEvent(ctx, "RESULT", GetActionName(ctx), result);
 }

@@ -38,7 +38,7 @@ Question ReadQuestion(std::string_view query) {
 }
 
 // A file without a name, which goes with the last one who has it open.
-Descriptor MakeTemporaryFile(RunContext& ctx) {
+Descriptor MakeTemporaryFile(RunContext&) {
   std::string path = GetLogAnalysisInfoDirectory() + "TemporaryFiles/peer_query.XXXXXX";
   CreateParentDirectories(path);
   Descriptor file(mkostemp(path.data(), O_CLOEXEC));

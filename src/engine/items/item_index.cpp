@@ -32,7 +32,7 @@ void ItemIndex::Clear() {
   usedSlots = numItems = 0;
 }
 
-bool ItemIndex::UseFile(RunContext& ctx) {
+bool ItemIndex::UseFile(RunContext&) {
   file.emplace(path, readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite);
   size_t count = file->Size() < sizeof(Header) ? 0 : (file->Size() - sizeof(Header)) / sizeof(Slot);
   if (!std::has_single_bit(count) || FileHeader().ignoresCase != ignoresCase) return false;

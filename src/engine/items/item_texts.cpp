@@ -31,7 +31,7 @@ constexpr uint32_t noOffset = 0xFFFFFFFF;
 
 }  // namespace
 
-ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnly) : directory(directory) {
+ItemTexts::ItemTexts(RunContext&, const std::string& directory, bool readOnly) : directory(directory) {
   bool isInMemory = directory.empty() || (readOnly && !FileExists(directory + "header"));
   MappedFile::Access access = readOnly && !isInMemory ? MappedFile::ReadOnly : MappedFile::ReadWrite;
   auto path = [&](const char* name) { return isInMemory ? std::string() : directory + name; };

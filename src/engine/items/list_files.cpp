@@ -90,7 +90,7 @@ void ListFiles::Create() {
   WriteTemporaryFile({bytes.data(), bytes.size()}, directory + "header.dat");
 }
 
-void ListFiles::Open(RunContext& ctx) {
+void ListFiles::Open(RunContext&) {
   MappedFile::Access access = readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite;
   header.emplace(directory + "header.dat", access);
   lists.emplace(directory + "lists.dat", access, areasStart);
@@ -284,7 +284,7 @@ void ListFiles::ApplyChanges(const Changes& changes) {
 }
 
 // Finishes the commit of a process that was killed in the middle of it.
-void ListFiles::RecoverChanges(RunContext& ctx) {
+void ListFiles::RecoverChanges(RunContext&) {
   if (!FileExists(directory + "changes.dat")) return;  // somebody else was faster
   std::string bytes = ReadWholeFile(directory + "changes.dat");
   Changes changes(bytes.size() / sizeof(Change));

@@ -6,7 +6,7 @@
 
 class RunContext;
 
-void WaitingValues::MoveToFile(RunContext& ctx, const std::string& directory) {
+void WaitingValues::MoveToFile(RunContext&, const std::string& directory) {
   SortByBlock();
   if (!file) {
     std::string path = directory + "waiting.dat";

@@ -117,7 +117,7 @@ void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
 }
 
 template <class Value>
-RowRanges ComparisonWithConstant<Value>::FindRanges(RunContext& ctx) {
+RowRanges ComparisonWithConstant<Value>::FindRanges(RunContext&) {
   if constexpr (std::is_same_v<Value, int64_t>) {
     if (type == Type::NotEqual) return allRows;
     bool isLeast = type == Type::GreaterOrEqual || type == Type::Greater;
@@ -173,7 +173,7 @@ std::optional<RowNumbers> OneOf::FindRows(RunContext& ctx) {
   return source ? source->FindRows(ctx, values) : std::nullopt;
 }
 
-RowRanges OneOf::FindRanges(RunContext& ctx) {
+RowRanges OneOf::FindRanges(RunContext&) {
   auto [least, most] = std::ranges::minmax(values);
   return FindRangesOfValues(table, col, least, most);
 }

@@ -265,11 +265,11 @@ int64_t LocalFileTable::GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) 
   return static_cast<int64_t>(GetSetColumnIntegerLists(ctx, col).CountValues(ctx, static_cast<uint32_t>(value)));
 }
 
-uint32_t LocalFileTable::GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) {
+uint32_t LocalFileTable::GetSetCellListNum(RunContext&, rownum_t row, colnum_t col) {
   return static_cast<uint32_t>(ReadIntCell(GetRow(row), GetColumn(col)));
 }
 
-double LocalFileTable::GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) {
+double LocalFileTable::GetFloatCell(RunContext&, rownum_t row, colnum_t col) {
   return ReadCell<double>(GetRow(row), GetColumn(col));
 }
 

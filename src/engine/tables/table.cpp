@@ -202,25 +202,25 @@ const char* Table::TableColumnTypeToString(TableColumnType type) {
 void Table::RaiseReadOnly(const char* what) {
   throw PlainError(std::string("Attempt to ") + what + " read-only " + GetKind());
 }
-void Table::SetIntCell(RunContext& ctx, rownum_t, colnum_t, int64_t) {
+void Table::SetIntCell(RunContext&, rownum_t, colnum_t, int64_t) {
   RaiseReadOnly("set integer cell in");
 }
-void Table::SetFloatCell(RunContext& ctx, rownum_t, colnum_t, double) {
+void Table::SetFloatCell(RunContext&, rownum_t, colnum_t, double) {
   RaiseReadOnly("set float cell in");
 }
-void Table::AddSetValue(RunContext& ctx, rownum_t, colnum_t, int32_t) {
+void Table::AddSetValue(RunContext&, rownum_t, colnum_t, int32_t) {
   RaiseReadOnly("add set value to cell in");
 }
-void Table::MergeSetCell(RunContext& ctx, rownum_t, colnum_t, Table&, rownum_t, colnum_t) {
+void Table::MergeSetCell(RunContext&, rownum_t, colnum_t, Table&, rownum_t, colnum_t) {
   RaiseReadOnly("merge set into cell of");
 }
-void Table::Clear(RunContext& ctx) {
+void Table::Clear(RunContext&) {
   RaiseReadOnly("clear");
 }
-void Table::Sort(RunContext& ctx, const std::vector<SortKey>&) {
+void Table::Sort(RunContext&, const std::vector<SortKey>&) {
   RaiseReadOnly("sort");
 }
-std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, colnum_t) {
+std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext&, colnum_t) {
   throw PlainError("Table::GetUniqueIndex is not implemented for non-local tables");
 }
 

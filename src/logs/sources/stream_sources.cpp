@@ -46,7 +46,7 @@ class CommandLogSource : public LogSource {
     matchedPathnames = {GetMessageText(ctx, "$lang_admin.log_source.data_from_command")};
   }
 
-  bool OpenNextFile(RunContext& ctx) override {
+  bool OpenNextFile(RunContext&) override {
     if (std::exchange(started, true)) return false;
     process = StartShellCommand(command, output);
     return true;
@@ -103,7 +103,7 @@ class StdinLogSource : public LogSource {
     matchedPathnames = {GetMessageText(ctx, "$lang_messages.MSG_STDIN_SCAN_FORM_MATCHES")};
   }
   bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
-  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
+  size_t ReadRaw(RunContext&, char* buffer, size_t size) override {
     return ReadWhenReady(STDIN_FILENO, buffer, size, whenIdle);
   }
 

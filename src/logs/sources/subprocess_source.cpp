@@ -27,7 +27,7 @@ class SubprocessLogSource : public LogSource {
 
   bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
 
-  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
+  size_t ReadRaw(RunContext&, char* buffer, size_t size) override {
     while (piece || WaitForPiece()) {
       if (size_t n = piece->Read(buffer, size)) return n;
       sstring damage = piece->TakeDamage();

@@ -76,7 +76,7 @@ static Value AddText(Call& call) {
 }
 
 // The file of a font. Its name may come from a request, so it must not lead out of the folder.
-static std::string FontPath(Call& call, std::string_view font) {
+static std::string FontPath(Call&, std::string_view font) {
   std::filesystem::path name = std::filesystem::path(font).relative_path().lexically_normal();
   if (name.empty() || *name.begin() == "..") {
     throw PlainError("Error in add_freetype_text_to_image(): '" + std::string(font) +
