@@ -8,10 +8,10 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
-#include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "database/printed_rows.h"
 #include "database/server/server_tables.h"
+#include "database/upkeep.h"
 #include "loading/database_loader.h"
 #include "reports/data_removal.h"
 #include "reports/report_view.h"
@@ -32,8 +32,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
     throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
   }
   if (mode == ReadMode::All || counts.lines > 0) loader.Finish(ctx);  // otherwise nothing is new
-  UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
-  UpdateServerTables(ctx, loader.GetDatabase(ctx));
+  UpdateAllTables(ctx, loader.GetDatabase(ctx));
   StartProgressStep(ctx, steps.back().c_str(), 1);  // without news it was never reached
   ReportBuildSummary(ctx, mode == ReadMode::All);
   EndTaskProgress(ctx);  // whose last line belongs above this one
@@ -79,8 +78,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    UpdateDerivedTables(ctx, database);
-    UpdateServerTables(ctx, database);
+    UpdateAllTables(ctx, database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
                                     {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
   });
