@@ -87,6 +87,11 @@ Profile* FindCurrentProfile(RunContext& ctx) {
   return node ? &GetProfile(ctx, node) : nullptr;
 }
 
+bool IsProfileName(std::string_view name) {
+  constexpr const char* fitting = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
+  return !name.empty() && name.find_first_not_of(fitting) == name.npos;
+}
+
 Profile& GetCurrentProfile(RunContext& ctx) {
   if (!ctx.processState.profile) throw PlainError("Please specify the profile with '-p profilename'");
   return GetProfile(ctx, ctx.processState.profile);

@@ -95,6 +95,10 @@ class Profile {
   std::vector<Preparation> preparations;  // by the numbers of their types
 };
 
+// Whether a profile can have this name: letters, digits, "_" and "-". Those that the program gives have small letters,
+// digits and "_".
+bool IsProfileName(std::string_view name);
+
 // The profile of this node, which stands under "profiles". The same object for each call.
 Profile& GetProfile(RunContext& ctx, ConfigNode* node);
 

@@ -11,6 +11,7 @@
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "config/rights.h"
 #include "web/access_log.h"
 #include "web/display_page.h"
@@ -67,10 +68,6 @@ PageRules ReadRules(RunContext& ctx, std::string_view page) {
 [[noreturn]] void Refuse(RunContext& ctx, int status, const char* message) {
   SetNodeInt(ctx, ctx.processState.volatileNode, "status", status);
   throw Error(message);
-}
-
-bool IsProfileName(std::string_view name) {
-  return !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
 }
 
 void ChooseProfile(RunContext& ctx, std::string_view name) {
