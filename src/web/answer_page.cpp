@@ -16,6 +16,7 @@
 #include "web/access_log.h"
 #include "web/display_page.h"
 #include "web/page_request.h"
+#include "web/peer_query.h"
 #include "web/sent_form.h"
 #include "web/setup.h"
 #include "web/sign_in.h"
@@ -144,6 +145,10 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
 
 void Answer(RunContext& ctx, const PageRequest& request) {
   WebState& web = ctx.State<WebState>();
+  if (IsPeerQuery(request.http)) {
+    static_cast<HttpAnswer&>(web.answer) = AnswerPeerQuery(ctx, request);
+    return;
+  }
   const std::optional<AddressFields> address = ParseAddress(request.http.Query());
   if (!address) {
     static_cast<HttpAnswer&>(web.answer) = MakePlainPage(
