@@ -119,8 +119,6 @@ void SQLDatabase::Extent::IncludeTimes(int64_t first, int64_t last) {
 
 void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
   GetSQLServerType(ctx, profile);  // raises for an unknown one
-  if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta"))
-    throw Error("$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)

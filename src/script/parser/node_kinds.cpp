@@ -196,6 +196,7 @@ static constinit NodeKind nodeKinds[] = {
     // Log data and log fields
     {"autodetect_log_format", 97, Fixed, {"log_source", "result", "id"}},
     {"preview_profile", NodeKind::unnumbered, Fixed, {"answers", "result"}},
+    {"create_merged_profile", NodeKind::unnumbered, Fixed, {"profile_name", "subprofiles"}},
     {"convert_field_map", 187, Fixed, {"log_field_name", "field_names_map"}},
     {"collect_fields_using_regexp", 188, Fixed, {"regexp", "fields"}},
     {"collect_listed_fields_using_regexp", 189, Fixed, {"regexp", "divider", "separator", "field_names_map"}},
