@@ -10,8 +10,8 @@
 
 #include "base/directories.h"
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/ip_address.h"
+#include "config/installation.h"
 #include "logs/recognition/region_names.h"
 
 namespace {
