@@ -17,10 +17,9 @@ TEST(RecognitionBuiltins, AnswersStandBelowVolatile) {
     const char* result;
   };
   for (const Case& c : {
-           Case{
-               "get_user_agent_info('Wget/1.21 (linux-gnu)'); volatile.browser_type . '|' . volatile.browser_version . "
-               "'|' . volatile.web_browser . '|' . volatile.spider",
-               "Wget|1.21|Wget/1.21|(no_spider)"},
+           Case{"get_user_agent_info('Lynx/2.9'); volatile.browser_type . '|' . volatile.browser_version . "
+                "'|' . volatile.web_browser . '|' . volatile.spider",
+                "Lynx|2.9|Lynx/2.9|(no_spider)"},
            Case{"get_user_agent_info('Googlebot/2.1'); volatile.web_browser . '|' . volatile.spider",
                 "(spider)|Googlebot"},
            Case{"get_search_engine_info('http://www.bing.com/search?q=Hello+World%21%zz')", "true"},

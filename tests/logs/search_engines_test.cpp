@@ -24,7 +24,15 @@ TEST(SearchEngines, EngineAndPhraseOfReferrers) {
            Case{"https://yandex.ru/search/?lr=213&text=a%20%20b", "Yandex", "a b"},
            // Holds the substring of Google, but is a search with another engine.
            Case{"https://duckduckgo.com/?q=google.com+mail", "DuckDuckGo", "google.com mail"},
-           Case{"https://www.google.com/", "", ""},
+           // Visits whose phrase the engine keeps to itself.
+           Case{"https://www.google.com/", "Google", ""},
+           Case{"https://www.google.co.uk/url?sa=t&source=web&url=https%3A%2F%2Fx.com%2F", "Google", ""},
+           Case{"android-app://com.google.android.googlequicksearchbox/", "Google", ""},
+           Case{"https://r.search.yahoo.com/_ylt=Awr/RU=https%3a%2f%2fx.com/RK=2/RS=a-", "Yahoo!", ""},
+           Case{"https://duckduckgo.com/", "DuckDuckGo", ""},
+           Case{"https://mail.google.com/", "", ""},
+           Case{"https://www.google.com/maps/place/x", "", ""},
+           Case{"https://example.com/www.google.com/", "", ""},
            Case{"https://www.google.com/url?q=https://example.com/a&sa=D&source=gmail", "", ""},
            Case{"https://example.com/?q=google.com", "", ""},
            Case{"-", "", ""},

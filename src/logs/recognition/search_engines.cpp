@@ -30,7 +30,6 @@ static std::unique_ptr<SearchEngineList> ReadSearchEngines(RunContext& ctx) {
 }
 
 Search ExtractSearchPhrase(RunContext& ctx, std::string_view url) {
-  if (url.find('?') == url.npos) return {};
   auto& list = ctx.State<RecognitionState>().searchEngines;
   if (!list) list = ReadSearchEngines(ctx);
 
