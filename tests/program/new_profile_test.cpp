@@ -17,59 +17,73 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
   };
   const Case cases[] = {
       {"apache_combined",
-       "/products/?sort=price,(empty),198.51.100.7,(IP address),-,200,"
+       "/products/?sort=price,(empty),198.51.100.7,(unknown country),(IP address),-,200,"
        "https://www.google.com/search?q=garden+chairs,Google,garden chairs,Safari/17.3,iPhone/17_3,"
        "(empty),(not a worm),1,1,198.51.100.7,14021\n"},
-      {"apache_common", "10/Oct/2023 14:01:44,3,14,/dav/notes.txt,TXT,192.0.2.55,(IP address),john doe,201,"},
-      {"apache_vhost", "shop.example.org:443,/admin/stock,(empty),198.51.100.61,(IP address),maria,200,"},
+      {"apache_common",
+       "10/Oct/2023 14:01:44,3,14,/dav/notes.txt,TXT,192.0.2.55,(unknown country),(IP address),john doe,201,"},
+      {"apache_vhost",
+       "shop.example.org:443,/admin/stock,(empty),198.51.100.61,(unknown country),(IP address),maria,200,"},
       {"apache_error",
-       "15/Apr/2024 08:12:44,2,8,error,(13)Permission denied: AH00035: access to /private denied,203.0.113.9,core,"
+       "15/Apr/2024 08:12:44,2,8,error,(13)Permission denied: AH00035: access to /private denied,203.0.113.9,(unknown "
+       "country),core,"
        "https://www.example.org/",
-       ",warn,PHP Warning:  Undefined variable $title in /srv/www/index.php on line 12,2001:db8::22,php,"},
+       ",warn,PHP Warning:  Undefined variable $title in /srv/www/index.php on line 12,2001:db8::22,(unknown "
+       "country),php,"},
       {"aws_load_balancer",
-       "/cart?add=7,(empty),203.0.113.24,(IP address),shop.example.org:443,10.0.0.66:9000,200,GET,Firefox/125.0,",
+       "/cart?add=7,(empty),203.0.113.24,(unknown country),(IP "
+       "address),shop.example.org:443,10.0.0.66:9000,200,GET,Firefox/125.0,",
        "05/Mar/2024 09:12:01,3,9,/{default},(empty),192.0.2.144,"},  // of a classic one
       {"csv",
        "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,5316,"
        "\"first visit, new customer\",1\n"},
-      {"fortigate", "14/May/2024 09:31:09,3,9,deny,10.1.100.57,25,198.51.100.66,SMTP,traffic,forward,warning,0,",
+      {"fortigate",
+       "14/May/2024 09:31:09,3,9,deny,10.1.100.57,(unknown country),25,198.51.100.66,SMTP,traffic,forward,warning,0,",
        ",ssl-login-fail,198.51.100.31,"},
       // The server did not answer: its time counts neither for the sum nor for the number that divides it.
       {"haproxy",
-       "app,app2,/account/export,504,sH--,web,(empty),POST,198.51.100.90,(not a worm),1,1,198.51.100.90,214,5002,0,0"},
-      {"iis_native", "/plans/2022.htm,HTM,198.51.100.8,(IP address),EXAMPLE\\hmiller,404,"},
-      {"iptables", "forward,10.0.0.42,53,198.51.100.53,UDP,eth1,eth0,gate,1,10.0.0.42,71\n"},
+       "app,app2,/account/export,504,sH--,web,(empty),POST,198.51.100.90,(unknown country),(not a "
+       "worm),1,1,198.51.100.90,214,5002,0,0"},
+      {"iis_native", "/plans/2022.htm,HTM,198.51.100.8,(unknown country),(IP address),EXAMPLE\\hmiller,404,"},
+      {"iptables", "forward,10.0.0.42,(unknown country),53,198.51.100.53,UDP,eth1,eth0,gate,1,10.0.0.42,71\n"},
       {"json_access",
-       "/cart,(empty),198.51.100.8,(IP "
+       "/cart,(empty),198.51.100.8,(unknown country),(IP "
        "address),anna,shop.example.org,200,https://www.google.com/search?q=garden+chairs,",
        // From Docker, which puts a line of the combined format into an object
        "203.0.113.9,5316\n05/Mar/2024 10:11:15,3,10,/find?q=a&page=2,(empty),203.0.113.80,"},
       {"nginx_error",
        ",error,open() \"/srv/www/price list.pdf\" failed (2: No such file or directory),/price "
-       "list.pdf?v=2,198.51.100.7,"
+       "list.pdf?v=2,198.51.100.7,(unknown country),"
        "www.example.org,",
        ",notice,signal process started,(empty),(empty),"},
       // A message that was repeated, then the only sign of an attack on a server that takes nothing but keys.
-      {"openssh", "Failed login,192.0.2.66,root,password,srv3,4,0,4,192.0.2.66\n",
-       "Failed login,198.51.100.140,backup,(empty),srv3,1,0,1,"},
-      {"page_tags", "/chairs/{default},198.51.100.7,(IP address),https://www.google.com/search?q=garden+chairs,Google,",
-       "/cart,203.0.113.9,(IP address),(empty),"},  // whatever address the visitor invents
+      {"openssh", "Failed login,192.0.2.66,(unknown country),root,password,srv3,4,0,4,192.0.2.66\n",
+       "Failed login,198.51.100.140,(unknown country),backup,(empty),srv3,1,0,1,"},
+      {"page_tags",
+       "/chairs/{default},198.51.100.7,(unknown country),(IP "
+       "address),https://www.google.com/search?q=garden+chairs,Google,",
+       "/cart,203.0.113.9,(unknown country),(IP address),(empty),"},  // whatever address the visitor invents
       {"postfix",
-       "sent,ben@example.com,carl@example.net,mx.example.net[198.51.100.25]:25,mail.example.com[203.0.113.25],2.0.0,"
+       "sent,ben@example.com,carl@example.net,mx.example.net[198.51.100.25]:25,mail.example.com[203.0.113.25],(unknown "
+       "country),2.0.0,"
        "mail,1,1,ben@example.com,carl@example.net,18342,1.7\n",
        // It has nothing of the refusal before it.
-       ",rejected,(empty),(empty),(empty),unknown[192.0.2.201],5.7.1,mail,1,"},
+       ",rejected,(empty),(empty),(empty),unknown[192.0.2.201],(unknown country),5.7.1,mail,1,"},
       {"squid", "ben,192.168.4.36,mail.example.com:443,-,TCP_TUNNEL,200,CONNECT,HIER_DIRECT,198.51.100.25,1,0,0,"},
       {"syslog", "su,combo,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
       {"syslog_rfc5424", ",backup,srv3,notice,Done [2 warnings] after 14 s,1\n"},
       {"table",
        "11/Mar/2024 08:15:00,2,8,203.0.113.24,/index.html,HTML,(not a worm),200,5316,Firefox/123.0,Linux,(empty),"
        "first visit,1\n"},
-      {"vsftpd", "\"/home/anna/2024, spring/plan.pdf\",anna,203.0.113.50,UPLOAD,OK,PDF,1,1,203.0.113.50,88120\n"},
+      {"vsftpd",
+       "\"/home/anna/2024, spring/plan.pdf\",anna,203.0.113.50,(unknown "
+       "country),UPLOAD,OK,PDF,1,1,203.0.113.50,88120\n"},
       // The second half of this log has other columns.
       {"w3c_extended", "06/Feb/2024 08:30:00,3,8,GET,/orders/list.aspx,ASPX,(not a worm),(empty),198.51.100.14,"},
-      {"windows_firewall", "17/Jan/2024 12:03:44,4,12,DROP,198.51.100.77,445,192.168.1.20,TCP,1,198.51.100.77,52\n"},
-      {"xferlog", "/pub/images/extras.iso,guest@example.com,198.51.100.17,download,incomplete,ISO,1,"},
+      {"windows_firewall",
+       "17/Jan/2024 12:03:44,4,12,DROP,198.51.100.77,(unknown country),445,192.168.1.20,TCP,1,198.51.100.77,52\n"},
+      {"xferlog",
+       "/pub/images/extras.iso,guest@example.com,198.51.100.17,(unknown country),download,incomplete,ISO,1,"},
   };
   for (const Case& c : cases) {
     std::string log = std::string(KORVANE_SOURCE "/samples/") + c.format + ".log";
@@ -89,17 +103,21 @@ TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
     const char* entry;
   } cases[] = {
       {"apache", "", "%v %h %t %>s %b \"%r\" %D \"%{User-Agent}i\"",
-       "shop.example.org 203.0.113.7 [05/Mar/2024:04:05:06 +0000] 200 512 \"GET /a.html HTTP/1.1\" 4711 \"curl/7.88\"",
-       "server_hostname,hostname,domain_description,date_time,day_of_week,hour_of_day,server_response,page,file_type,"
+       "shop.example.org 203.0.113.7 [05/Mar/2024:04:05:06 +0000] 200 512 \"GET /a.html HTTP/1.1\" 4711 \"Lynx/2.9\"",
+       "server_hostname,hostname,country,domain_description,date_time,day_of_week,hour_of_day,server_response,page,"
+       "file_type,"
        "worm,"
        "web_browser,operating_system,spider,hits,page_views,visitors,size,time_taken\n"
-       "shop.example.org,203.0.113.7,(IP address),05/Mar/2024 04:05:06,3,4,200,/a.html,HTML,(not a worm),"
-       "curl/7.88,(unknown operating system),(empty),1,1,203.0.113.7,512,4711\n"},
+       "shop.example.org,203.0.113.7,(unknown country),(IP address),05/Mar/2024 04:05:06,3,4,200,/a.html,HTML,(not a "
+       "worm),"
+       "Lynx/2.9,(unknown operating system),(empty),1,1,203.0.113.7,512,4711\n"},
       // As it stands in the configuration, for a server behind a proxy
       {"behind", "apache_custom", "LogFormat \"%{X-Forwarded-For}i %a %t \\\"%U\\\" %O\" mine",
        "203.0.113.7 10.0.0.1 [05/Mar/2024:04:05:06 +0000] \"/a.html\" 512",
-       "hostname,source_ip,date_time,day_of_week,hour_of_day,page,file_type,worm,domain_description,hits,page_views,"
-       "visitors,size\n203.0.113.7,10.0.0.1,05/Mar/2024 04:05:06,3,4,/a.html,HTML,(not a worm),(IP address),1,1,"
+       "hostname,country,source_ip,date_time,day_of_week,hour_of_day,page,file_type,worm,domain_description,hits,page_"
+       "views,"
+       "visitors,size\n203.0.113.7,(unknown country),10.0.0.1,05/Mar/2024 04:05:06,3,4,/a.html,HTML,(not a worm),(IP "
+       "address),1,1,"
        "203.0.113.7,512\n"},
       {"short", "", "%h %t %b", "203.0.113.7 [05/Mar/2024:04:05:06 +0000] 512", ",1,1,203.0.113.7,512\n"},
       {"proxy", "tarnfield_custom", "%g %h %i %b", "1709611506.123 10.0.0.1 http://www.example.com/a.html 512", "page"},

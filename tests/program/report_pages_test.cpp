@@ -126,7 +126,7 @@ TEST_F(ReportPagesTest, SpeakTheLanguageOfTheProfile) {
   SetPreference("language", "german");
   EXPECT_THAT(Page("/?dp=report&p=web"),
               AllOf(HasSubstr("<html lang=\"de\">"), HasSubstr("09/Mrz/2024"), HasSubstr("<th>So</th><th>Mon</th>"),
-                    HasSubstr("highest 6 on 09/Mrz, lowest 4 on 01/Mrz"), HasSubstr("47,4%"), HasSubstr(">Pages</a>")));
+                    HasSubstr("highest 5 on 09/Mrz, lowest 3 on 01/Mrz"), HasSubstr("62,1%"), HasSubstr(">Pages</a>")));
   EXPECT_NE(picture(), english);
   EXPECT_NE(Page(picture()), drawn);
   EXPECT_THAT(Output({"--help"}), HasSubstr("Korvane"));

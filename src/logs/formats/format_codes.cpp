@@ -8,6 +8,7 @@
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "logs/formats/format_fields.h"
 
 namespace {
@@ -343,11 +344,11 @@ void FeedReportedFields(FormatFields& fields) {
   for (const ReportedField& field : reportedFields) {
     if (isThere(field.name)) continue;
     const auto source = std::ranges::find_if(field.sources, isThere);
-    if (source != std::end(field.sources)) {
-      FeedReportedField(fields, field, *source);
-    } else if (string_view(field.type) == "page") {
-      // The filters of web logs ask for it.
-      FormatFields(fields.ctx, fields.profile).AddLogField("file_type", "flat", plain);
-    }
+    if (source != std::end(field.sources)) FeedReportedField(fields, field, *source);
+  }
+  // The filter that counts page views asks for these, also where the log does not tell page, browser or response.
+  for (const char* name : {"file_type", "spider", "server_response"}) {
+    if (GetProfile(fields.ctx, fields.profile).GetLogFields(fields.ctx).FindField(name) != -1) continue;
+    FormatFields(fields.ctx, fields.profile).AddLogField(name, "flat", plain);
   }
 }

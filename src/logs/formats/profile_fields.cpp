@@ -180,7 +180,10 @@ void AddPlaceFields(RunContext& ctx, ConfigNode* profile) {
   FormatFields formatFields(ctx, profile);
   ConfigNode* fields = Group(ctx, profile, "database.fields");
   ConfigNode* logField = FindLogFieldOfType(ctx, profile, "host");
-  ConfigNode* host = logField ? fields->FindSubnode(ctx, logField->GetName()) : nullptr;
+  const auto& all = fields->Subnodes(ctx);
+  const auto found = std::ranges::find_if(
+      all, [&](ConfigNode* field) { return logField && OptionText(ctx, field, "log_field") == logField->GetName(); });
+  ConfigNode* host = found == all.end() ? nullptr : *found;
   for (const char* name : host ? GetKnownPlaceFields() : std::vector<const char*>()) {
     if (fields->FindSubnode(ctx, name) || formatFields.IsOmittedFromDatabase(name)) continue;
     formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,
