@@ -244,6 +244,16 @@ TEST_F(ProfileCreation, TheFormatIsThatOfMostOfTheLog) {
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "apache_combined");
 }
 
+// HAProxy writes connections that are no requests in another way.
+TEST_F(ProfileCreation, TheNextFormatIsTriedWhenTheFirstReadsNoLine) {
+  installation.Write(
+      "tcp.log",
+      "Feb  6 12:12:56 lb haproxy[143]: 10.0.1.2:333 [06/Feb/2009:12:12:51.443] fnt bck/srv1 0/0/5007 212 "
+      "-- 0/0/0/0/3 0/0\n");
+  CreateProfile(ctx, "site", Answers(installation.Path() + "tcp.log"));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "syslog");
+}
+
 // Who needs a format of his own begins with a copy of the nearest one, which still knows the logs of that.
 TEST_F(ProfileCreation, CopiesOfFormatsGiveWayToTheShippedOne) {
   ConfigNode* formats = state.root->GetSubnodeByPath(ctx, "log_formats");

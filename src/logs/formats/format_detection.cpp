@@ -121,12 +121,11 @@ std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> fo
   return formats;
 }
 
-const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats) {
+void SortByFitness(std::vector<DetectedFormat>& formats) {
   // Among the messages of one program there may be some that its format does not know.
-  auto weight = [](const DetectedFormat& format) { return format.weight * (format.isGeneric ? 1 : 2); };
-  auto best = std::max_element(formats.begin(), formats.end(), [&](const DetectedFormat& a, const DetectedFormat& b) {
-    if (weight(a) != weight(b)) return weight(a) < weight(b);
-    return std::pair(!a.isGeneric, a.ships) < std::pair(!b.isGeneric, b.ships);
+  const auto weight = [](const DetectedFormat& format) { return format.weight * (format.isGeneric ? 1 : 2); };
+  std::ranges::stable_sort(formats, [&](const DetectedFormat& a, const DetectedFormat& b) {
+    if (weight(a) != weight(b)) return weight(a) > weight(b);
+    return std::pair(!a.isGeneric, a.ships) > std::pair(!b.isGeneric, b.ships);
   });
-  return best == formats.end() ? nullptr : &*best;
 }
