@@ -2,9 +2,11 @@
 
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <sstream>
@@ -59,7 +61,7 @@ class MergedProfilesTest : public ProgramTest {
     std::vector<std::string> entries;
     for (const std::string& profile : profiles) {
       std::istringstream rows(
-          Output({"-p", profile, "-a", "esq", "-resolve_sql_itemnums", "true", "-sq", "select * from main_table"}));
+          Run({"-p", profile, "-a", "esq", "-resolve_sql_itemnums", "true", "-sq", "select * from main_table"}).output);
       std::string row;
       std::getline(rows, row);
       while (std::getline(rows, row)) entries.push_back(row.substr(row.find(',')));
@@ -104,6 +106,45 @@ TEST_F(MergedProfilesTest, MergedProfileHasTheEntriesOfItsSubprofiles) {
   // What is here stays when a new copy cannot be made.
   EXPECT_EQ(Run({"-p", "all", "-a", "build_database"}).status, 255);
   EXPECT_EQ(Entries({"all"}).size(), entries.size() + 1);
+}
+
+// Somebody merges profiles in the browser. From then on whoever reads the database gets what is new in the others.
+TEST_F(MergedProfilesTest, ReadersGetNewEntries) {
+  AddLines("a.log", 0, 4);
+  AddLogProfile("site_a", directory + "a.log");
+  RunningServer server(logAnalysisInfo);
+  Browser browser(server.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  EXPECT_THAT(browser.Get("/?dp=new_profile").body, HasSubstr("name=\"merge_site_a\""));
+  const std::string others = "127.0.0.1:" + std::to_string(server.port) + "/web";
+  const HttpResponse created = browser.Post("/?dp=new_profile", "merge=true&merge_site_a=true&others=" + others +
+                                                                    "%0D%0A&profile_name=Both+Sites&build=true");
+  EXPECT_THAT(created.Header("Location"), HasSubstr("dp=progress&p=both_sites"));
+  const std::string outcome = "Databases/both_sites/outcome.cfg";
+  const auto waitForUpdate = [&] {
+    while (ReadFile(outcome).find("\"running\"") != std::string::npos) usleep(5'000);
+  };
+  waitForUpdate();
+  EXPECT_EQ(Entries({"both_sites"}), Entries({"site_a", "web"}));
+  EXPECT_THAT(browser.Get("/?dp=settings&p=both_sites").body, HasSubstr("on 127.0.0.1:"));
+
+  AddLines("a.log", 100, 2);
+  Output({"-p", "site_a", "-a", "update_database"});
+  const auto passAMinute = [&] {
+    std::string text = ReadFile(outcome);
+    const size_t ended = text.find("ended = \"") + 9;
+    WriteFile(outcome, text.replace(ended, text.find('"', ended) - ended, "1000"));
+  };
+  EXPECT_EQ(Entries({"both_sites"}).size() + 2, Entries({"site_a", "web"}).size());
+  passAMinute();
+  EXPECT_EQ(Entries({"both_sites"}), Entries({"site_a", "web"}));
+
+  std::filesystem::remove_all(logAnalysisInfo + "Databases/web");
+  passAMinute();
+  EXPECT_EQ(browser.Get("/?dp=report&p=both_sites").status, 200);
+  waitForUpdate();
+  EXPECT_THAT(browser.Get("/?dp=report&p=both_sites").body, HasSubstr("Newer entries are missing. web on 127.0.0.1:"));
+  EXPECT_EQ(Run({"-p", "both_sites", "-a", "esq", "-sq", "select count(*) from main_table"}).status, 255);
 }
 
 TEST_F(MergedProfilesTest, EachEntryOfAnotherFormatCountsOnce) {

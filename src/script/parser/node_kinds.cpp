@@ -107,6 +107,7 @@ static constinit NodeKind nodeKinds[] = {
     {"erase_database", 85, Fixed, {"profile_name"}},
     {"set_active_profile", 115, Fixed, {"profile_name"}},
     {"get_database_info", 211, Fixed, {"profile_name", "node_name", "get_date_range"}},
+    {"look_for_news", NodeKind::unnumbered, Fixed, {"profile_name"}},
     {"verify_database_server_connection", 212, Fixed, {"server"}},
     {"check_log_filter", NodeKind::unnumbered, Fixed, {"filter"}},
     {"build_database", 213, Fixed, {"profile_name", "report_id"}},
