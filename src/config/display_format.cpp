@@ -114,14 +114,13 @@ std::string KeepValue(RunContext&, const std::string& value) {
 }
 
 std::string FormatDayOfWeek(RunContext& ctx, const std::string& value) {
-  ConfigNode* names = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.weekdays", IfMissing::Raise);
-  ConfigNode* name = names->FindSubnode(ctx, value);  // "1" is Sunday
-  return name ? name->GetStringValue(ctx) : GetNodeString(ctx, names, "corrupt_date_time");
+  const bool isDay = value.size() == 1 && value[0] >= '1' && value[0] <= '7';  // "1" is Sunday
+  return GetNodeString(ctx, ctx.processState.root, "lang_stats.weekdays." + (isDay ? value : "corrupt_date_time"));
 }
 
 std::string FormatHourOfDay(RunContext& ctx, const std::string& value) {
-  ConfigNode* names = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.hours", IfMissing::Raise);
-  ConfigNode* name = names->FindSubnode(ctx, std::to_string(atol(value.c_str())));
+  const std::string path = "lang_stats.hours." + std::to_string(atol(value.c_str()));
+  ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, path);
   return name ? name->GetStringValue(ctx) : value;
 }
 

@@ -32,6 +32,10 @@ void Profile::CheckIsAlive(RunContext& ctx) const {
   if (!IsAlive()) throw PlainError("The profile was deleted while it was in use");
 }
 
+bool Profile::IsMerged(RunContext& ctx) const {
+  return node->GetSubnodeByPath(ctx, "database.meta") != nullptr;
+}
+
 ConfigNode* Profile::FindOption(RunContext& ctx, std::string_view path) const {
   return ::FindOption(ctx, node, path);
 }

@@ -21,8 +21,8 @@ namespace {
 void SetMajorTask(RunContext& ctx, ProgressSnapshot& shown) {
   const sstring action = GetActionName(ctx);
   ConfigNode* root = ctx.processState.root;
-  ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task") : nullptr;
-  ConfigNode* label = labels && !action.empty() ? labels->FindSubnode(ctx, action) : nullptr;
+  ConfigNode* label =
+      root && !action.empty() ? root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task." + action) : nullptr;
   shown.majorTask = label ? action : "view_statistics";
   shown.label =
       label ? GetShownText(ctx, label) : GetMessageText(ctx, "$lang_stats.progress.major_task.view_statistics");
@@ -152,8 +152,8 @@ sstring GetProgressStepLabel(RunContext& ctx, const char* name) {
   const sstring step = name;
   const int64_t marker = step.find("__part_");
   ConfigNode* root = ctx.processState.root;
-  ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.step") : nullptr;
-  ConfigNode* label = labels ? labels->FindSubnode(ctx, (marker < 0 ? step : step.substr(0, marker))) : nullptr;
+  const sstring path = "lang_stats.progress.step." + (marker < 0 ? step : step.substr(0, marker));
+  ConfigNode* label = root ? root->GetSubnodeByPath(ctx, path) : nullptr;
   if (!label) return "unknown";
   sstring text = label->GetValueAsString(ctx);
   if (marker >= 0) text += " (" + std::to_string(strtol(name + marker + 7, nullptr, 10) + 1) + ")";
