@@ -37,13 +37,15 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"csv",
        "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,5316,"
        "\"first visit, new customer\",1\n"},
+      {"dated_lines", "05/Mar/2024 10:11:13,3,10,[1240] anna@shop ERROR:  relation \"orders\" does not exist",
+       "select *,1\n"},
       {"fortigate",
        "14/May/2024 09:31:09,3,9,deny,10.1.100.57,(unknown country),25,198.51.100.66,SMTP,traffic,forward,warning,0,",
        ",ssl-login-fail,198.51.100.31,"},
       // The server did not answer: its time counts neither for the sum nor for the number that divides it.
       {"haproxy",
        "app,app2,/account/export,504,sH--,web,(empty),POST,198.51.100.90,(unknown country),(not a "
-       "worm),1,1,198.51.100.90,214,5002,0,0"},
+       "worm),1,0,198.51.100.90,214,5002,0,0"},
       {"iis_native", "/plans/2022.htm,HTM,198.51.100.8,(unknown country),(IP address),EXAMPLE\\hmiller,404,"},
       {"iptables", "forward,10.0.0.42,(unknown country),53,198.51.100.53,UDP,eth1,eth0,gate,1,10.0.0.42,71\n"},
       {"json_access",
