@@ -9,10 +9,10 @@
 #include <string>
 
 #include "base/dates.h"
-#include "base/encrypted_values.h"
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "config/config_state.h"
+#include "config/encrypted_values.h"
+#include "config/hooks.h"
 #include "config/labels.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -114,23 +114,22 @@ std::string KeepValue(RunContext&, const std::string& value) {
 }
 
 std::string FormatDayOfWeek(RunContext& ctx, const std::string& value) {
-  ConfigNode* names = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.weekdays", IfMissing::Raise);
-  ConfigNode* name = names->FindSubnode(ctx, value);  // "1" is Sunday
-  return name ? name->GetStringValue(ctx) : GetNodeString(ctx, names, "corrupt_date_time");
+  const bool isDay = value.size() == 1 && value[0] >= '1' && value[0] <= '7';  // "1" is Sunday
+  return GetNodeString(ctx, ctx.processState.root, "lang_stats.weekdays." + (isDay ? value : "corrupt_date_time"));
 }
 
 std::string FormatHourOfDay(RunContext& ctx, const std::string& value) {
-  ConfigNode* names = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.hours", IfMissing::Raise);
-  ConfigNode* name = names->FindSubnode(ctx, std::to_string(atol(value.c_str())));
+  const std::string path = "lang_stats.hours." + std::to_string(atol(value.c_str()));
+  ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, path);
   return name ? name->GetStringValue(ctx) : value;
 }
 
-std::string Encrypt(RunContext& ctx, const std::string& value) {
-  return EncryptText(ctx, value);
+std::string Encrypt(RunContext&, const std::string& value) {
+  return EncryptText(value);
 }
 
-std::string Decrypt(RunContext& ctx, const std::string& value) {
-  return DecryptIfEncrypted(ctx, value);
+std::string Decrypt(RunContext&, const std::string& value) {
+  return DecryptIfEncrypted(value);
 }
 
 struct DisplayType {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "config/database_fields.h"
+#include "config/installation.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -15,7 +15,7 @@ namespace {
 
 struct ProfilesState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Fields;
-  explicit ProfilesState(RunContext&) {}
+  explicit ProfilesState() {}
 
   std::unordered_map<ConfigNode*, std::unique_ptr<Profile>> profiles;
   std::vector<std::unique_ptr<Profile>> deleted;  // somebody may still hold them
@@ -28,7 +28,7 @@ size_t Profile::CountTypes() {
   return number++;
 }
 
-void Profile::CheckIsAlive(RunContext& ctx) const {
+void Profile::CheckIsAlive() const {
   if (!IsAlive()) throw PlainError("The profile was deleted while it was in use");
 }
 
@@ -77,10 +77,6 @@ std::string Profile::GetMainDirectory(RunContext& ctx) const {
   return GetDatabaseDirectory(ctx) + "main/";
 }
 
-bool IsProfileName(std::string_view name) {
-  return !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
-}
-
 Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
   ProfilesState& state = ctx.State<ProfilesState>();
   auto& profile = state.profiles[node];
@@ -93,6 +89,11 @@ Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
 Profile* FindCurrentProfile(RunContext& ctx) {
   ConfigNode* node = ctx.processState.profile;
   return node ? &GetProfile(ctx, node) : nullptr;
+}
+
+bool IsProfileName(std::string_view name) {
+  constexpr const char* fitting = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
+  return !name.empty() && name.find_first_not_of(fitting) == name.npos;
 }
 
 Profile& GetCurrentProfile(RunContext& ctx) {

@@ -57,7 +57,7 @@ class ColumnPrinter {
     const int64_t value = ReadIntCell(cells, column);
     if (column.type == tct_int) return value == nullInt ? void(line += "NULL") : AppendNumber(line, value);
     if (column.type == tct_set) return AppendSet(line, row);
-    const char* item = value > 0 ? items->GetItemFromNum(ctx, static_cast<uint32_t>(value)) : nullptr;
+    const char* item = value > 0 ? items->GetItemFromNum(static_cast<uint32_t>(value)) : nullptr;
     if (item) AppendItem(line, item);
   }
 
@@ -96,7 +96,7 @@ void PrintRows(RunContext& ctx, LocalFileTable& table, const LineSink& print) {
 }
 
 std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& statement, const LineSink& print) {
-  if (KSQLQuery(ctx, statement).queryType != KSQLQueryType::Select) throw Error("$lang_messages.ERROR_ONLY_SELECT");
+  if (KSQLQuery(statement).queryType != KSQLQueryType::Select) throw Error("$lang_messages.ERROR_ONLY_SELECT");
   if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {profile.GetName()});
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
   std::string numbering = database.ReadRowNumbering(ctx);

@@ -28,9 +28,8 @@ ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const Log
       hiddenDividers(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()
                          ? logField.GetHierarchyDividers()
                          : "") {
-  ConfigNode* labels = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.item_descriptions");
-  ConfigNode* label = labels ? labels->FindSubnode(ctx, std::string("no_") + logField.GetName()) : nullptr;
-  if (label) emptyLabel = label->GetText(ctx);
+  const std::string path = "lang_stats.item_descriptions.no_" + std::string(logField.GetName());
+  if (ConfigNode* label = ctx.processState.root->GetSubnodeByPath(ctx, path)) emptyLabel = label->GetText(ctx);
 }
 
 std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside) const {

@@ -5,14 +5,14 @@
 #include <utility>
 
 #include "base/debug_output.h"
-#include "base/hooks.h"
-#include "base/installation.h"
-#include "base/task_files.h"
 #include "base/threads.h"
 #include "config/config_node.h"
+#include "config/hooks.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -21,8 +21,8 @@ namespace {
 void SetMajorTask(RunContext& ctx, ProgressSnapshot& shown) {
   const sstring action = GetActionName(ctx);
   ConfigNode* root = ctx.processState.root;
-  ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task") : nullptr;
-  ConfigNode* label = labels && !action.empty() ? labels->FindSubnode(ctx, action) : nullptr;
+  ConfigNode* label =
+      root && !action.empty() ? root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task." + action) : nullptr;
   shown.majorTask = label ? action : "view_statistics";
   shown.label =
       label ? GetShownText(ctx, label) : GetMessageText(ctx, "$lang_stats.progress.major_task.view_statistics");
@@ -49,9 +49,10 @@ TaskProgress::TaskProgress(RunContext& ctx) : interval(GetInterval(ctx)), subpro
   RegisterTask(ctx);
   shown.taskId = ctx.taskId;
   if (ctx.taskId) progressFilePath = GetTaskFilePath(ctx.taskId, TaskFile::Progress);
-  printsLine = !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(ctx, 'P') && !PrintsTable(ctx);
-  printsTime = IsDebugOn(ctx, 'o');
-  if (!getenv("NO_PROGRESS")) thread = StartThread(ctx, [this] { ProgressThreadMain(); });
+  printsLine =
+      !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(Debug::Progress) && !PrintsTable(ctx);
+  printsTime = IsDebugOn(Debug::Time);
+  if (!getenv("NO_PROGRESS")) thread = StartThread([this] { ProgressThreadMain(); });
 }
 
 TaskProgress::~TaskProgress() {
@@ -152,8 +153,8 @@ sstring GetProgressStepLabel(RunContext& ctx, const char* name) {
   const sstring step = name;
   const int64_t marker = step.find("__part_");
   ConfigNode* root = ctx.processState.root;
-  ConfigNode* labels = root ? root->GetSubnodeByPath(ctx, "lang_stats.progress.step") : nullptr;
-  ConfigNode* label = labels ? labels->FindSubnode(ctx, (marker < 0 ? step : step.substr(0, marker))) : nullptr;
+  const sstring path = "lang_stats.progress.step." + (marker < 0 ? step : step.substr(0, marker));
+  ConfigNode* label = root ? root->GetSubnodeByPath(ctx, path) : nullptr;
   if (!label) return "unknown";
   sstring text = label->GetValueAsString(ctx);
   if (marker >= 0) text += " (" + std::to_string(strtol(name + marker + 7, nullptr, 10) + 1) + ")";
@@ -197,7 +198,7 @@ void FinishProgressStep(RunContext& ctx, const char* name) {
     progress->shown.steps.FinishCurrent(time(nullptr));
   }
   if (current == name) return;
-  std::ostream& out = *ctx.outputStream;
+  std::ostream& out = OutputStream();
   out << "#### PROGRESS SEQUENCE WARNING: Attempting to finish process with type '" << name;
   if (current.empty()) {
     out << "' when no step is active\n";

@@ -101,13 +101,35 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&r=page&in=/docs/", ">a.html</a>"},
       {"&r=page&find=CHAIR", "1 of "},
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
-      {"&d=2025", "No data for 01/Jan/2025 &ndash; 31/Dec/2025"},
+      {"&d=2025", "No data for 01/Jan/2025 – 31/Dec/2025"},
       {"&f=page~re~(a", "Show the report without filters"},
       {"&f=gone~in~a", "Show the report without filters"},
       {"&r=page", ">/&lt;b&gt;&#123;=volatile.k=}&#36;lang_stats</a>"},
   };
   for (const Case& c : cases)
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
+}
+
+// It needs no more than one file, and that one may be half translated. Browsers keep pictures: another writing of
+// numbers needs another address.
+TEST_F(ReportPagesTest, SpeakTheLanguageOfTheProfile) {
+  const auto picture = [&] {
+    const std::string page = Page("/?dp=report&p=web&n=size");
+    const size_t start = page.find("<img src=");
+    return Links(page.substr(start, page.find('>', start) - start)).at(0);
+  };
+  const std::string english = picture();
+  const std::string drawn = Page(english);
+  WriteFile("language/german/lang_stats.cfg",
+            "lang_stats = { language_code = de  months_short = { Mar = Mrz }  weekdays_short = { 1 = So }"
+            " numbers = { thousands_divider = \".\" decimal_divider = \",\" } }");
+  SetPreference("language", "german");
+  EXPECT_THAT(Page("/?dp=report&p=web"),
+              AllOf(HasSubstr("<html lang=\"de\">"), HasSubstr("09/Mrz/2024"), HasSubstr("<th>So</th><th>Mon</th>"),
+                    HasSubstr("highest 6 on 09/Mrz, lowest 4 on 01/Mrz"), HasSubstr("47,4%"), HasSubstr(">Pages</a>")));
+  EXPECT_NE(picture(), english);
+  EXPECT_NE(Page(picture()), drawn);
+  EXPECT_THAT(Output({"--help"}), HasSubstr("Korvane"));
 }
 
 TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
@@ -120,9 +142,12 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
                  "mine = { label = \"Mine\" report_elements = { a = " + table + "{ page = \"\" hits = \"\" } } b = " +
                      table + "{ hostname = \"\" hits = \"\" } label = \"Who came\" } } }\n");
   WriteFile("profiles/web.cfg", profile);
+  profile.replace(profile.find("web = {"), 3, "Site-2");
+  WriteFile("profiles/Site-2.cfg", profile);
+  EXPECT_THAT(Page("/?dp=report&p=Site-2&r=mine"), HasSubstr("This profile has no data yet."));
   EXPECT_THAT(Page("/?dp=report&p=web&r=mine&s=page"),
-              AllOf(HasSubstr(">/docs/</a>"), HasSubstr("<h2>Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
-  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr("<h2>Server response</h2>"), HasSubstr(">404</a>")));
+              AllOf(HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
+  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">Server response</h2>"), HasSubstr(">404</a>")));
   const std::string tables = logAnalysisInfo + "mine.csv";
   EXPECT_EQ(Output({"-p", "web", "-a", "export_csv_table", "-rn", "mine", "-of", tables}), "");
   EXPECT_THAT(ReadFile("mine.csv"), AllOf(HasSubstr("/docs/"), HasSubstr("10.0.0.1")));
@@ -206,6 +231,11 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   const std::string page = "/?dp=new_profile&path=" + logAnalysisInfo + "web.log";
   EXPECT_THAT(Page(page), HasSubstr("<td>/docs/a.html</td>"));
   EXPECT_THAT(Page("/?dp=new_profile&path=" + logAnalysisInfo + "pages.cfg"), HasSubstr("No log format recognises"));
+  // A format that cannot read the log leaves the form as it was.
+  const HttpResponse wrong = browser->Post(page, "log_format=squid&profile_name=Shop&count_hits=true&build=true");
+  EXPECT_EQ(wrong.status, 200);
+  EXPECT_THAT(wrong.body, AllOf(HasSubstr("fits the log format squid"), HasSubstr("value=\"squid\" selected"),
+                                HasSubstr("name=\"profile_name\" value=\"Shop\"")));
   const HttpResponse made = browser->Post(page,
                                           "log_format=&profile_name=Shop+%C3%84&count_hits=true&count_page_views=true&"
                                           "count_visitors=true&count_size=false&build=true");

@@ -67,9 +67,9 @@ ConfigNode* FindVariable(RunContext& ctx, std::string_view name, ConfigNode* sou
   if (name.empty()) return nullptr;
   if (ConfigNode* found = FindInNamedBranch(ctx, name)) return found;
   ProcessState& process = ctx.processState;
-  for (ConfigNode* place :
-       {state.codeParent, source, process.currentLanguage, process.profile, process.preferences, process.internal,
-        process.commandLine, process.root, process.volatileNode, process.actionParameters}) {
+  for (ConfigNode* place : {state.codeParent, source, process.currentLanguage, process.fallbackLanguage,
+                            process.profile, process.preferences, process.internal, process.commandLine, process.root,
+                            process.volatileNode, process.actionParameters}) {
     if (ConfigNode* found = FindBelow(ctx, place, name)) return found;
   }
   return process.root->GetSubnodeByPath(ctx, name);  // perhaps a group that has not been read yet
@@ -80,10 +80,10 @@ ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, Con
   if (createDotted && name.find('.') != name.npos) {
     return ctx.processState.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
   }
-  RaiseUnknownVariable(ctx, name);
+  RaiseUnknownVariable(name);
 }
 
-void RaiseUnknownVariable(RunContext& ctx, std::string_view name, std::string_view location) {
+void RaiseUnknownVariable(std::string_view name, std::string_view location) {
   throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE").With("variable_name", name).With("parsing_location", location);
 }
 
