@@ -65,10 +65,12 @@ void SubprofileRows::Send(Request& request) {
   const bool usesTls = subprofile.hostname.starts_with(tls);
   const std::string host = subprofile.hostname.substr(usesTls ? tls.size() : 0);
   std::string reason;
-  const int descriptor = ConnectDescriptor(host, subprofile.port, false, reason, {.timeoutSeconds = secondsToConnect});
+  const auto whenIdle = [this] { StopIfCancelled(ctx); };
+  const int descriptor = ConnectDescriptor(host, subprofile.port, false, reason, {secondsToConnect, whenIdle});
   if (descriptor < 0) RaiseLost(reason);
   request.socket = std::make_unique<PISocket>(descriptor);
   request.socket->timeoutSeconds = secondsToAnswer;
+  request.socket->whenIdle = whenIdle;
   request.socket->ExpectPace();
   if (usesTls) reason = request.socket->StartTLS(host);
   if (!reason.empty()) RaiseLost(reason);
@@ -164,6 +166,7 @@ SubprofileRows::Piece SubprofileRows::ReadPiece(MergedEntries& entries) {
     entries.TakeRow(line);
     if (entries.GetLastRow() != request.first + ++rows) throw PlainError("Log entries are missing or came twice.");
   });
+  if (!hasHeader) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
   // Answers that are under way tell of a later moment. What was added meanwhile comes with the next update.
   piece.isLast = rows < request.end - request.first;
   hasMany = !piece.isLast;
