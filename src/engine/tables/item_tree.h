@@ -11,8 +11,7 @@ class ItemTree {
   static constexpr uint32_t root = 1;
 
   ItemTree(const char* subitemRows, size_t numRows) : rows(subitemRows), numRows(numRows) {}
-  ItemTree(RunContext& ctx, LocalFileTable& subitems)
-      : ItemTree(subitems.GetRows(ctx), subitems.GetNumRows()) {
+  ItemTree(RunContext& ctx, LocalFileTable& subitems) : ItemTree(subitems.GetRows(ctx), subitems.GetNumRows()) {
     if (!HasPairs(subitems)) subitems.RaiseDamaged(ctx);
   }
   // Whether the table has the two columns of items, of four bytes each.
@@ -20,10 +19,11 @@ class ItemTree {
     return table.GetNumColumns() == 2 && table.GetRowSize() == 2 * sizeof(uint32_t);
   }
 
+  bool Contains(uint32_t item) const { return item <= root || item - root <= numRows; }
   // Of any item but the root. What has no item counts below the root, too. In damaged tables, also, each item has a
   // smaller one above it, so that every way up ends.
   uint32_t GetItemAbove(uint32_t item) const {
-    if (item <= root || item - root > numRows) return root;
+    if (item <= root || !Contains(item)) return root;
     uint32_t above;
     memcpy(&above, rows + (item - root - 1) * 2 * sizeof above, sizeof above);
     return above >= root && above < item ? above : root;
