@@ -2,11 +2,12 @@
 
 #include "app/actions.h"
 #include "app/stale_reports.h"
+#include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/task_files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/sql_names.h"
+#include "config/task_files.h"
 #include "database/database.h"
 #include "database/database_checks.h"
 #include "database/database_statistics.h"
@@ -25,8 +26,8 @@ Profile& GetProfileWithOwnFiles(RunContext& ctx, const char* what) {
 
 void PrintDatabaseStatisticsAction(RunContext& ctx) {
   GetProfileWithOwnFiles(ctx, "Database statistics are");
-  PrintDatabaseStatistics(ctx, GetCurrentDatabase(ctx), *ctx.outputStream);
-  ctx.outputStream->flush();
+  PrintDatabaseStatistics(ctx, GetCurrentDatabase(ctx), OutputStream());
+  OutputStream().flush();
 }
 
 std::string_view GetCheckOption(RunContext& ctx, const char* name) {
@@ -36,16 +37,16 @@ std::string_view GetCheckOption(RunContext& ctx, const char* name) {
 // Repairs when "-volatile.repair true" says so.
 void RunCheck(RunContext& ctx, Profile& profile, const std::function<void(const DatabaseCheck&)>& run) {
   if (!OptionBool(ctx, ctx.processState.volatileNode, "repair", false)) {
-    run({ctx, GetCurrentDatabase(ctx), false, *ctx.outputStream});
+    run({ctx, GetCurrentDatabase(ctx), false, OutputStream()});
   } else {
     RegisterTask(ctx);
     LockDatabaseForWriting(ctx, profile.GetName());
     DeleteStaleReports(ctx, profile, DatabaseChange::Rebuilds);
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
-    run({ctx, database, true, *ctx.outputStream});
+    run({ctx, database, true, OutputStream()});
     UpdateAllTables(ctx, database);
   }
-  ctx.outputStream->flush();
+  OutputStream().flush();
 }
 
 void CheckMainTableAction(RunContext& ctx) {

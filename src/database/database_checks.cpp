@@ -55,13 +55,13 @@ bool IsTooHigh(const DatabaseCheck& check, const ItemColumn& column, uint32_t it
 
 void AddMissingItem(const DatabaseCheck& check, const ItemColumn& column, uint32_t itemnum) {
   ItemNums& items = check.database.GetItems(check.ctx, column.field);
-  if (itemnum <= items.GetNumItems() && items.GetItemFromNum(check.ctx, itemnum)) return;  // added before
+  if (itemnum <= items.GetNumItems() && items.GetItemFromNum(itemnum)) return;  // added before
   const std::string item = "item#" + std::to_string(itemnum);
   check.out << "        REPAIRING: Adding item '" << item << "' as itemnum " << itemnum << ", in the "
             << GetFieldName(check, column.field) << " field\n";
-  items.AddItemWithNum(check.ctx, itemnum, item);
+  items.AddItemWithNum(itemnum, item);
   for (uint32_t n : {itemnum, itemnum - 1}) {
-    const char* text = items.GetItemFromNum(check.ctx, n);
+    const char* text = items.GetItemFromNum(n);
     check.out << "        REPAIRED: NOW itemnum " << n << " is '" << (text ? text : "") << "'\n";
   }
 }
@@ -132,7 +132,7 @@ static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64
   const std::string name = group.Describe(database.GetFields(check.ctx));
   check.out << "  Checking integrity of xref table " << name << "\n";
   const XrefTable xref = GetXrefTable(check.ctx, database, group);
-  if (!Table::TableExists(check.ctx, database.GetFiles(), xref.name)) return 0;
+  if (!Table::TableExists(database.GetFiles(), xref.name)) return 0;
   check.out << "    Checking segment 0 of xref table " << name << "\n";
 
   const FileLock lock = LockDerivedTables(check.ctx, database.GetProfile());
@@ -187,7 +187,7 @@ void CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
       continue;
     }
     check.out << "Checking itemnums for " << name << "\n";
-    check.database.GetItems(check.ctx, field).CheckAndRepair(check.ctx, check.repairs, check.out);
+    check.database.GetItems(check.ctx, field).CheckAndRepair(check.repairs, check.out);
   }
   if (check.repairs) check.database.GetFiles().SaveItems(check.ctx);
 }

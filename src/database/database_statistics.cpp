@@ -79,7 +79,7 @@ class Printer {
     Room all, allSets;
     for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
       const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
-      if (!Table::TableExists(ctx, database.GetFiles(), GetXrefTableName(group))) continue;
+      if (!Table::TableExists(database.GetFiles(), GetXrefTableName(group))) continue;
       const std::unique_ptr<LocalFileTable> table = Open(GetXrefTableName(group));
       const std::string segment = "main_table.xrefs." + group.Describe(fields) + ".segment0.";
       PrintLine(segment + "num_slots", table->GetNumRows());
@@ -110,7 +110,7 @@ class Printer {
     return OpenLocalFileTable(ctx, database.GetFiles(), name, true);
   }
   Room GetRoom(const LocalFileTable& table) const {
-    return {GetFileSize(ctx, table.GetDirectory() + "/data.tbl"), table.GetNumRows() * table.GetRowSize()};
+    return {GetFileSize(table.GetDirectory() + "/data.tbl"), table.GetNumRows() * table.GetRowSize()};
   }
 
   void PrintLine(const std::string& name, uint64_t value) { out << name << " = " << value << "\n"; }

@@ -81,7 +81,7 @@ TEST_F(DatabaseChecksTest, FindAndRepairItemsThatDoNotExist) {
   EXPECT_THAT(Check(false, CheckMainTable), HasSubstr("checked\n0 errors found\n"));
   EXPECT_EQ(CountHits("item#99") + " " + CountHits("(empty)") + " " + CountHits("/a"), "2 1 97");
   const std::string items = GetCurrentProfile(ctx).GetMainDirectory(ctx) + "items/page/";
-  EXPECT_LT(GetFileSize(ctx, items + "offsets_by_num"), 100'000);
+  EXPECT_LT(GetFileSize(items + "offsets_by_num"), 100'000);
 
   EXPECT_THAT(Check(true, [](auto& check) { CheckItems(check, "page"); }), HasSubstr("found 96 errors\n"));
   EXPECT_THAT(Check(false, [](auto& check) { CheckItems(check, "page"); }), HasSubstr("found 0 errors\n"));

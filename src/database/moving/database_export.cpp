@@ -43,7 +43,7 @@ class Exporter {
       const uint32_t highest = items.GetNumItems();
       for (uint32_t itemnum = 1; itemnum <= highest; itemnum++) {
         progress.Reach(++written);
-        if (const char* text = items.GetItemFromNum(ctx, itemnum)) file.Add(itemnum, text);
+        if (const char* text = items.GetItemFromNum(itemnum)) file.Add(itemnum, text);
       }
       folder.Finish(file);
     }

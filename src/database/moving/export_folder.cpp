@@ -44,7 +44,7 @@ bool CanBeReplaced(const std::string& folder) {
 // As for -p '*', which exports one after the other.
 void CheckProfileOfExport(RunContext& ctx, const std::string& folder, std::string_view profile) {
   const std::string path = folder + "/" + export_names::description;
-  const std::optional<std::string> text = ReadFileIfExists(ctx, path);
+  const std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return;
   OwnedNode description(ctx, NewNode(ctx, nullptr, "export"));
   try {
@@ -67,16 +67,16 @@ void CheckMayReplace(RunContext& ctx, const std::string& folder, std::string_vie
   CheckProfileOfExport(ctx, folder, profile);
 }
 
-std::string PrepareItemFile(RunContext& ctx, const std::string& folder, int field) {
+std::string PrepareItemFile(const std::string& folder, int field) {
   const std::string name = export_names::GetItemFile(field);
-  CreateParentDirectories(ctx, folder + name);
+  CreateParentDirectories(folder + name);
   return name;
 }
 
 }  // namespace
 
 ItemFileWriter::ItemFileWriter(RunContext& ctx, const std::string& folder, int field)
-    : name(PrepareItemFile(ctx, folder, field)), file(ctx, folder + name) {}
+    : name(PrepareItemFile(folder, field)), file(ctx, folder + name) {}
 
 void ItemFileWriter::Add(uint32_t itemnum, std::string_view text) {
   line.clear();
@@ -143,10 +143,10 @@ void WriteExport(RunContext& ctx, const std::string& directory, std::string_view
                  const std::function<void(ExportFolder&)>& write) {
   const std::string target = std::filesystem::weakly_canonical(directory).string();
   CheckMayReplace(ctx, target, profileName);
-  DirectoryBeside newFolder(ctx, target);
+  DirectoryBeside newFolder(target);
   ExportFolder folder(ctx, newFolder.GetPath(), profileName);
   write(folder);
   folder.Finish();
   CheckMayReplace(ctx, target, profileName);
-  newFolder.PutInPlace(ctx);
+  newFolder.PutInPlace();
 }

@@ -30,7 +30,7 @@ namespace {
 // Whether the items of a host field are packed: then the empty text, which is the first one, has a byte in front.
 bool ArePacked(RunContext& ctx, const std::string& directory) {
   ItemNums items(ctx, directory, ItemRules{}, true);
-  const char* first = items.GetItemFromNum(ctx, 1);
+  const char* first = items.GetItemFromNum(1);
   return first && *first != '\0';
 }
 
@@ -38,7 +38,7 @@ std::unique_ptr<ItemNums> OpenItems(RunContext& ctx, const std::string& director
   return std::make_unique<ItemNums>(ctx, directory, ItemRules{.packsIpAddresses = ArePacked(ctx, directory)}, true);
 }
 
-std::vector<std::string> FindSegments(RunContext& ctx, const std::string& mainTable) {
+std::vector<std::string> FindSegments(const std::string& mainTable) {
   size_t count = 0;
   for (const DirectoryEntry& entry : ListDirectoryEntries(mainTable)) {
     size_t number = 0;
@@ -68,9 +68,8 @@ OlderProfile::OlderProfile(RunContext& ctx, const Profile& profile, const std::s
 }
 
 OlderDatabase::OlderDatabase(RunContext& ctx, Profile& olderProfile)
-    : ctx(ctx),
-      fields(olderProfile.GetDatabaseFields(ctx)),
-      segments(FindSegments(ctx, olderProfile.GetMainDirectory(ctx) + "main_table")) {
+    : fields(olderProfile.GetDatabaseFields(ctx)),
+      segments(FindSegments(olderProfile.GetMainDirectory(ctx) + "main_table")) {
   for (size_t field = 0; field < fields.GetNumFields(); field++)
     items.push_back(OpenItems(ctx, olderProfile.GetMainDirectory(ctx) + "items/" + fields.GetField(field).GetName()));
   const Layout shortLayout = MakeLayout(false), longLayout = MakeLayout(true);
@@ -108,7 +107,7 @@ size_t OlderDatabase::CountGoodEntries(const Layout& tried) const {
 
 uint64_t OlderDatabase::GetNumEntries() const {
   uint64_t count = 0;
-  for (const std::string& path : segments) count += GetFileSize(ctx, path) / layout.entrySize;
+  for (const std::string& path : segments) count += GetFileSize(path) / layout.entrySize;
   return count;
 }
 
@@ -117,7 +116,7 @@ void OlderDatabase::ReadEntries(const std::string& path, const Layout& ofFile, u
                                 const std::function<void(const char*)>& body) const {
   constexpr size_t entriesAtOnce = 16'384;
   std::vector<char> buffer(entriesAtOnce * ofFile.entrySize);
-  const ScopedFile file(ctx, OpenFile(ctx, path, "rb"));
+  const ScopedFile file(OpenFile(path, "rb"));
   while (const size_t count = fread(buffer.data(), ofFile.entrySize, entriesAtOnce, file)) {
     for (size_t i = 0; i < count; i++) {
       if (mostEntries-- == 0) return;

@@ -56,7 +56,6 @@ class OlderDatabase {
     return value;
   }
 
-  RunContext& ctx;
   const DatabaseFieldSet& fields;
   std::vector<std::string> segments;             // the files with the entries
   std::vector<std::unique_ptr<ItemNums>> items;  // by field

@@ -93,18 +93,17 @@ class OlderExport {
 // --- From a directory
 
 // Some directories have the item of the time in its place.
-int64_t ReadTime(RunContext& ctx, OlderDatabase& database, const char* entry, int field) {
+int64_t ReadTime(OlderDatabase& database, const char* entry, int field) {
   const uint32_t value = database.GetItem(entry, field);
   ItemNums& items = database.GetItems(field);
-  const char* text = value > 0 && value <= items.GetNumItems() ? items.GetItemFromNum(ctx, value) : nullptr;
+  const char* text = value > 0 && value <= items.GetNumItems() ? items.GetItemFromNum(value) : nullptr;
   return text ? ParseDateTimeToEpoch(text) : value;
 }
 
-ExportedValue ReadValue(RunContext& ctx, OlderDatabase& database, const char* entry, const MainTableColumn& column,
-                        int dateField) {
+ExportedValue ReadValue(OlderDatabase& database, const char* entry, const MainTableColumn& column, int dateField) {
   switch (column.kind) {
     case MainTableColumn::DateTime:
-      return {.integer = ReadTime(ctx, database, entry, column.field)};
+      return {.integer = ReadTime(database, entry, column.field)};
     case MainTableColumn::Float:
       return {.real = database.GetFloat(entry, column.field)};
     case MainTableColumn::Int:
@@ -150,7 +149,7 @@ OlderExportResult ExportOlderDatabase(RunContext& ctx, const Profile& profile, c
       if (field == dateField) continue;
       ItemNums& stored = database.GetItems(field);
       for (uint32_t itemnum = 2; itemnum <= stored.GetNumItems(); itemnum++) {
-        if (const char* text = stored.GetItemFromNum(ctx, itemnum)) items.Add(itemnum, text);
+        if (const char* text = stored.GetItemFromNum(itemnum)) items.Add(itemnum, text);
       }
     }
     StepProgress progress(ctx, tableExportStep, database.GetNumEntries());
@@ -159,7 +158,7 @@ OlderExportResult ExportOlderDatabase(RunContext& ctx, const Profile& profile, c
       constexpr uint64_t entriesOfBlock = 16'384;
       if (numEntries++ % entriesOfBlock == 0) progress.Reach(numEntries);
       written.AddEntry(
-          [&](const MainTableColumn& column, size_t) { return ReadValue(ctx, database, entry, column, dateField); });
+          [&](const MainTableColumn& column, size_t) { return ReadValue(database, entry, column, dateField); });
     });
     result = written.Finish();
   });
