@@ -32,6 +32,8 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"csv",
        "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,5316,"
        "\"first visit, new customer\",1\n"},
+      {"dated_lines", "05/Mar/2024 10:11:13,3,10,[1240] anna@shop ERROR:  relation \"orders\" does not exist",
+       "select *,1\n"},
       {"fortigate", "14/May/2024 09:31:09,3,9,deny,10.1.100.57,25,198.51.100.66,SMTP,traffic,forward,warning,0,",
        ",ssl-login-fail,198.51.100.31,"},
       // The server did not answer: its time counts neither for the sum nor for the number that divides it.

@@ -32,13 +32,24 @@ static Value CreateMergedProfileBuiltin(Call& call) {
   return {};
 }
 
-// preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile.
+static void NoteReason(RunContext& ctx, const Error& error) {
+  const std::string reason = GetErrorText(ctx, error);
+  SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
+}
+
+// preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile. Whether the log can be read so;
+// "volatile.error_message" says why not.
 static Value PreviewProfileBuiltin(Call& call) {
   ConfigNode* answers = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   result->DeleteAllSubnodes(call.ctx);
-  PreviewProfile(call.ctx, answers, result);
-  return {};
+  try {
+    PreviewProfile(call.ctx, answers, result);
+    return true;
+  } catch (const Error& error) {
+    NoteReason(call.ctx, error);
+    return false;
+  }
 }
 
 // Where the log cannot be read, the page says so and lets the user choose another source: no lines then.
@@ -89,8 +100,7 @@ static Value CheckLogFilter(Call& call) {
     ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
     return true;
   } catch (const Error& error) {
-    const std::string reason = GetErrorText(ctx, error);
-    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
+    NoteReason(ctx, error);
     return false;
   }
 }

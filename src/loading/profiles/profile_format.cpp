@@ -34,22 +34,6 @@ std::string ListFormatNames(RunContext& ctx) {
   return names;
 }
 
-// Answers which format it is. Files of other formats, as a folder may hold them, leave the sample.
-void DetectFormat(RunContext& ctx, ConfigNode* answers, LogSample& sample) {
-  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
-  const DetectedFormat* format = ChooseFormat(formats);
-  if (!format) {
-    throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
-  }
-  std::vector<LogSample::File> files;
-  for (size_t file : format->files) files.push_back(std::move(sample.files[file]));
-  sample.files = std::move(files);
-  std::string names;
-  for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
-  SetNodeString(ctx, answers, "log_format", format->name);
-  SetNodeString(ctx, answers, "autodetected_formats", names);
-}
-
 void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name) {
   ConfigNode* formats = ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
   ConfigNode* format = formats->FindSubnode(ctx, name);
@@ -57,15 +41,8 @@ void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name
   MergeNode(ctx, profile, format);
 }
 
-void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
   if (OptionText(ctx, answers, "log_format_type") == "standalone") {
-    if (OptionText(ctx, answers, "log_format").empty()) {
-      if (!OptionText(ctx, answers, "log_format_string").empty()) {
-        SetNodeString(ctx, answers, "log_format", apacheCustom);
-      } else {
-        DetectFormat(ctx, answers, sample);
-      }
-    }
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
   } else {
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_format"));
@@ -179,8 +156,26 @@ void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample)
 
 }  // namespace
 
+std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answers, const LogSample& sample) {
+  if (OptionText(ctx, answers, "log_format_type") != "standalone") return {};
+  if (!OptionText(ctx, answers, "log_format").empty()) return {};
+  if (!OptionText(ctx, answers, "log_format_string").empty()) {
+    SetNodeString(ctx, answers, "log_format", apacheCustom);
+    return {};
+  }
+  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
+  if (formats.empty()) {
+    throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
+  }
+  SortByFitness(formats);
+  std::string names;
+  for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
+  SetNodeString(ctx, answers, "autodetected_formats", names);
+  return formats;
+}
+
 void SetLogFormat(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
-  OverlayFormats(ctx, profile, answers, sample);
+  OverlayFormats(ctx, profile, answers);
   ReadFieldsOfLog(ctx, profile, answers, sample);
   ChooseDateOrder(ctx, profile, answers, sample);
   CheckHasColumns(ctx, GetProfile(ctx, profile), sample);
