@@ -26,6 +26,9 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
        "15/Apr/2024 08:12:44,2,8,error,(13)Permission denied: AH00035: access to /private denied,203.0.113.9,core,"
        "https://www.example.org/",
        ",warn,PHP Warning:  Undefined variable $title in /srv/www/index.php on line 12,2001:db8::22,php,"},
+      {"apache_further",
+       "/a.html,HTML,203.0.113.7,(IP address),-,200,https://www.example.org/x,(empty),(empty),curl/7.88,",
+       "/b.html,HTML,203.0.113.8,(IP address),anna,200,-,(empty),(empty),curl/7.88,"},
       {"aws_load_balancer",
        "/cart?add=7,(empty),203.0.113.24,(IP address),shop.example.org:443,10.0.0.66:9000,200,GET,Firefox/125.0,",
        "05/Mar/2024 09:12:01,3,9,/{default},(empty),192.0.2.144,"},  // of a classic one
