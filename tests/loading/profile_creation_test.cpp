@@ -166,6 +166,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   filters->InsertSubnode(ctx, mine, filters->GetSubnodeByNumber(ctx, 0));
   SetNodeString(ctx, state.profile, "log.filters." + shipped + ".value", "hits = 3");
   SetNodeString(ctx, state.profile, "statistics.reports.mine.label", "Mine");
+  SetNodeString(ctx, state.profile, "statistics.reports.overview.report_elements.mine.label", "Mine");
   const std::string noted = "create_profile_wizard_info.first_entries.log.fields";
   SetNodeString(ctx, state.profile, noted, std::string(GetNodeString(ctx, state.profile, noted)) + " gone");
   SetNodeString(ctx, state.profile, "log.fields.gone.type", "flat");
@@ -175,6 +176,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_EQ(filters->GetSubnodeByNumber(ctx, 0)->GetText(ctx), "hits = 2");
   EXPECT_FALSE(filters->HasSubnode(ctx, shipped + ".value"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "statistics.reports.mine.label"), "Mine");
+  EXPECT_TRUE(state.profile->HasSubnode(ctx, "statistics.reports.overview.report_elements.mine"));
   EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.fields.gone"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.password"), "secret");
