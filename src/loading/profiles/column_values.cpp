@@ -71,20 +71,20 @@ bool FindDateColumns(RunContext& ctx, ConfigNode* profile, const std::vector<Col
   bool lacksTime = hasDates && numbers.date != -1 && numbers.time == -1;
   if (!hasDates) {
     // One that also has the time tells more than the birthday beside it.
-    const ColumnValues* column = FindColumn(columns, CompileRegexp(ctx, date + "[T, :]+" + time));
+    const ColumnValues* column = FindColumn(columns, CompileRegexp(date + "[T, :]+" + time));
     lacksTime = !column;
-    if (!column) column = FindColumn(columns, CompileRegexp(ctx, date + "$"));
+    if (!column) column = FindColumn(columns, CompileRegexp(date + "$"));
     if (!column) return false;
     NoteColumn(ctx, profile, "log.format.date_column", *column);
   }
-  const ColumnValues* times = lacksTime ? FindColumn(columns, CompileRegexp(ctx, "^" + time + "$")) : nullptr;
+  const ColumnValues* times = lacksTime ? FindColumn(columns, CompileRegexp("^" + time + "$")) : nullptr;
   if (times) NoteColumn(ctx, profile, "log.format.time_column", *times);
   return !hasDates || times;
 }
 
 void OfferNumbers(RunContext& ctx, ConfigNode* profile, const std::vector<ColumnValues>& columns, bool ofAnyName) {
-  const Regexp whole = CompileRegexp(ctx, "^[-+]?[0-9]+$");
-  const Regexp decimal = CompileRegexp(ctx, "^[-+]?[0-9]*[.]?[0-9]+$");
+  const Regexp whole = CompileRegexp("^[-+]?[0-9]+$");
+  const Regexp decimal = CompileRegexp("^[-+]?[0-9]*[.]?[0-9]+$");
   for (const ColumnValues& column : columns) {
     if (profile->HasSubnode(ctx, "database.numerical_fields." + column.field)) continue;
     const std::string_view type = OptionText(ctx, profile, "log.fields." + column.field + ".type");
