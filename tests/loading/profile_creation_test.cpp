@@ -307,6 +307,27 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "yyyymmdd");
 }
 
+// Whatever they call the column that has them. Numbers can be chosen, and sizes are numbers without that.
+TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
+  for (const char* table : {"born,created_at,amount,version,bytes\n1980-02-03,2024-05-01T10:11:12Z,5,1.2.3,9\n",
+                            "Datum;Zeit;amount;version;bytes\n01.05.2024;10:11:12;2.5;1.2.3;9\n",
+                            "\"Event Time\",amount,version,bytes\n\"May 1, 2024 10:11:12 AM\",-5,1.2.3,9\n",
+                            "Date,Uhrzeit,amount,version,bytes\n2024-05-01,10:11:12,5,1.2.3,9\n"}) {
+    installation.Write("table.csv", table);
+    ConfigNode* answers = Answers(installation.Path() + "table.csv");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    ConfigNode* preview = state.volatileNode->FindSubnode(ctx, "preview");
+    EXPECT_STREQ(GetNodeString(ctx, preview, "entries.0.date_time"), "01/May/2024 10:11:12") << table;
+    EXPECT_STREQ(GetNodeString(ctx, preview, "numbers.amount.default"), "false") << table;
+    EXPECT_STREQ(GetNodeString(ctx, preview, "numbers.bytes.default"), "true") << table;
+    EXPECT_FALSE(preview->HasSubnode(ctx, "numbers.version")) << table;
+
+    SetNodeBool(ctx, answers, "numerical_fields.amount", true);
+    CreateProfile(ctx, (std::string("t") + table).substr(0, 30).c_str(), answers);
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, "database.fields.amount.type"), "float") << table;
+  }
+}
+
 // The names of the columns do not matter then.
 TEST_F(ProfileCreation, FilesNamedSoAreTables) {
   for (const char* table : {"a,b\n", "2024 total;x=y;[z]\n", "#,Name:\n", "id,\"which,\nof these\",\n"}) {
