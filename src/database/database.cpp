@@ -151,7 +151,9 @@ std::unique_ptr<SQLDatabase> SQLDatabase::Create(RunContext& ctx, Profile& profi
 
 bool SQLDatabase::IsBuilt(RunContext& ctx, Profile& profile) {
   profile.GetDatabaseInfo().Refresh();
-  return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);
+  // Earlier versions say it in the same words.
+  return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false) &&
+         !IsOfEarlierVersion(ctx, profile);
 }
 
 bool SQLDatabase::NeedsFirstBuild(RunContext& ctx, Profile& profile) {

@@ -219,7 +219,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
        R"(delete_node(subnode_by_name(element, "header")); set_subnode_value(element, "header.page", "");
         set_subnode_value(element, "header.all.field_name", "page");
         set_subnode_value(element, "header.all.subitems_level", "-1"); set_subnode_value(element, "header.hits", "");)",
-       "/docs/ /docs/a.html 2 \n/ (default page) / (default page) 1 \n/docs/ /docs/ (default page) 1 \n/docs/ /docs/b "
+       "/docs/ /docs/a.html 2 \n/ (default page) / 1 \n/docs/ /docs/ 1 \n/docs/ /docs/b "
        "1 \n"
        "/docs/ /docs/c.gif 1 \n/docs/ /docs/old/Garden-Tables.html 1 \n"
        "/gardens /gardens 1 \n/tables /tables 1 \n/tables? /tables?x=1 1 \nof 9"},

@@ -262,6 +262,7 @@ void DescribeNumbers(RunContext& ctx, ConfigNode* profile, ConfigNode* result) {
     if (!profile->HasSubnode(ctx, "database.fields." + name)) continue;  // not in this log
     SetNodeString(ctx, result, "numbers." + name,
                   ExpandText(ctx, OptionText(ctx, number, "label", LogFieldLabel(ctx, name))));
+    SetNodeBool(ctx, result, "numbers." + name + ".default", OptionBool(ctx, number, "default", true));
   }
 }
 
