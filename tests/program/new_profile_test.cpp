@@ -30,13 +30,17 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
        "https://www.example.org/",
        ",warn,PHP Warning:  Undefined variable $title in /srv/www/index.php on line 12,2001:db8::22,(unknown "
        "country),php,"},
+      {"apache_further",
+       "/a.html,HTML,203.0.113.7,(unknown country),(IP "
+       "address),-,200,https://www.example.org/x,(empty),(empty),(spider),",
+       "/b.html,HTML,203.0.113.8,(unknown country),(IP address),anna,200,-,(empty),(empty),(spider),"},
       {"aws_load_balancer",
        "/cart?add=7,(empty),203.0.113.24,(unknown country),(IP "
        "address),shop.example.org:443,10.0.0.66:9000,200,GET,Firefox/125.0,",
        "05/Mar/2024 09:12:01,3,9,/{default},(empty),192.0.2.144,"},  // of a classic one
       {"csv",
-       "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,5316,"
-       "\"first visit, new customer\",1\n"},
+       "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,"
+       "\"first visit, new customer\",1,5316\n"},
       {"dated_lines", "05/Mar/2024 10:11:13,3,10,[1240] anna@shop ERROR:  relation \"orders\" does not exist",
        "select *,1\n"},
       {"fortigate",
@@ -75,8 +79,8 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"syslog", "su,combo,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
       {"syslog_rfc5424", ",backup,srv3,notice,Done [2 warnings] after 14 s,1\n"},
       {"table",
-       "11/Mar/2024 08:15:00,2,8,203.0.113.24,/index.html,HTML,(not a worm),200,5316,Firefox/123.0,Linux,(empty),"
-       "first visit,1\n"},
+       "11/Mar/2024 08:15:00,2,8,203.0.113.24,/index.html,HTML,(not a worm),200,Firefox/123.0,Linux,(empty),"
+       "first visit,1,5316\n"},
       {"vsftpd",
        "\"/home/anna/2024, spring/plan.pdf\",anna,203.0.113.50,(unknown "
        "country),UPLOAD,OK,PDF,1,1,203.0.113.50,88120\n"},
@@ -129,6 +133,17 @@ TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
     Output({"-a", "new_profile", "-name", c.name, "-log", logAnalysisInfo + "custom.log", "-format", c.format,
             "-log_format_string", c.string});
     EXPECT_THAT(Output({"-p", c.name, "-a", "process_logs"}), HasSubstr(c.entry));
+  }
+}
+
+// The W3C format has seconds for the time that a request took, and IIS writes milliseconds.
+TEST_F(NewProfileTest, TheTimeOfRequestsHasOneUnit) {
+  for (const auto& [name, time] : {std::pair("cloud", "0.25"), std::pair("iis", "250")}) {
+    WriteFile(
+        "w3c.log",
+        std::string("#Fields: date time c-ip cs-uri-stem time-taken\n2024-03-05 10:11:12 10.0.0.1 /a ") + time + "\n");
+    Output({"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + "w3c.log"});
+    EXPECT_THAT(Output({"-p", name, "-a", "process_logs"}), HasSubstr(",10.0.0.1,250\n"));
   }
 }
 
