@@ -83,9 +83,9 @@ TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
     const char* lists;
     const char* another;  // report, with its group and number
   } cases[] = {
-      {"apache_combined", "page_views", "page referrer search_phrase hostname web_browser hour_of_day",
+      {"apache_combined", "page_views", "page referrer errors hostname web_browser hour_of_day",
        "errors content hits"},
-      {"w3c_extended", "page_views", "cs_uri_stem referrer search_phrase c_ip web_browser hour_of_day",
+      {"w3c_extended", "page_views", "cs_uri_stem referrer errors c_ip web_browser hour_of_day",
        "entry_pages sessions "},
       {"haproxy", "hits", "backend server page server_response termination_state hour_of_day",
        "frontend participants hits"},

@@ -313,8 +313,8 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
 void CreateMergedProfile(RunContext& ctx, const char* givenName, const std::string& names) {
   const std::string name = MakeProfileName(ctx, givenName);
   std::vector<Subprofile> subprofiles;
-  for (const std::string& word : SplitArguments(names)) subprofiles.push_back(ParseSubprofile(ctx, word));
-  CheckSubprofiles(ctx, subprofiles);
+  for (const std::string& word : SplitArguments(names)) subprofiles.push_back(ParseSubprofile(word));
+  CheckSubprofiles(subprofiles);
   NewProfile created(ctx, name.c_str(), FindOriginal(ctx, subprofiles));
   SetNodeString(ctx, created.node, "label", givenName);
   RemoveLog(ctx, created.node);
