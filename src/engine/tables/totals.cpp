@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cfloat>
 #include <limits>
+#include <numeric>
 #include <type_traits>
 
 #include "engine/items/integer_lists.h"
@@ -51,8 +52,9 @@ Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, 
   for (const TotalledNumber& number : this->numbers) {
     bool isDistinct = number.method == TotalledNumber::Distinct;
     uint32_t distinctGroups = groupNumbers ? UINT32_MAX : static_cast<uint32_t>(groupCount);
-    distinctValues.push_back(
-        isDistinct ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue, number.noValue) : nullptr);
+    distinctValues.push_back(isDistinct && !number.sets
+                                 ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue, number.noValue)
+                                 : nullptr);
     slotOfNumber.push_back(isDistinct ? 0 : stride++);
   }
   if (!groupNumbers && groupCount * stride > mostSlotsOfWorker) slots = NewSlots(groupCount);
@@ -97,9 +99,10 @@ void Totals::Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> worker
     for (auto& worker : workers) AddSlots(worker->ownSlots);
   }
   for (size_t number = 0; number < numbers.size(); number++) {
-    if (numbers[number].sets) AddSets(ctx, workers, number);
     auto& values = distinctValues[number];
-    distinctCounts.push_back(values ? values->Count(groupCount) : std::vector<uint64_t>());
+    distinctCounts.push_back(numbers[number].sets ? CountSets(ctx, workers, number)
+                             : values             ? values->Count(groupCount)
+                                                  : std::vector<uint64_t>());
     values.reset();
   }
 }
@@ -121,27 +124,40 @@ void Totals::AddSlots(const std::vector<Slot>& own) {
   }
 }
 
-void Totals::AddSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers, size_t number) {
-  constexpr size_t valuesAtOnce = 4096;
-  std::vector<uint32_t> groups, values;
-  auto addValues = [&] {
-    distinctValues[number]->Add(groups, values);
-    groups.clear();
-    values.clear();
-  };
-  IntegerLists& lists = *numbers[number].sets;
+// Takes one group after the other: a bit for each value that there can be stays in the cache of the processor.
+std::vector<uint64_t> Totals::CountSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers,
+                                        size_t number) const {
+  std::vector<uint32_t> ends(groupCount);  // of the sets of each group
   for (auto& worker : workers) {
-    for (auto [group, listNum] : worker->sets[number]) {
+    for (auto [group, listNum] : worker->sets[number]) ends[group]++;
+  }
+  std::vector<uint32_t> sets(std::accumulate(ends.begin(), ends.end(), size_t{0}));
+  std::exclusive_scan(ends.begin(), ends.end(), ends.begin(), 0);
+  for (auto& worker : workers) {
+    for (auto [group, listNum] : worker->sets[number]) sets[ends[group]++] = listNum;
+  }
+
+  const auto& [column, method, highestValue, noValue, lists] = numbers[number];
+  std::vector<uint64_t> counts(groupCount), bits(highestValue / 64 + 1);
+  std::vector<uint32_t> usedWords;
+  for (size_t group = 0, i = 0; group < groupCount; group++) {
+    for (; i < ends[group]; i++) {
       IntegerLists::Cursor cursor;
-      for (int32_t value = lists.GetFirst(ctx, listNum, cursor); value != IntegerLists::endOfList;
-           value = lists.GetNext(ctx, cursor)) {
-        groups.push_back(group);
-        values.push_back(value);
-        if (values.size() == valuesAtOnce) addValues();
+      for (int32_t next = lists->GetFirst(ctx, sets[i], cursor); next != IntegerLists::endOfList;
+           next = lists->GetNext(ctx, cursor)) {
+        const uint32_t value = next;
+        if (value == 0 || value > highestValue || value == noValue) continue;
+        uint64_t& word = bits[value / 64];
+        const uint64_t bit = uint64_t{1} << value % 64;
+        if (word == 0) usedWords.push_back(value / 64);
+        counts[group] += (word & bit) == 0;
+        word |= bit;
       }
     }
+    for (uint32_t word : usedWords) bits[word] = 0;
+    usedWords.clear();
   }
-  addValues();
+  return counts;
 }
 
 size_t Totals::GetGroup(std::span<const uint32_t> rowsOfKeys) const {
@@ -233,7 +249,7 @@ void Totals::Worker::AddNumbers(const RowBlock& block, Slot* slots) {
     countRows([&](size_t i) { return counts[i]; });
   }
   for (size_t number = 0; number < totals.numbers.size(); number++) {
-    if (totals.distinctValues[number]) {
+    if (totals.numbers[number].method == TotalledNumber::Distinct) {
       uint32_t values[RowBlock::mostRows];
       ReadColumn(block, totals.numbers[number].column, rows, values);
       if (totals.numbers[number].sets) {
