@@ -7,6 +7,8 @@
 #include <numeric>
 #include <type_traits>
 
+#include "base/system_facts.h"
+#include "base/threads.h"
 #include "engine/items/integer_lists.h"
 
 namespace {
@@ -38,6 +40,38 @@ void AddAtomically(TotalledNumber::Method method, Number& total, Number value) {
   while (!shared.compare_exchange_weak(old, Combine(method, old, value), std::memory_order_relaxed)) {
   }
 }
+
+// Counts the different values in some sets at a time. A bit for each value that there can be stays in the cache of the
+// processor.
+class ValueCounter {
+ public:
+  explicit ValueCounter(const TotalledNumber& number) : number(number), bits(number.highestValue / 64 + 1) {}
+
+  uint64_t Count(RunContext& ctx, std::span<const uint32_t> sets) {
+    uint64_t count = 0;
+    for (uint32_t set : sets) {
+      IntegerLists::Cursor cursor;
+      for (int32_t next = number.sets->GetFirst(ctx, set, cursor); next != IntegerLists::endOfList;
+           next = number.sets->GetNext(ctx, cursor)) {
+        const uint32_t value = next;
+        if (value == 0 || value > number.highestValue || value == number.noValue) continue;
+        uint64_t& word = bits[value / 64];
+        const uint64_t bit = uint64_t{1} << value % 64;
+        if (word == 0) usedWords.push_back(value / 64);
+        count += (word & bit) == 0;
+        word |= bit;
+      }
+    }
+    for (uint32_t word : usedWords) bits[word] = 0;
+    usedWords.clear();
+    return count;
+  }
+
+ private:
+  const TotalledNumber& number;
+  std::vector<uint64_t> bits;
+  std::vector<uint32_t> usedWords;
+};
 
 }  // namespace
 
@@ -124,39 +158,31 @@ void Totals::AddSlots(const std::vector<Slot>& own) {
   }
 }
 
-// Takes one group after the other: a bit for each value that there can be stays in the cache of the processor.
 std::vector<uint64_t> Totals::CountSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers,
                                         size_t number) const {
-  std::vector<uint32_t> ends(groupCount);  // of the sets of each group
+  std::vector<uint32_t> ends(groupCount + 1);  // of the sets of the group before
   for (auto& worker : workers) {
-    for (auto [group, listNum] : worker->sets[number]) ends[group]++;
+    for (auto [group, listNum] : worker->sets[number]) ends[group + 1]++;
   }
-  std::vector<uint32_t> sets(std::accumulate(ends.begin(), ends.end(), size_t{0}));
-  std::exclusive_scan(ends.begin(), ends.end(), ends.begin(), 0);
+  std::inclusive_scan(ends.begin(), ends.end(), ends.begin());
+  std::vector<uint32_t> sets(ends.back()), places(ends.begin(), ends.end() - 1);
   for (auto& worker : workers) {
-    for (auto [group, listNum] : worker->sets[number]) sets[ends[group]++] = listNum;
+    for (auto [group, listNum] : worker->sets[number]) sets[places[group]++] = listNum;
   }
 
-  const auto& [column, method, highestValue, noValue, lists] = numbers[number];
-  std::vector<uint64_t> counts(groupCount), bits(highestValue / 64 + 1);
-  std::vector<uint32_t> usedWords;
-  for (size_t group = 0, i = 0; group < groupCount; group++) {
-    for (; i < ends[group]; i++) {
-      IntegerLists::Cursor cursor;
-      for (int32_t next = lists->GetFirst(ctx, sets[i], cursor); next != IntegerLists::endOfList;
-           next = lists->GetNext(ctx, cursor)) {
-        const uint32_t value = next;
-        if (value == 0 || value > highestValue || value == noValue) continue;
-        uint64_t& word = bits[value / 64];
-        const uint64_t bit = uint64_t{1} << value % 64;
-        if (word == 0) usedWords.push_back(value / 64);
-        counts[group] += (word & bit) == 0;
-        word |= bit;
+  constexpr uint32_t manyValues = 50'000;
+  const size_t threads = numbers[number].highestValue < manyValues ? 1 : GetProcessorCount();
+  const size_t groupsAtOnce = groupCount / (16 * threads) + 1;
+  std::vector<uint64_t> counts(groupCount);
+  std::atomic<size_t> next = 0;
+  RunSideBySide(ctx, threads, [&](size_t) {
+    ValueCounter counter(numbers[number]);
+    for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groupCount;) {
+      for (size_t group = first; group < std::min(first + groupsAtOnce, groupCount); group++) {
+        counts[group] = counter.Count(ctx, std::span(sets).subspan(ends[group], ends[group + 1] - ends[group]));
       }
     }
-    for (uint32_t word : usedWords) bits[word] = 0;
-    usedWords.clear();
-  }
+  });
   return counts;
 }
 
