@@ -9,10 +9,10 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
-#include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "database/printed_rows.h"
 #include "database/server/server_tables.h"
+#include "database/upkeep.h"
 #include "loading/database_loader.h"
 #include "loading/merging/merged_database.h"
 #include "reports/data_removal.h"
@@ -31,8 +31,7 @@ void DefineLoadingSteps(RunContext& ctx, Profile& profile, std::vector<std::stri
 // What follows from the new entries.
 void CompleteDatabase(RunContext& ctx, DatabaseLoader& loader, bool isBuild) {
   SQLDatabase& database = loader.GetDatabase(ctx);
-  UpdateDerivedTables(ctx, database);
-  UpdateServerTables(ctx, database);
+  UpdateAllTables(ctx, database);
   const std::string lastStep = GetUpkeepSteps(ctx, database.GetProfile()).back();
   StartProgressStep(ctx, lastStep.c_str(), 1);  // without news it was never reached
   ReportBuildSummary(ctx, isBuild);
@@ -45,7 +44,7 @@ void LoadSubprofiles(RunContext& ctx, Profile& profile, ReadMode mode) {
   ctx.State<TaskState>().logEntriesAccepted = fetched.count;
   if (fetched.isNewCopy || fetched.count > 0) fetched.loader->Finish(ctx);
   CompleteDatabase(ctx, *fetched.loader, fetched.isNewCopy);
-  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('P')))
+  if (std::ostream* out = GetDebugStream(Debug::Progress))
     *out << GetMessageText(ctx, "$lang_messages.MSG_ENTRIES_FETCHED", {std::to_string(fetched.count)}) << std::endl;
   if (!fetched.missing.empty()) throw Error("$lang_messages.ERROR_ENTRIES_MISSING", {fetched.missing});
 }
@@ -103,20 +102,19 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    UpdateDerivedTables(ctx, database);
-    UpdateServerTables(ctx, database);
+    UpdateAllTables(ctx, database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
                                     {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
   });
 }
 
-void PrintLine(RunContext& ctx, size_t numColumns, const std::function<std::string(size_t column)>& getText) {
+void PrintLine(size_t numColumns, const std::function<std::string(size_t column)>& getText) {
   std::string line;
   for (size_t column = 0; column < numColumns; column++) {
     if (column > 0) line += ", ";
     line += getText(column);
   }
-  *ctx.outputStream << line << '\n';
+  OutputStream() << line << '\n';
 }
 
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
@@ -135,13 +133,13 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
       if (field != -1 && fields.GetField(field).HasItemNums()) itemFields[i] = field;
     }
   }
-  PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });
+  PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
   while (result->FetchNextRow()) {
-    PrintLine(ctx, numColumns, [&](size_t column) -> std::string {
+    PrintLine(numColumns, [&](size_t column) -> std::string {
       if (result->IsNull(column)) return "NULL";
       if (itemFields[column] == -1) return std::string(result->GetText(column));
       const auto item = static_cast<uint32_t>(result->GetInt(column));
-      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(ctx, item);
+      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(item);
       return text ? text : "";
     });
   }
@@ -152,18 +150,18 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
   if (query.empty()) throw PlainError("You must specify a query with -sq");
   SQLDatabase& database = GetCurrentDatabase(ctx);
   if (ctx.processState.volatileNode->FindSubnode(ctx, "metaprofile")) {
-    const auto print = [&](std::string_view line) { *ctx.outputStream << line << '\n'; };
+    const auto print = [&](std::string_view line) { OutputStream() << line << '\n'; };
     if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(ctx, *result, print);
   } else if (database.IsOnServer()) {
     QueryServer(ctx, database, query);
   } else if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) {
     const colnum_t numColumns = result->GetNumColumns();
-    PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });
+    PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
     for (rownum_t row = 0; row < result->GetNumRows(); row++) {
-      PrintLine(ctx, numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
+      PrintLine(numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
     }
   }
-  ctx.outputStream->flush();
+  OutputStream().flush();
 }
 
 const ActionFamily actions({

@@ -120,7 +120,7 @@ ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFie
   begin = find("ssession_begin");
   if (resolvedFilter.kind != FilterCondition::Kind::Everything) {
     const auto [first, last] = resolvedFilter.time;
-    ranges = table->FindRanges(ctx, static_cast<colnum_t>(begin - &table->GetColumn(0)), first, last);
+    ranges = table->FindRanges(static_cast<colnum_t>(begin - &table->GetColumn(0)), first, last);
     FindPassingRows(ctx, database, fields, resolvedFilter);
   }
 }
@@ -152,7 +152,7 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
 
   const std::vector<RowRange> blocks = CutIntoParts(ranges, table->GetNumRows(), RowBlock::mostRows);
   std::atomic<size_t> nextBlock = 0;
-  RunSideBySide(ctx, std::clamp<size_t>(blocks.size() / 50, 1, GetProcessorCount()), [&](size_t) {
+  RunSideBySide(std::clamp<size_t>(blocks.size() / 50, 1, GetProcessorCount()), [&](size_t) {
     std::vector<char> copies(RowBlock::mostRows * copySize);
     rownum_t rowOfCopy[RowBlock::mostRows];
     ChosenRows chosen;
@@ -220,7 +220,7 @@ std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDat
   ItemSet pages(0);
   if (condition.kind == FilterCondition::Kind::SessionContains && pageField != -1) {
     FilterCondition matching{.kind = FilterCondition::Kind::Matches, .field = pageField, .text = condition.text};
-    matching = ResolveFilter(ctx, matching, fields, nullptr);
+    matching = ResolveFilter(matching, fields, nullptr);
     if (matching.items) pages = *matching.items;
   }
   auto rows = std::make_shared<std::vector<bool>>(database.GetNumRows());

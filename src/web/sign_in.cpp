@@ -4,8 +4,8 @@
 #include <string>
 
 #include "base/digests.h"
-#include "base/encrypted_values.h"
 #include "config/config_node.h"
+#include "config/encrypted_values.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -105,7 +105,7 @@ bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_v
   } else if (ConfigNode* user = FindUser(ctx, username)) {
     isRight = IsPasswordOfHash(password, GetPasswordHash(ctx, user));
   } else {
-    HashPassword(ctx, password);  // takes as long, so that nobody learns which names exist
+    HashPassword(password);  // takes as long, so that nobody learns which names exist
     isRight = false;
   }
   web.guard->End(isRight);
@@ -113,5 +113,5 @@ bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_v
 }
 
 std::string GetFormKey(RunContext& ctx) {
-  return SignText(ctx, "form " + ctx.State<WebState>().answer.user);
+  return SignText("form " + ctx.State<WebState>().answer.user);
 }

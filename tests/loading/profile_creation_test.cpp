@@ -166,6 +166,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   filters->InsertSubnode(ctx, mine, filters->GetSubnodeByNumber(ctx, 0));
   SetNodeString(ctx, state.profile, "log.filters." + shipped + ".value", "hits = 3");
   SetNodeString(ctx, state.profile, "statistics.reports.mine.label", "Mine");
+  SetNodeString(ctx, state.profile, "statistics.reports.overview.report_elements.mine.label", "Mine");
   const std::string noted = "create_profile_wizard_info.first_entries.log.fields";
   SetNodeString(ctx, state.profile, noted, std::string(GetNodeString(ctx, state.profile, noted)) + " gone");
   SetNodeString(ctx, state.profile, "log.fields.gone.type", "flat");
@@ -175,6 +176,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_EQ(filters->GetSubnodeByNumber(ctx, 0)->GetText(ctx), "hits = 2");
   EXPECT_FALSE(filters->HasSubnode(ctx, shipped + ".value"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "statistics.reports.mine.label"), "Mine");
+  EXPECT_TRUE(state.profile->HasSubnode(ctx, "statistics.reports.overview.report_elements.mine"));
   EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.fields.gone"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.password"), "secret");
@@ -201,6 +203,7 @@ TEST_F(ProfileCreation, AnyNumberMayBeLeftOut) {
   int number = 0;
   for (ConfigNode* format : state.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise)->Subnodes(ctx)) {
     const std::string name = format->GetName();
+    if (name.ends_with("_custom")) continue;  // a text that comes with the log says what they are
     ConfigNode* numbers = format->GetSubnodeByPath(ctx, "database.numerical_fields", IfMissing::Raise);
     for (ConfigNode* left : numbers->Subnodes(ctx)) {
       ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/" + name + ".log", name);
@@ -241,6 +244,16 @@ TEST_F(ProfileCreation, TheFormatIsThatOfMostOfTheLog) {
                                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   CreateProfile(ctx, "site", Answers(folder));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "apache_combined");
+}
+
+// HAProxy writes connections that are no requests in another way.
+TEST_F(ProfileCreation, TheNextFormatIsTriedWhenTheFirstReadsNoLine) {
+  installation.Write(
+      "tcp.log",
+      "Feb  6 12:12:56 lb haproxy[143]: 10.0.1.2:333 [06/Feb/2009:12:12:51.443] fnt bck/srv1 0/0/5007 212 "
+      "-- 0/0/0/0/3 0/0\n");
+  CreateProfile(ctx, "site", Answers(installation.Path() + "tcp.log"));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "syslog");
 }
 
 // Who needs a format of his own begins with a copy of the nearest one, which still knows the logs of that.

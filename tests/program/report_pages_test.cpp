@@ -231,6 +231,11 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   const std::string page = "/?dp=new_profile&path=" + logAnalysisInfo + "web.log";
   EXPECT_THAT(Page(page), HasSubstr("<td>/docs/a.html</td>"));
   EXPECT_THAT(Page("/?dp=new_profile&path=" + logAnalysisInfo + "pages.cfg"), HasSubstr("No log format recognises"));
+  // A format that cannot read the log leaves the form as it was.
+  const HttpResponse wrong = browser->Post(page, "log_format=squid&profile_name=Shop&count_hits=true&build=true");
+  EXPECT_EQ(wrong.status, 200);
+  EXPECT_THAT(wrong.body, AllOf(HasSubstr("fits the log format squid"), HasSubstr("value=\"squid\" selected"),
+                                HasSubstr("name=\"profile_name\" value=\"Shop\"")));
   const HttpResponse made = browser->Post(page,
                                           "log_format=&profile_name=Shop+%C3%84&count_hits=true&count_page_views=true&"
                                           "count_visitors=true&count_size=false&build=true");

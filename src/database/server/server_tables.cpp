@@ -29,8 +29,6 @@ constexpr const char* markOption = "mark";  // ServerMark::data
 constexpr const char* placeOptions[] = {
     "type", "hostname", "socket", "dsn", "database_name", "sql_table_name_prefix", "sql_table_name_suffix"};
 
-constexpr const char* serverStep = "updating_normalization_tables";
-
 std::string GetServerOption(RunContext& ctx, const Profile& profile, const std::string& option) {
   return std::string(profile.GetOption(ctx, "database.options.server." + option));
 }
@@ -84,7 +82,7 @@ void WaitForKilledWriter(SQLConnection& connection, const std::vector<sstring>& 
   }
 }
 
-void DropTables(RunContext& ctx, SQLConnection& server, std::vector<sstring> names) {
+void DropTables(SQLConnection& server, std::vector<sstring> names) {
   WaitForKilledWriter(server, names);
   const std::set<std::string> existing = server.ListTables();
   std::erase_if(names, [&](const sstring& name) { return !existing.contains(name); });
@@ -99,14 +97,14 @@ void DropTables(RunContext& ctx, SQLConnection& server, std::vector<sstring> nam
       }
     });
   }
-  RunJobs(ctx, jobs);
+  RunJobs(jobs);
 }
 
 // Those in a place to which the profile does not lead any more. It may not say who can get there.
 void DropTablesElsewhere(RunContext& ctx, Profile& profile, ConfigNode* note) {
   const SQLServer server = GetNotedServer(ctx, profile, note);
   try {
-    DropTables(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(ctx, note));
+    DropTables(*SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(ctx, note));
   } catch (const Error& error) {
     ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY",
                   {server.database, server.GetName(), GetErrorText(ctx, error)});
@@ -157,7 +155,7 @@ void DropUnneededTables(RunContext& ctx, SQLDatabase& database) {
 
 void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   if (!database.IsOnServer()) return DropUnneededTables(ctx, database);
-  StartProgressStep(ctx, serverStep, 1);
+  StartProgressStep(ctx, serverTablesStep, 1);
   {
     const DerivedTablesInUse inUse(ctx, database);
     if (database.GetRowsOnServer(ctx) < database.GetNumRows()) {
@@ -168,13 +166,7 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   }
   const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   database.LeaveRowsToServer(ctx);
-  FinishProgressStep(ctx, serverStep);
-}
-
-std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile) {
-  std::vector<std::string> steps = GetDerivedTableSteps();
-  if (GetSQLServerType(ctx, profile) != SQLServerType::Internal) steps.push_back(serverStep);
-  return steps;
+  FinishProgressStep(ctx, serverTablesStep);
 }
 
 bool HasServerTables(RunContext& ctx, Profile& profile) {
@@ -197,7 +189,7 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
   const SQLServer server = GetSQLServer(ctx, profile);
   const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
-  if (!HasServerTables(ctx, profile) && !(mark && mark->BelongsTo(ctx, profile))) {
+  if (!HasServerTables(ctx, profile) && !(mark && mark->BelongsTo(profile))) {
     const std::set<std::string> existing = connection->ListTables();
     for (const std::string& name : GetServerTableNames(ctx, profile, server)) {
       if (!existing.contains(name)) continue;
@@ -212,7 +204,7 @@ void RequireNoLostFolder(RunContext& ctx, Profile& profile) {
   if (GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
   const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
-  if (!mark || !mark->BelongsTo(ctx, profile) || !connection->TableExists("main_table")) return;
+  if (!mark || !mark->BelongsTo(profile) || !connection->TableExists("main_table")) return;
   throw Error("$lang_messages.ERROR_FOLDER_OF_SERVER_TABLES_LOST",
               {profile.GetName(), connection->GetServer().GetName(), profile.GetMainDirectory(ctx)});
 }
@@ -236,9 +228,9 @@ void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
       if (std::ranges::find(old, name) == old.end()) old.push_back(name);
     }
     std::erase(old, ServerMark::table);  // who is killed here still finds it
-    DropTables(ctx, connection, old);
+    DropTables(connection, old);
   }
-  const ServerMark mark = ServerMark::New(ctx, profile);
+  const ServerMark mark = ServerMark::New(profile);
   mark.Write(ctx, connection);
   WriteNote(ctx, profile, connection.GetServer(), mark.data);
 }
@@ -276,5 +268,5 @@ void DropServerTables(RunContext& ctx, Profile& profile) {
   const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
   SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);  // readers are told so
   profile.GetDatabaseInfo().Write(ctx);
-  DropTables(ctx, *connection, GetNotedTables(ctx, note));
+  DropTables(*connection, GetNotedTables(ctx, note));
 }

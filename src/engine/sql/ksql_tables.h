@@ -5,7 +5,7 @@
 #include "engine/sql/ksql_query.h"
 #include "engine/tables/table.h"
 
-// The table of this name, as a query with this alias sees it.
+// The table of this name, as a query with this alias sees it. Older queries call the main table "%main_table".
 std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
                                      const std::string& alias);
 
@@ -13,4 +13,4 @@ std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, c
 std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query);
 
 // The column that a query means. Raises when there is none.
-colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column);
+colnum_t FindKSQLColumn(Table& table, const KSQLColumn& column);

@@ -52,7 +52,7 @@ class ValueCounter {
     for (uint32_t set : sets) {
       IntegerLists::Cursor cursor;
       for (int32_t next = number.sets->GetFirst(ctx, set, cursor); next != IntegerLists::endOfList;
-           next = number.sets->GetNext(ctx, cursor)) {
+           next = number.sets->GetNext(cursor)) {
         const uint32_t value = next;
         if (value == 0 || value > number.highestValue || value == number.noValue) continue;
         uint64_t& word = bits[value / 64];
@@ -175,7 +175,7 @@ std::vector<uint64_t> Totals::CountSets(RunContext& ctx, const std::vector<std::
   const size_t groupsAtOnce = groupCount / (16 * threads) + 1;
   std::vector<uint64_t> counts(groupCount);
   std::atomic<size_t> next = 0;
-  RunSideBySide(ctx, threads, [&](size_t) {
+  RunSideBySide(threads, [&](size_t) {
     ValueCounter counter(numbers[number]);
     for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groupCount;) {
       for (size_t group = first; group < std::min(first + groupsAtOnce, groupCount); group++) {

@@ -3,11 +3,11 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/task_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
+#include "config/task_files.h"
 #include "loading/profiles/profile_creation.h"
 #include "logs/formats/format_detection.h"
 #include "logs/formats/log_sample.h"
@@ -32,13 +32,24 @@ static Value CreateMergedProfileBuiltin(Call& call) {
   return {};
 }
 
-// preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile.
+static void NoteReason(RunContext& ctx, const Error& error) {
+  const std::string reason = GetErrorText(ctx, error);
+  SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
+}
+
+// preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile. Whether the log can be read so;
+// "volatile.error_message" says why not.
 static Value PreviewProfileBuiltin(Call& call) {
   ConfigNode* answers = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   result->DeleteAllSubnodes(call.ctx);
-  PreviewProfile(call.ctx, answers, result);
-  return {};
+  try {
+    PreviewProfile(call.ctx, answers, result);
+    return true;
+  } catch (const Error& error) {
+    NoteReason(call.ctx, error);
+    return false;
+  }
 }
 
 // Where the log cannot be read, the page says so and lets the user choose another source: no lines then.
@@ -56,7 +67,7 @@ static Value AutodetectLogFormat(Call& call) {
   ConfigNode* sources = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   std::string id(call.Text(2));
-  std::string samplePath = GetAutodetectedDataPath(ctx, id);
+  std::string samplePath = GetAutodetectedDataPath(id);
   result->DeleteAllSubnodes(ctx);
   result->SetStringValue(ctx, "");
 
@@ -69,8 +80,8 @@ static Value AutodetectLogFormat(Call& call) {
   SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", false);
   LogSample sample = TryToReadSample(ctx, sources);
   // CreateProfile finds the data again by the same id.
-  CreateParentDirectories(ctx, samplePath);
-  WriteStringToFile(ctx, sample.data, samplePath);
+  CreateParentDirectories(samplePath);
+  WriteStringToFile(sample.data, samplePath);
 
   int number = 1;
   for (const DetectedFormat& format : WithoutGenericFormats(AutoDetectLogFormat(ctx, sample))) {
@@ -89,8 +100,7 @@ static Value CheckLogFilter(Call& call) {
     ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
     return true;
   } catch (const Error& error) {
-    const std::string reason = GetErrorText(ctx, error);
-    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
+    NoteReason(ctx, error);
     return false;
   }
 }

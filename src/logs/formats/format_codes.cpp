@@ -216,7 +216,36 @@ class Conversion {
   size_t position = 0;
 };
 
-[[noreturn]] void RaiseUnknownCode(RunContext& ctx, char letter) {
+// Reports find these under one name, whichever code of the format tells them.
+struct ReportedField {
+  const char* name;
+  const char* type;
+  LogFieldLayout layout;
+  string_view sources[4];  // the best first
+};
+constexpr ReportedField reportedFields[] = {
+    {"hostname", "host", dotted, {"x_forwarded_for", "source_ip"}},
+    {"page", "page", pageLayout, {"url", "uri_stem"}},
+    {"size", "size", plain, {"bytes", "content_bytes", "bytes_sent", "sc_bytes"}},
+};
+
+void FeedReportedField(FormatFields& fields, const ReportedField& field, string_view source) {
+  RunContext& ctx = fields.ctx;
+  fields.AddLogField(source, field.type, field.layout);
+  ConfigNode* databaseFields = fields.profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
+  if (ConfigNode* fed = databaseFields->FindSubnode(ctx, source)) {
+    fed->SetName(ctx, field.name);
+    SetNodeString(ctx, fed, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
+  }
+  ConfigNode* numbers = fields.profile->GetSubnodeByPath(ctx, "database.numerical_fields", IfMissing::Create);
+  for (ConfigNode* number : numbers->Subnodes(ctx)) {
+    if (OptionText(ctx, number, "log_field", number->GetName()) == field.name) {
+      SetNodeString(ctx, number, "log_field", source);
+    }
+  }
+}
+
+[[noreturn]] void RaiseUnknownCode(char letter) {
   throw Error("$lang_messages.ERROR_UNRECOGNIZED_FORMAT_CODE", {std::string(letter ? 1 : 0, letter)});
 }
 
@@ -228,7 +257,7 @@ char FirstCharacter(string_view rest) {
 }
 
 // "{Referer}i": returns what follows it.
-string_view AddBracedCode(RunContext& ctx, Conversion& conversion, string_view format) {
+string_view AddBracedCode(Conversion& conversion, string_view format) {
   size_t end = std::min(format.find('}'), format.size());
   std::string name(format.substr(1, end - 1));
   string_view rest = format.substr(std::min(end + 1, format.size()));
@@ -278,7 +307,7 @@ void FormatCodesToRegexp(FormatFields& fields, const char* format) {
     }
     if (rest.starts_with('>')) rest.remove_prefix(1);
     if (rest.starts_with('{')) {
-      rest = AddBracedCode(fields.ctx, conversion, rest);
+      rest = AddBracedCode(conversion, rest);
       continue;
     }
     char letter = rest.empty() ? '\0' : rest[0];
@@ -288,7 +317,7 @@ void FormatCodesToRegexp(FormatFields& fields, const char* format) {
       continue;
     }
     const Code* code = FindCode(serverCodes, letter);
-    if (!code) RaiseUnknownCode(fields.ctx, letter);
+    if (!code) RaiseUnknownCode(letter);
     conversion.AddCode(*code, FirstCharacter(rest));
   }
   conversion.Store("^", "$");
@@ -302,8 +331,23 @@ void SpaceFormatCodesToRegexp(FormatFields& fields, const char* format) {
       continue;
     }
     const Code* code = FindCode(proxyCodes, *++p);
-    if (!code) RaiseUnknownCode(fields.ctx, *p);
+    if (!code) RaiseUnknownCode(*p);
     conversion.AddCode(*code, p[1]);
   }
   conversion.Store();
+}
+
+void FeedReportedFields(FormatFields& fields) {
+  ConfigNode* logFields = fields.profile->GetSubnodeByPath(fields.ctx, "log.fields", IfMissing::Create);
+  const auto isThere = [&](string_view name) { return !name.empty() && logFields->FindSubnode(fields.ctx, name); };
+  for (const ReportedField& field : reportedFields) {
+    if (isThere(field.name)) continue;
+    const auto source = std::ranges::find_if(field.sources, isThere);
+    if (source != std::end(field.sources)) {
+      FeedReportedField(fields, field, *source);
+    } else if (string_view(field.type) == "page") {
+      // The filters of web logs ask for it.
+      FormatFields(fields.ctx, fields.profile).AddLogField("file_type", "flat", plain);
+    }
+  }
 }
