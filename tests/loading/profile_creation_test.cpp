@@ -83,9 +83,9 @@ TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
     const char* lists;
     const char* another;  // report, with its group and number
   } cases[] = {
-      {"apache_combined", "page_views", "page referrer search_phrase hostname web_browser hour_of_day",
+      {"apache_combined", "page_views", "page referrer errors hostname web_browser hour_of_day",
        "errors content hits"},
-      {"w3c_extended", "page_views", "cs_uri_stem referrer search_phrase c_ip web_browser hour_of_day",
+      {"w3c_extended", "page_views", "cs_uri_stem referrer errors c_ip web_browser hour_of_day",
        "entry_pages sessions "},
       {"haproxy", "hits", "backend server page server_response termination_state hour_of_day",
        "frontend participants hits"},
@@ -305,6 +305,27 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
   installation.Write("table.csv", "Date,Amount\n20240501,5\n");
   CreateProfile(ctx, "packed", Answers(installation.Path() + "table.csv"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "yyyymmdd");
+}
+
+// Whatever they call the column that has them. Numbers can be chosen, and sizes are numbers without that.
+TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
+  for (const char* table : {"born,created_at,amount,version,bytes\n1980-02-03,2024-05-01T10:11:12Z,5,1.2.3,9\n",
+                            "Datum;Zeit;amount;version;bytes\n01.05.2024;10:11:12;2.5;1.2.3;9\n",
+                            "\"Event Time\",amount,version,bytes\n\"May 1, 2024 10:11:12 AM\",-5,1.2.3,9\n",
+                            "Date,Uhrzeit,amount,version,bytes\n2024-05-01,10:11:12,5,1.2.3,9\n"}) {
+    installation.Write("table.csv", table);
+    ConfigNode* answers = Answers(installation.Path() + "table.csv");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    ConfigNode* preview = state.volatileNode->FindSubnode(ctx, "preview");
+    EXPECT_STREQ(GetNodeString(ctx, preview, "entries.0.date_time"), "01/May/2024 10:11:12") << table;
+    EXPECT_STREQ(GetNodeString(ctx, preview, "numbers.amount.default"), "false") << table;
+    EXPECT_STREQ(GetNodeString(ctx, preview, "numbers.bytes.default"), "true") << table;
+    EXPECT_FALSE(preview->HasSubnode(ctx, "numbers.version")) << table;
+
+    SetNodeBool(ctx, answers, "numerical_fields.amount", true);
+    CreateProfile(ctx, (std::string("t") + table).substr(0, 30).c_str(), answers);
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, "database.fields.amount.type"), "float") << table;
+  }
 }
 
 // The names of the columns do not matter then.

@@ -11,6 +11,7 @@
 #include "loading/profiles/profile_creation.h"
 #include "logs/formats/format_detection.h"
 #include "logs/formats/log_sample.h"
+#include "net/server_address.h"
 #include "script/interp/builtin.h"
 #include "script/parser/parser.h"
 #include "tasks/task_progress.h"
@@ -45,6 +46,19 @@ static Value PreviewProfileBuiltin(Call& call) {
   result->DeleteAllSubnodes(call.ctx);
   try {
     PreviewProfile(call.ctx, answers, result);
+    return true;
+  } catch (const Error& error) {
+    NoteReason(call.ctx, error);
+    return false;
+  }
+}
+
+// split_log_address('volatile.log'): see SplitLogAddress. Whether it is a path or a valid address;
+// "volatile.error_message" says why not.
+static Value SplitAddress(Call& call) {
+  ConfigNode* source = call.Node(0);
+  try {
+    SplitLogAddress(call.ctx, source);
     return true;
   } catch (const Error& error) {
     NoteReason(call.ctx, error);
@@ -111,4 +125,5 @@ static const BuiltinFamily family{
     {"preview_profile", PreviewProfileBuiltin, Reach::Outside},
     {"autodetect_log_format", AutodetectLogFormat, Reach::Outside},
     {"check_log_filter", CheckLogFilter},
+    {"split_log_address", SplitAddress, Reach::Outside},
 };

@@ -262,6 +262,7 @@ void DescribeNumbers(RunContext& ctx, ConfigNode* profile, ConfigNode* result) {
     if (!profile->HasSubnode(ctx, "database.fields." + name)) continue;  // not in this log
     SetNodeString(ctx, result, "numbers." + name,
                   ExpandText(ctx, OptionText(ctx, number, "label", LogFieldLabel(ctx, name))));
+    SetNodeBool(ctx, result, "numbers." + name + ".default", OptionBool(ctx, number, "default", true));
   }
 }
 
@@ -312,8 +313,8 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
 void CreateMergedProfile(RunContext& ctx, const char* givenName, const std::string& names) {
   const std::string name = MakeProfileName(ctx, givenName);
   std::vector<Subprofile> subprofiles;
-  for (const std::string& word : SplitArguments(names)) subprofiles.push_back(ParseSubprofile(ctx, word));
-  CheckSubprofiles(ctx, subprofiles);
+  for (const std::string& word : SplitArguments(names)) subprofiles.push_back(ParseSubprofile(word));
+  CheckSubprofiles(subprofiles);
   NewProfile created(ctx, name.c_str(), FindOriginal(ctx, subprofiles));
   SetNodeString(ctx, created.node, "label", givenName);
   RemoveLog(ctx, created.node);
