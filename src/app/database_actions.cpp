@@ -78,7 +78,6 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    FinishProgressStep(ctx, removalStep);
     UpdateDerivedTables(ctx, database);
     UpdateServerTables(ctx, database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
@@ -97,6 +96,7 @@ void PrintLine(RunContext& ctx, size_t numColumns, const std::function<std::stri
 
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
 void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& query) {
+  CheckServerStatement(ctx, database, query);
   auto result = database.ConnectToServer(ctx).Query(query);
   if (!result) return;
   const size_t numColumns = result->GetNumColumns();

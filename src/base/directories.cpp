@@ -10,6 +10,7 @@
 
 #include "base/errors.h"
 #include "base/hooks.h"
+#include "base/installation.h"
 #include "base/system_facts.h"
 
 namespace {
@@ -60,6 +61,12 @@ bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailu
 
 void CreateDirectoryPath(RunContext& ctx, const sstring& path) {
   CreateDirectoryPath(ctx, path, true, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+}
+
+std::string GetLockPath(RunContext& ctx, std::string_view name) {
+  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
+  CreateDirectoryPath(ctx, locks);
+  return locks + "/" + std::string(name) + ".lock";
 }
 
 void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions) {

@@ -21,6 +21,8 @@ unsigned PermissionsOption(RunContext& ctx, const char* option, unsigned whenMis
 bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailure, unsigned permissions);
 // The same for a directory of the installation, with "security.log_analysis_info_directory_permissions".
 void CreateDirectoryPath(RunContext& ctx, const sstring& path);
+// The file for a lock of the installation: "Locks/users.lock". Its directory exists then.
+std::string GetLockPath(RunContext& ctx, std::string_view name);
 // Creates a directory and all that is missing above it.
 void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions);
 // Creates what is missing above the last "/" of the path. Permissions of 0 stand for

@@ -1,6 +1,7 @@
 #include "base/files.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -166,6 +167,15 @@ std::string GetFileIdentity(const std::vector<std::string>& files) {
     }
   }
   return identity;
+}
+
+Descriptor MakeFileInMemory(RunContext& ctx, std::string_view bytes) {
+  Descriptor file(memfd_create("korvane", MFD_CLOEXEC));
+  if (!file.IsOpen() || write(file.Get(), bytes.data(), bytes.size()) != static_cast<ssize_t>(bytes.size())) {
+    throw PlainError("No memory for a file of " + std::to_string(bytes.size()) + " bytes: " + SystemErrorText(errno));
+  }
+  lseek(file.Get(), 0, SEEK_SET);
+  return file;
 }
 
 void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist) {

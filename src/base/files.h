@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/descriptor.h"
 #include "base/sstring.h"
 
 class RunContext;
@@ -59,6 +60,9 @@ std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path
 // The text of a file. NUL bytes are left out.
 sstring ReadFileToString(RunContext& ctx, const sstring& path, bool stripFinalNewline = false);
 void ReadFileToString(RunContext& ctx, sstring& text, const sstring& path);
+
+// A file that is on no disk, to be read from its beginning.
+Descriptor MakeFileInMemory(RunContext& ctx, std::string_view bytes);
 
 // Puts the data in the place of the file's contents, as FileReplacement does.
 void WriteStringToFile(RunContext& ctx, std::string_view data, const sstring& path);

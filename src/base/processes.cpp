@@ -186,7 +186,8 @@ long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int in
   return pid;
 }
 
-long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments) {
+long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments,
+                       int input) {
   const sstring words[] = {command};
   DebugLine(ctx, 'c', "Running shell command:", DescribeArguments(words));
   arguments.insert(arguments.begin(), {"-c", command, "sh"});
@@ -194,7 +195,7 @@ long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std
   pid_t pid;
   bool started = pipe2(ends, O_CLOEXEC) == 0;
   if (started) {
-    started = Spawn("/bin/sh", arguments, pid, {.output = ends[1]}) == 0;
+    started = Spawn("/bin/sh", arguments, pid, {.input = input, .output = ends[1]}) == 0;
     close(ends[1]);
     if (!started) close(ends[0]);
   }
@@ -203,9 +204,10 @@ long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std
   return pid;
 }
 
-std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vector<std::string> arguments, int& status) {
+std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vector<std::string> arguments, int& status,
+                             int input) {
   int output = -1;
-  const pid_t process = static_cast<pid_t>(StartShellCommand(ctx, command, output, std::move(arguments)));
+  const pid_t process = static_cast<pid_t>(StartShellCommand(ctx, command, output, std::move(arguments), input));
   const Descriptor end(output);
   std::string text;
   char buffer[4096];

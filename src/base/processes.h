@@ -25,10 +25,12 @@ long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int in
 
 // Starts a command of the shell, whose standard output can be read from the descriptor `output`. The arguments are "$1"
 // and so on in it, and reach it as they are. Returns its process id, for which the caller must wait.
-long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments = {});
+long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments = {},
+                       int input = 0);
 
 // Runs such a command to its end. Returns all that it printed, and its wait status.
-std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vector<std::string> arguments, int& status);
+std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vector<std::string> arguments, int& status,
+                             int input = 0);
 
 // Called once by main, before anything else: the arguments of this process with their secrets, which the list of
 // processes no longer shows.

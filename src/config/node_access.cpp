@@ -65,6 +65,12 @@ void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool 
   SetNodeString(ctx, base, path, value ? "true" : "false");
 }
 
+ConfigNode* ReadGroupAgain(RunContext& ctx, std::string_view name) {
+  ConfigNode* root = ctx.processState.root;
+  if (ConfigNode* old = root->FindSubnode(ctx, name)) root->DeleteSubnode(ctx, old);
+  return root->GetSubnodeByPath(ctx, name, IfMissing::Create);
+}
+
 ConfigNode* FindOption(RunContext& ctx, ConfigNode* profile, std::string_view path) {
   for (ConfigNode* group : {profile, ctx.processState.preferences}) {
     ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;

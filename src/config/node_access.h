@@ -24,6 +24,9 @@ void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std
 void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_t value);
 void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value);
 
+// A group of the root, such as "users", as its file has it now: others may have saved it since this run read it.
+ConfigNode* ReadGroupAgain(RunContext& ctx, std::string_view name);
+
 // An option of the installation: the profile (which may be null) answers first, then the preferences. Null when neither
 // has it.
 ConfigNode* FindOption(RunContext& ctx, ConfigNode* profile, std::string_view path);

@@ -28,6 +28,11 @@ void DeleteDatabaseOfProfile(RunContext& ctx, ConfigNode* node) {
   const std::string directory = profile.GetDatabaseDirectory(ctx);
   if (!IsDirectory(directory)) return;
   try {
+    RequireOwnPlace(ctx, profile);
+  } catch (const Error&) {
+    return;  // what is there belongs to others, and stays
+  }
+  try {
     DeleteProfileDatabase(ctx, profile);
   } catch (const ConnectionLost& error) {
     throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), GetErrorText(ctx, error)});
@@ -46,6 +51,7 @@ const bool hooksRegistered = [] {
 void DeleteProfileDatabase(RunContext& ctx, Profile& profile) {
   const WriteLock lock(ctx, profile);
   RequireOwnPlace(ctx, profile);
+  ForgetDamagedInfo(ctx, profile);
   DropServerTables(ctx, profile);
   const std::string main = profile.GetMainDirectory(ctx);
   MoveToDeleteMe(ctx, main);

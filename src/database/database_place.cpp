@@ -50,6 +50,16 @@ void RequireOwnPlace(RunContext& ctx, Profile& profile) {
     throw Error("$lang_messages.ERROR_DATABASE_OF_OTHER_PROFILE", {main, owner, profile.GetName()});
 }
 
+void ForgetDamagedInfo(RunContext& ctx, Profile& profile) {
+  DatabaseInfo& info = profile.GetDatabaseInfo();
+  try {
+    info.Refresh();
+    info.GetNode(ctx);
+  } catch (const Error&) {
+    info.Clear(ctx);
+  }
+}
+
 void NoteOwner(RunContext& ctx, Profile& profile) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
   if (OptionText(ctx, info.GetNode(ctx), ownerOption) == profile.GetName()) return;

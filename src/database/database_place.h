@@ -9,6 +9,8 @@ class RunContext;
 // Raises unless the folder is the profile's to write, replace or delete: it is missing, empty, or holds a database that
 // belongs to no other profile.
 void RequireOwnPlace(RunContext& ctx, Profile& profile);
+// Before it is replaced or deleted: what a damaged info says is forgotten, since it must not keep anybody from that.
+void ForgetDamagedInfo(RunContext& ctx, Profile& profile);
 // Notes that the database belongs to the profile.
 void NoteOwner(RunContext& ctx, Profile& profile);
 

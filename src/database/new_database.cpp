@@ -1,6 +1,5 @@
 #include "database/new_database.h"
 
-#include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "config/node_access.h"
@@ -14,12 +13,7 @@ namespace {
 std::string PreparePlace(RunContext& ctx, Profile& profile) {
   SQLDatabase::CheckKind(ctx, profile);
   RequireOwnPlace(ctx, profile);
-  try {
-    profile.GetDatabaseInfo().Refresh();
-    profile.GetDatabaseInfo().GetNode(ctx);
-  } catch (const Error&) {
-    profile.GetDatabaseInfo().Clear(ctx);  // a damaged database is replaced like any other
-  }
+  ForgetDamagedInfo(ctx, profile);
   CheckServerIsFree(ctx, profile);
   return profile.GetMainDirectory(ctx);
 }

@@ -3,7 +3,9 @@
 
 #include <algorithm>
 
+#include "base/digests.h"
 #include "base/errors.h"
+#include "base/hexadecimal.h"
 #include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/language.h"
@@ -13,6 +15,7 @@
 #include "web/access_log.h"
 #include "web/display_page.h"
 #include "web/page_request.h"
+#include "web/sent_form.h"
 #include "web/setup.h"
 #include "web/sign_in.h"
 #include "web/sign_in_guard.h"
@@ -166,7 +169,8 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   SetNodeString(ctx, state.volatileNode, "authenticated_user", "");
   MakeFieldNodes(ctx, "page", web.address);
   MakeFieldNodes(ctx, "request", form);
-  ShowPage(ctx, request, form);
+  SetNodeString(ctx, state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(ctx, 16)));
+  AnswerOnce(ctx, Find(form, "once"), [&] { ShowPage(ctx, request, form); });
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 
 #include "base/errors.h"
 #include "base/sstring.h"
+#include "web/client_address.h"
 
 using namespace std::chrono_literals;
 
@@ -26,6 +27,23 @@ constexpr uint64_t mostDrained = 1 << 20;
 constexpr uint64_t turn = 1 << 20;  // bytes that a fast reader gets before others have their turn
 
 }  // namespace
+
+bool RequestLimits::Hold(const std::string& network, uint64_t length) {
+  const auto known = heldOfNetwork.find(network);
+  const uint64_t own = known == heldOfNetwork.end() ? 0 : known->second;
+  if (bodiesHeld + own + length > allBodies) return false;
+  heldOfNetwork[network] += length;
+  bodiesHeld += length;
+  return true;
+}
+
+void RequestLimits::Release(const std::string& network, uint64_t length) {
+  if (length == 0) return;
+  bodiesHeld -= length;
+  const auto held = heldOfNetwork.find(network);
+  held->second -= length;
+  if (held->second == 0) heldOfNetwork.erase(held);
+}
 
 Connection::Connection(int descriptor, SSL_CTX* tls, std::string peerAddress, RequestLimits& limits)
     : socket(descriptor, tls), peerAddress(std::move(peerAddress)), limits(limits), events(POLLIN) {}
@@ -103,11 +121,10 @@ bool Connection::TakeHead() {
   if (status == 0) status = GetBodyLength(request, bodyLength);
   if (status == 0 && bodyLength > limits.longestBody) status = 413;
   if (status == 0 && bodyLength > smallBody) {
-    if (limits.bodiesHeld + bodyLength > limits.allBodies) {
-      status = 503;
-    } else {
+    if (limits.Hold(GetNetwork(peerAddress), bodyLength)) {
       bodyHeld = bodyLength;
-      limits.bodiesHeld += bodyHeld;
+    } else {
+      status = 503;
     }
   }
   if (status != 0) {
@@ -126,8 +143,7 @@ bool Connection::TakeHead() {
 }
 
 void Connection::ReleaseBody() {
-  limits.bodiesHeld -= bodyHeld;
-  bodyHeld = 0;
+  limits.Release(GetNetwork(peerAddress), std::exchange(bodyHeld, 0));
 }
 
 void Connection::Refuse(int status) {

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <string>
 
 #include "net/sockets.h"
@@ -12,6 +13,11 @@ struct RequestLimits {
   uint64_t longestBody = 0;
   uint64_t allBodies = 0;   // of the requests that are being received at one time
   uint64_t bodiesHeld = 0;  // how much of that is taken
+  std::map<std::string, uint64_t> heldOfNetwork;
+
+  // False when the client, or all together, would have too much: each may take half of what the others leave.
+  bool Hold(const std::string& network, uint64_t length);
+  void Release(const std::string& network, uint64_t length);
 };
 
 // One client's connection. It takes in a request, waits for the answer, sends it, and takes in the next one. Nothing

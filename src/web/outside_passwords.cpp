@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/descriptor.h"
+#include "base/files.h"
 #include "base/processes.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
@@ -26,8 +27,14 @@ struct Answer {
 Answer AskProgram(RunContext& ctx, std::string_view username, std::string_view password) {
   const std::string command = GetOption(ctx, "security.authentication_command_line", "");
   int status = -1;
-  const std::string text =
-      ReadShellCommand(ctx, command + " \"$@\"", {std::string(username), std::string(password)}, status);
+  std::string text;
+  if (command.ends_with(" -")) {
+    if (HasControlCharacter(username) || HasControlCharacter(password)) return {};  // would be lines of their own
+    const Descriptor input = MakeFileInMemory(ctx, std::string(username) + "\n" + std::string(password) + "\n");
+    text = ReadShellCommand(ctx, command, {}, status, input.Get());
+  } else {
+    text = ReadShellCommand(ctx, command + " \"$@\"", {std::string(username), std::string(password)}, status);
+  }
 
   Answer answer{.isAccepted = status == 0};
   for (size_t start = 0; start < text.size();) {

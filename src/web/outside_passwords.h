@@ -6,8 +6,9 @@ class ConfigNode;
 class RunContext;
 
 // The preference "security.authentication_command_line" may name a program that knows names and passwords, in place of
-// the installation. It gets both as its last two arguments, and prints a line for each profile whose reports the user
-// may see, or "*ADMIN*" for an administrator. "*FAILED*", or an exit status other than 0, refuses him.
+// the installation. A command that ends in " -" gets both on its standard input, a line each; any other as its last two
+// arguments, which every user of the machine can read meanwhile. It prints a line for each profile whose reports the
+// user may see, or "*ADMIN*" for an administrator. "*FAILED*", or an exit status other than 0, refuses him.
 
 bool HasOutsidePasswords(RunContext& ctx);
 

@@ -1,12 +1,11 @@
 // Built-ins with which pages refer to each other and answer with something else than a page.
 
 #include <fcntl.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
 
 #include "base/errors.h"
+#include "base/files.h"
 #include "base/sstring.h"
 #include "config/config_node.h"
 #include "script/interp/builtin.h"
@@ -38,13 +37,7 @@ Value SendFile(Call& call) {
 
 // A picture is the answer, as a PNG file that is on no disk.
 Value SendImage(Call& call) {
-  const std::string bytes = TakeImageAsPng(call, 0);
-  Descriptor file(memfd_create("image", MFD_CLOEXEC));
-  if (!file.IsOpen() || write(file.Get(), bytes.data(), bytes.size()) != static_cast<ssize_t>(bytes.size())) {
-    throw Error("$lang_messages.ERROR_READ_FILE", {"image"});
-  }
-  lseek(file.Get(), 0, SEEK_SET);
-  call.ctx.State<WebState>().answer.file = std::move(file);
+  call.ctx.State<WebState>().answer.file = MakeFileInMemory(call.ctx, TakeImageAsPng(call, 0));
   return {};
 }
 

@@ -79,6 +79,7 @@ std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t po
   if (!IsSetUp(ctx)) {
     SetMessageParameter(ctx, "param1", GetSetupCode(ctx));
     PrintServerMessage(ctx, "$lang_messages.SETUP_CODE_MESSAGE");
+    if (!isHttps) PrintServerMessage(ctx, "$lang_messages.SETUP_HTTPS_MESSAGE");
   }
   LogToMessagesFile("Established server on " + url);
   WriteIpcFile(ctx, "ServerPort", std::to_string(port));

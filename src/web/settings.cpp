@@ -77,10 +77,8 @@ const BuiltinFamily family{
 }  // namespace
 
 void LockSettings(RunContext& ctx, std::string_view profile) {
-  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(ctx, locks);
   ctx.State<WebState>().settings.lock =
-      std::make_unique<FileLock>(ctx, locks + "/settings_" + std::string(profile) + ".lock");
+      std::make_unique<FileLock>(ctx, GetLockPath(ctx, "settings_" + std::string(profile)));
 }
 
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups) {

@@ -6,7 +6,9 @@
 #include <unistd.h>
 
 #include "base/digests.h"
+#include "base/directories.h"
 #include "base/errors.h"
+#include "base/file_lock.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
 #include "base/installation.h"
@@ -69,13 +71,14 @@ std::string GetSetupCode(RunContext& ctx) {
 }
 
 std::string SetUp(RunContext& ctx, std::string_view code, std::string_view username, std::string_view password) {
+  const FileLock lock(ctx, GetLockPath(ctx, "set_up"));
+  ConfigNode* system = ReadGroupAgain(ctx, "system");
   if (IsSetUp(ctx)) throw Error("$lang_messages.ERROR_ALREADY_SET_UP");
   if (!IsCode(ctx, code)) return GetMessageText(ctx, "$lang_messages.SETUP_WRONG_CODE");
   const std::string problem = SaveUser(ctx, "", {std::string(username), "role_1", {}, std::string(password)});
   if (!problem.empty()) return problem;
 
   // In this order: an installation that stops in between can be set up again.
-  ConfigNode* system = ctx.processState.root->GetSubnodeByPath(ctx, "system", IfMissing::Create);
   SetNodeBool(ctx, system, "setup_done", true);
   system->SaveToFile(ctx);
   unlink(GetCodePath().c_str());

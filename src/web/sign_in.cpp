@@ -27,10 +27,11 @@ constexpr const char* trustedName = "trusted_host_administrator";
 bool HasOwnHost(RunContext& ctx, std::string_view host) {
   if (host.starts_with('[')) return IsClientAddress(host.substr(1, host.find(']') - 1));
   host = host.substr(0, host.find(':'));
+  if (IsClientAddress(host)) return true;
   static const std::string fullName = GetFullHostName();  // takes time
   const std::string names[] = {"localhost", GetLocalHostName(), fullName, GetOption(ctx, "server.server_hostname", "")};
   const auto isHost = [&](const std::string& name) { return !name.empty() && EqualsIgnoreCase(host, name); };
-  return IsClientAddress(host) || std::ranges::any_of(names, isHost);
+  return std::ranges::any_of(names, isHost);
 }
 
 // Behind a proxy all visitors have its address: none is trusted.

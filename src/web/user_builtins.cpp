@@ -56,8 +56,15 @@ Value ChangePassword(Call& call) {
                      : GetMessageText(ctx, "$lang_messages.PASSWORD_WAIT", {std::to_string(wait)});
   }
   if (password.empty()) return GetMessageText(ctx, "$lang_messages.USER_NEEDS_PASSWORD");
-  ChangeUsers(ctx, [&](ConfigNode*) { SetPassword(ctx, FindUser(ctx, username), password); });
-  StartLoginSession(ctx, FindUser(ctx, username), password, false);
+  if (IsAllowed(ctx, Right::Administer)) {
+    if (std::string problem = CheckPassword(ctx, password); !problem.empty()) return problem;
+  }
+  ChangeUsers(ctx, [&](ConfigNode*) {
+    if (ConfigNode* user = FindUser(ctx, username)) SetPassword(ctx, user, password);
+  });
+  ConfigNode* user = FindUser(ctx, username);
+  if (!user) return GetMessageText(ctx, "$lang_messages.USER_IS_GONE", {username});
+  StartLoginSession(ctx, user, password, false);
   return {};
 }
 

@@ -16,6 +16,7 @@
 namespace {
 
 constexpr size_t longestName = 100;
+constexpr int shortestPassword = 10;  // of an administrator
 
 std::string CheckName(RunContext& ctx, std::string_view oldName, std::string_view name) {
   if (name.empty() || name.size() > longestName || HasControlCharacter(name) || name.front() == ' ' ||
@@ -24,6 +25,13 @@ std::string CheckName(RunContext& ctx, std::string_view oldName, std::string_vie
   }
   if (name != oldName && FindUser(ctx, name)) return GetMessageText(ctx, "$lang_messages.USER_NAME_TAKEN", {name});
   return "";
+}
+
+// `user` is as he was. Nobody knows how long his present password is: who becomes an administrator gets a new one.
+std::string CheckNewPassword(RunContext& ctx, ConfigNode* user, const UserSettings& settings) {
+  if (!user && settings.password.empty()) return GetMessageText(ctx, "$lang_messages.USER_NEEDS_PASSWORD");
+  const bool keepsPassword = settings.password.empty() && MayUser(ctx, user, Right::Administer);
+  return settings.role != "role_1" || keepsPassword ? "" : CheckPassword(ctx, settings.password);
 }
 
 // An installation that nobody may administer would be lost.
@@ -76,35 +84,32 @@ ConfigNode* FindUser(RunContext& ctx, std::string_view username) {
 
 void ChangeUsers(RunContext& ctx, const std::function<void(ConfigNode* users)>& change) {
   ProcessState& state = ctx.processState;
-  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(ctx, locks);
-  const FileLock lock(ctx, locks + "/users.lock");
+  const FileLock lock(ctx, GetLockPath(ctx, "users"));
 
   // The user of the run is one of the nodes that are read again.
   const std::string self(state.userNode ? OptionText(ctx, state.userNode, "username") : "");
-  if (ConfigNode* old = state.root->FindSubnode(ctx, "users")) state.root->DeleteSubnode(ctx, old);
-  ConfigNode* users = state.root->GetSubnodeByPath(ctx, "users", IfMissing::Create);
+  ConfigNode* users = ReadGroupAgain(ctx, "users");
   change(users);
   users->SaveToFile(ctx);
   if (!self.empty()) state.userNode = FindUserIn(ctx, users, self);
 }
 
 std::string SaveUser(RunContext& ctx, std::string_view oldName, const UserSettings& settings) {
-  std::string problem = CheckName(ctx, oldName, settings.username);
-  if (!problem.empty()) return problem;
-  if (oldName.empty() && settings.password.empty()) return GetMessageText(ctx, "$lang_messages.USER_NEEDS_PASSWORD");
-
+  std::string problem;
   ChangeUsers(ctx, [&](ConfigNode* users) {
-    ConfigNode* user = oldName.empty() ? AddUser(ctx, users, settings.username) : FindUserIn(ctx, users, oldName);
-    if (!user) {
+    ConfigNode* user = oldName.empty() ? nullptr : FindUserIn(ctx, users, oldName);
+    problem = CheckName(ctx, oldName, settings.username);
+    if (problem.empty()) problem = CheckNewPassword(ctx, user, settings);
+    if (!oldName.empty() && !user) {
       problem = GetMessageText(ctx, "$lang_messages.USER_IS_GONE", {oldName});
-    } else if (settings.role != "role_1" && IsLastAdministrator(ctx, user)) {
+    } else if (user && settings.role != "role_1" && IsLastAdministrator(ctx, user)) {
       problem = GetMessageText(ctx, "$lang_messages.USER_IS_LAST_ADMINISTRATOR", {oldName});
-    } else {
-      SetNodeString(ctx, user, "username", settings.username);
-      SetAccess(ctx, user, settings);
-      if (!settings.password.empty()) SetPassword(ctx, user, settings.password);
     }
+    if (!problem.empty()) return;
+    if (!user) user = AddUser(ctx, users, settings.username);
+    SetNodeString(ctx, user, "username", settings.username);
+    SetAccess(ctx, user, settings);
+    if (!settings.password.empty()) SetPassword(ctx, user, settings.password);
   });
   return problem;
 }
@@ -132,6 +137,13 @@ void NoteOutsideUser(RunContext& ctx, const UserSettings& settings) {
     SetNodeString(ctx, user, "created_by_user", "command_line_authentication");
     SetAccess(ctx, user, settings);
   });
+}
+
+std::string CheckPassword(RunContext& ctx, std::string_view password) {
+  const auto beginsCharacter = [](char byte) { return (byte & 0xC0) != 0x80; };  // of UTF-8
+  return std::ranges::count_if(password, beginsCharacter) < shortestPassword
+             ? GetMessageText(ctx, "$lang_messages.PASSWORD_TOO_SHORT")
+             : "";
 }
 
 std::string GetPasswordHash(RunContext& ctx, ConfigNode* user) {

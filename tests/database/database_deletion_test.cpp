@@ -45,6 +45,7 @@ TEST_F(DatabaseDeletionTest, TouchesNothingThatIsNotADatabaseOfTheProfile) {
       {"data/main/info.cfg", "database_info = { profile = \"other\" }", "ERROR_DATABASE_OF_OTHER_PROFILE"},
       {"data/main/info.cfg", "database_info = { profile = \"deleted\" }", ""},
       {"data/main/info.cfg", "database_info = { }", ""},
+      {"data/main/info.cfg", "database_info = { damaged", ""},
       {"data/main/main_table/1/table.dat", "rows of an earlier version", ""},
   };
   for (const auto& [file, text, error] : cases) {

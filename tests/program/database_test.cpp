@@ -103,11 +103,19 @@ TEST_P(DatabaseTest, NoticesThatEntriesAreLost) {
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n3\n");
 }
 
-// Statements on a server are the server's business.
 TEST_P(DatabaseTest, StatementsLeaveItWhole) {
-  if (!isOwn) return;
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(3, "/b", 30));
   Output({"-p", "web", "-a", "build_database"});
+  if (!isOwn) {
+    for (const char* statement : {"delete from main_table", "drop table if exists main_table", "TRUNCATE `main_table`",
+                                  "truncate table\nmain_table", "update test.pageitemnum set page = ''",
+                                  "insert into sessions select * from sessions"}) {
+      EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("only the program changes it"));
+    }
+    Query("create table mine select page from main_table");
+    EXPECT_EQ(Query("select count(*) as n from mine"), "n\n3\n");
+    return;
+  }
   for (const char* statement :
        {"drop table main_table", "create table main_table (a int)",
         "create table Main_Table select page from main_table", "insert into main_table select * from main_table",
@@ -141,7 +149,7 @@ TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAField) {
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
   const RunResult update = Run({"-p", "web", "-a", "update_database"});
   EXPECT_EQ(update.status, 0);
-  EXPECT_THAT(update.errors, HasSubstr("no column yet for these fields: referrer."));
+  EXPECT_THAT(update.errors, HasSubstr("newer than the database: referrer."));
   EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 1, 20\n/{default}, 1, 10\n");
   Output({"-p", "web", "-a", "build_database"});
   EXPECT_THAT(Query("select referrer from main_table"), HasSubstr("referrer\n"));

@@ -69,7 +69,7 @@ TEST_F(MailTest, APageMailsWhatItShows) {
 
   RunningServer webServer(logAnalysisInfo);
   Browser browser(webServer.port);
-  browser.SignIn("admin", "secret");
+  browser.SignIn("admin", "top-secret");
   EXPECT_THAT(readPage(browser), HasSubstr(">Mail</button>"));
   const std::string view = "/?dp=report&p=web&r=page&f=page~in~/st%C3%BChle/";
   const HttpResponse sent = browser.Post(view, "to=b%40example.com");

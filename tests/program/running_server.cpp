@@ -191,7 +191,7 @@ HttpResponse Browser::Post(const std::string& target, const std::string& fields,
 }
 
 HttpResponse Browser::SetUp(const std::string& code) {
-  return Post("/", "code=" + code + "&username=admin&password1=secret&password2=secret", false);
+  return Post("/", "code=" + code + "&username=admin&password1=top-secret&password2=top-secret", false);
 }
 
 void Browser::SignIn(const std::string& username, const std::string& password) {

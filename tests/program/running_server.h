@@ -70,7 +70,7 @@ class Browser {
   HttpResponse Get(const std::string& target);
   // The fields are written as in an address.
   HttpResponse Post(const std::string& target, const std::string& fields, bool withKey = true);
-  // Makes the first administrator of a new installation, "admin" with the password "secret".
+  // Makes the first administrator of a new installation, "admin" with the password "top-secret".
   HttpResponse SetUp(const std::string& code);
   void SignIn(const std::string& username, const std::string& password);
 

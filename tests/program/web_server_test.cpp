@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <future>
 #include <memory>
 #include <set>
 
@@ -51,6 +52,27 @@ TEST_F(WebServerTest, OnlyWhoKnowsTheCodeBecomesAdministrator) {
   AddProfile("shop");
   EXPECT_THAT(Output({"-p", "shop", "-a", "vs"}), HasSubstr(std::to_string(server.port) + "/?dp=report&p=shop\n"));
   EXPECT_THAT(ReadFile("users.cfg"), Not(HasSubstr("secret")));
+}
+
+// Both answers to a form whose button was clicked twice.
+std::pair<HttpResponse, HttpResponse> PostTwice(const Browser& browser, const std::string& target,
+                                                const std::string& fields) {
+  const auto post = [&] { return Browser(browser).Post(target, fields, !browser.key.empty()); };
+  std::future<HttpResponse> other = std::async(std::launch::async, post);
+  HttpResponse first = post();
+  return {first, other.get()};
+}
+
+TEST_F(WebServerTest, ADoubleClickMakesOneAdministrator) {
+  RunningServer server(logAnalysisInfo);
+  const std::string code = "code=" + ReadFile("SetupCode") + "&username=admin&password1=";
+  Browser owner(server.port);
+  EXPECT_THAT(owner.Post("/", code + "nine+char&password2=nine+char", false).body, HasSubstr("at least 10 characters"));
+  const auto [first, second] = PostTwice(owner, "/", code + "top-secret&password2=top-secret&once=1");
+  EXPECT_EQ(first.status, 303);
+  EXPECT_EQ(first.Header("Set-Cookie"), second.Header("Set-Cookie"));
+  const std::string users = ReadFile("users.cfg");
+  EXPECT_EQ(users.find("username = "), users.rfind("username = "));
 }
 
 // A viewer of the profile "shop", and one of none.
@@ -157,6 +179,27 @@ TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   EXPECT_EQ(CountUsers(), 2u);
 }
 
+TEST_F(RolesTest, ADoubleClickCountsOnce) {
+  const std::string form = "password1=pw&password2=pw&role=role_2&username=";
+  const auto [first, second] = PostTwice(administrator, "/?dp=users&user=", form + "late&once=1");
+  EXPECT_EQ(first.status, 303);
+  EXPECT_EQ(second.status, 303);
+  EXPECT_EQ(CountUsers(), 4u);
+  PostTwice(administrator, "/?dp=users&user=", form + "later");
+  EXPECT_EQ(CountUsers(), 5u) << "one name, one user";
+}
+
+// Who may run commands needs a password that nobody guesses.
+TEST_F(RolesTest, AdministratorsHaveLongPasswords) {
+  const std::string form = "username=office&role=role_1";
+  for (const char* password : {"", "&password1=123456789&password2=123456789"}) {
+    EXPECT_THAT(administrator.Post("/?dp=users&user=office", form + password).body, HasSubstr("at least 10"));
+  }
+  EXPECT_EQ(administrator.Post("/?dp=users&user=office", form + "&password1=1234567890&password2=1234567890").status,
+            303);
+  EXPECT_EQ(administrator.Post("/?dp=users&user=office", form).status, 303) << "keeps his password";
+}
+
 TEST_F(RolesTest, SessionsEndWithThePassword) {
   Browser office(server.port), elsewhere(server.port);
   office.SignIn("office", "pw");
@@ -186,7 +229,7 @@ TEST_F(RolesTest, AFormSurvivesTheSignIn) {
   EXPECT_THAT(administrator.Post("/?dp=users&user=guest", form).body,
               AllOf(HasSubstr("name=\"profile\" value=\"shop\""), HasSubstr("name=\"profile\" value=\"mail\""),
                     HasSubstr("name=\"x\" value=\"&quot;&amp;\"")));
-  const std::string signIn = "&cgionly_authusername=admin&cgionly_authpassword=secret";
+  const std::string signIn = "&cgionly_authusername=admin&cgionly_authpassword=top-secret";
   EXPECT_EQ(administrator.Post("/?dp=users&user=guest", form + signIn).status, 303);
   EXPECT_THAT(ReadFile("users.cfg"), HasSubstr("\"late\""));
 
@@ -269,12 +312,12 @@ TEST_F(RolesTest, GuessingIsSlowedDown) {
   std::string answer;
   for (int i = 0; i < 100 && answer.find("Try again in") == answer.npos; i++) {  // he is let in if this took seconds
     for (int i = 0; i < 5; i++) EXPECT_THAT(guesser.Post("/", guess + "x", false).body, HasSubstr("is wrong"));
-    answer = guesser.Post("/", guess + "secret", false).body;
+    answer = guesser.Post("/", guess + "top-secret", false).body;
   }
   EXPECT_THAT(answer, HasSubstr("Try again in"));
   // A proxy on this machine says who its clients are.
   guesser.headers = "X-Forwarded-For: 10.0.0.1, 10.0.0.2\r\n";
-  EXPECT_EQ(guesser.Post("/", guess + "secret", false).status, 303);
+  EXPECT_EQ(guesser.Post("/", guess + "top-secret", false).status, 303);
 }
 
 // A build that lasts until the test ends it: the log comes through a pipe.
@@ -377,6 +420,26 @@ TEST_F(WebServerTest, TrustsHostsOnlyUnderItsOwnNameAndWithoutAProxy) {
     HttpConnection connection(server.port);
     connection.Send("GET /?dp=users HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
     EXPECT_EQ(connection.Receive().status, status) << host;
+  }
+}
+
+// Names and passwords come as arguments, or as lines where no other user of the machine sees them.
+TEST_F(WebServerTest, AnotherProgramMayKnowThePasswords) {
+  AddProfile("shop");
+  WriteFile("system.cfg", "system = { setup_done = true }");
+  WriteFile("check",
+            "[ \"$1\" = - ] && { read -r name; read -r password; } || { name=$1; password=$2; }\n"
+            "[ \"$name $password\" = 'J. Doe $(x) \"' ] && echo shop\n");
+  for (const char* ending : {"", " -"}) {
+    WriteFile("preferences.cfga", "preferences = { security = { authentication_command_line = \"sh " + logAnalysisInfo +
+                                      "check" + ending + "\" } }");
+    RunningServer server(logAnalysisInfo);
+    Browser user(server.port);
+    user.SignIn("J.+Doe", "wrong");
+    EXPECT_EQ(user.Get("/?dp=index&p=shop").status, 403) << ending;
+    user.SignIn("J.+Doe", "$(x)+%22");
+    EXPECT_EQ(user.Get("/?dp=index&p=shop").status, 200) << ending;
+    EXPECT_EQ(user.Get("/?dp=users").status, 403) << ending;
   }
 }
 

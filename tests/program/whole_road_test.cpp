@@ -42,13 +42,13 @@ TEST_F(WholeRoadTest, LeadsFromTheFirstStartToReports) {
       // Becomes the administrator, and signs in with the new password.
       "http://127.0.0.1:" + std::to_string(server.port) + "/",
       "fill", "[name=code]", code,
-      "fill", "[name=password1]", "a b+c%",
-      "fill", "[name=password2]", "a b+c%",
+      "fill", "[name=password1]", "a b+c% long",
+      "fill", "[name=password2]", "a b+c% long",
       "choose", "Create the administrator",
       "expect", "web_shop",
       "choose", "Sign out",
       "fill", "[name=cgionly_authusername]", "admin",
-      "fill", "[name=cgionly_authpassword]", "a b+c%",
+      "fill", "[name=cgionly_authpassword]", "a b+c% long",
       "choose", "Sign in",
       // Makes a profile of a log, and is led to its reports when they are built.
       "choose", "New profile",

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/errors.h"
+#include "base/regexp.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
 #include "config/messages.h"
@@ -240,6 +241,25 @@ void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
   const ServerMark mark = ServerMark::New(ctx, profile);
   mark.Write(ctx, connection);
   WriteNote(ctx, profile, connection.GetServer(), mark.data);
+}
+
+void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_view statement) {
+  // Up to the name of the table, which may have that of the database in front and quotes around it.
+  static const Regexp change(
+      "^ *(delete +from|truncate +table|truncate|(drop|alter|create|rename) +table|insert +into|replace +into|update)"
+      " +(if +(not +)?exists +)?([^ (;]*[.])?[\"`[]?([a-z0-9_]+)",
+      true);
+  constexpr size_t tableGroup = 6;
+  std::string words(statement);
+  std::ranges::replace_if(
+      words, [](unsigned char c) { return isspace(c); }, ' ');
+  RegexpMatch match;
+  if (!change.Search(words, match) || match.Start(0) != 0) return;
+  const std::string table = ToLowerASCII(match[tableGroup]);
+  const SQLServer& server = database.ConnectToServer(ctx).GetServer();
+  for (const std::string& own : GetServerTableNames(ctx, database.GetProfile(), server)) {
+    if (server.GetFullTableName(own) == table) throw Error("$lang_messages.ERROR_TABLE_ON_SERVER", {table});
+  }
 }
 
 void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 class Profile;
@@ -38,5 +39,7 @@ void RequireNoLostFolder(RunContext& ctx, Profile& profile);
 void ClaimServerTables(RunContext& ctx, SQLDatabase& database);
 // Gives them to another database of the profile, which is to take the place of this one. The caller writes its info.
 void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile);
+// Raises when a statement for the server would change one of them.
+void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_view statement);
 // Deletes those that do.
 void DropServerTables(RunContext& ctx, Profile& profile);

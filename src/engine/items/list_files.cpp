@@ -115,7 +115,8 @@ void ListFiles::ReadHeader(RunContext& ctx) {
   }
   committedPoolPos = poolPos;
   committedNumLists = numLists;
-  if (HeaderSize() + numLists * EntrySize() > header->Size())
+  if (HeaderSize() + numLists * EntrySize() > header->Size() ||
+      poolPos > std::max(lists->Size(), areasStart) - areasStart)
     throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
 }
 
