@@ -172,7 +172,11 @@ TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   EXPECT_EQ(office.Post("/?dp=users&user=", newUser).status, 403);
   stranger.key = administrator.key;
   EXPECT_EQ(stranger.Post("/?dp=users&user=", newUser).status, 403);
+  const std::string key = administrator.key;
   EXPECT_EQ(administrator.Get("/?dp=users&user=&" + newUser).status, 200);
+  EXPECT_NE(administrator.key, key) << "the length of compressed pages tells about texts that stay the same";
+  stranger.key = administrator.key.substr(0, 40);
+  EXPECT_EQ(stranger.Post("/?dp=users&user=", newUser).status, 403);
   EXPECT_EQ(administrator.Post("/?dp=users", "remove=admin").status, 200) << "he is the only one";
   EXPECT_EQ(CountUsers(), 3u);
   EXPECT_EQ(administrator.Post("/?dp=users", "remove=guest").status, 303);
