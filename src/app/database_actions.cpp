@@ -10,6 +10,7 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/main_table.h"
+#include "database/printed_rows.h"
 #include "database/server/server_tables.h"
 #include "loading/database_loader.h"
 #include "reports/data_removal.h"
@@ -126,7 +127,10 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
   std::string query = GetNodeString(ctx, ctx.processState.commandLine, "sql_query");
   if (query.empty()) throw PlainError("You must specify a query with -sq");
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  if (database.IsOnServer()) {
+  if (ctx.processState.volatileNode->FindSubnode(ctx, "metaprofile")) {
+    const auto print = [&](std::string_view line) { *ctx.outputStream << line << '\n'; };
+    if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(ctx, *result, print);
+  } else if (database.IsOnServer()) {
     QueryServer(ctx, database, query);
   } else if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) {
     const colnum_t numColumns = result->GetNumColumns();
@@ -139,8 +143,8 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
 }
 
 const ActionFamily actions({
-    {"build_database", "bd", BuildDatabaseAction, DatabaseChange::Rebuilds},
-    {"update_database", "ud", UpdateDatabaseAction, DatabaseChange::Adds},
+    {"build_database", "bd cd createdatabase create_database", BuildDatabaseAction, DatabaseChange::Rebuilds},
+    {"update_database", "ud updatedatabase", UpdateDatabaseAction, DatabaseChange::Adds},
     {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds, true},
     {"execute_sql_query", "esq", ExecuteSqlQueryAction},
 });

@@ -32,6 +32,7 @@
 #include "tasks/cleanup.h"
 #include "tasks/periodic_tasks.h"
 #include "tasks/running_update.h"
+#include "tasks/safe_points.h"
 #include "tasks/scheduler.h"
 #include "web/cgi.h"
 #include "web/page_worker.h"
@@ -167,6 +168,9 @@ int main(int argc, char** argv) {
                     SetUpContext(ctx, arguments);
                     TranslateExceptions([&] { Run(ctx, arguments); });
                   });
+  } catch (const CancelledRun&) {
+    ReportFailedRun(ctx, Error("$lang_messages.ERROR_CANCELLED"));
+    return 255;
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     ReportFailedRun(ctx, error);

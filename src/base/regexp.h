@@ -10,10 +10,11 @@
 
 class RunContext;
 
-// Regular expressions in the POSIX extended syntax of Boost: no "(?:", no lazy repeats, no back
-// references, literal braces escaped. The leftmost match counts; in it each piece takes as much as it
-// can, from left to right, and the first alternative that leads to a match is taken. "." matches a line
-// feed, too, and "^" and "$" match at every line break.
+// Regular expressions in the syntax of PCRE2, with the escapes of POSIX tools: "\<" and "\>" are the ends of a word,
+// "\l" and "\u" a small letter and a capital, and a backslash in brackets stands for itself unless it makes \d, \s, \w
+// or one of their opposites. The leftmost match counts; in it each piece takes as much as it can, from left to right,
+// and the first alternative that leads to a match is taken. "." matches a line feed, too, and "^" and "$" match at
+// every line break.
 
 // Where the groups of the last match lie in the text that was searched, which must still exist.
 // Reused from search to search, it allocates nothing.
@@ -56,9 +57,6 @@ class Regexp {
 
  private:
   struct Compiled;
-  template <class Operation>
-  bool Try(Operation operation) const;
-
   std::shared_ptr<Compiled> compiled;
 };
 

@@ -174,3 +174,22 @@ std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions
   writer.Write(node, options.name ? options.name : node->GetName());
   return std::move(writer.text);
 }
+
+std::string ToConfigLine(std::string_view text) {
+  return ReplaceAll(text, "\n", "\\n");
+}
+
+// A backslash of the text itself comes with the character that it escapes.
+std::string FromConfigLine(std::string_view line) {
+  std::string text;
+  for (size_t i = 0; i < line.size(); i++) {
+    if (line[i] != '\\' || i + 1 == line.size()) {
+      text += line[i];
+    } else if (line[++i] == 'n') {
+      text += '\n';
+    } else {
+      text.append({'\\', line[i]});
+    }
+  }
+  return text;
+}

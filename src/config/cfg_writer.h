@@ -28,3 +28,7 @@ void AppendQuotedValue(std::string& text, std::string_view value, TextKind kind 
 
 // The node and all below it as text.
 std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options = {});
+
+// Such text as one line, with "\n" for its line ends, and back.
+std::string ToConfigLine(std::string_view text);
+std::string FromConfigLine(std::string_view line);

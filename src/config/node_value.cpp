@@ -262,6 +262,9 @@ void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, Text
     case NodeType::NodeReference:
       return SetNodeReference(ctx, ctx.processState.root->GetSubnodeByPath(ctx, text, IfMissing::Raise));
     case NodeType::Table:
+      if (!text.empty()) throw InternalError();
+      value.number = 0;  // what a statement without rows gives is no table
+      return;
     case NodeType::None:
       throw InternalError();
   }

@@ -73,6 +73,10 @@ std::string Profile::GetMainDirectory(RunContext& ctx) const {
   return GetDatabaseDirectory(ctx) + "main/";
 }
 
+bool IsProfileName(std::string_view name) {
+  return !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
+}
+
 Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
   ProfilesState& state = ctx.State<ProfilesState>();
   auto& profile = state.profiles[node];

@@ -95,6 +95,9 @@ class Profile {
   std::vector<Preparation> preparations;  // by the numbers of their types
 };
 
+// Whether a profile may have the name. Others, from outside, could lead elsewhere.
+bool IsProfileName(std::string_view name);
+
 // The profile of this node, which stands under "profiles". The same object for each call.
 Profile& GetProfile(RunContext& ctx, ConfigNode* node);
 

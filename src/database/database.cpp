@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/digests.h"
 #include "base/errors.h"
 #include "base/file_trees.h"
+#include "base/hexadecimal.h"
 #include "config/node_access.h"
 #include "config/sql_names.h"
 #include "database/database_place.h"
@@ -51,12 +53,19 @@ Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access 
   return profile;
 }
 
+constexpr const char* rowNumbering = "row_numbering";  // in info.cfg; databases of older versions have none
+
+void SetNewRowNumbering(RunContext& ctx, DatabaseInfo& info) {
+  SetNodeString(ctx, info.GetNode(ctx), rowNumbering, ToHexadecimal(MakeRandomBytes(ctx, 8)));
+}
+
 Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
   SQLDatabase::CheckKind(ctx, profile);
   MoveToDeleteMe(ctx, profile.GetMainDirectory(ctx));
   DatabaseInfo& info = profile.GetDatabaseInfo();
   info.Clear(ctx);
   SetNodeBool(ctx, info.GetNode(ctx), "database_build_started", true);
+  SetNewRowNumbering(ctx, info);
   info.WriteConfigSnapshot(ctx);
   NoteOwner(ctx, profile);
   return profile;
@@ -172,6 +181,14 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   files.LimitRows("main_table", extent.numRows);
 }
 
+// While rows are removed, the number of rows tells whether it has happened.
+std::string SQLDatabase::ReadRowNumbering(RunContext& ctx) {
+  Refresh(ctx);
+  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
+  const std::string id(OptionText(ctx, info, rowNumbering, "0"));
+  return info->FindSubnode(ctx, removalMark) ? id + "-" + std::to_string(extent.numRows) : id;
+}
+
 uint32_t SQLDatabase::AddItem(RunContext& ctx, int field, std::string_view item) {
   field = files.GetField(field).fieldOfItems;
   ItemNums& items = GetItems(ctx, field);
@@ -251,6 +268,7 @@ std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
 void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
   SetNodeBool(ctx, info.GetNode(ctx), removalMark, true);
+  SetNewRowNumbering(ctx, info);
   if (GetRowsOnServer(ctx) > 0) SetRowsOnServer(ctx, 0);  // also when the profile names no server at present
   info.Write(ctx);
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, files, "main_table", false);

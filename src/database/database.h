@@ -56,6 +56,9 @@ class SQLDatabase {
   };
   static Extent ReadExtent(RunContext& ctx, Profile& profile);
   const Extent& GetExtent() const { return extent; }
+  // Another text whenever rows have got other numbers: after rows were removed, and in each new database. As it is on
+  // the disk now.
+  std::string ReadRowNumbering(RunContext& ctx);
   uint64_t GetNumRows() const { return extent.numRows; }
   // Whether another one has taken its place since it was opened.
   bool IsReplaced() const { return watch.IsReplaced(); }

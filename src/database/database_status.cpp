@@ -32,19 +32,31 @@ void SetModificationTime(RunContext& ctx, ConfigNode* status, const std::string&
 
 void DescribeDatabase(RunContext& ctx, Profile& profile, ConfigNode* status) {
   status->DeleteAllSubnodes(ctx);
+  const std::string infoPath = profile.GetMainDirectory(ctx) + "info.cfg";
+  SetNodeString(ctx, status, "profile_name", profile.GetName());
+  SetNodeString(ctx, status, "database_directory", profile.GetDatabaseDirectory(ctx));
   SetNodeBool(ctx, status, "database_is_ready_for_reporting", SQLDatabase::IsBuilt(ctx, profile));
+  SetNodeBool(ctx, status, "write_locked", false);  // writing_task_id tells who writes
+  if (FileExists(infoPath)) {
+    status->InsertSubnode(ctx, profile.GetDatabaseInfo().GetNode(ctx)->Clone(ctx));
+    const int dateTime = profile.GetDatabaseFields(ctx).Numbers().dateTime;
+    if (dateTime != -1) SetNodeInt(ctx, status, "date_time_dbfieldnum", dateTime);
+  }
   const SQLDatabase::Extent extent = SQLDatabase::ReadExtent(ctx, profile);
   SetNodeInt(ctx, status, "entries", static_cast<int64_t>(extent.numRows));
   if (extent.firstTime != 0) {
     SetDay(ctx, status, "earliest_date_time", extent.firstTime);
     SetDay(ctx, status, "latest_date_time", extent.lastTime);
   }
-  SetModificationTime(ctx, status, profile.GetMainDirectory(ctx) + "info.cfg");
+  SetModificationTime(ctx, status, infoPath);
 
   ConfigNode* outcome = AddSubnode(ctx, status, "outcome");
   if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome)) {
     status->DeleteSubnode(ctx, outcome);
-  } else if (OptionText(ctx, outcome, "state") == "running") {
+    return;
+  }
+  SetNodeString(ctx, status, "last_operation", OptionText(ctx, outcome, "action"));
+  if (OptionText(ctx, outcome, "state") == "running") {
     SetNodeString(ctx, status, "writing_task_id", OptionText(ctx, outcome, "task_id"));
   }
 }

@@ -201,7 +201,7 @@ void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>
     }
     const rownum_t first = row;
     bool sessionPasses = false;
-    row = ReadSession(row, session, sessionPasses);
+    row = std::max(ReadSession(row, session, sessionPasses), first + 1);
     if (sessionPasses && !session.pages.empty()) take(session, first);
   }
 }

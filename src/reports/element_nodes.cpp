@@ -33,9 +33,10 @@ class ElementWriter {
  private:
   void WriteRows(ConfigNode* rows) {
     double largest = 0;
+    size_t numRows = 0;
     std::vector<std::pair<ConfigNode*, double>> bars;
     answer.GiveRows([&](std::span<const ReportCell> cells) {
-      ConfigNode* row = AddSubnode(ctx, rows, std::to_string(bars.size()));
+      ConfigNode* row = AddSubnode(ctx, rows, std::to_string(numRows++));
       if (element.number >= 0) {
         double number = cells[element.number].AsFloat();
         largest = std::max(largest, number);

@@ -110,7 +110,9 @@ void LogEntriesAnswer::GiveRows(const TakeRow& takeRow) {
   const QueriedEntries source = OpenEntries(ctx, database, query);
   std::vector<colnum_t> places;
   for (const ReportColumn& column : columns) {
-    const TableColumn* place = column.field == dateTime ? source.columns.time : source.columns.ofField[column.field];
+    const TableColumn* place = !column.IsCounted()        ? nullptr
+                               : column.field == dateTime ? source.columns.time
+                                                          : source.columns.ofField[column.field];
     places.push_back(place ? source.GetNumber(*place) : noColumn);
   }
   std::vector<ReportCell> cells(columns.size());

@@ -23,6 +23,11 @@ std::vector<ReportColumn> ReadColumns(RunContext& ctx, Profile& profile, ConfigN
   if (!header) return columns;
   for (ConfigNode* node : header->Subnodes(ctx)) {
     std::string_view fieldName = OptionText(ctx, node, "field_name", node->GetName());
+    // Profiles of earlier versions have columns that were computed from others.
+    if (OptionText(ctx, node, "derivation_method") == "expression") {
+      columns.push_back({.name = std::string(fieldName), .label = GetNodeLabel(ctx, node)});
+      continue;
+    }
     ReportColumn column = MakeReportColumn(ctx, profile, fieldName);
     column.levels = OptionInt(ctx, node, "subitems_level", 1);
     if (column.levels == 0) column.levels = 1;

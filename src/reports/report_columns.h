@@ -16,7 +16,7 @@ struct ReportColumn {
   std::string name;         // of the field; "page_2" for its second column
   std::string label;        // the heading
   std::string displayType;  // see FormatByDisplayType
-  int field = -1;           // -1 for a number of sessions
+  int field = -1;           // -1 for a number of sessions, and for one that is 0 everywhere
   SessionNumber sessionNumber = SessionNumber::None;
   bool isItem = false;
   bool isTime = false;   // items are days, weekdays or hours
@@ -25,6 +25,8 @@ struct ReportColumn {
   bool isPartOfTotal = false;  // of a number: rows have shares of its total
 
   static constexpr int everyStoredItem = -1;
+
+  bool IsCounted() const { return field != -1 || sessionNumber != SessionNumber::None; }
 };
 
 // The columns of an element of a report. Raises when its type, or one of the fields that it names, does not fit the

@@ -17,8 +17,8 @@ ReportElement::ReportElement(RunContext& ctx, Profile& profile, ConfigNode* node
   // The number of the whole report is one of log entries: lists of sessions count sessions.
   const int sessions = FindColumn("sessions");
   number = sessions != -1 && !node->FindSubnode(ctx, "number") ? sessions : FindColumn(numberName);
-  auto isNumber = [](const ReportColumn& column) { return !column.isItem; };
-  if (number == -1 || columns[number].isItem) {
+  auto isNumber = [](const ReportColumn& column) { return !column.isItem && column.IsCounted(); };
+  if (number == -1 || !isNumber(columns[number])) {
     auto first = std::ranges::find_if(columns, isNumber);
     number = first == columns.end() ? -1 : static_cast<int>(first - columns.begin());
   }

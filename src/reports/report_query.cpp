@@ -55,7 +55,8 @@ void ReportQuery::ChooseElements() {
   constexpr uint32_t mostItems = 1000;
   int listsLeft = definition.listsShown;
   for (const ReportElement& element : definition.elements) {
-    if (definition.listsShown != ReportDefinition::allLists && element.type == "table" && !element.IsAboutTime()) {
+    if (definition.listsShown != ReportDefinition::allLists && element.type == "table" && element.columns[0].isItem &&
+        !element.IsAboutTime()) {
       uint32_t items = fields.GetItems(element.columns[0].field).GetHighest() - FieldItems::root;
       if (listsLeft == 0 || items < fewestItems || items > mostItems) continue;
       listsLeft--;

@@ -26,7 +26,7 @@ ColumnTotals::ColumnTotals(const std::vector<ReportColumn>& columns, std::vector
   };
   for (const ReportColumn& column : columns) {
     Place place;
-    if (!column.isItem) place.number = placeOf(column.field);
+    if (!column.isItem && column.field != -1) place.number = placeOf(column.field);
     if (column.denominator != -1) place.denominator = placeOf(column.denominator);
     places.push_back(place);
   }
@@ -35,6 +35,7 @@ ColumnTotals::ColumnTotals(const std::vector<ReportColumn>& columns, std::vector
 ReportCell ColumnTotals::GetCell(size_t group, size_t column) const {
   const Totals& totals = *request.totals;
   auto [number, denominator] = places[column];
+  if (number == -1) return ReportCell::OfInt(0);
   if (denominator == -1) {
     return totals.IsFloat(number) ? ReportCell::OfFloat(totals.GetFloat(group, number))
                                   : ReportCell::OfInt(totals.GetInt(group, number));

@@ -27,7 +27,7 @@ class ColumnTotals {
 
  private:
   struct Place {
-    int number = -1;  // in the request; -1 for a column of items
+    int number = -1;  // in the request; -1 for a column of items, or of zeros
     int denominator = -1;
   };
   std::vector<Place> places;  // by column

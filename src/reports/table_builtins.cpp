@@ -4,6 +4,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
+#include "database/server/server_table.h"
 #include "engine/items/item_nums.h"
 #include "engine/sql/ksql_query.h"
 #include "engine/tables/table_cells.h"
@@ -81,6 +82,61 @@ Value SortTable(Call& call) {
 Value RunKsqlQuery(Call& call) {
   std::unique_ptr<Table> result = GetCurrentDatabase(call.ctx).Query(call.ctx, std::string(call.Text(0)));
   return result ? Value(GetOpenTables(call).Add(std::move(result))) : Value();
+}
+
+std::vector<SQLColumn> GetIntegerColumns(Call& call, Table& table) {
+  std::vector<SQLColumn> columns;
+  for (const TableColumn& column : table.GetColumns()) {
+    if (column.type != tct_int) {
+      throw PlainError("Unknown column type in " + std::string(call.Name()) +
+                       "(): " + Table::TableColumnTypeToString(column.type));
+    }
+    columns.push_back({column.name, SQLColumn::Int, static_cast<int>(column.integerBytes)});
+  }
+  return columns;
+}
+
+void CopyIntegers(RunContext& ctx, Table& source, Table& target) {
+  for (rownum_t row = 0; row < source.GetNumRows(); row++) {
+    for (colnum_t col = 0; col < source.GetNumColumns(); col++) {
+      target.SetIntCell(ctx, row, col, source.GetIntCell(ctx, row, col));
+    }
+  }
+}
+
+void SendIntegers(RunContext& ctx, Table& source, SQLTableLoader& loader) {
+  for (rownum_t row = 0; row < source.GetNumRows(); row++) {
+    for (colnum_t col = 0; col < source.GetNumColumns(); col++) {
+      const int64_t value = source.GetIntCell(ctx, row, col);
+      value == nullInt ? loader.AddNull() : loader.AddInt(value);
+    }
+  }
+}
+
+// Puts what the query gives, integers alone, into a table of the profile's database: on its server, if it has one. A
+// table of this name is replaced.
+Value UploadQuery(Call& call) {
+  RunContext& ctx = call.ctx;
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  const std::unique_ptr<LocalFileTable> result = database.Query(ctx, std::string(call.Text(0)));
+  const std::string name = ToLowerASCII(call.Text(1));
+  if (!result) throw PlainError(std::string(call.Name()) + "() needs a query that gives rows");
+  if (name == "main_table") throw PlainError("The table main_table holds the log: choose another name");
+  const std::vector<SQLColumn> columns = GetIntegerColumns(call, *result);
+  if (database.IsOnServer()) {
+    const ServerTable table = {
+        .name = name,
+        .columns = columns,
+        .isNew = true,
+        .newRows = {0, result->GetNumRows()},
+        .send = [&](RunContext& ctx, SQLTableLoader& loader) { SendIntegers(ctx, *result, loader); }};
+    SendNewRows(ctx, database.ConnectToServer(ctx), {table});
+  } else {
+    const auto table = NewLocalFileTable(ctx, database.GetFiles(), result->GetHeader(), name);
+    CopyIntegers(ctx, *result, *table);
+    table->Close(ctx);
+  }
+  return {};
 }
 
 // --- Cells
@@ -227,6 +283,7 @@ const BuiltinFamily family{
     {"sort_table", SortTable, Reach::Outside},
     {"ksql_query", RunKsqlQuery, Reach::Outside},
     {"database_sql_query", RunKsqlQuery, Reach::Outside},
+    {"ksql_query_upload_to_database", UploadQuery, Reach::Outside},
     {"sum_and_max_table", SumAndMaxTable, Reach::Outside},
 };
 

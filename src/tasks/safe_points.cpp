@@ -27,10 +27,10 @@ void RemoveRequest(long taskId) {
 }
 
 // Static objects stay as they are: other threads still use them.
-[[noreturn]] void EndProcess() {
+[[noreturn]] void EndProcess(int status) {
   // A thread that hangs in a write keeps the lock of the stream.
   if (ftrylockfile(stdout) == 0) fflush(stdout);
-  _exit(0);
+  _exit(status);
 }
 
 }  // namespace
@@ -51,13 +51,13 @@ bool IsWorkUnfinished() {
 
 void EndProcessSoon() {
   std::lock_guard guard(endMutex);
-  if (unfinishedWork == 0) EndProcess();
+  if (unfinishedWork == 0) EndProcess(0);
   taskRequests.cancel = true;
 }
 
 void EndCancelledTask(RunContext& ctx) {
   RemoveRequest(ctx.taskId);
-  throw EndOfRun();
+  throw CancelledRun();
 }
 
 void LookForTaskRequests(long taskId) {
@@ -71,7 +71,9 @@ void LookForTaskRequests(long taskId) {
     std::lock_guard guard(endMutex);
     if (unfinishedWork == 0) {
       RemoveRequest(taskId);
-      EndProcess();
+      constexpr std::string_view message = "#### The task was cancelled before it was done.\n";
+      (void)!write(STDERR_FILENO, message.data(), message.size());
+      EndProcess(255);
     }
   }
   ExitIfMasterProcessGone();

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "base/sstring.h"
+#include "base/errors.h"
 
 class RunContext;
 
@@ -18,7 +18,10 @@ inline bool IsCancelRequested() {
   return taskRequests.cancel.load(std::memory_order_relaxed);
 }
 
-// Confirms the cancellation and ends the run in an orderly way (exit status 0).
+// The orderly end of a run that has not done what it was started for: its exit status says so.
+struct CancelledRun : EndOfRun {};
+
+// Confirms the cancellation and raises CancelledRun.
 [[noreturn]] void EndCancelledTask(RunContext& ctx);
 
 // A safe point of work that leaves nothing open.

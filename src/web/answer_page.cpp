@@ -11,11 +11,13 @@
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "config/rights.h"
 #include "web/access_log.h"
 #include "web/compression.h"
 #include "web/display_page.h"
 #include "web/page_request.h"
+#include "web/peer_query.h"
 #include "web/sent_form.h"
 #include "web/setup.h"
 #include "web/sign_in.h"
@@ -68,10 +70,6 @@ PageRules ReadRules(RunContext& ctx, std::string_view page) {
 [[noreturn]] void Refuse(RunContext& ctx, int status, const char* message) {
   SetNodeInt(ctx, ctx.processState.volatileNode, "status", status);
   throw Error(message);
-}
-
-bool IsProfileName(std::string_view name) {
-  return !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
 }
 
 void ChooseProfile(RunContext& ctx, std::string_view name) {
@@ -148,6 +146,10 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
 
 void Answer(RunContext& ctx, const PageRequest& request) {
   WebState& web = ctx.State<WebState>();
+  if (IsPeerQuery(request.http)) {
+    static_cast<HttpAnswer&>(web.answer) = AnswerPeerQuery(ctx, request);
+    return;
+  }
   const std::optional<AddressFields> address = ParseAddress(request.http.Query());
   if (!address) {
     static_cast<HttpAnswer&>(web.answer) = MakePlainPage(

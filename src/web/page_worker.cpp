@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "base/errors.h"
+#include "base/threads.h"
 #include "tasks/safe_points.h"
 #include "web/message_channel.h"
 #include "web/page_request.h"
@@ -56,6 +57,7 @@ void RunPageWorker() {
   signal(SIGTERM, EndUnlessWriting);
   prctl(PR_SET_PDEATHSIG, SIGTERM);
 
+  EnableThreads();
   MessageChannel server(TakeStandardInput());
   server.Send({"ready"});
   while (auto message = server.Wait()) {

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "web/client_address.h"
+#include "web/peer_query.h"
 #include "web/server_certificate.h"
 
 using namespace std::chrono_literals;
@@ -178,7 +179,7 @@ void WebServer::Route(uint64_t id, Client& client) {
   if (!isReading && request.method != "POST") {
     return connection.Answer(MakePlainPage(501, "Not Implemented", "The server does not know this kind of request."));
   }
-  if (request.Path() != "/") {
+  if (request.Path() != "/" && !IsPeerQuery(request)) {
     const bool isTag = isReading && TagLog::IsTag(request.target);
     if (isTag) tagLog.Add(request.target, connection.PeerAddress());
     HttpAnswer answer = files.Answer(request);

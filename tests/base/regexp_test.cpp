@@ -32,6 +32,34 @@ TEST(Regexp, FindsTheLeftmostMatchAndItsGroups) {
   EXPECT_FALSE(Regexp("a(").Matches("a("));
 }
 
+// Profiles hold expressions that were written for other engines than today's.
+TEST(Regexp, KeepsTheMeaningOfStoredExpressions) {
+  const std::string longText = "{\"uri\":\"/" + std::string(20000, 'x') + "\"}";
+  struct {
+    const char* expression;
+    std::string text;
+    const char* found;  // null: no match
+  } cases[] = {
+      {"[\\]]", "a]b", nullptr},
+      {"[\\]]", "a\\]b", "\\]"},
+      {"\"[^\"\\]*\"", "\"a\\b\" \"c\"", "\" \""},
+      {"[]x[]+[^]]", "a[x]]b", "[x]]b"},
+      {"[[:digit:]\\.]+", "a\\1.2", "\\1.2"},
+      {"[\\d.]+", "a\\1.2", "1.2"},
+      {"\\<cat\\>", "concat cat", "cat"},
+      {"\\u\\l+", "the Cat", "Cat"},
+      {"\\`b|\\Q[\\d]\\E", "a\nb[\\d]", "[\\d]"},
+      {"^b.c$", "a\nb\nc\r\nd", "b\nc"},
+      {"a|ab", "xab", "a"},
+      {"([^\"\\]|\\\\.)*\"}", longText, longText.c_str() + 8},
+  };
+  RegexpMatch match;
+  for (const auto& c : cases) {
+    const bool found = Regexp(c.expression).Search(c.text, match);
+    EXPECT_EQ(found ? match[0] : "no match", std::string_view(c.found ? c.found : "no match")) << c.expression;
+  }
+}
+
 TEST(Regexp, WildcardsMatchWholeTexts) {
   struct {
     const char* wildcard;
@@ -52,12 +80,12 @@ TEST(Regexp, ReportsOnceThatItGivesUp) {
   ScratchDirectory scratch;
   SetLogAnalysisInfoDirectory(scratch.Path());
   processSwitches.messageLogging = true;
-  Regexp expression("(a*)*(a*)*(a*)*b");
-  std::string text(2000, 'a');
+  Regexp expression("(a+)+$");
+  const std::string text = std::string(2000, 'a') + "b";
   for (int i = 0; i < 2; i++) EXPECT_FALSE(expression.Matches(text));
   processSwitches.messageLogging = false;
   SetLogAnalysisInfoDirectory("");
   std::string log = scratch.Read("Messages.log");
-  EXPECT_NE(log.find("not matching: (a*)*(a*)*(a*)*b\n"), std::string::npos) << log;
+  EXPECT_NE(log.find("not matching: (a+)+$\n"), std::string::npos) << log;
   EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1);
 }

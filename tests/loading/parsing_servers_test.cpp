@@ -11,6 +11,7 @@
 #include "loading/log_run_fixture.h"
 #include "loading/parsing_servers/parsing_server.h"
 #include "loading/parsing_servers/protocol.h"
+#include "net/shared_secret.h"
 #include "support/server_process.h"
 #include "support/shipped_data.h"
 

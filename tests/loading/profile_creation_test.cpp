@@ -62,6 +62,19 @@ TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
   EXPECT_TRUE(std::filesystem::exists(installation.Path() + "profiles/my_site.cfg"));
 }
 
+// The format of the messages is laid over that of syslog.
+TEST_F(ProfileCreation, LogsThatCameThroughSyslog) {
+  SetNodeString(ctx, state.root, "log_formats.doors.log.format.format_label", "Doors");
+  ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/syslog.log");
+  answers->DeleteNodeByPath(ctx, "log_format");
+  SetNodeString(ctx, answers, "log_format_type", "syslog");
+  SetNodeString(ctx, answers, "syslog_format", "syslog");
+  SetNodeString(ctx, answers, "syslog_required_format", "doors");
+  CreateProfile(ctx, "doors", answers);
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.format_label"), "Doors");
+  EXPECT_TRUE(state.profile->HasSubnode(ctx, "log.fields.program"));
+}
+
 // Whoever opens the overview for the first time finds what matters in such a log.
 TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
   const struct {
@@ -145,8 +158,24 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   CreateProfile(ctx, "site", answers);
   EXPECT_FALSE(state.profile->HasSubnode(ctx, "create_profile_wizard_info.log_source"));
   SetNodeString(ctx, state.profile, "log.format.date_format", "mmdd");
+  // Filters run in their order, and a column that the log no longer has is nothing that somebody has added.
+  ConfigNode* filters = state.profile->GetSubnodeByPath(ctx, "log.filters");
+  const std::string shipped = filters->GetSubnodeByNumber(ctx, 0)->GetName();
+  ConfigNode* mine = NewStringNode(ctx, "hits = 2");
+  mine->SetName(ctx, "mine");
+  filters->InsertSubnode(ctx, mine, filters->GetSubnodeByNumber(ctx, 0));
+  SetNodeString(ctx, state.profile, "log.filters." + shipped + ".value", "hits = 3");
+  SetNodeString(ctx, state.profile, "statistics.reports.mine.label", "Mine");
+  const std::string noted = "create_profile_wizard_info.first_entries.log.fields";
+  SetNodeString(ctx, state.profile, noted, std::string(GetNodeString(ctx, state.profile, noted)) + " gone");
+  SetNodeString(ctx, state.profile, "log.fields.gone.type", "flat");
 
   RecreateProfileAction(ctx);
+  filters = state.profile->GetSubnodeByPath(ctx, "log.filters");
+  EXPECT_EQ(filters->GetSubnodeByNumber(ctx, 0)->GetText(ctx), "hits = 2");
+  EXPECT_FALSE(filters->HasSubnode(ctx, shipped + ".value"));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "statistics.reports.mine.label"), "Mine");
+  EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.fields.gone"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.password"), "secret");
   EXPECT_EQ(state.profiles->GetSubnodeCount(ctx), 1u);
@@ -212,6 +241,17 @@ TEST_F(ProfileCreation, TheFormatIsThatOfMostOfTheLog) {
                                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   CreateProfile(ctx, "site", Answers(folder));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "apache_combined");
+}
+
+// Who needs a format of his own begins with a copy of the nearest one, which still knows the logs of that.
+TEST_F(ProfileCreation, CopiesOfFormatsGiveWayToTheShippedOne) {
+  ConfigNode* formats = state.root->GetSubnodeByPath(ctx, "log_formats");
+  ConfigNode* copy = formats->GetSubnodeByPath(ctx, "squid")->Clone(ctx);
+  copy->SetName(ctx, "a_copy");
+  formats->InsertSubnode(ctx, copy, formats->GetSubnodeByNumber(ctx, 0));
+  SetNodeString(ctx, state.root, "checksums.files.1.pathname", "log_formats/squid.cfg");
+  CreateProfile(ctx, "site", Answers(KORVANE_SOURCE "/samples/squid.log"));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "squid");
 }
 
 // The second log has a header that was read before, for another profile.

@@ -125,9 +125,10 @@ TEST_F(SocketsTest, ServesScripts) {
     send(connection.Get(), answer, 15, 0);
     const Descriptor closedAtOnce(listener.Accept());
   });
-  const std::string connect = "string s = connect('localhost', " + std::to_string(listener.port) + "); data d; ";
-  const std::string talk = "d = 'hello, world'; write_to_socket(s, d, 5); read_from_socket(s, d, 100); ";
-  EXPECT_EQ(GetCompiledCode(ctx, connect + talk + "disconnect(s); disconnect(''); d;").Text(ctx),
+  const std::string connect =
+      "string s = connect('localhost', " + std::to_string(listener.port) + "); data d; data answer; ";
+  const std::string talk = "d = 'hello, world'; write_to_socket(s, d, 5); read_from_socket(s, answer, 100); ";
+  EXPECT_EQ(GetCompiledCode(ctx, connect + talk + "disconnect(s); disconnect(''); answer;").Text(ctx),
             std::string("\0you said hello", 15));
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
   EXPECT_THAT(ErrorOf(ctx, [&] { GetCompiledCode(ctx, connect + "d = 'x'; while (true) write_to_socket(s, d, 1);"); }),

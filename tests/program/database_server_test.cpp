@@ -45,6 +45,17 @@ TEST_F(DatabaseServerTest, IsMissedInOneLine) {
   EXPECT_THAT(GetError("away", "build_database"), AllOf(HasSubstr(nobody), Not(HasSubstr("secret"))));
 }
 
+// A page asks before there is a profile, and thus a name for the database.
+TEST_F(DatabaseServerTest, IsTriedBeforeThereIsAProfile) {
+  std::string script = "volatile.s.type = 'mysql'; ";
+  for (const auto& [option, value] : GetServerOptions("mysql")) {
+    if (option != "database_name") script += "volatile.s." + option + " = '" + value + "'; ";
+  }
+  EXPECT_EQ(Evaluate(script + "verify_database_server_connection('volatile.s')"), "true");
+  EXPECT_EQ(Evaluate(script + "volatile.s.hostname = '127.0.0.1:1'; verify_database_server_connection('volatile.s')"),
+            "false");
+}
+
 TEST_F(DatabaseServerTest, ServesSeveralProfilesThatKeepTheirTablesApart) {
   const std::string server = GetServerGroup("mysql");
   AddServerProfile("one", server);

@@ -132,6 +132,24 @@ TEST_F(ReportPagesTest, SpeakTheLanguageOfTheProfile) {
   EXPECT_THAT(Output({"--help"}), HasSubstr("Korvane"));
 }
 
+TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
+  std::string profile = ReadFile("profiles/web.cfg");
+  const std::string reports = "    reports = {\n", lists = "        report_elements = {\n";
+  const std::string table = "{ report_element_type = \"table\" header = ";
+  profile.insert(profile.find(lists, profile.find(reports)) + lists.size(),
+                 "answers = " + table + "{ server_response = \"\" } }\n");
+  profile.insert(profile.find(reports) + reports.size(),
+                 "mine = { label = \"Mine\" report_elements = { a = " + table + "{ page = \"\" hits = \"\" } } b = " +
+                     table + "{ hostname = \"\" hits = \"\" } label = \"Who came\" } } }\n");
+  WriteFile("profiles/web.cfg", profile);
+  EXPECT_THAT(Page("/?dp=report&p=web&r=mine&s=page"),
+              AllOf(HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
+  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">Server response</h2>"), HasSubstr(">404</a>")));
+  const std::string tables = logAnalysisInfo + "mine.csv";
+  EXPECT_EQ(Output({"-p", "web", "-a", "export_csv_table", "-rn", "mine", "-of", tables}), "");
+  EXPECT_THAT(ReadFile("mine.csv"), AllOf(HasSubstr("/docs/"), HasSubstr("10.0.0.1")));
+}
+
 TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
   WriteFile("stock.csv", "item;place;amount\nrake;A;3\nspade;B;4\n");
   Output({"-a", "new_profile", "-name", "stock", "-log", logAnalysisInfo + "stock.csv", "-format", "csv"});

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <regex>
@@ -204,6 +205,11 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
       {"page", R"(volatile.breakdown.page = "/nowhere/";)", "of 0"},
       {"page", R"(volatile.filters = "hostname within '10.0.0.9'";)", "/docs/ 1 1 1 10 \nof 1"},
       {"page", R"(set_subnode_value(element, "filters", "server_response within '404'");)", "of 0"},
+      // Columns that earlier versions computed from others
+      {"page",
+       R"(set_subnode_value(element, "header.share.derivation_method", "expression");
+        set_subnode_value(element, "ending_row", 0);)",
+       "/docs/ 6 5 6 60 0 \nof 5"},
       // A search finds pages at all levels.
       {"page", R"(set_subnode_value(element, "find", "garden TABLE");)",
        "/docs/old/Garden-Tables.html 1 1 1 10 \nof 1"},
@@ -464,6 +470,41 @@ TEST_F(ReportsTest, SayInOneLineWhatIsWrong) {
   }
 }
 
+TEST_F(ReportsTest, DamagedFilesEndInAResultOrAMessage) {
+  Build(MakeLog(50));
+  const std::string database = logAnalysisInfo + "Databases/web", copy = logAnalysisInfo + "copy";
+  std::filesystem::copy(database, copy, std::filesystem::copy_options::recursive);
+  const struct {
+    const char* file;
+    size_t place;
+    std::string bytes;
+    const char* message;  // of an update; without one it goes on
+  } cases[] = {
+      {"items/page/header", 4, "\xFF\xFF\xFF\x7F", "item table"},
+      {"items/page/pool", 0, "\xFF\xFF\xFF\x7F", "item table"},
+      {"Tables/main_table/header.cfg", 17, "\xFF\xFF\xFF\xFF", "main_table of the database is damaged"},
+      {"Tables/hostnamesubitem/header.cfg", 20, std::string(100, '\0'), ""},
+      {"Tables/xref0/header.cfg", 13, std::string(100, '\0'), ""},
+      {"Tables/sessions/data.tbl", 7, std::string(100, '\xFE'), ""},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.file);
+    std::filesystem::remove_all(database);
+    std::filesystem::copy(copy, database, std::filesystem::copy_options::recursive);
+    std::fstream file(database + "/main/" + c.file, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(c.place));
+    file << c.bytes;
+    file.close();
+    for (const char* report : {"page", "session_paths"}) {
+      EXPECT_THAT(Run({"-p", "web", "-a", "export_csv_table", "-rn", report}).status, testing::AnyOf(0, 255));
+    }
+    WriteFile("access.log", ReadFile("access.log") + MakeLog(51).substr(MakeLog(50).size()));
+    const RunResult update = Run({"-p", "web", "-a", "update_database"});
+    EXPECT_THAT(update.status, testing::AnyOf(0, 255));
+    EXPECT_THAT(update.errors, HasSubstr(c.message));
+  }
+}
+
 TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
   Build(MakeLog(40));
   const struct {
@@ -486,6 +527,11 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
           table_get_cell_string_value(q, 0, 0) . table_get_cell_value(q, 0, 1))",
        "/about7"},
       {R"(table t = load_table("%main_table"); table_get_num_rows(t))", "40"},
+      {R"(table none = ksql_query("create temporary table brief select x.loadorder from main_table x limit 3");
+          table t = ksql_query("select loadorder from brief");
+          table_get_num_rows(t))",
+       "3"},
+      {R"(table t = ksql_query("show tables like 'brief'"); table_get_num_rows(t))", "0"},
       {R"(volatile.t.header.x.field_name = "a"; volatile.t.header.y.field_name = "b"; volatile.t.header.z.field_name = "c";
           volatile.t.data.0.a = 1; volatile.t.data.0.b = 2.5; volatile.t.data.1.a = 3; volatile.t.data.1.b = -4;
           volatile.sum = ""; volatile.max = "";
@@ -541,4 +587,12 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
                             "2\t02/Mar/2024 23:50:00\t02/Mar/2024 __:__:__\t.*\t/b\t.*\t1\t1\t10.0.0.2\t2000\t\n"));
   EXPECT_THAT(Run({"-p", "web", "-a", "print_items", "-fn", "nix"}).errors,
               HasSubstr("no database field of this name"));
+
+  // The second one replaces the table of the first.
+  for (const char* number : {"x.hits", "x.loadorder"}) {
+    const std::string query = "select x.loadorder as n, " + std::string(number) + " as m from main_table x";
+    EXPECT_EQ(Evaluate("ksql_query_upload_to_database('" + query + "', 'Mine')", {"-p", "web"}), "");
+  }
+  EXPECT_EQ(output({"execute_sql_query", "-sq", "select n, m from mine"}), "n, m\n1, 1\n2, 2\n");
+  EXPECT_EQ(output({"execute_sql_query", "-sq", "drop table mine"}), "");
 }

@@ -14,6 +14,8 @@ TEST_F(ScriptTest, AssignsInTheTypeOfTheVariable) {
       {"string name = 'volatile.x'; $name = 'by name'; $name . volatile.x", "by nameby name"},
       {"node n = 'volatile.x'; @n = 'by reference'; volatile.x", "by reference"},
       {"int again = 3; int again; again", "0"},
+      {"data d; d . 'x'", "x"},
+      {"table none = ''; none", "[NULL TABLE]"},
   });
 }
 

@@ -68,7 +68,7 @@ TEST_F(Scheduler, EntriesAreDueInTheirMinute) {
       {"*", "*", "", "*", true, true},
   };
   for (const auto& test : cases) {
-    const std::string text = std::string("disabled = false month = \"") + test.month + "\" day = \"" + test.day +
+    const std::string text = std::string("month = \"") + test.month + "\" day = \"" + test.day +
                              "\" hour = \"" + test.hour + "\" minute = \"" + test.minute + "\"";
     ConfigNode* entry = Parse(text);
     EXPECT_EQ(IsDue(ctx, entry, tuesday), test.onTuesday) << text;

@@ -52,6 +52,9 @@ class DatabaseFiles {
   // Leaves all items so that the next process finds texts in them at once. Call it when much was added, and at the end.
   void SaveItems(RunContext& ctx);
 
+  // A table that ends with this object.
+  void KeepTemporaryTable(std::shared_ptr<void> table) { temporaryTables.push_back(std::move(table)); }
+
  private:
   std::string directory;
   Access access;
@@ -61,4 +64,6 @@ class DatabaseFiles {
   mutable std::mutex mutex;                                   // of what follows
   std::map<std::string, uint64_t, std::less<>> limitOfTable;  // by the names in small letters
   std::vector<std::unique_ptr<ItemNums>> items;               // by field; null until somebody asks
+
+  std::vector<std::shared_ptr<void>> temporaryTables;  // the last member: they use the others
 };

@@ -29,11 +29,19 @@ void CreateIndex(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& quer
   }
 }
 
+// Others read it by its name as long as the database is open.
+void MakeTemporary(RunContext& ctx, DatabaseFiles& database, const std::string& name) {
+  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, name, false);
+  table->SetDropOnClose(true);
+  database.KeepTemporaryTable(std::move(table));
+}
+
 std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
   OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
   SetNodeString(ctx, header.get(), "table_name.table_field_type", "custom_itemnum");
   std::unique_ptr<LocalFileTable> result = NewLocalFileTable(ctx, database, header.get(), NewTemporaryTableName());
   result->SetDropOnClose(true);
+  result->ShowItemsAsTexts();
   // The pattern need not reach the end of the name.
   Regexp pattern(WildcardToRegexp((query.showTablesLike + "*"), true));
   rownum_t row = 0;
@@ -69,6 +77,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
     case KSQLQueryType::CreateSelect:
       table = SelectIntoNewTable(ctx, database, *this, createTableName, false);
       table->Close(ctx);
+      if (temporary) MakeTemporary(ctx, database, createTableName);
       break;
     case KSQLQueryType::InsertSelect:
       table = OpenLocalFileTable(ctx, database, insertIntoTableName, false);
@@ -77,6 +86,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
       break;
     case KSQLQueryType::CreateTable:
       CreateTable(ctx, database, *this);
+      if (temporary) MakeTemporary(ctx, database, createTableName);
       break;
     case KSQLQueryType::DropTable:
       Table::DropTable(ctx, database, dropTableName, true);

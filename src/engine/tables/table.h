@@ -132,6 +132,7 @@ class Table {
   // The cell for people: a temporary string, "NULL" for nothing. Items are shown as their numbers, or as their texts
   // when the option "resolve_sql_itemnums" says so.
   std::string GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col);
+  void ShowItemsAsTexts() { resolveItemnums = true; }
   // Stores the number of an item. An item that is not there is added.
   void SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, std::string_view text);
 

@@ -7,7 +7,6 @@
 #include <algorithm>
 
 #include "base/digests.h"
-#include "base/encrypted_values.h"
 #include "base/errors.h"
 #include "base/hexadecimal.h"
 #include "config/cfg_reader.h"
@@ -23,23 +22,12 @@ std::string WriteInfo(std::initializer_list<std::pair<std::string_view, std::str
     AppendQuotedValue(text, value);
     text += '\n';
   }
-  return ReplaceAll(text + "}", "\n", "\\n");
+  return ToConfigLine(text + "}");
 }
 
-// A backslash of the text itself comes with the character that it escapes.
 ConfigNode* ReadInfo(RunContext& ctx, std::string_view text) {
-  std::string lines;
-  for (size_t i = 0; i < text.size(); i++) {
-    if (text[i] != '\\' || i + 1 == text.size()) {
-      lines += text[i];
-    } else if (text[++i] == 'n') {
-      lines += '\n';
-    } else {
-      lines.append({'\\', text[i]});
-    }
-  }
   OwnedNode info(ctx, NewNode(ctx, nullptr, "info"));
-  ReadConfigFromString(ctx, info.get(), lines, "LOG", CfgKind::Option);
+  ReadConfigFromString(ctx, info.get(), FromConfigLine(text), "LOG", CfgKind::Option);
   return info.Release();
 }
 
@@ -49,11 +37,6 @@ std::string GetParsingVersion(RunContext& ctx) {
     if (ConfigNode* node = ctx.processState.root->GetSubnodeByPath(ctx, list)) text += ToConfigText(ctx, node);
   }
   return ComputeMD5HexOfString(text);
-}
-
-std::string GetParsingServerSecret(RunContext& ctx) {
-  const std::string_view password = OptionText(ctx, ctx.processState.preferences, "parsing_servers.password");
-  return password.empty() ? SignText(ctx, "parsing servers") : DecryptIfEncrypted(ctx, password);
 }
 
 Proofs::Proofs(const std::string& secret, const std::string& serverChallenge, const std::string& feederChallenge)

@@ -45,9 +45,6 @@ ConfigNode* ReadInfo(RunContext& ctx, std::string_view text);
 // Stands for all that decides about an entry besides the profile: the program, and its lists of spiders and the like.
 std::string GetParsingVersion(RunContext& ctx);
 
-// The password that the machines of an administrator share. Without one, only processes of one installation know each
-// other.
-std::string GetParsingServerSecret(RunContext& ctx);
 // Each side proves that it knows the secret by what it makes of both challenges.
 struct Proofs {
   Proofs(const std::string& secret, const std::string& serverChallenge, const std::string& feederChallenge);

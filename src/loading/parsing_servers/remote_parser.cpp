@@ -12,6 +12,7 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "loading/parsing_servers/protocol.h"
+#include "net/shared_secret.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ FeederSettings::FeederSettings(RunContext& ctx, Profile& profile)
     : fields(GetSentFields(ctx, profile)),
       parsing(DescribeParsing(ctx, profile)),
       languageName(ctx.processState.currentLanguage->GetName()),
-      secret(GetParsingServerSecret(ctx)),
+      secret(GetSharedSecret(ctx)),
       version(GetParsingVersion(ctx)),
       secondsOfSilence(static_cast<unsigned>(std::max(GetOptionInt(ctx, "miscellaneous.ipc_timeout", 60), 1))) {}
 

@@ -15,6 +15,7 @@
 #include "loading/parsing_servers/protocol.h"
 #include "loading/parsing_servers/remote_parser.h"
 #include "loading/read_number.h"
+#include "net/shared_secret.h"
 #include "net/sockets.h"
 
 namespace {
@@ -94,7 +95,7 @@ bool ServedFeeder::Serve() {
 
 void ServedFeeder::Introduce(ConfigNode* info) {
   const std::string challenge(OptionText(ctx, info, "challenge"));
-  const Proofs proofs(GetParsingServerSecret(ctx), serverChallenge, challenge);
+  const Proofs proofs(GetSharedSecret(ctx), serverChallenge, challenge);
   if (!EqualInConstantTime(OptionText(ctx, info, "key"), proofs.ofFeeder))
     throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
   proof = proofs.ofServer;

@@ -17,6 +17,7 @@
 #include "config/profile.h"
 #include "config/web_text.h"
 #include "database/database_place.h"
+#include "loading/profiles/own_entries.h"
 #include "loading/profiles/profile_format.h"
 #include "loading/profiles/profile_trial.h"
 #include "logs/formats/format_detection.h"
@@ -172,6 +173,11 @@ void FillProfile(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogS
   SetUpFields(ctx, profile, answers);
 }
 
+// Of a log that came through syslog, the format of the messages.
+std::string GetFormatName(RunContext& ctx, ConfigNode* answers) {
+  return std::string(OptionText(ctx, answers, "log_format", OptionText(ctx, answers, "syslog_required_format")));
+}
+
 std::string GetLabel(RunContext& ctx, ConfigNode* field) {
   return ExpandText(ctx, OptionText(ctx, field, "label", field->GetName()));
 }
@@ -190,7 +196,8 @@ void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& tria
 
 }  // namespace
 
-void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, bool isMadeAgain) {
+void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
+                   const std::function<void(ConfigNode* profile)>& complete) {
   const std::string name = MakeProfileName(ctx, givenName);
   LogSample sample = ReadSample(ctx, answers);
   SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
@@ -199,11 +206,13 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers, 
   NewProfile created(ctx, name.c_str());
   ConfigNode* profile = created.node;
   FillProfile(ctx, profile, answers, sample);
-  CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetNodeString(ctx, answers, "log_format"));
+  CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetFormatName(ctx, answers));
   RunFinalSteps(ctx, profile);
   RemoveSetupOptions(ctx, profile);
+  NoteFirstEntries(ctx, profile);
+  if (complete) complete(profile);
   profile->MarkModified(ctx, true, true);
-  SaveNewProfile(ctx, profile, isMadeAgain);
+  SaveNewProfile(ctx, profile, complete != nullptr);
   created.Keep();
 }
 
@@ -214,7 +223,7 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
   FillProfile(ctx, preview.node, answers.get(), sample);
   Profile& profile = GetProfile(ctx, preview.node);
   const ProfileTrial trial = TryProfile(ctx, profile, sample);
-  const std::string format = GetNodeString(ctx, answers.get(), "log_format");
+  const std::string format = GetFormatName(ctx, answers.get());
   SetNodeString(ctx, result, "format", format);
   SetNodeString(ctx, result, "format_label", OptionText(ctx, preview.node, "log.format.format_label"));
   if (ConfigNode* numbers = preview.node->GetSubnodeByPath(ctx, "database.numerical_fields")) {

@@ -1,13 +1,16 @@
 #pragma once
 
+#include <functional>
+
 class ConfigNode;
 class RunContext;
 
 // Makes a profile from the answers to the questions about it (see volatile.new_profile in
 // actions/new_profile.cfg), makes it the current one and saves it. Without a log format in the answers
 // the format is detected. When it fails, the tree and the files are as before.
-// `isMadeAgain`: the file of an older profile with this name is replaced.
-void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers, bool isMadeAgain = false);
+// `complete` is for a profile that is made again, whose file is replaced: it gets the new node before that is saved.
+void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers,
+                   const std::function<void(ConfigNode* profile)>& complete = nullptr);
 
 // Shows what a profile from these answers would be like, without making it: "format" and "format_label"; in "numbers"
 // the label of each number that may be counted; in "fields" that of each column; and in "entries" the first ones, with
@@ -16,5 +19,5 @@ void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers, bool 
 void PreviewProfile(RunContext& ctx, ConfigNode* answers, ConfigNode* result);
 
 // Makes the current profile anew from the answers that were given for it, so that it gets what log formats and
-// defaults have become since. When that fails, the old one stays.
+// defaults have become since. Log filters and reports that users have added stay. When it fails, the old profile stays.
 void RecreateProfileAction(RunContext& ctx);

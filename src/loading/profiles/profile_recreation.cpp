@@ -1,6 +1,8 @@
 #include "base/errors.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "loading/profiles/own_entries.h"
 #include "loading/profiles/profile_creation.h"
 
 // The answers do not repeat what the profile itself knows: its log sources and its database server.
@@ -8,6 +10,10 @@ static void AddAnswer(RunContext& ctx, ConfigNode* answers, const char* path, Co
   if (!value || answers->HasSubnode(ctx, path)) return;
   ConfigNode* answer = answers->GetSubnodeByPath(ctx, path, IfMissing::Create);
   for (ConfigNode* subnode : value->Subnodes(ctx)) answer->InsertSubnode(ctx, subnode->Clone(ctx));
+}
+
+static void Tell(RunContext& ctx, const char* message, const std::string& entries) {
+  if (!entries.empty()) *ctx.outputStream << GetMessageText(ctx, message, {entries}) << std::endl;
 }
 
 void RecreateProfileAction(RunContext& ctx) {
@@ -28,12 +34,16 @@ void RecreateProfileAction(RunContext& ctx) {
   // The file of the old profile is replaced only when the new one is complete.
   state.profiles->DetachSubnode(ctx, profile);
   state.profile = nullptr;
+  OwnEntries own;
   try {
-    CreateProfile(ctx, profile->GetName(), answers.get(), true);
+    CreateProfile(ctx, profile->GetName(), answers.get(),
+                  [&](ConfigNode* newProfile) { own = KeepOwnEntries(ctx, profile, newProfile); });
   } catch (...) {
     state.profiles->InsertSubnode(ctx, profile, nullptr, nullptr, false);
     state.profile = profile;
     throw;
   }
   DeleteNode(ctx, profile);
+  Tell(ctx, "$lang_admin.log.recreate_profile_kept", own.kept);
+  Tell(ctx, "$lang_admin.log.recreate_profile_replaced", own.replaced);
 }

@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "base/log_dates.h"
+#include "base/regexp.h"
 #include "config/config_node.h"
 #include "config/log_fields.h"
-#include "logs/entries/line_pattern.h"
 
 class DatabaseFieldSet;
 class LogEntry;
@@ -54,7 +54,7 @@ struct LineLayout {
   bool databaseHasDateTime = false;
 
   LineFormat format;
-  LinePattern pattern;            // LineFormat::Pattern
+  Regexp pattern;                 // LineFormat::Pattern
   std::vector<int> fieldOfGroup;  // -1: nobody wants the group
 
   std::vector<LineColumn> columns;       // LineFormat::Columns; the first column stands at 1

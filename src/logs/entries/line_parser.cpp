@@ -184,13 +184,13 @@ void LineParser::Reject(RunContext& ctx, LogEntry& entry) {
 
 void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
-  std::vector<std::string_view>& groups = entry.groups;
-  if (!layout.pattern.Match(entry.line, groups)) return Reject(ctx, entry);
+  const RegexpMatch& match = entry.match;
+  if (!layout.pattern.Search(entry.line, entry.match)) return Reject(ctx, entry);
   const std::vector<int>& fields = layout.fieldOfGroup;
-  for (size_t i = 0; i < fields.size() && i < groups.size(); i++) {
-    if (fields[i] == -1 || !groups[i].data() || entry.HasValue(fields[i])) continue;
-    entry.StoreView(fields[i], groups[i]);
-    TraceField(ctx, "$lang_messages.MSG_REGEX_LOG_FORMAT_FIELD", layout.fields[fields[i]].name, groups[i]);
+  for (size_t i = 0; i < fields.size() && i + 1 < match.Count(); i++) {
+    if (fields[i] == -1 || match.Start(i + 1) < 0 || entry.HasValue(fields[i])) continue;
+    entry.StoreView(fields[i], match[i + 1]);
+    TraceField(ctx, "$lang_messages.MSG_REGEX_LOG_FORMAT_FIELD", layout.fields[fields[i]].name, match[i + 1]);
   }
 }
 

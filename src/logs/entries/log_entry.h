@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/regexp.h"
 #include "base/run_context.h"
 #include "logs/entries/text_arena.h"
 
@@ -117,5 +118,5 @@ class LogEntry {
   std::string_view normalizedDate, normalizedTime, normalizedDateTime;  // empty until computed
   std::optional<int64_t> dateTimeSeconds;
   std::string_view screenQuery;
-  std::vector<std::string_view> groups;  // of the line, where a regular expression reads it
+  RegexpMatch match;  // of the line, where a regular expression reads it
 };

@@ -71,6 +71,16 @@ bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& path
   return GetCompiledCode(ctx, rule.script).Bool();
 }
 
+void FindOutWhichShip(RunContext& ctx, std::vector<DetectedFormat>& formats) {
+  ConfigNode* shipped = ctx.processState.root->GetSubnodeByPath(ctx, "checksums.files");
+  if (!shipped) return;
+  for (ConfigNode* file : shipped->Subnodes(ctx)) {
+    for (DetectedFormat& format : formats) {
+      if (OptionText(ctx, file, "pathname") == "log_formats/" + format.name + ".cfg") format.ships = true;
+    }
+  }
+}
+
 }  // namespace
 
 int GetFormatDetectionLineLimit(RunContext& ctx) {
@@ -102,6 +112,7 @@ std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample
   }
   std::vector<DetectedFormat> formats;
   for (DetectedFormat* format : found) formats.push_back(std::move(*format));
+  if (formats.size() > 1) FindOutWhichShip(ctx, formats);
   return formats;
 }
 
@@ -115,7 +126,7 @@ const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats) {
   auto weight = [](const DetectedFormat& format) { return format.weight * (format.isGeneric ? 1 : 2); };
   auto best = std::max_element(formats.begin(), formats.end(), [&](const DetectedFormat& a, const DetectedFormat& b) {
     if (weight(a) != weight(b)) return weight(a) < weight(b);
-    return a.isGeneric && !b.isGeneric;
+    return std::pair(!a.isGeneric, a.ships) < std::pair(!b.isGeneric, b.ships);
   });
   return best == formats.end() ? nullptr : &*best;
 }

@@ -14,6 +14,7 @@ class RunContext;
 struct DetectedFormat {
   std::string name;
   bool isGeneric = false;     // "(Generic)" in its name or label: gives way to formats that know more
+  bool ships = false;         // with the program
   std::vector<size_t> files;  // of the sample, in which it recognised a line
   double weight = 0;          // the lines that it recognised, each counted as much as its file is large
 };
@@ -26,6 +27,6 @@ std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample
 
 // What to offer to a user: without the generic formats, unless there is only one format at all.
 std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> formats);
-// The one that fits most of the log; a generic one must fit more than twice as much as another. Null when there is
-// none.
+// The one that fits most of the log; a generic one must fit more than twice as much as another, and one of the user's
+// own more than one that ships: he may have copied that for another log. Null when there is none.
 const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats);

@@ -10,15 +10,18 @@
 #include "script/interp/builtin.h"
 
 // verify_database_server_connection(options): whether a build could use the server that such options name, like
-// database.options.server of the current profile. "volatile.error_message" says why not.
+// database.options.server of a profile. "volatile.error_message" says why not.
 static Value VerifyDatabaseServerConnection(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* options = call.Node(0);
   RequireChangeAllowed(ctx);
   try {
-    SQLServer server = GetSQLServer(ctx, GetCurrentProfile(ctx).GetName(), options);
+    const Profile* profile = FindCurrentProfile(ctx);
+    SQLServer server = GetSQLServer(ctx, profile ? profile->GetName() : "", options);
     server.timeout = std::min(server.timeout, 10u);  // somebody waits for the page
-    TryLoading(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase));
+    const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
+    // Before there is a profile, its database has no name: then it is enough that the server lets us in.
+    if (!server.database.empty()) TryLoading(ctx, *connection);
     return true;
   } catch (const Error& error) {
     SetNodeString(ctx, ctx.processState.volatileNode, "error_message", GetErrorText(ctx, error));

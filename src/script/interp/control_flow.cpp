@@ -51,7 +51,8 @@ Value Concatenate(Call& call) {
   Value first;
   for (; i < call.Count(); ++i) {
     first = call.Evaluate(i);
-    if (!first.IsText() || !first.Text(call.ctx).empty()) break;
+    const bool isText = first.IsText() || first.Type() == NodeType::Data;
+    if (!isText || !first.Text(call.ctx).empty()) break;
   }
   if (call.node.isSequence) EndStatement(call.ctx, first);
   if (i + 1 >= call.Count()) return first;

@@ -23,6 +23,7 @@ ConfigNode* DefineLocalVariable(RunContext& ctx, std::string_view name, NodeType
     frame.scope = ++state.lastScope;
   }
   variable->SetType(type);
+  if (type == NodeType::Data) variable->SetDataValue(ctx, std::make_shared<DataBuffer>());
   return variable;
 }
 

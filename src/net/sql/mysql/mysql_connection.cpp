@@ -143,6 +143,7 @@ void MySQLConnection::SetOptions() {
 }
 
 void MySQLConnection::SelectDatabase(Mode mode) {
+  if (server.database.empty()) return;
   if (mysql_select_db(connection, server.database.c_str()) == 0) return;
   const std::string name = QuoteName(ctx, server.type, server.database);
   if (mode == ExistingDatabase || mysql_errno(connection) != ER_BAD_DB_ERROR) RaiseLastError("use " + name);

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+
+class ConfigNode;
+class RunContext;
+
+// What users add to a profile: log filters, reports, and the fields that these need. It stays when the profile is made
+// anew.
+
+// Notes in a new profile which of these it has from the beginning.
+void NoteFirstEntries(RunContext& ctx, ConfigNode* profile);
+
+// Paths in a profile, with commas between them.
+struct OwnEntries {
+  std::string kept;
+  std::string replaced;  // filters and reports that are no longer as they were
+};
+// Puts what somebody has added to the old profile into the new one, in its old place.
+OwnEntries KeepOwnEntries(RunContext& ctx, ConfigNode* oldProfile, ConfigNode* newProfile);
