@@ -112,9 +112,8 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   }
   if (state.profile) GetTaskProgress(ctx);
 
-  const sstring profile = GetProfileName(ctx);
   const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
-  if (isLogged) WriteTaskLogLine(ctx, "BEGIN_TASK", action, profile);
+  if (isLogged) WriteTaskEvent(ctx, "BEGIN_TASK", action);
   RunAction(ctx, action);
-  if (isLogged) WriteTaskLogLine(ctx, "END_TASK", action, profile);
+  if (isLogged) WriteTaskEvent(ctx, "END_TASK", action);
 }

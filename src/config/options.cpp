@@ -152,11 +152,22 @@ int GetTurn(RunContext& ctx, std::string_view name) {
   return IsNameOfProfileOption(last) ? 1 : last == "action" ? 2 : 3;
 }
 
+// The name of the profile that is meant. Those that the program makes have small letters, digits and "_"; a file that
+// somebody has named may have others, as long as they fit into paths of the tree.
+std::string FindProfileName(RunContext& ctx, std::string_view text) {
+  constexpr const char* fitting = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
+  const std::string name = MakeLowercaseIdentifier(text);
+  ConfigNode* profile = text == name ? nullptr : ctx.processState.profiles->FindSubnode(ctx, text);
+  if (!profile) return name;
+  if (text.find_first_not_of(fitting) == text.npos) return std::string(text);
+  throw Error("$lang_messages.ERROR_PROFILE_FILE_NAME", {profile->GetFilePath(ctx), name});
+}
+
 void ChooseProfile(RunContext& ctx, ConfigNode* option) {
   ProcessState& state = ctx.processState;
   std::string_view value = option->GetText(ctx);
   if (value.ends_with(".cfg")) value.remove_suffix(4);
-  const std::string name = MakeLowercaseIdentifier(value);
+  const std::string name = FindProfileName(ctx, value);
   option->SetStringValue(ctx, name);
   state.profile = state.profiles->GetSubnodeByPath(ctx, name, IfMissing::Raise);
   if (!state.profile->HasSubnode(ctx, "database.options.server"))

@@ -38,8 +38,10 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
     if (!task.profile.empty()) add("-p", task.profile);
     add("-a", task.action);
     add("-volatile.task_originator", task.originator);
-    const std::string_view user = OptionText(ctx, ctx.processState.volatileNode, "authenticated_user");
-    if (!user.empty()) add("-volatile.authenticated_user", std::string(user));
+    for (const char* who : {"visitor_address", "authenticated_user"}) {
+      const std::string value(OptionText(ctx, ctx.processState.volatileNode, who));
+      if (!value.empty()) arguments.insert(arguments.end(), {std::string("-volatile.") + who, value});
+    }
     if (!task.reportId.empty()) add("-volatile.update_report_id", task.reportId);
   }
   if (task.options) AddOptions(ctx, task.options, "", arguments);

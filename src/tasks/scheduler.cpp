@@ -39,7 +39,8 @@ bool AllowsDay(const char* restriction, const tm& localTime) {
 }  // namespace
 
 bool IsDue(RunContext& ctx, ConfigNode* entry, const tm& localTime) {
-  return !OptionBool(ctx, entry, "disabled", false) && Allows(GetNodeString(ctx, entry, "month"), localTime.tm_mon + 1) &&
+  return !OptionBool(ctx, entry, "disabled", false) &&
+         Allows(GetNodeString(ctx, entry, "month"), localTime.tm_mon + 1) &&
          AllowsDay(GetNodeString(ctx, entry, "day"), localTime) &&
          Allows(GetNodeString(ctx, entry, "hour"), localTime.tm_hour) &&
          Allows(GetNodeString(ctx, entry, "minute"), localTime.tm_min);

@@ -10,7 +10,7 @@
 #include "base/growing_logs.h"
 #include "base/installation.h"
 #include "base/system_facts.h"
-#include "config/config_node.h"
+#include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
 #include "tasks/task_state.h"
@@ -45,8 +45,14 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
   LogToMessagesFile(std::string_view(line).substr(0, line.size() - 1));
 }
 
+void WriteTaskEvent(RunContext& ctx, std::string_view event, std::string_view action, std::string_view result) {
+  ConfigNode* volatileNode = ctx.processState.volatileNode;
+  WriteTaskLogLine(ctx, event, action, GetProfileName(ctx), OptionText(ctx, volatileNode, "visitor_address"),
+                   OptionText(ctx, volatileNode, "authenticated_user"), {}, result);
+}
+
 void SetOperationResult(RunContext& ctx, const std::string& result) {
   TaskState& state = ctx.State<TaskState>();
   state.lastOperationResult = result;
-  WriteTaskLogLine(ctx, "RESULT", GetActionName(ctx), GetProfileName(ctx), {}, {}, {}, result);
+  WriteTaskEvent(ctx, "RESULT", GetActionName(ctx), result);
 }

@@ -8,14 +8,18 @@ class RunContext;
 
 // The task log "TaskLog" has one line for each event of the installation, its parts divided by tabs:
 //
-//   2024/03/05  14:03:09  BEGIN_TASK  update_database  site  -  -  -  -
+//   2024/03/05  14:03:09  BEGIN_TASK  update_database  site  192.0.2.7  anna  -  -
 //
-// These are the local date and time, the event and six values; "-" stands for an empty value.
+// These are the local date and time, the event and six values; "-" stands for an empty value. Those of a task begin
+// with its action, its profile, and who has started it on a page: his address, and his name.
 
 // Appends a line. A log that cannot be opened is passed over; one that takes only a part of the line raises an error.
 void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view value2 = {},
                       std::string_view value3 = {}, std::string_view value4 = {}, std::string_view value5 = {},
                       std::string_view value6 = {}, std::string_view value7 = {});
+
+// The same for the task of this process.
+void WriteTaskEvent(RunContext& ctx, std::string_view event, std::string_view action, std::string_view result = {});
 
 // Keeps the result text of an operation on a database: in the context, for its outcome and the action e-mail, and in
 // the task log.

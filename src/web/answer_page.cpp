@@ -170,6 +170,7 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   const AddressFields form = request.http.method == "POST" ? ParseForm(request.http.body) : AddressFields();
   SetNodeBool(ctx, state.volatileNode, "nothing_saved", false);
   SetNodeString(ctx, state.volatileNode, "authenticated_user", "");
+  SetNodeString(ctx, state.volatileNode, "visitor_address", request.clientAddress);
   MakeFieldNodes(ctx, "page", web.address);
   MakeFieldNodes(ctx, "request", form);
   SetNodeString(ctx, state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(ctx, 16)));

@@ -70,6 +70,16 @@ TEST_F(CommandLineTest, ScriptsKnowWhatAnEntryIsCalled) {
   EXPECT_EQ(Evaluate("print('$ENTRY_NAME')", {"-p", "mail"}), "delivery");
 }
 
+// Profiles whose files somebody has named himself
+TEST_F(CommandLineTest, ProfilesMayHaveOtherNames) {
+  AddProfile("Site-2");
+  AddProfile("shop.example.com");
+  EXPECT_EQ(Output({"-p", "Site-2", "-a", "list_log_fields"}), "");
+  EXPECT_THAT(
+      Run({"-p", "*", "-a", "list_log_fields"}).errors,
+      AllOf(HasSubstr("'shop_example_com' would do"), HasSubstr("failed for some profiles: shop.example.com.")));
+}
+
 // One line that names what is wrong, on standard error, and status 255.
 TEST_F(CommandLineTest, MistakesEndInOneLine) {
   struct Case {

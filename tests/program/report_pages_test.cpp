@@ -235,6 +235,7 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_THAT(made.Header("Location"), HasSubstr("?dp=progress&p=shop&task="));
   while (Page("/").find(">Building</a>") != std::string::npos) usleep(20'000);  // the task goes on by itself
   EXPECT_THAT(Page("/?dp=report&p=shop"), HasSubstr("Hits <b>38</b>"));
+  EXPECT_THAT(ReadFile("TaskLog"), HasSubstr("BEGIN_TASK\tbuild_database\tshop\t127.0.0.1\tadmin"));
 
   const std::string settings = Page("/?dp=settings&p=shop");
   EXPECT_THAT(settings, HasSubstr("page_views = 0"));

@@ -547,7 +547,7 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
-  WriteFile("rates.csv", "name;rate\nanna;3\nben;5\n");
+  WriteFile("rates.csv", "name;rate;Events;Domain\nanna;3;7;a.example\nben;5;8;b.example\n");
   Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});
   std::string profile = ReadFile("profiles/rates.cfg");
   const std::string begin = "fields = {";
@@ -557,6 +557,11 @@ TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   WriteFile("profiles/rates.cfg", profile);
   Output({"-p", "rates", "-a", "build_database"});
   EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "print_values"}), "mean: 4\nnumber: 2\nevents: 2\n");
+  // Columns that are called like the count, or like something that the program could work out, keep what they hold.
+  for (auto [report, rows] : {std::pair{"events_2", "Events 2,Events\n7,1\n8,1\n"},
+                              std::pair{"domain", "Domain,Events\na.example,1\nb.example,1\n"}}) {
+    EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", report}), rows);
+  }
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {

@@ -20,18 +20,6 @@ bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> name
   return std::find(names.begin(), names.end(), text) != names.end();
 }
 
-// Two fields cannot be fed by one column: the older one loses it.
-void FreeColumn(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, const LogFieldLayout& layout) {
-  if (layout.index == 0) return;
-  for (ConfigNode* field : fields->Subnodes(ctx)) {
-    if (field == owner) continue;
-    if (OptionInt(ctx, field, "index", 0) != layout.index) continue;
-    if (OptionInt(ctx, field, "subindex", 0) != layout.subindex) continue;
-    SetNodeInt(ctx, field, "index", 0);
-    SetNodeInt(ctx, field, "subindex", 0);
-  }
-}
-
 bool IsTypeTaken(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, std::string_view type) {
   if (!IsOneOf(type, {"host", "page"})) return false;
   for (ConfigNode* field : fields->Subnodes(ctx)) {
@@ -41,6 +29,27 @@ bool IsTypeTaken(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, std::st
 }
 
 }  // namespace
+
+// Two fields cannot be fed by one column: the older one loses it. There may be thousands.
+void FormatFields::TakeColumn(ConfigNode* fields, ConfigNode* owner, const LogFieldLayout& layout) {
+  const auto getColumn = [&](ConfigNode* field) {
+    return std::pair(OptionInt(ctx, field, "index", 0), OptionInt(ctx, field, "subindex", 0));
+  };
+  if (layout.index == 0) return;
+  if (fieldsOfColumns.empty()) {
+    for (ConfigNode* field : fields->Subnodes(ctx)) fieldsOfColumns.emplace(getColumn(field), field);
+  }
+  const std::pair column(layout.index, layout.subindex);
+  const auto [first, end] = fieldsOfColumns.equal_range(column);
+  for (auto known = first; known != end; ++known) {
+    ConfigNode* field = known->second;
+    if (field == owner || getColumn(field) != column) continue;
+    SetNodeInt(ctx, field, "index", 0);
+    SetNodeInt(ctx, field, "subindex", 0);
+  }
+  fieldsOfColumns.erase(first, end);
+  fieldsOfColumns.emplace(column, owner);
+}
 
 // Fields that the program derives from this one.
 void FormatFields::AddDerivedFields(int LogFieldNumbers::*source) {
@@ -54,7 +63,6 @@ void FormatFields::AddDerivedFields(int LogFieldNumbers::*source) {
 void FormatFields::AddFieldsOfDatabase(std::string_view name, const std::string& label, std::string_view type) {
   ConfigNode* numericalFields = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
   if (numericalFields && numericalFields->FindSubnode(ctx, name)) return;
-  if (IsOmittedFromDatabase(name)) return;
 
   if (IsOneOf(type, {"date", "time", "date_time"}) || IsOneOf(name, {"date", "time", "date_time"})) {
     AddDatabaseField("date_time", std::string(labelPrefix) + "date_time", "date_time",
@@ -122,7 +130,7 @@ ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_vi
   if (IsOneOf(type, {"referrer", "URL"})) type = "url";
   if (type == "date/time") type = "date_time";
   if (IsTypeTaken(ctx, fields, field, type)) type = "flat";
-  FreeColumn(ctx, fields, field, layout);
+  TakeColumn(fields, field, layout);
 
   SetNodeString(ctx, field, "type", type);
   SetNodeString(ctx, field, "label", label, TextKind::Template);
@@ -133,7 +141,10 @@ ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_vi
   SetNodeBool(ctx, field, "leading_divider", layout.leadingDivider);
   SetNodeBool(ctx, field, "case_sensitive", layout.caseSensitive);
 
-  if (addsDatabaseFields) AddFieldsOfDatabase(name, label, type);
+  if (!addsDatabaseFields) return field;
+  // What a table has was wanted by somebody.
+  const bool isWanted = !heading.empty() || !IsOmittedFromDatabase(name);
+  if (isWanted) AddFieldsOfDatabase(name, label, type);
   return field;
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <string_view>
+#include <utility>
 
 #include "base/sstring.h"
 #include "config/log_fields.h"
@@ -53,7 +55,11 @@ class FormatFields {
   void AddDerivedFields(int LogFieldNumbers::*source);
   void AddFieldsOfDatabase(std::string_view name, const std::string& label, std::string_view type);
 
+  void TakeColumn(ConfigNode* fields, ConfigNode* owner, const LogFieldLayout& layout);
+
   const bool addsDatabaseFields;
+  std::multimap<std::pair<int, int>, ConfigNode*>
+      fieldsOfColumns;  // by index and subindex; they may have changed since
 };
 
 // "cs(User-Agent)" becomes "cs_user_agent".

@@ -122,7 +122,9 @@ class HeaderLine {
         line(line),
         kind(kind),
         isTable(kind.name.starts_with("CSV")),
-        hasDate(hasDate) {}
+        hasDate(hasDate) {
+    if (isTable) FindCountingFields();
+  }
 
   void Read() {
     SetDateTimeFormats(kind.dateFormat, kind.timeFormat);
@@ -150,6 +152,19 @@ class HeaderLine {
   }
 
  private:
+  // The filters of the format set these: a column that is called like one gets another name.
+  void FindCountingFields() {
+    if (ConfigNode* numbers = fields.profile->GetSubnodeByPath(ctx, "database.numerical_fields")) {
+      for (ConfigNode* number : numbers->Subnodes(ctx)) {
+        if (!OptionBool(ctx, number, "requires_log_field", true)) countingFields.insert(number->GetName());
+      }
+    }
+    for (ConfigNode* field : fields.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create)->Subnodes(ctx)) {
+      const bool hasColumn = OptionInt(ctx, field, "index", 0) != 0;
+      if (OptionText(ctx, field, "type") == "integer" && !hasColumn) countingFields.insert(field->GetName());
+    }
+  }
+
   string_view FieldSeparator() { return GetNodeString(ctx, format, "field_separator"); }
 
   void SetDateTimeFormats(const char* dateFormat, const char* timeFormat) {
@@ -260,6 +275,10 @@ class HeaderLine {
   // Its columns may be called anything. Names that come out alike are numbered.
   void AddColumnOfTable(string_view heading, const char* type, const LogFieldLayout& layout) {
     const std::string name = MakeLogFieldName(heading);
+    if (countingFields.contains(name)) {
+      names.insert(name);
+      headings.emplace(heading);
+    }
     const auto number = [](std::set<std::string, std::less<>>& known, const std::string& text, const char* divider) {
       std::string numbered = text;
       for (int copy = 2; !known.insert(numbered).second; copy++) numbered = text + divider + std::to_string(copy);
@@ -310,6 +329,7 @@ class HeaderLine {
   string_view rest;                                    // what has not been read yet
   std::string unquoted;                                // the last name that stood in quotes
   std::set<std::string, std::less<>> names, headings;  // of the columns of a table
+  std::set<std::string, std::less<>> countingFields;
 };
 
 // Kept beside the database, so that one can see what its columns were read from.
