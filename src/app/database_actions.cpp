@@ -9,10 +9,10 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
-#include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "database/printed_rows.h"
 #include "database/server/server_tables.h"
+#include "database/upkeep.h"
 #include "loading/database_loader.h"
 #include "loading/merging/merged_database.h"
 #include "reports/data_removal.h"
@@ -31,8 +31,7 @@ void DefineLoadingSteps(RunContext& ctx, Profile& profile, std::vector<std::stri
 // What follows from the new entries.
 void CompleteDatabase(RunContext& ctx, DatabaseLoader& loader, bool isBuild) {
   SQLDatabase& database = loader.GetDatabase(ctx);
-  UpdateDerivedTables(ctx, database);
-  UpdateServerTables(ctx, database);
+  UpdateAllTables(ctx, database);
   const std::string lastStep = GetUpkeepSteps(ctx, database.GetProfile()).back();
   StartProgressStep(ctx, lastStep.c_str(), 1);  // without news it was never reached
   ReportBuildSummary(ctx, isBuild);
@@ -103,8 +102,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    UpdateDerivedTables(ctx, database);
-    UpdateServerTables(ctx, database);
+    UpdateAllTables(ctx, database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
                                     {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
   });

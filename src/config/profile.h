@@ -98,7 +98,8 @@ class Profile {
   std::vector<Preparation> preparations;  // by the numbers of their types
 };
 
-// Whether a profile may have the name. Others, from outside, could lead elsewhere.
+// Whether a profile may have the name: letters, digits, "_" and "-". Others, from outside, could lead elsewhere. The
+// program gives names in small letters, without "-".
 bool IsProfileName(std::string_view name);
 
 // The profile of this node, which stands under "profiles". The same object for each call.

@@ -13,6 +13,7 @@
 #include "database/database_task.h"
 #include "database/derived_tables.h"
 #include "database/directory_beside.h"
+#include "database/field_indices.h"
 #include "database/main_table.h"
 #include "database/server/server_main_table.h"
 #include "database/server/server_tables.h"
@@ -81,7 +82,7 @@ int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
 
 // Brings up to date what the query reads.
 std::optional<DerivedTablesInUse> UseTables(RunContext& ctx, SQLDatabase& database, const KSQLQuery& query) {
-  const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
+  const auto isMainTable = [](const std::string& table) { return table == "main_table" || table == "%main_table"; };
   const std::vector<std::string> tables = query.GetSourceTables();
   if (database.IsOnServer() && std::ranges::any_of(tables, isMainTable)) {
     return DerivedTablesInUse(ctx, database, DerivedTablesInUse::AllRows);
@@ -304,6 +305,7 @@ void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
   }
   ChangeRowNumbers(ctx, *this, [&] { KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
   UpdateDerivedTables(ctx, *this);
+  UpdateFieldIndices(ctx, *this);
 }
 
 std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {

@@ -274,6 +274,7 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
   SetNodeString(ctx, result, "format_label", OptionText(ctx, preview.node, "log.format.format_label"));
   if (ConfigNode* numbers = preview.node->GetSubnodeByPath(ctx, "database.numerical_fields")) {
     for (ConfigNode* number : numbers->Subnodes(ctx)) {
+      if (!preview.node->HasSubnode(ctx, std::string("database.fields.") + number->GetName())) continue;
       const std::string label = LogFieldLabel(ctx, number->GetName());
       SetNodeString(ctx, result, std::string("numbers.") + number->GetName(),
                     ExpandText(ctx, OptionText(ctx, number, "label", label)));
