@@ -102,7 +102,9 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&r=page&find=CHAIR", "1 of "},
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
       {"&d=2025", "No data for 01/Jan/2025 – 31/Dec/2025"},
-      {"&f=page~re~(a", "Show the report without filters"},
+      {"&f=page~re~(a&f=page~in~/docs/", "f=page~in~/docs/\">Show the report without this filter"},
+      {"&d=2024-02-01~2024-02-31", "No data for 01/Feb/2024 – 29/Feb/2024"},
+      {"&r=page&find=garden", "Nothing here has garden in its name"},
       {"&f=gone~in~a", "Show the report without filters"},
       {"&r=page", ">/&lt;b&gt;&#123;=volatile.k=}&#36;lang_stats</a>"},
   };
