@@ -3,28 +3,54 @@
 #include "app/actions.h"
 #include "app/database_operation.h"
 #include "app/talkback.h"
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
-#include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "database/printed_rows.h"
 #include "database/server/server_tables.h"
+#include "database/upkeep.h"
 #include "loading/database_loader.h"
+#include "loading/merging/merged_database.h"
 #include "reports/data_removal.h"
 #include "reports/report_view.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
+#include "tasks/task_state.h"
 
 namespace {
 
-void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
-  std::vector<std::string> steps = GetReadingSteps(ctx, profile);
+void DefineLoadingSteps(RunContext& ctx, Profile& profile, std::vector<std::string> steps) {
   std::ranges::copy(GetUpkeepSteps(ctx, profile), std::back_inserter(steps));
   DefineProgressSteps(ctx, steps);
+}
 
+// What follows from the new entries.
+void CompleteDatabase(RunContext& ctx, DatabaseLoader& loader, bool isBuild) {
+  SQLDatabase& database = loader.GetDatabase(ctx);
+  UpdateAllTables(ctx, database);
+  const std::string lastStep = GetUpkeepSteps(ctx, database.GetProfile()).back();
+  StartProgressStep(ctx, lastStep.c_str(), 1);  // without news it was never reached
+  ReportBuildSummary(ctx, isBuild);
+  EndTaskProgress(ctx);  // whose last line belongs above what follows
+}
+
+void LoadSubprofiles(RunContext& ctx, Profile& profile, ReadMode mode) {
+  DefineLoadingSteps(ctx, profile, {"fetching_entries"});
+  const FetchedEntries fetched = FetchEntries(ctx, profile, mode);
+  ctx.State<TaskState>().logEntriesAccepted = fetched.count;
+  if (fetched.isNewCopy || fetched.count > 0) fetched.loader->Finish(ctx);
+  CompleteDatabase(ctx, *fetched.loader, fetched.isNewCopy);
+  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('P')))
+    *out << GetMessageText(ctx, "$lang_messages.MSG_ENTRIES_FETCHED", {std::to_string(fetched.count)}) << std::endl;
+  if (!fetched.missing.empty()) throw Error("$lang_messages.ERROR_ENTRIES_MISSING", {fetched.missing});
+}
+
+void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
+  DefineLoadingSteps(ctx, profile, GetReadingSteps(ctx, profile));
   DatabaseLoader loader(ctx, profile, mode);
   LineCounts counts = ReadIntoDatabase(ctx, profile, loader, mode);
   if (mode == ReadMode::All && counts.accepted == 0 && counts.CountUnreadable() > 0) {
@@ -32,11 +58,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
     throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
   }
   if (mode == ReadMode::All || counts.lines > 0) loader.Finish(ctx);  // otherwise nothing is new
-  UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
-  UpdateServerTables(ctx, loader.GetDatabase(ctx));
-  StartProgressStep(ctx, steps.back().c_str(), 1);  // without news it was never reached
-  ReportBuildSummary(ctx, mode == ReadMode::All);
-  EndTaskProgress(ctx);  // whose last line belongs above this one
+  CompleteDatabase(ctx, loader, mode == ReadMode::All);
   ReportLineCounts(ctx, counts);
   CheckMissingLogSources(ctx);
 }
@@ -48,7 +70,8 @@ void WriteDatabase(RunContext& ctx, bool onlyNewData) {
   try {
     RunOnDatabase(ctx, profile, [&] {
       isBuild = !onlyNewData || SQLDatabase::NeedsFirstBuild(ctx, profile);
-      LoadLogData(ctx, profile, isBuild ? ReadMode::All : ReadMode::New);
+      const ReadMode mode = isBuild ? ReadMode::All : ReadMode::New;
+      profile.IsMerged(ctx) ? LoadSubprofiles(ctx, profile, mode) : LoadLogData(ctx, profile, mode);
     });
   } catch (const Error&) {
     if (isBuild) StartTalkback(ctx, profile);
@@ -79,8 +102,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    UpdateDerivedTables(ctx, database);
-    UpdateServerTables(ctx, database);
+    UpdateAllTables(ctx, database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
                                     {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
   });

@@ -8,10 +8,11 @@
 #include "config/process_state.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
-#include "database/main_table.h"
+#include "database/field_indices.h"
 #include "database/server/server_main_table.h"
 #include "database/server/server_tables.h"
 #include "database/server/table_copies.h"
+#include "database/upkeep.h"
 #include "database/xref_groups.h"
 #include "tasks/database_writing.h"
 #include "tasks/task_log.h"
@@ -36,8 +37,7 @@ SQLDatabase OpenForWriting(RunContext& ctx) {
 
 void UpdateTables(RunContext& ctx, SQLDatabase& database) {
   DefineProgressSteps(ctx, GetUpkeepSteps(ctx, database.GetProfile()));
-  UpdateDerivedTables(ctx, database);
-  UpdateServerTables(ctx, database);
+  UpdateAllTables(ctx, database);
 }
 
 void UpdateCrossReferenceTableAction(RunContext& ctx) {
@@ -88,31 +88,22 @@ void RebuildHierarchiesAction(RunContext& ctx) {
   UpdateHierarchyTablesAction(ctx);
 }
 
-// Whether queries may look for items of the field by an index.
-bool IsIndexed(RunContext& ctx, const MainTableColumn& column, const DatabaseFieldSet& fields) {
-  return column.kind == MainTableColumn::Item && fields.GetField(column.field).GetAggregation() == Aggregation::None &&
-         OptionBool(ctx, fields.GetField(column.field).GetNode(), "index", true);
-}
-
 void RebuildIndicesAction(RunContext& ctx) {
   SQLDatabase database = OpenForWriting(ctx);
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   const std::string_view wanted = GetCommandLineOption(ctx, "field_name");
   if (!wanted.empty()) FindNamedField(ctx, database, wanted);
-  StartProgressStep(ctx, "indexing_main_table", 1);
-  auto table = database.OpenMainTable(ctx);
-  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
-    if (!IsIndexed(ctx, column, fields)) continue;
-    const std::string name = fields.GetField(column.field).GetName();
-    if (!wanted.empty() && wanted != name) continue;
+  StartProgressStep(ctx, indexingStep, 1);
+  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable(ctx);
+  for (const MainTableColumn& column : GetIndexedColumns(ctx, fields)) {
+    if (!wanted.empty() && wanted != fields.GetField(column.field).GetName()) continue;
     if (database.IsOnServer()) {
       IndexServerColumn(ctx, database.ConnectToServer(ctx), column.name);
-      continue;
+    } else {
+      MakeFieldIndex(ctx, database, *table, column);
     }
-    table->GetIndices().Add(ctx, "mt_" + name, column.name);
-    table->GetIndices().Update(ctx, column.name);
   }
-  FinishProgressStep(ctx, "indexing_main_table");
+  FinishProgressStep(ctx, indexingStep);
   SetOperationResult(ctx, GetMessageText(ctx, "$lang_admin.log.rebuild_database_indices_data_description"));
 }
 

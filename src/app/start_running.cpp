@@ -20,6 +20,7 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/web_text.h"
+#include "database/database.h"
 #include "script/interp/evaluate.h"
 #include "tasks/jobs.h"
 #include "tasks/task_log.h"
@@ -115,5 +116,6 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   const bool isLogged = !(action == "start_parsing_server") && !(action == "execute_sql_query");
   if (isLogged) WriteTaskEvent(ctx, "BEGIN_TASK", action);
   RunAction(ctx, action);
+  CheckNews(ctx);
   if (isLogged) WriteTaskEvent(ctx, "END_TASK", action);
 }

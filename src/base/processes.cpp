@@ -116,6 +116,7 @@ struct SpawnOptions {
   int input = STDIN_FILENO;
   int output = STDOUT_FILENO;
   bool ownSession = false;  // Ctrl-C and the end of the terminal mean nothing to it
+  bool isSilent = false;    // what it prints is thrown away
 };
 
 // Returns the error number, 0 when the program runs.
@@ -142,6 +143,9 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
   posix_spawn_file_actions_init(&files);
   if (options.input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&files, options.input, STDIN_FILENO);
   if (options.output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, options.output, STDOUT_FILENO);
+  for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) {
+    if (options.isSilent) posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_WRONLY, 0);
+  }
   int error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environment.data());
   posix_spawn_file_actions_destroy(&files);
   posix_spawnattr_destroy(&attributes);
@@ -150,13 +154,14 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
 
 }  // namespace
 
-long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments, bool independent) {
+long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments, bool independent,
+                            bool isSilent) {
   CompleteArguments(ctx, program, arguments, independent);
   sstring message = "Spawning background process: " + DescribeCommandLine(program, arguments);
   LogToMessagesFile(message);
   DebugLine(ctx, 'c', message);
   pid_t pid;
-  if (int error = Spawn(program, arguments, pid, {.ownSession = independent}))
+  if (int error = Spawn(program, arguments, pid, {.ownSession = independent, .isSilent = isSilent}))
     throw PlainError("Error spawning background process: " + program + ": " + SystemErrorText(error));
   RememberBackgroundProcess(pid);
   return pid;

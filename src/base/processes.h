@@ -13,9 +13,9 @@ class RunContext;
 // them where the list of processes does not show them.
 
 // Starts a program and returns its process id without waiting. An error when it cannot be started. An independent
-// process ends neither with the master process nor with the terminal.
+// process ends neither with the master process nor with the terminal. What a silent one prints is thrown away.
 long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments,
-                            bool independent = false);
+                            bool independent = false, bool isSilent = false);
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started.
 int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments);
 

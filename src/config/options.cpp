@@ -10,6 +10,7 @@
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "config/web_text.h"
 
 namespace {
@@ -152,14 +153,12 @@ int GetTurn(RunContext& ctx, std::string_view name) {
   return IsNameOfProfileOption(last) ? 1 : last == "action" ? 2 : 3;
 }
 
-// The name of the profile that is meant. Those that the program makes have small letters, digits and "_"; a file that
-// somebody has named may have others, as long as they fit into paths of the tree.
+// The name of the profile that is meant: that of its file, or what the program has made of the text when it made it.
 std::string FindProfileName(RunContext& ctx, std::string_view text) {
-  constexpr const char* fitting = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
   const std::string name = MakeLowercaseIdentifier(text);
   ConfigNode* profile = text == name ? nullptr : ctx.processState.profiles->FindSubnode(ctx, text);
   if (!profile) return name;
-  if (text.find_first_not_of(fitting) == text.npos) return std::string(text);
+  if (IsProfileName(text)) return std::string(text);
   throw Error("$lang_messages.ERROR_PROFILE_FILE_NAME", {profile->GetFilePath(ctx), name});
 }
 

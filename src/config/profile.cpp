@@ -32,6 +32,10 @@ void Profile::CheckIsAlive(RunContext& ctx) const {
   if (!IsAlive()) throw PlainError("The profile was deleted while it was in use");
 }
 
+bool Profile::IsMerged(RunContext& ctx) const {
+  return node->GetSubnodeByPath(ctx, "database.meta") != nullptr;
+}
+
 ConfigNode* Profile::FindOption(RunContext& ctx, std::string_view path) const {
   return ::FindOption(ctx, node, path);
 }
@@ -73,10 +77,6 @@ std::string Profile::GetMainDirectory(RunContext& ctx) const {
   return GetDatabaseDirectory(ctx) + "main/";
 }
 
-bool IsProfileName(std::string_view name) {
-  return !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
-}
-
 Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
   ProfilesState& state = ctx.State<ProfilesState>();
   auto& profile = state.profiles[node];
@@ -89,6 +89,11 @@ Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
 Profile* FindCurrentProfile(RunContext& ctx) {
   ConfigNode* node = ctx.processState.profile;
   return node ? &GetProfile(ctx, node) : nullptr;
+}
+
+bool IsProfileName(std::string_view name) {
+  constexpr const char* fitting = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
+  return !name.empty() && name.find_first_not_of(fitting) == name.npos;
 }
 
 Profile& GetCurrentProfile(RunContext& ctx) {

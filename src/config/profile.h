@@ -24,6 +24,9 @@ class Profile {
   ConfigNode* GetNode() const { return node; }
   std::string_view GetName() const { return node->GetName(); }
 
+  // Whether it shows the log entries of other profiles, which "database.meta" names, and has no log of its own.
+  bool IsMerged(RunContext& ctx) const;
+
   // An option that the profile may set, and else the preferences; null when neither does.
   ConfigNode* FindOption(RunContext& ctx, std::string_view path) const;
   // The same with a value for an option that is missing. The text lives until the option changes.
@@ -95,7 +98,8 @@ class Profile {
   std::vector<Preparation> preparations;  // by the numbers of their types
 };
 
-// Whether a profile may have the name. Others, from outside, could lead elsewhere.
+// Whether a profile may have the name: letters, digits, "_" and "-". Others, from outside, could lead elsewhere. The
+// program gives names in small letters, without "-".
 bool IsProfileName(std::string_view name);
 
 // The profile of this node, which stands under "profiles". The same object for each call.

@@ -6,16 +6,27 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 
+namespace {
+
+constexpr const char* typeOption = "database.options.server.type";
+constexpr std::string_view withFieldIndices = "internal";
+
+}  // namespace
+
 SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
-  return GetSQLServerType(ctx, profile.GetOption(ctx, "database.options.server.type", "internal_sql"));
+  return GetSQLServerType(ctx, profile.GetOption(ctx, typeOption, "internal_sql"));
 }
 
 SQLServerType GetSQLServerType(RunContext& ctx, std::string_view type) {
   if (type == "mysql") return SQLServerType::MySQL;
   if (type == "odbc_mssql") return SQLServerType::MSSQL;
   if (type == "odbc_oracle") return SQLServerType::Oracle;
-  if (type == "internal_sql") return SQLServerType::Internal;
+  if (type == "internal_sql" || type == withFieldIndices) return SQLServerType::Internal;
   throw PlainError("Unknown database type: " + std::string(type));
+}
+
+bool HasFieldIndices(RunContext& ctx, const Profile& profile) {
+  return profile.GetOption(ctx, typeOption) == withFieldIndices;
 }
 
 bool IsSqlKeyword(RunContext& ctx, std::string_view name) {

@@ -8,12 +8,15 @@
 class Profile;
 class RunContext;
 
-// The SQL servers that can hold a database ("database.options.server.type").
+// Where a database can have its log entries ("database.options.server.type"): on a server, or in tables of its own.
 enum class SQLServerType { MySQL = 0, MSSQL = 1, Oracle = 2, Internal = 3 };
 
 // Raises when the profile's database is none of these.
 SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile);
 SQLServerType GetSQLServerType(RunContext& ctx, std::string_view typeOption);
+
+// Whether a database in tables of its own also has an index of each field, by which reports find what is rare.
+bool HasFieldIndices(RunContext& ctx, const Profile& profile);
 
 // Whether a name needs quotes because it has a meaning in SQL.
 bool IsSqlKeyword(RunContext& ctx, std::string_view name);

@@ -10,8 +10,10 @@
 #include "config/node_access.h"
 #include "config/sql_names.h"
 #include "database/database_place.h"
+#include "database/database_task.h"
 #include "database/derived_tables.h"
 #include "database/directory_beside.h"
+#include "database/field_indices.h"
 #include "database/main_table.h"
 #include "database/server/server_main_table.h"
 #include "database/server/server_tables.h"
@@ -32,6 +34,8 @@ struct DatabaseState : FolderState {
 
   std::unique_ptr<SQLDatabase> current;
   std::vector<std::unique_ptr<SQLDatabase>> replaced;  // somebody may still hold them
+  std::string lookedFor;                               // the merged profile for whose news this context has looked
+  std::string missingNews;                             // what that has told
 };
 
 [[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile, DatabaseFiles::Access access) {
@@ -78,7 +82,7 @@ int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
 
 // Brings up to date what the query reads.
 std::optional<DerivedTablesInUse> UseTables(RunContext& ctx, SQLDatabase& database, const KSQLQuery& query) {
-  const auto isMainTable = [](const std::string& table) { return table == "main_table"; };
+  const auto isMainTable = [](const std::string& table) { return table == "main_table" || table == "%main_table"; };
   const std::vector<std::string> tables = query.GetSourceTables();
   if (database.IsOnServer() && std::ranges::any_of(tables, isMainTable)) {
     return DerivedTablesInUse(ctx, database, DerivedTablesInUse::AllRows);
@@ -119,8 +123,6 @@ void SQLDatabase::Extent::IncludeTimes(int64_t first, int64_t last) {
 
 void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
   GetSQLServerType(ctx, profile);  // raises for an unknown one
-  if (profile.GetNode()->GetSubnodeByPath(ctx, "database.meta"))
-    throw Error("$lang_messages.ERROR_DATABASE_KIND_NOT_READY", {profile.GetName(), "merged profile"});
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
@@ -303,6 +305,7 @@ void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
   }
   ChangeRowNumbers(ctx, *this, [&] { KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
   UpdateDerivedTables(ctx, *this);
+  UpdateFieldIndices(ctx, *this);
 }
 
 std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
@@ -315,12 +318,26 @@ std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::s
   return query.Execute(ctx, files);
 }
 
+void LookForNews(RunContext& ctx, Profile& profile) {
+  std::string& lookedFor = ctx.State<DatabaseState>().lookedFor;
+  if (!profile.IsMerged(ctx) || lookedFor == profile.GetName() || IsWritingDatabase(ctx)) return;
+  lookedFor = profile.GetName();
+  if (SQLDatabase::IsBuilt(ctx, profile)) ctx.State<DatabaseState>().missingNews = FetchNews(ctx, profile);
+}
+
+void CheckNews(RunContext& ctx) {
+  const std::string missing = std::exchange(ctx.State<DatabaseState>().missingNews, "");
+  if (!missing.empty()) throw PlainError(missing);
+}
+
 SQLDatabase& GetCurrentDatabase(RunContext& ctx) {
   DatabaseState& state = ctx.State<DatabaseState>();
   std::unique_ptr<SQLDatabase>& current = state.current;
   Profile& profile = GetCurrentProfile(ctx);
   if (current && current->IsReplaced()) state.replaced.push_back(std::move(current));
-  if (!current || &current->GetProfile() != &profile)
+  if (!current || &current->GetProfile() != &profile) {
+    LookForNews(ctx, profile);
     current = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadOnly);
+  }
   return *current;
 }

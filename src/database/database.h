@@ -109,5 +109,10 @@ class SQLDatabase {
   std::weak_ptr<FileLock> derivedTablesLock;  // of those who have the tables in use
 };
 
+// Has FetchNews done once for each context, where the profile is merged and has a database.
+void LookForNews(RunContext& ctx, Profile& profile);
+// At the end of a command: raises when newer entries were missing.
+void CheckNews(RunContext& ctx);
+
 // The database of the current profile, for actions and built-ins that read it: opened when it is first asked for.
 SQLDatabase& GetCurrentDatabase(RunContext& ctx);

@@ -1,24 +1,16 @@
 // The built-ins by which pages look after the databases of profiles.
 
-#include <signal.h>
-
-#include "base/directories.h"
 #include "base/errors.h"
-#include "base/file_lock.h"
-#include "base/file_trees.h"
-#include "base/installation.h"
-#include "base/system_facts.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/rights.h"
+#include "database/database.h"
 #include "database/database_deletion.h"
 #include "database/database_place.h"
 #include "database/database_status.h"
+#include "database/database_task.h"
 #include "script/interp/builtin.h"
-#include "tasks/background_task.h"
-#include "tasks/database_outcome.h"
-#include "tasks/database_writing.h"
 
 namespace {
 
@@ -43,48 +35,20 @@ Value EraseDatabase(Call& call) {
   return {};
 }
 
-// Of the last operation on the database of the profile; 0 when there was none.
-struct LastTask {
-  long id = 0;
-  bool isRunning = false;
-};
-
-LastTask FindLastTask(RunContext& ctx, Profile& profile) {
-  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-  if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get())) return {};
-  return {OptionInt(ctx, outcome.get(), "task_id", 0), OptionText(ctx, outcome.get(), "state") == "running"};
-}
-
-// The task goes on by itself. Its id is left for the page, which wants to show its progress: so it waits until the task
-// has begun. Who clicks twice, or while another build or update runs, is led to the one that runs.
+// Its id is left for the page, which wants to show its progress.
 Value StartTask(Call& call, const char* action, const std::string& reportId, ConfigNode* options = nullptr) {
   RunContext& ctx = call.ctx;
   Profile& profile = ProfileArgument(call);
   RequireChangeAllowed(ctx);
   RequireOwnPlace(ctx, profile);  // the page says so at once
-  const std::string name(profile.GetName());
-  const std::string lockPath = GetLogAnalysisInfoDirectory() + "Locks/" + name + "/start_lock";
-  CreateParentDirectories(ctx, lockPath);
-  const FileLock lock(ctx, lockPath);
-
-  LastTask last = FindLastTask(ctx, profile);
-  if (!last.isRunning) {
-    const BackgroundTask started = {.action = action,
-                                    .profile = name,
-                                    .reportId = reportId,
-                                    .options = options,
-                                    .originator = "web",
-                                    .independent = true};
-    const long task = StartBackgroundTask(ctx, started);
-    while (FindLastTask(ctx, profile).id != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
-    last = FindLastTask(ctx, profile);
-    // It may have ended before it came to the database. If it is another one that runs, somebody else was faster.
-    if (last.id != task && !last.isRunning) {
-      NoteFailedStart(ctx, profile.GetDatabaseDirectory(ctx), started, task);
-      last.id = task;
-    }
-  }
-  SetNodeString(ctx, ctx.processState.volatileNode, "started_task_id", std::to_string(last.id));
+  const long task = StartDatabaseTask(ctx, profile,
+                                      {.action = action,
+                                       .profile = std::string(profile.GetName()),
+                                       .reportId = reportId,
+                                       .options = options,
+                                       .originator = "web",
+                                       .independent = true});
+  SetNodeString(ctx, ctx.processState.volatileNode, "started_task_id", std::to_string(task));
   return {};
 }
 Value BuildDatabase(Call& call) {
@@ -100,12 +64,16 @@ Value RemoveDatabaseData(Call& call) {
   return StartTask(call, "remove_database_data", "", options.get());
 }
 
+// look_for_news(profile): before a page tells of a merged profile. See LookForNews.
+Value LookForNewsBuiltin(Call& call) {
+  LookForNews(call.ctx, ProfileArgument(call));
+  return {};
+}
+
 const BuiltinFamily family{
-    {"get_database_info", GetDatabaseInfo, Reach::Outside},
-    {"erase_database", EraseDatabase, Reach::Outside},
-    {"build_database", BuildDatabase, Reach::Outside},
-    {"update_database", UpdateDatabase, Reach::Outside},
-    {"remove_database_data", RemoveDatabaseData, Reach::Outside},
+    {"look_for_news", LookForNewsBuiltin, Reach::Outside}, {"get_database_info", GetDatabaseInfo, Reach::Outside},
+    {"erase_database", EraseDatabase, Reach::Outside},     {"build_database", BuildDatabase, Reach::Outside},
+    {"update_database", UpdateDatabase, Reach::Outside},   {"remove_database_data", RemoveDatabaseData, Reach::Outside},
 };
 
 }  // namespace

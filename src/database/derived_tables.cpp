@@ -223,7 +223,7 @@ const XrefGroup* FindSmallestXrefGroup(const XrefGroupsBySize& groups, const std
 }
 
 bool IsTableOfDatabase(RunContext& ctx, SQLDatabase& database, const std::string& name) {
-  std::vector<std::string> names = {"main_table", "sessions"};
+  std::vector<std::string> names = {"main_table", "%main_table", "sessions"};
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
     const DatabaseFieldDef& field = fields.GetField(static_cast<int>(i));

@@ -73,6 +73,7 @@ void PrintRows(RunContext& ctx, LocalFileTable& table, const LineSink& print) {
 
 std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& statement, const LineSink& print) {
   if (KSQLQuery(ctx, statement).queryType != KSQLQueryType::Select) throw Error("$lang_messages.ERROR_ONLY_SELECT");
+  if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {profile.GetName()});
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
   std::string numbering = database.ReadRowNumbering(ctx);
   PrintRows(ctx, *database.Query(ctx, statement), print);

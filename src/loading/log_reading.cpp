@@ -59,6 +59,7 @@ LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink,
 }
 
 LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, LineHandler& handler, ReadMode mode) {
+  if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_MERGED_WITHOUT_LOG", {profile.GetName()});
   ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
   auto source = CreateLogSourcesFromNode(ctx, &profile, sources, mode);
   source->whenIdle = [&handler] { handler.ReachSafePoint(); };

@@ -72,8 +72,10 @@ std::string DescribeEnd(int64_t time) {
 }
 
 std::string DescribeTime(TimeRange time) {
-  std::string first = time.first == INT64_MIN ? "" : DescribeBegin(time.first);
-  std::string last = time.last == INT64_MAX ? "" : DescribeEnd(time.last);
+  if (time.first == INT64_MIN) return "until " + DescribeEnd(time.last);
+  if (time.last == INT64_MAX) return "since " + DescribeBegin(time.first);
+  std::string first = DescribeBegin(time.first);
+  std::string last = DescribeEnd(time.last);
   return first == last ? first : first + " - " + last;
 }
 

@@ -2,6 +2,7 @@
 
 #include "database/database.h"
 #include "database/main_table.h"
+#include "reports/indexed_rows.h"
 #include "reports/server_entries.h"
 
 namespace {
@@ -21,8 +22,12 @@ QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const Entries
     entries.ranges = FindRangesOfTime(ctx, *entries.table, entries.columns, GetTimeOfAny(query.filters));
   }
   // On a server the rows of this table are empty, but it knows their number and their times.
-  SQLConnection* server = database.GetServer(ctx);
-  return server ? FetchEntries(ctx, database, *server, query, entries.ranges) : std::move(entries);
+  if (SQLConnection* server = database.GetServer(ctx))
+    return FetchEntries(ctx, database, *server, query, entries.ranges);
+  if (query.hasOwnTime) return entries;
+  if (const auto indexed = FindIndexedRows(ctx, *entries.table, entries.columns, query.filters))
+    entries.ranges = Intersect(entries.ranges, *indexed);
+  return entries;
 }
 
 QueriedEntries OpenAllEntries(RunContext& ctx, SQLDatabase& database) {

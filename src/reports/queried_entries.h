@@ -32,7 +32,7 @@ struct QueriedEntries {
   colnum_t GetNumber(const TableColumn& column) const { return static_cast<colnum_t>(&column - &table->GetColumn(0)); }
 
   std::unique_ptr<LocalFileTable> table;
-  RowRanges ranges = allRows;               // where all entries are whose time a filter lets through
+  RowRanges ranges = allRows;               // where all entries are that a filter lets through
   FilteredColumns columns;                  // those that the query reads
   const TableColumn* entryCount = nullptr;  // how many entries a row stands for; null: one
   bool areFiltered = false;  // only rows that meet the only filter are here, maybe without what it compares

@@ -75,7 +75,7 @@ long StartBackgroundTask(RunContext& ctx, const BackgroundTask& task) {
     arguments.insert(arguments.begin(), {"-c", task.commandLine + (arguments.empty() ? "" : " \"$@\""), "sh"});
   }
   if (task.foreground) return RunAndWait(ctx, program, arguments);
-  return SpawnBackgroundProcess(ctx, program, arguments, task.independent);
+  return SpawnBackgroundProcess(ctx, program, arguments, task.independent, task.isSilent);
 }
 
 std::vector<sstring> SplitArguments(std::string_view text) {

@@ -20,7 +20,11 @@ struct BackgroundTask {
   sstring originator;             // who starts the task, such as "run_scheduler_task"
   bool foreground = false;        // wait until the task has ended
   bool independent = false;       // go on when the master process ends
+  bool isSilent = false;          // throw away what it prints
 };
+
+// The originator of updates that nobody has asked for: somebody reads the database. Nobody gets mails about them.
+constexpr const char* readerOfDatabase = "reader";
 
 // Starts the task. In the foreground the result is its wait status, and TaskState::childErrorText says why it
 // failed; in the background the result is its id. Raises an error when a background process cannot be started.

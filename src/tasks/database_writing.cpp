@@ -17,3 +17,7 @@ void LockDatabaseForWriting(RunContext& ctx, std::string_view profileName) {
 void ReleaseDatabaseWriteLock(RunContext& ctx) {
   ctx.State<TaskState>().databaseWriteLock.reset();
 }
+
+bool IsWritingDatabase(RunContext& ctx) {
+  return ctx.State<TaskState>().databaseWriteLock != nullptr;
+}

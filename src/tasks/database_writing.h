@@ -15,6 +15,7 @@ struct DatabaseWriteLock {
 // when another process writes the database.
 void LockDatabaseForWriting(RunContext& ctx, std::string_view profileName);
 void ReleaseDatabaseWriteLock(RunContext& ctx);
+bool IsWritingDatabase(RunContext& ctx);  // the run has it
 
 // Holds it as long as it lives.
 class DatabaseWriting {

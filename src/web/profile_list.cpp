@@ -15,6 +15,7 @@
 #include "config/profile.h"
 #include "config/rights.h"
 #include "database/database_status.h"
+#include "loading/merging/subprofiles.h"
 #include "script/interp/builtin.h"
 
 namespace {
@@ -34,6 +35,15 @@ void Flatten(RunContext& ctx, ConfigNode* node, const std::string& path, Summary
   }
 }
 
+// Where the log entries come from.
+std::string DescribeSource(RunContext& ctx, const Profile& profile) {
+  if (!profile.IsMerged(ctx)) return std::string(OptionText(ctx, profile.GetNode(), "log.source.0.pathname"));
+  std::string names;
+  for (const Subprofile& subprofile : GetSubprofiles(ctx, profile))
+    names += (names.empty() ? "" : ", ") + subprofile.GetName();
+  return names;
+}
+
 Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
   Summary summary{.files = {GetLogAnalysisInfoDirectory() + "profiles/" + node->GetName() + ".cfg"}};
   const OwnedNode result(ctx, NewNode(ctx, nullptr, "summary"));
@@ -44,7 +54,8 @@ Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
     summary.identity = GetFileIdentity(summary.files);
     DescribeDatabase(ctx, profile, result.get());
     SetNodeString(ctx, result.get(), "label", OptionText(ctx, node, "label", node->GetName()));
-    SetNodeString(ctx, result.get(), "log", OptionText(ctx, node, "log.source.0.pathname"));
+    SetNodeBool(ctx, result.get(), "is_merged", profile.IsMerged(ctx));
+    SetNodeString(ctx, result.get(), "log", DescribeSource(ctx, profile));
   } catch (const Error& error) {  // a file that somebody has edited; the other profiles are as good as before
     SetNodeString(ctx, result.get(), "label", node->GetName());
     SetNodeString(ctx, result.get(), "error", GetErrorText(ctx, error));
@@ -66,7 +77,8 @@ const Summary& GetSummary(RunContext& ctx, ConfigNode* profile) {
 }
 
 // get_profile_list('volatile.list') fills the node with a subnode for each profile that the user may see: its "label",
-// its "log", and what get_database_info() tells; only "label" and "error" when its file cannot be read.
+// its "log" or the profiles that it merges, and what get_database_info() tells; only "label" and "error" when its file
+// cannot be read.
 Value GetProfileList(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* list = call.NodeToFill(0);

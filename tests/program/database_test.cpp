@@ -119,10 +119,10 @@ TEST_P(DatabaseTest, StatementsLeaveItWhole) {
   for (const char* statement :
        {"drop table main_table", "create table main_table (a int)",
         "create table Main_Table select page from main_table", "insert into main_table select * from main_table",
-        "drop table pagesubitem", "delete from sessions where page = 1"}) {
+        "drop table %main_table", "drop table pagesubitem", "delete from sessions where page = 1"}) {
     EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("belongs to the database itself"));
   }
-  Query("create table mine select page from main_table");
+  Query("create table mine select page from %main_table");
   Query("delete from mine where page = '/b'");
   EXPECT_EQ(Query("select page from mine order by page"), "page\n/a/{default}\n/{default}\n");
   Query("delete from main_table where page = '/b'");

@@ -1,9 +1,15 @@
-// Servers that give each other log entries.
+// Profiles that show the log entries of others, and servers that give each other theirs.
 
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <sstream>
 
 #include "program/program_test.h"
 #include "program/running_server.h"
@@ -33,16 +39,127 @@ std::string MakeProof(const std::string& key, const std::string& target, time_t 
 
 class MergedProfilesTest : public ProgramTest {
  protected:
-  MergedProfilesTest() {
-    Output({"-a", "new_profile", "-name", "web", "-log", KORVANE_SOURCE "/samples/apache_combined.log"});
-    Output({"-p", "web", "-a", "build_database"});
-    SetPreference("password", password);
+  MergedProfilesTest() { AddLogProfile("web", KORVANE_SOURCE "/samples/apache_combined.log"); }
+
+  void AddLogProfile(const std::string& name, const std::string& log) {
+    Output({"-a", "new_profile", "-name", name, "-log", log});
+    Output({"-p", name, "-a", "build_database"});
+  }
+  void AddLines(const std::string& log, int first, int count) {
+    std::ofstream file(directory + log, std::ios::app);
+    constexpr const char* pages[] = {"/a,b", "/c\\d", "/e?f=NULL", "/%20g", "/index.html"};
+    constexpr const char* agents[] = {" Opera/9.0, a \\ b", "-", "NULL", "Lynx\\n1"};
+    for (int i = first; i < first + count; i++) {
+      char time[40];
+      snprintf(time, sizeof time, "%02d:%02d:%02d", i / 3600, i / 60 % 60, i % 60);
+      file << "192.0.2." << i % 7 << " - - [05/Mar/2024:" << time << " +0000] \"GET " << pages[i % 5]
+           << " HTTP/1.1\" 200 " << i << " \"-\" \"" << agents[i % 4] << "\"\n";
+    }
+  }
+  // All but their numbers, in an order of their own.
+  std::vector<std::string> Entries(const std::vector<std::string>& profiles) {
+    std::vector<std::string> entries;
+    for (const std::string& profile : profiles) {
+      std::istringstream rows(
+          Run({"-p", profile, "-a", "esq", "-resolve_sql_itemnums", "true", "-sq", "select * from main_table"}).output);
+      std::string row;
+      std::getline(rows, row);
+      while (std::getline(rows, row)) entries.push_back(row.substr(row.find(',')));
+    }
+    std::ranges::sort(entries);
+    return entries;
   }
 };
 
+TEST_F(MergedProfilesTest, MergedProfileHasTheEntriesOfItsSubprofiles) {
+  AddLines("a.log", 0, 30);
+  AddLines("b.log", 10, 50);
+  AddLogProfile("site_a", directory + "a.log");
+  AddLogProfile("site_b", directory + "b.log");
+  auto server = std::make_unique<RunningServer>(logAnalysisInfo);
+  const std::string address = "127.0.0.1:" + std::to_string(server->port);
+  Output({"-a", "new_profile", "-name", "all", "-merge", "site_a " + address + "/site_b"});
+  Output({"-p", "all", "-a", "build_database"});
+  EXPECT_EQ(Entries({"all"}), Entries({"site_a", "site_b"}));
+
+  AddLines("a.log", 100, 3);
+  AddLines("b.log", 200, 5);
+  for (const char* site : {"site_a", "site_b"}) Output({"-p", site, "-a", "update_database"});
+  EXPECT_THAT(Output({"-p", "all", "-a", "update_database"}), HasSubstr("New entries: 8."));
+  EXPECT_EQ(Entries({"all"}), Entries({"site_a", "site_b"}));
+
+  // The others get new numbers.
+  Output({"-p", "site_b", "-a", "remove_database_data", "-f", "(page within '/index.html')"});
+  AddLines("b.log", 300, 20);
+  Output({"-p", "site_b", "-a", "update_database"});
+  Output({"-p", "all", "-a", "update_database"});
+  const std::vector<std::string> entries = Entries({"all"});
+  EXPECT_EQ(entries, Entries({"site_a", "site_b"}));
+
+  server.reset();
+  AddLines("a.log", 400, 1);
+  Output({"-p", "site_a", "-a", "update_database"});
+  const RunResult incomplete = Run({"-p", "all", "-a", "update_database"});
+  EXPECT_EQ(incomplete.status, 255);
+  EXPECT_THAT(incomplete.errors, HasSubstr("Newer entries are missing. site_b on " + address));
+  EXPECT_EQ(Entries({"all"}).size(), entries.size() + 1);
+  // What is here stays when a new copy cannot be made.
+  EXPECT_EQ(Run({"-p", "all", "-a", "build_database"}).status, 255);
+  EXPECT_EQ(Entries({"all"}).size(), entries.size() + 1);
+}
+
+// Somebody merges profiles in the browser. From then on whoever reads the database gets what is new in the others.
+TEST_F(MergedProfilesTest, ReadersGetNewEntries) {
+  AddLines("a.log", 0, 4);
+  AddLogProfile("site_a", directory + "a.log");
+  RunningServer server(logAnalysisInfo);
+  Browser browser(server.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  EXPECT_THAT(browser.Get("/?dp=new_profile").body, HasSubstr("name=\"merge_site_a\""));
+  const std::string others = "127.0.0.1:" + std::to_string(server.port) + "/web";
+  const HttpResponse created = browser.Post("/?dp=new_profile", "merge=true&merge_site_a=true&others=" + others +
+                                                                    "%0D%0A&profile_name=Both+Sites&build=true");
+  EXPECT_THAT(created.Header("Location"), HasSubstr("dp=progress&p=both_sites"));
+  const std::string outcome = "Databases/both_sites/outcome.cfg";
+  const auto waitForUpdate = [&] {
+    while (ReadFile(outcome).find("\"running\"") != std::string::npos) usleep(5'000);
+  };
+  waitForUpdate();
+  EXPECT_EQ(Entries({"both_sites"}), Entries({"site_a", "web"}));
+  EXPECT_THAT(browser.Get("/?dp=settings&p=both_sites").body, HasSubstr("on 127.0.0.1:"));
+
+  AddLines("a.log", 100, 2);
+  Output({"-p", "site_a", "-a", "update_database"});
+  const auto passAMinute = [&] {
+    std::string text = ReadFile(outcome);
+    const size_t ended = text.find("ended = \"") + 9;
+    WriteFile(outcome, text.replace(ended, text.find('"', ended) - ended, "1000"));
+  };
+  EXPECT_EQ(Entries({"both_sites"}).size() + 2, Entries({"site_a", "web"}).size());
+  passAMinute();
+  EXPECT_EQ(Entries({"both_sites"}), Entries({"site_a", "web"}));
+
+  std::filesystem::remove_all(logAnalysisInfo + "Databases/web");
+  passAMinute();
+  EXPECT_EQ(browser.Get("/?dp=report&p=both_sites").status, 200);
+  waitForUpdate();
+  EXPECT_THAT(browser.Get("/?dp=report&p=both_sites").body, HasSubstr("Newer entries are missing. web on 127.0.0.1:"));
+  EXPECT_EQ(Run({"-p", "both_sites", "-a", "esq", "-sq", "select count(*) from main_table"}).status, 255);
+}
+
+TEST_F(MergedProfilesTest, EachEntryOfAnotherFormatCountsOnce) {
+  AddLogProfile("messages", KORVANE_SOURCE "/samples/syslog.log");
+  Output({"-a", "new_profile", "-name", "all", "-merge", "web messages"});
+  Output({"-p", "all", "-a", "build_database"});
+  EXPECT_THAT(Output({"-p", "all", "-a", "esq", "-sq", "select sum(hits) as hits from main_table"}),
+              HasSubstr("\n" + std::to_string(Entries({"web", "messages"}).size()) + "\n"));
+}
+
 TEST_F(MergedProfilesTest, OnlyServersThatKnowThePasswordGetEntries) {
+  SetPreference("password", password);
   const auto countRows = [&] { return Output({"-p", "web", "-a", "esq", "-sq", "select count(*) from main_table"}); };
   const std::string rowsBefore = countRows();
+  Output({"-a", "new_profile", "-name", "all", "-merge", "web"});
   RunningServer server(logAnalysisInfo);
   const time_t now = time(nullptr);
   const std::string good = std::string("/ksqlquery?p=web&q=") + allRows;
@@ -59,6 +176,7 @@ TEST_F(MergedProfilesTest, OnlyServersThatKnowThePasswordGetEntries) {
       {"/ksqlquery?p=web&q=drop%20table%20main_table", "", 400, "Only 'select"},
       {"/ksqlquery?p=web&q=delete%20from%20main_table%20where%20hits>0", "", 400, "Only 'select"},
       {std::string("/ksqlquery?p=../web&q=") + allRows, "", 400, "no such profile"},
+      {std::string("/ksqlquery?p=all&q=") + allRows, "", 400, "merged itself"},
       {std::string("/ksqlquery?p=&q=") + allRows, "", 400, "no such profile"},
   };
   for (const auto& [target, proof, status, answer] : cases) {

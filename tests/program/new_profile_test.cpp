@@ -79,6 +79,39 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
   }
 }
 
+// The reports of such a log are those of other web logs, whichever codes tell their values.
+TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
+  const struct {
+    const char* name;
+    const char* format;
+    const char* string;
+    const char* line;
+    const char* entry;
+  } cases[] = {
+      {"apache", "", "%v %h %t %>s %b \"%r\" %D \"%{User-Agent}i\"",
+       "shop.example.org 203.0.113.7 [05/Mar/2024:04:05:06 +0000] 200 512 \"GET /a.html HTTP/1.1\" 4711 \"curl/7.88\"",
+       "server_hostname,hostname,domain_description,date_time,day_of_week,hour_of_day,server_response,page,file_type,"
+       "worm,"
+       "web_browser,operating_system,spider,hits,page_views,visitors,size,time_taken\n"
+       "shop.example.org,203.0.113.7,(IP address),05/Mar/2024 04:05:06,3,4,200,/a.html,HTML,(not a worm),"
+       "curl/7.88,(unknown operating system),(empty),1,1,203.0.113.7,512,4711\n"},
+      // As it stands in the configuration, for a server behind a proxy
+      {"behind", "apache_custom", "LogFormat \"%{X-Forwarded-For}i %a %t \\\"%U\\\" %O\" mine",
+       "203.0.113.7 10.0.0.1 [05/Mar/2024:04:05:06 +0000] \"/a.html\" 512",
+       "hostname,source_ip,date_time,day_of_week,hour_of_day,page,file_type,worm,domain_description,hits,page_views,"
+       "visitors,size\n203.0.113.7,10.0.0.1,05/Mar/2024 04:05:06,3,4,/a.html,HTML,(not a worm),(IP address),1,1,"
+       "203.0.113.7,512\n"},
+      {"short", "", "%h %t %b", "203.0.113.7 [05/Mar/2024:04:05:06 +0000] 512", ",1,1,203.0.113.7,512\n"},
+      {"proxy", "tarnfield_custom", "%g %h %i %b", "1709611506.123 10.0.0.1 http://www.example.com/a.html 512", "page"},
+  };
+  for (const auto& c : cases) {
+    WriteFile("custom.log", std::string(c.line) + "\n");
+    Output({"-a", "new_profile", "-name", c.name, "-log", logAnalysisInfo + "custom.log", "-format", c.format,
+            "-log_format_string", c.string});
+    EXPECT_THAT(Output({"-p", c.name, "-a", "process_logs"}), HasSubstr(c.entry));
+  }
+}
+
 // Columns may be called as the database calls its own, and as people ask in surveys.
 TEST_F(NewProfileTest, ColumnsOfTablesMayHaveAnyName) {
   const std::string question = std::string(300, 'q') + "?";

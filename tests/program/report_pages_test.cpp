@@ -144,6 +144,9 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
                  "mine = { label = \"Mine\" report_elements = { a = " + table + "{ page = \"\" hits = \"\" } } b = " +
                      table + "{ hostname = \"\" hits = \"\" } label = \"Who came\" } } }\n");
   WriteFile("profiles/web.cfg", profile);
+  profile.replace(profile.find("web = {"), 3, "Site-2");
+  WriteFile("profiles/Site-2.cfg", profile);
+  EXPECT_THAT(Page("/?dp=report&p=Site-2&r=mine"), HasSubstr("This profile has no data yet."));
   EXPECT_THAT(Page("/?dp=report&p=web&r=mine&s=page"),
               AllOf(HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
   EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">Server response</h2>"), HasSubstr(">404</a>")));

@@ -283,6 +283,9 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
                "All data; Date: 01/Mar/2024 - 02/Mar/2024, 05/Mar/2024; "
                "page within \"/docs/\" or hostname within \"x\", not (page matches \"*.gif\"), session contains "
                "\"/a*\""},
+           std::pair{
+               "volatile.f = 'date_time >= \"02/Mar/2024\"'; display_statistics_filters('volatile.f', 'date_time')",
+               "Date: since 02/Mar/2024"},
            std::pair{"volatile.f = 'daterange:01/Mar/2024-03/Mar/2024,matches:page:*.gif'; "
                      "display_statistics_filters('volatile.f', 'date_time') . '; ' . "
                      "display_statistics_filters('volatile.f', 'page')",

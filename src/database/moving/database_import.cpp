@@ -21,7 +21,7 @@
 #include "database/moving/main_table_text.h"
 #include "database/moving/step_progress.h"
 #include "database/new_database.h"
-#include "database/server/server_tables.h"
+#include "database/upkeep.h"
 #include "engine/tables/table_cells.h"
 #include "logs/sources/seen_data.h"
 
@@ -221,6 +221,6 @@ ImportResult ImportDatabase(RunContext& ctx, Profile& profile, const std::string
     newDatabase.PutInPlace();
   }
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
-  UpdateServerTables(ctx, database);
+  UpdateAllTables(ctx, database);
   return {.numRows = database.GetNumRows(), .knowsLogData = folder.HasDescription()};
 }

@@ -29,8 +29,6 @@ constexpr const char* markOption = "mark";  // ServerMark::data
 constexpr const char* placeOptions[] = {
     "type", "hostname", "socket", "dsn", "database_name", "sql_table_name_prefix", "sql_table_name_suffix"};
 
-constexpr const char* serverStep = "updating_normalization_tables";
-
 std::string GetServerOption(RunContext& ctx, const Profile& profile, const std::string& option) {
   return std::string(profile.GetOption(ctx, "database.options.server." + option));
 }
@@ -157,7 +155,7 @@ void DropUnneededTables(RunContext& ctx, SQLDatabase& database) {
 
 void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   if (!database.IsOnServer()) return DropUnneededTables(ctx, database);
-  StartProgressStep(ctx, serverStep, 1);
+  StartProgressStep(ctx, serverTablesStep, 1);
   {
     const DerivedTablesInUse inUse(ctx, database);
     if (database.GetRowsOnServer(ctx) < database.GetNumRows()) {
@@ -168,13 +166,7 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   }
   const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
   database.LeaveRowsToServer(ctx);
-  FinishProgressStep(ctx, serverStep);
-}
-
-std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile) {
-  std::vector<std::string> steps = GetDerivedTableSteps();
-  if (GetSQLServerType(ctx, profile) != SQLServerType::Internal) steps.push_back(serverStep);
-  return steps;
+  FinishProgressStep(ctx, serverTablesStep);
 }
 
 bool HasServerTables(RunContext& ctx, Profile& profile) {

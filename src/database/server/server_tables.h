@@ -24,8 +24,7 @@ class SQLDatabase;
 // here any more. Where the profile names no server now, they are deleted. The caller has the write lock, and has
 // written the database's info.
 void UpdateServerTables(RunContext& ctx, SQLDatabase& database);
-// The steps in which the derived tables here and these show their progress.
-std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile);
+constexpr const char* serverTablesStep = "updating_normalization_tables";  // in which it shows its progress
 
 // Whether they are where the profile says. The other one raises when it does not lead there, by any name of the server.
 bool HasServerTables(RunContext& ctx, Profile& profile);

@@ -49,7 +49,7 @@ colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column)
 
 std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
                                      const std::string& alias) {
-  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, database, name, true);
+  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, database, name == "%main_table" ? "main_table" : name, true);
   for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
     table->GetColumn(col).tableName = name;
     table->GetColumn(col).tableAlias = alias;

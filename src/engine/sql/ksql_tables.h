@@ -5,7 +5,7 @@
 #include "engine/sql/ksql_query.h"
 #include "engine/tables/table.h"
 
-// The table of this name, as a query with this alias sees it.
+// The table of this name, as a query with this alias sees it. Older queries call the main table "%main_table".
 std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
                                      const std::string& alias);
 

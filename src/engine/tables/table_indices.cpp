@@ -130,12 +130,13 @@ void TableIndices::Drop(RunContext& ctx, const std::string& name) {
   DeleteDirectoryTree(ctx, index.directory);
 }
 
-void TableIndices::Update(RunContext& ctx, std::string_view columnName) {
+bool TableIndices::Update(RunContext& ctx, std::string_view columnName) {
   colnum_t col = GetIntegerColumn(ctx, columnName);
   std::string name = Find(ctx, col, "nonunique");
-  if (name.empty()) return;
+  if (name.empty()) return false;
   LockedIndex index(ctx, *this, name);
   IndexNewRows(ctx, index, col);
+  return true;
 }
 
 void TableIndices::Forget(RunContext& ctx) {
@@ -177,7 +178,7 @@ bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t co
 }
 
 std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, colnum_t col,
-                                                            const std::vector<int64_t>& values) {
+                                                            const std::vector<int64_t>& values, rownum_t oneOfRows) {
   const rownum_t numRows = table.GetNumRows();
   if (numRows < fewRows) return {};
   if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(table.GetColumn(col), value); })) return {};
@@ -189,8 +190,10 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, col
   IntegerLists lists(ctx, index.directory, true);
 
   uint64_t count = 0;
-  for (int64_t value : values) count += lists.CountValues(ctx, static_cast<uint32_t>(value));
-  if (count > numRows / 8) return {};
+  for (int64_t value : values) {
+    count += lists.CountValues(ctx, static_cast<uint32_t>(value));
+    if (count > numRows / oneOfRows) return {};
+  }
   std::vector<rownum_t> rows;
   for (int64_t value : values) {
     IntegerLists::Cursor cursor;

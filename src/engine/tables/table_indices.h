@@ -22,12 +22,13 @@ class TableIndices {
   // For finding the one row that has a value.
   void AddUnique(RunContext& ctx, const std::string& name, std::string_view columnName);
   void Drop(RunContext& ctx, const std::string& name);
-  // Makes the index from Add on a column now, so that nobody waits for it later.
-  void Update(RunContext& ctx, std::string_view columnName);
+  // Makes the index from Add on a column now, so that nobody waits for it later. False when there is none.
+  bool Update(RunContext& ctx, std::string_view columnName);
 
   // The rows that have one of the values in a column, in their order. Nothing when the column has no index from Add, or
-  // when reading all rows is faster.
-  std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, colnum_t col, const std::vector<int64_t>& values);
+  // when these are more than one in so many, since reading all rows is faster then.
+  std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, colnum_t col, const std::vector<int64_t>& values,
+                                                rownum_t oneOfRows = 8);
   // Without an index from AddUnique it is made for the caller alone.
   std::unique_ptr<UniqueIndex> GetUnique(RunContext& ctx, colnum_t col);
 

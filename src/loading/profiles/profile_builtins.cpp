@@ -23,6 +23,15 @@ static Value CreateProfileBuiltin(Call& call) {
   return {};
 }
 
+// create_merged_profile('all', 'site_a 192.0.2.7:8988/site_b'): see CreateMergedProfile.
+static Value CreateMergedProfileBuiltin(Call& call) {
+  const std::string name(call.Text(0));
+  const std::string subprofiles(call.Text(1));
+  RequireChangeAllowed(call.ctx);
+  CreateMergedProfile(call.ctx, name.c_str(), subprofiles);
+  return {};
+}
+
 // preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile.
 static Value PreviewProfileBuiltin(Call& call) {
   ConfigNode* answers = call.Node(0);
@@ -87,6 +96,7 @@ static Value CheckLogFilter(Call& call) {
 }
 
 static const BuiltinFamily family{
+    {"create_merged_profile", CreateMergedProfileBuiltin, Reach::Outside},
     {"create_profile", CreateProfileBuiltin, Reach::Outside},
     {"preview_profile", PreviewProfileBuiltin, Reach::Outside},
     {"autodetect_log_format", AutodetectLogFormat, Reach::Outside},

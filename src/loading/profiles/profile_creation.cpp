@@ -17,6 +17,7 @@
 #include "config/profile.h"
 #include "config/web_text.h"
 #include "database/database_place.h"
+#include "loading/merging/subprofiles.h"
 #include "loading/profiles/own_entries.h"
 #include "loading/profiles/profile_format.h"
 #include "loading/profiles/profile_trial.h"
@@ -25,6 +26,7 @@
 #include "logs/formats/profile_fields.h"
 #include "net/server_address.h"
 #include "script/interp/evaluate.h"
+#include "tasks/background_task.h"
 
 namespace {
 
@@ -43,12 +45,11 @@ std::string MakeProfileName(RunContext& ctx, const char* givenName) {
 // The new node below "profiles" and the current profile: both go back to what they were unless Keep is called.
 class NewProfile {
  public:
-  NewProfile(RunContext& ctx, const char* name)
+  NewProfile(RunContext& ctx, const char* name, ConfigNode* original)
       : ctx(ctx),
         previous(ctx.processState.profile),
         previousName(OptionText(ctx, ctx.processState.internal, "profile_name")) {
-    ConfigNode* defaults = ctx.processState.root->GetSubnodeByPath(ctx, "default_profile", IfMissing::Raise);
-    node = defaults->Clone(ctx);
+    node = original->Clone(ctx);
     node->SetName(ctx, name);
     ctx.processState.profiles->InsertSubnode(ctx, node);
     SetCurrent(node, name);
@@ -77,6 +78,10 @@ class NewProfile {
   std::string previousName;
   bool kept = false;
 };
+
+ConfigNode* GetDefaultProfile(RunContext& ctx) {
+  return ctx.processState.root->GetSubnodeByPath(ctx, "default_profile", IfMissing::Raise);
+}
 
 // What the detection of the format has read stands in a file; otherwise the log is read now.
 LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
@@ -152,6 +157,33 @@ void RemoveSetupOptions(RunContext& ctx, ConfigNode* profile) {
   }
 }
 
+// The first one of this installation, or one of another server whose file was copied here.
+ConfigNode* FindOriginal(RunContext& ctx, const std::vector<Subprofile>& subprofiles) {
+  ConfigNode* original = nullptr;
+  for (const Subprofile& subprofile : subprofiles) {
+    if (!subprofile.IsHere()) continue;
+    ConfigNode* node = FindSubprofile(ctx, subprofile).GetNode();
+    if (!original) original = node;
+  }
+  for (const Subprofile& subprofile : subprofiles) {
+    if (!original) original = ctx.processState.profiles->FindSubnode(ctx, subprofile.profile);
+  }
+  if (!original) throw Error("$lang_messages.ERROR_NO_SUBPROFILE_HERE");
+  return original;
+}
+
+// For a profile that gets its log entries from others.
+void RemoveLog(RunContext& ctx, ConfigNode* profile) {
+  for (const char* path : {"log.source", "log.filters"}) {
+    if (ConfigNode* group = profile->GetSubnodeByPath(ctx, path)) group->DeleteAllSubnodes(ctx);
+  }
+  for (const char* path : {"database.options.server", "create_profile_wizard_info"}) {
+    if (profile->HasSubnode(ctx, path)) profile->DeleteNodeByPath(ctx, path);
+  }
+  MergeNode(ctx, profile->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Create),
+            GetDefaultProfile(ctx)->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Raise));
+}
+
 // Of several processes that make a profile of the same name, one does.
 void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
@@ -203,7 +235,7 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
   SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
   SetNodeString(ctx, ctx.processState.volatileNode, "new_profile_name", name);
 
-  NewProfile created(ctx, name.c_str());
+  NewProfile created(ctx, name.c_str(), GetDefaultProfile(ctx));
   ConfigNode* profile = created.node;
   FillProfile(ctx, profile, answers, sample);
   CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetFormatName(ctx, answers));
@@ -216,10 +248,24 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
   created.Keep();
 }
 
+void CreateMergedProfile(RunContext& ctx, const char* givenName, const std::string& names) {
+  const std::string name = MakeProfileName(ctx, givenName);
+  std::vector<Subprofile> subprofiles;
+  for (const std::string& word : SplitArguments(names)) subprofiles.push_back(ParseSubprofile(ctx, word));
+  CheckSubprofiles(ctx, subprofiles);
+  NewProfile created(ctx, name.c_str(), FindOriginal(ctx, subprofiles));
+  SetNodeString(ctx, created.node, "label", givenName);
+  RemoveLog(ctx, created.node);
+  SetSubprofiles(ctx, created.node, subprofiles);
+  created.node->MarkModified(ctx, true, true);
+  SaveNewProfile(ctx, created.node, false);
+  created.Keep();
+}
+
 void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* result) {
   OwnedNode answers(ctx, givenAnswers->Clone(ctx));
   LogSample sample = ReadSample(ctx, answers.get());
-  NewProfile preview(ctx, "preview_of_new_profile");
+  NewProfile preview(ctx, "preview_of_new_profile", GetDefaultProfile(ctx));
   FillProfile(ctx, preview.node, answers.get(), sample);
   Profile& profile = GetProfile(ctx, preview.node);
   const ProfileTrial trial = TryProfile(ctx, profile, sample);
@@ -228,6 +274,7 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
   SetNodeString(ctx, result, "format_label", OptionText(ctx, preview.node, "log.format.format_label"));
   if (ConfigNode* numbers = preview.node->GetSubnodeByPath(ctx, "database.numerical_fields")) {
     for (ConfigNode* number : numbers->Subnodes(ctx)) {
+      if (!preview.node->HasSubnode(ctx, std::string("database.fields.") + number->GetName())) continue;
       const std::string label = LogFieldLabel(ctx, number->GetName());
       SetNodeString(ctx, result, std::string("numbers.") + number->GetName(),
                     ExpandText(ctx, OptionText(ctx, number, "label", label)));

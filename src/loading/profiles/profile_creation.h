@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 
 class ConfigNode;
 class RunContext;
@@ -11,6 +12,10 @@ class RunContext;
 // `complete` is for a profile that is made again, whose file is replaced: it gets the new node before that is saved.
 void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers,
                    const std::function<void(ConfigNode* profile)>& complete = nullptr);
+
+// Makes a profile that shows the log entries of others as one: "site_a 192.0.2.7:8988/site_b" (see subprofiles.h). It
+// is a copy of the first one of this installation, with its fields and reports. Makes it the current one and saves it.
+void CreateMergedProfile(RunContext& ctx, const char* name, const std::string& subprofiles);
 
 // Shows what a profile from these answers would be like, without making it: "format" and "format_label"; in "numbers"
 // the label of each number that may be counted; in "fields" that of each column; and in "entries" the first ones, with

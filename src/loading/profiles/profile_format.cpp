@@ -21,6 +21,10 @@
 
 namespace {
 
+// Formats whose columns a format string says
+constexpr const char* apacheCustom = "apache_custom";
+constexpr const char* proxyCustom = "tarnfield_custom";
+
 std::string ListFormatNames(RunContext& ctx) {
   std::string names;
   for (ConfigNode* format :
@@ -55,7 +59,13 @@ void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name
 
 void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   if (OptionText(ctx, answers, "log_format_type") == "standalone") {
-    if (OptionText(ctx, answers, "log_format").empty()) DetectFormat(ctx, answers, sample);
+    if (OptionText(ctx, answers, "log_format").empty()) {
+      if (!OptionText(ctx, answers, "log_format_string").empty()) {
+        SetNodeString(ctx, answers, "log_format", apacheCustom);
+      } else {
+        DetectFormat(ctx, answers, sample);
+      }
+    }
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
   } else {
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_format"));
@@ -117,13 +127,31 @@ void JoinQuotedLines(std::vector<std::string>& lines) {
   }
 }
 
+// `LogFormat "%h ..." name`, a line of the server's configuration, without what stands around the format.
+std::string_view FindFormatOfDirective(std::string_view text) {
+  text = TrimLeadingWhitespace(TrimTrailingWhitespace(text));
+  constexpr std::string_view directive = "LogFormat";
+  if (!EqualsIgnoreCase(text.substr(0, directive.size()), directive)) return text;
+  const size_t first = text.find('"');
+  const size_t last = text.rfind('"');
+  return last == first ? text : text.substr(first + 1, last - first - 1);
+}
+
+void ReadFormatString(RunContext& ctx, FormatFields& fields, ConfigNode* answers) {
+  const std::string_view format = OptionText(ctx, answers, "log_format");
+  const std::string text(FindFormatOfDirective(OptionText(ctx, answers, "log_format_string")));
+  if (!text.empty()) {
+    (format == proxyCustom ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(fields, text.c_str());
+    FeedReportedFields(fields);
+  } else if (format == apacheCustom || format == proxyCustom) {
+    throw Error("$lang_messages.ERROR_NO_LOG_FORMAT_STRING");
+  }
+}
+
 // Fields that the format leaves to the log, or to the format string of the server.
 void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   FormatFields fields(ctx, profile, FormatFields::DatabaseFields::Add);
-  if (ConfigNode* formatString = answers->FindSubnode(ctx, "log_format_string")) {
-    bool isProxy = OptionText(ctx, answers, "log_format") == "tarnfield_custom";
-    (isProxy ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(fields, formatString->GetStringValue(ctx));
-  }
+  ReadFormatString(ctx, fields, answers);
   if (GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) return;
   bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
   for (LogSample::File& file : sample.files) {

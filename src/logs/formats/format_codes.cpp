@@ -216,6 +216,35 @@ class Conversion {
   size_t position = 0;
 };
 
+// Reports find these under one name, whichever code of the format tells them.
+struct ReportedField {
+  const char* name;
+  const char* type;
+  LogFieldLayout layout;
+  string_view sources[4];  // the best first
+};
+constexpr ReportedField reportedFields[] = {
+    {"hostname", "host", dotted, {"x_forwarded_for", "source_ip"}},
+    {"page", "page", pageLayout, {"url", "uri_stem"}},
+    {"size", "size", plain, {"bytes", "content_bytes", "bytes_sent", "sc_bytes"}},
+};
+
+void FeedReportedField(FormatFields& fields, const ReportedField& field, string_view source) {
+  RunContext& ctx = fields.ctx;
+  fields.AddLogField(source, field.type, field.layout);
+  ConfigNode* databaseFields = fields.profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
+  if (ConfigNode* fed = databaseFields->FindSubnode(ctx, source)) {
+    fed->SetName(ctx, field.name);
+    SetNodeString(ctx, fed, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
+  }
+  ConfigNode* numbers = fields.profile->GetSubnodeByPath(ctx, "database.numerical_fields", IfMissing::Create);
+  for (ConfigNode* number : numbers->Subnodes(ctx)) {
+    if (OptionText(ctx, number, "log_field", number->GetName()) == field.name) {
+      SetNodeString(ctx, number, "log_field", source);
+    }
+  }
+}
+
 [[noreturn]] void RaiseUnknownCode(RunContext& ctx, char letter) {
   throw Error("$lang_messages.ERROR_UNRECOGNIZED_FORMAT_CODE", {std::string(letter ? 1 : 0, letter)});
 }
@@ -306,4 +335,19 @@ void SpaceFormatCodesToRegexp(FormatFields& fields, const char* format) {
     conversion.AddCode(*code, p[1]);
   }
   conversion.Store();
+}
+
+void FeedReportedFields(FormatFields& fields) {
+  ConfigNode* logFields = fields.profile->GetSubnodeByPath(fields.ctx, "log.fields", IfMissing::Create);
+  const auto isThere = [&](string_view name) { return !name.empty() && logFields->FindSubnode(fields.ctx, name); };
+  for (const ReportedField& field : reportedFields) {
+    if (isThere(field.name)) continue;
+    const auto source = std::ranges::find_if(field.sources, isThere);
+    if (source != std::end(field.sources)) {
+      FeedReportedField(fields, field, *source);
+    } else if (string_view(field.type) == "page") {
+      // The filters of web logs ask for it.
+      FormatFields(fields.ctx, fields.profile).AddLogField("file_type", "flat", plain);
+    }
+  }
 }

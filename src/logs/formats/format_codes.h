@@ -7,3 +7,6 @@ class FormatFields;
 void FormatCodesToRegexp(FormatFields& fields, const char* format);
 // The same for the custom format of a proxy whose codes are separated by blanks.
 void SpaceFormatCodesToRegexp(FormatFields& fields, const char* format);
+
+// Behind one of these: the host, the page and the size have one name in reports, whichever code tells them.
+void FeedReportedFields(FormatFields& fields);

@@ -15,6 +15,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "reports/mail/mail_sending.h"
+#include "tasks/background_task.h"
 #include "tasks/database_writing.h"
 #include "tasks/jobs.h"
 #include "tasks/task_state.h"
@@ -23,6 +24,7 @@ void SendActionCompletedEmail(RunContext& ctx) {
   MailContent mail;
   mail.recipients = GetOption(ctx, "network.actions_email_address", "");
   if (mail.recipients.empty()) return;
+  if (OptionText(ctx, ctx.processState.volatileNode, "task_originator") == readerOfDatabase) return;
   ReleaseDatabaseWriteLock(ctx);
   const TaskState& state = ctx.State<TaskState>();
   const std::string action = GetMessageText(ctx, ("$lang_stats.progress.major_task." + GetActionName(ctx)).c_str());

@@ -107,6 +107,7 @@ static constinit NodeKind nodeKinds[] = {
     {"erase_database", 85, Fixed, {"profile_name"}},
     {"set_active_profile", 115, Fixed, {"profile_name"}},
     {"get_database_info", 211, Fixed, {"profile_name", "node_name", "get_date_range"}},
+    {"look_for_news", NodeKind::unnumbered, Fixed, {"profile_name"}},
     {"verify_database_server_connection", 212, Fixed, {"server"}},
     {"check_log_filter", NodeKind::unnumbered, Fixed, {"filter"}},
     {"build_database", 213, Fixed, {"profile_name", "report_id"}},
@@ -196,6 +197,7 @@ static constinit NodeKind nodeKinds[] = {
     // Log data and log fields
     {"autodetect_log_format", 97, Fixed, {"log_source", "result", "id"}},
     {"preview_profile", NodeKind::unnumbered, Fixed, {"answers", "result"}},
+    {"create_merged_profile", NodeKind::unnumbered, Fixed, {"profile_name", "subprofiles"}},
     {"convert_field_map", 187, Fixed, {"log_field_name", "field_names_map"}},
     {"collect_fields_using_regexp", 188, Fixed, {"regexp", "fields"}},
     {"collect_listed_fields_using_regexp", 189, Fixed, {"regexp", "divider", "separator", "field_names_map"}},

@@ -1,0 +1,86 @@
+#include "database/database_task.h"
+
+#include <signal.h>
+
+#include <chrono>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/installation.h"
+#include "base/system_facts.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "tasks/database_outcome.h"
+#include "tasks/safe_points.h"
+
+namespace {
+
+// The last operation on the database of a profile; without an id when there was none.
+struct LastTask {
+  long id = 0;
+  bool isRunning = false;
+  time_t ended = 0;
+  std::string failure{};  // what it said
+};
+
+LastTask FindLastTask(RunContext& ctx, Profile& profile) {
+  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get())) return {};
+  const std::string_view state = OptionText(ctx, outcome.get(), "state");
+  return {.id = OptionInt(ctx, outcome.get(), "task_id", 0),
+          .isRunning = state == "running",
+          .ended = OptionInt(ctx, outcome.get(), "ended", 0),
+          .failure = std::string(state == "failed" ? OptionText(ctx, outcome.get(), "text") : "")};
+}
+
+FileLock LockStart(RunContext& ctx, const Profile& profile, const char* name) {
+  const std::string path = GetLogAnalysisInfoDirectory() + "Locks/" + std::string(profile.GetName()) + "/" + name;
+  CreateParentDirectories(ctx, path);
+  return {ctx, path};
+}
+
+}  // namespace
+
+// Who clicks twice, or while another build or update runs, is led to the one that runs.
+long StartDatabaseTask(RunContext& ctx, Profile& profile, const BackgroundTask& started) {
+  const FileLock lock = LockStart(ctx, profile, "start_lock");
+  LastTask last = FindLastTask(ctx, profile);
+  if (last.isRunning) return last.id;
+  const long task = StartBackgroundTask(ctx, started);
+  while (FindLastTask(ctx, profile).id != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
+  last = FindLastTask(ctx, profile);
+  // It may have ended before it came to the database. If it is another one that runs, somebody else was faster.
+  if (last.id == task || last.isRunning) return last.id;
+  NoteFailedStart(ctx, profile.GetDatabaseDirectory(ctx), started, task);
+  return task;
+}
+
+std::string FetchNews(RunContext& ctx, Profile& merged) {
+  using Clock = std::chrono::steady_clock;
+  constexpr time_t secondsBetweenLooks = 60;
+  constexpr auto patienceOfPages = std::chrono::seconds(2);
+  const bool isPage = ctx.processState.servesVisitor;
+  const auto begin = Clock::now();
+  const auto isOld = [&](const LastTask& last) {
+    return !last.isRunning && last.ended < time(nullptr) - secondsBetweenLooks;
+  };
+  if (isOld(FindLastTask(ctx, merged))) {
+    const FileLock lock = LockStart(ctx, merged, "news_lock");
+    if (isOld(FindLastTask(ctx, merged))) {  // nobody was faster
+      StartDatabaseTask(ctx, merged,
+                        {.action = "update_database",
+                         .profile = std::string(merged.GetName()),
+                         .originator = readerOfDatabase,
+                         .independent = true,
+                         .isSilent = true});
+    }
+  }
+  for (;;) {
+    const LastTask last = FindLastTask(ctx, merged);
+    if (!last.isRunning || (isPage && Clock::now() - begin > patienceOfPages)) return last.failure;
+    StopIfCancelled(ctx);
+    SleepMilliseconds(10);
+  }
+}

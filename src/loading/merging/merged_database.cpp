@@ -1,0 +1,83 @@
+#include "loading/merging/merged_database.h"
+
+#include <optional>
+
+#include "base/errors.h"
+#include "config/messages.h"
+#include "config/profile.h"
+#include "loading/merging/subprofile_rows.h"
+#include "tasks/safe_points.h"
+#include "tasks/task_progress.h"
+
+namespace {
+
+class Fetching {
+ public:
+  Fetching(RunContext& ctx, const std::vector<Subprofile>& subprofiles, FetchedEntries& fetched)
+      : ctx(ctx), subprofiles(subprofiles), fetched(fetched) {}
+
+  // False when what is here already has to go: the numbers of its rows have changed.
+  bool Run() {
+    Profile& merged = fetched.loader->GetDatabase(ctx).GetProfile();
+    marks.resize(subprofiles.size());
+    if (!fetched.isNewCopy) marks = ReadMarks(ctx, merged, subprofiles);
+    if (marks.empty()) return false;
+    StartProgressStep(ctx, "fetching_entries", static_cast<double>(subprofiles.size()));
+    for (size_t i = 0; i < subprofiles.size(); i++) {
+      MergedEntries entries(ctx, merged);
+      if (!Fetch(i, entries)) return false;
+      if (TaskProgress* progress = FindTaskProgress(ctx)) progress->SetPosition(static_cast<double>(i + 1));
+    }
+    SetMarks(ctx, merged, subprofiles, marks);
+    return true;
+  }
+
+ private:
+  bool Fetch(size_t number, MergedEntries& entries) {
+    SubprofileMark& mark = marks[number];
+    SubprofileRows rows(ctx, subprofiles[number], mark.rows);
+    for (bool isLast = false; !isLast;) {
+      StopIfCancelled(ctx);
+      SubprofileRows::Piece piece;
+      try {
+        piece = rows.Read(entries);
+      } catch (const Error& error) {
+        if (fetched.isNewCopy) throw;
+        fetched.missing += (fetched.missing.empty() ? "" : " ") + GetErrorText(ctx, error);
+        return true;
+      }
+      if (mark.rows > 0 && piece.numbering != mark.numbering) return false;
+      Add(number, entries.TakeBlock());
+      mark.numbering = piece.numbering;
+      isLast = piece.isLast;
+    }
+    return true;
+  }
+
+  void Add(size_t number, EntryBlock block) {
+    marks[number].rows += block.numEntries;
+    fetched.count += block.numEntries;
+    if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block.numEntries);
+    std::vector<EntryBlock> blocks;
+    blocks.push_back(std::move(block));
+    fetched.loader->Add(ctx, blocks, number);
+  }
+
+  RunContext& ctx;
+  const std::vector<Subprofile>& subprofiles;
+  FetchedEntries& fetched;
+  std::vector<SubprofileMark> marks;
+};
+
+}  // namespace
+
+FetchedEntries FetchEntries(RunContext& ctx, Profile& merged, ReadMode mode) {
+  constexpr int mostCopies = 3;
+  const std::vector<Subprofile> subprofiles = GetSubprofiles(ctx, merged);
+  for (int copies = mode == ReadMode::All ? 1 : 0; copies <= mostCopies; copies++) {
+    FetchedEntries fetched{.isNewCopy = copies > 0};
+    fetched.loader = std::make_unique<DatabaseLoader>(ctx, merged, fetched.isNewCopy ? ReadMode::All : ReadMode::New);
+    if (Fetching(ctx, subprofiles, fetched).Run()) return fetched;
+  }
+  throw Error("$lang_messages.ERROR_SUBPROFILES_CHANGE");
+}

@@ -1,0 +1,178 @@
+#include "loading/merging/subprofile_rows.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/digests.h"
+#include "base/errors.h"
+#include "base/system_facts.h"
+#include "config/messages.h"
+#include "config/process_state.h"
+#include "config/profile.h"
+#include "loading/parsing_servers/protocol.h"
+#include "net/peer_proofs.h"
+#include "net/shared_secret.h"
+#include "tasks/safe_points.h"
+
+namespace {
+
+constexpr uint64_t mostRowsAtOnce = 100'000;
+constexpr uint64_t largeAnswer = 32 << 20;
+constexpr uint64_t longestLine = 16 << 20;
+constexpr size_t mostRequests = 3;
+constexpr unsigned secondsToConnect = 10;
+constexpr unsigned secondsToAnswer = 150;  // the server itself gives up earlier
+// A server that has much to do says so.
+constexpr int mostAttempts = 120;
+constexpr int pauseInTenths = 50;
+
+uint64_t ReadLength(std::string_view text) {
+  uint64_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size() ? number : UINT64_MAX;
+}
+
+[[noreturn]] void RaiseLost(const std::string& reason) {
+  throw Error("$lang_messages.ERROR_SUBPROFILE_UNREACHABLE", {reason});
+}
+
+std::string GetStatement(uint64_t first, uint64_t end) {
+  return "select * from main_table where loadorder > " + std::to_string(first) +
+         " and loadorder <= " + std::to_string(end);
+}
+
+}  // namespace
+
+SubprofileRows::SubprofileRows(RunContext& ctx, const Subprofile& subprofile, uint64_t knownRows)
+    : ctx(ctx), subprofile(subprofile), nextRow(knownRows), rowsAtOnce(mostRowsAtOnce) {
+  if (!subprofile.IsHere()) secret = GetSharedSecret(ctx);
+}
+
+// --- Requests
+
+void SubprofileRows::Ask() {
+  Request& request = underWay.emplace_back(Request{.first = nextRow, .end = nextRow + rowsAtOnce});
+  nextRow = request.end;
+  if (subprofile.IsHere()) return;  // it is answered when its turn comes
+  request.target =
+      "/ksqlquery?p=" + subprofile.profile + "&q=" + ReplaceAll(GetStatement(request.first, request.end), " ", "%20");
+  Send(request);
+}
+
+void SubprofileRows::Send(Request& request) {
+  constexpr std::string_view tls = "https://";
+  const bool usesTls = subprofile.hostname.starts_with(tls);
+  const std::string host = subprofile.hostname.substr(usesTls ? tls.size() : 0);
+  std::string reason;
+  const int descriptor = ConnectDescriptor(host, subprofile.port, false, reason, {.timeoutSeconds = secondsToConnect});
+  if (descriptor < 0) RaiseLost(reason);
+  request.socket = std::make_unique<PISocket>(descriptor);
+  request.socket->timeoutSeconds = secondsToAnswer;
+  request.socket->ExpectPace();
+  if (usesTls) reason = request.socket->StartTLS(host);
+  if (!reason.empty()) RaiseLost(reason);
+  request.proof = MakeRequestProof(secret, request.target, time(nullptr));
+  const bool isSent = request.socket->WriteString(
+      ctx, "GET " + request.target + " HTTP/1.0\r\nHost: " + host + "\r\nKorvane-Proof: " + request.proof + "\r\n\r\n");
+  if (!isSent) RaiseLost(request.socket->DescribeEnd());
+}
+
+// --- Answers
+
+SubprofileRows::AnswerHead SubprofileRows::ReadHead(PISocket& socket) {
+  constexpr size_t mostLines = 100;
+  const std::string statusLine = socket.ReadLine(ctx);
+  if (statusLine.empty()) RaiseLost(socket.DescribeEnd());
+  AnswerHead answer;
+  const size_t status = statusLine.starts_with("HTTP/") ? std::min(statusLine.find(' '), statusLine.size() - 1) + 1 : 0;
+  answer.status = atoi(statusLine.c_str() + status);
+  for (size_t i = 0; i < mostLines; i++) {
+    const std::string line = socket.ReadLine(ctx);
+    if (line.empty()) return answer;
+    const std::string header = ToLowerASCII(line.substr(0, line.find(':')));
+    const std::string value(
+        TrimLeadingWhitespace(std::string_view(line).substr(std::min(header.size() + 1, line.size()))));
+    if (header == "content-type") answer.type = value;
+    if (header == "content-length") answer.length = ReadLength(value);
+    if (header == "korvane-rows") answer.numbering = value;
+    if (header == "korvane-proof") answer.proof = value;
+  }
+  return {};
+}
+
+SubprofileRows::AnswerHead SubprofileRows::WaitForAnswer(Request& request) {
+  constexpr int tooMuchToDo = 503;
+  for (int attempt = 1;; attempt++) {
+    AnswerHead answer = ReadHead(*request.socket);
+    if (answer.status != tooMuchToDo || attempt == mostAttempts) return answer;
+    for (int i = 0; i < pauseInTenths; i++) {
+      StopIfCancelled(ctx);
+      SleepMilliseconds(100);
+    }
+    Send(request);
+  }
+}
+
+void SubprofileRows::CheckAnswer(const Request& request, const AnswerHead& answer) {
+  constexpr int ok = 200;
+  if (answer.status != ok && answer.type.starts_with("text/plain"))
+    throw PlainError(MakePlainLine(request.socket->ReadLine(ctx)));
+  if (answer.status != ok || answer.numbering.empty()) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
+  if (!EqualInConstantTime(answer.proof, MakeAnswerProof(secret, request.proof, answer.numbering)))
+    throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
+}
+
+// The length of the answer tells whether all of it has come.
+std::string SubprofileRows::Receive(Request& request, const LineSink& take) {
+  constexpr std::string_view lineEnd = "\r\n";
+  const AnswerHead answer = WaitForAnswer(request);
+  CheckAnswer(request, answer);
+  PISocket& socket = *request.socket;
+  std::string line;
+  for (uint64_t received = 0; received < answer.length;) {
+    const std::string lengthLine = socket.ReadLine(ctx);
+    const uint64_t length = ReadLength(lengthLine);
+    if (lengthLine.empty()) RaiseLost(socket.DescribeEnd());
+    if (length > longestLine) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
+    line.resize(length + lineEnd.size());
+    if (socket.ReadBytes(ctx, line.data(), line.size()) != line.size()) RaiseLost(socket.DescribeEnd());
+    take(std::string_view(line).substr(0, length));
+    received += lengthLine.size() + lineEnd.size() + line.size();
+  }
+  if (answer.length > largeAnswer) rowsAtOnce = std::max<uint64_t>(rowsAtOnce / 2, 1);
+  return answer.numbering;
+}
+
+std::string SubprofileRows::Answer(Request& request, const LineSink& take) {
+  if (!subprofile.IsHere()) return Receive(request, take);
+  return PrintQuery(ctx, FindSubprofile(ctx, subprofile), GetStatement(request.first, request.end), take);
+}
+
+SubprofileRows::Piece SubprofileRows::ReadPiece(MergedEntries& entries) {
+  do {
+    Ask();
+  } while (!subprofile.IsHere() && underWay.size() < (hasMany ? mostRequests : 1));
+  Request request = std::move(underWay.front());
+  underWay.pop_front();
+
+  uint64_t rows = 0;
+  bool hasHeader = false;
+  Piece piece;
+  piece.numbering = Answer(request, [&](std::string_view line) {
+    if (!std::exchange(hasHeader, true)) return entries.TakeHeader(ctx, line);
+    entries.TakeRow(line);
+    if (entries.GetLastRow() != request.first + ++rows) throw PlainError("Log entries are missing or came twice.");
+  });
+  // Answers that are under way tell of a later moment. What was added meanwhile comes with the next update.
+  piece.isLast = rows < request.end - request.first;
+  hasMany = !piece.isLast;
+  return piece;
+}
+
+SubprofileRows::Piece SubprofileRows::Read(MergedEntries& entries) {
+  try {
+    return ReadPiece(entries);
+  } catch (const Error& error) {
+    throw Error("$lang_messages.ERROR_SUBPROFILE", {subprofile.GetName(), GetErrorText(ctx, error)});
+  }
+}

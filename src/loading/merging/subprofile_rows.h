@@ -1,0 +1,54 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <string>
+
+#include "loading/merging/merged_entries.h"
+#include "loading/merging/subprofiles.h"
+#include "net/sockets.h"
+
+// Fetches the log entries of one subprofile, piece by piece: from its database, when that is here, or from its server
+// (see web/peer_query.h). All that goes wrong there is raised as an error whose message names the subprofile.
+class SubprofileRows {
+ public:
+  // Those behind the first rows, which are known.
+  SubprofileRows(RunContext& ctx, const Subprofile& subprofile, uint64_t knownRows);
+
+  struct Piece {
+    std::string numbering;  // of its rows, see SQLDatabase::ReadRowNumbering
+    bool isLast;            // the subprofile has no more at present
+  };
+  // After an error neither this object nor the entries are of any more use.
+  Piece Read(MergedEntries& entries);
+
+ private:
+  struct Request {
+    uint64_t first, end;  // of the rows, from 0
+    std::string target;
+    std::string proof;
+    std::unique_ptr<PISocket> socket;
+  };
+  struct AnswerHead {
+    int status = 0;
+    std::string type, numbering, proof;
+    uint64_t length = 0;  // of what follows the head
+  };
+
+  void Ask();
+  void Send(Request& request);
+  AnswerHead ReadHead(PISocket& socket);
+  AnswerHead WaitForAnswer(Request& request);
+  void CheckAnswer(const Request& request, const AnswerHead& answer);
+  std::string Receive(Request& request, const LineSink& take);
+  std::string Answer(Request& request, const LineSink& take);
+  Piece ReadPiece(MergedEntries& entries);
+
+  RunContext& ctx;
+  const Subprofile subprofile;
+  std::string secret;
+  uint64_t nextRow;  // to ask for
+  uint64_t rowsAtOnce;
+  bool hasMany = false;  // so that it pays to ask for the next ones before these are here
+  std::deque<Request> underWay;
+};
