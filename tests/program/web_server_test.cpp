@@ -174,6 +174,9 @@ TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   EXPECT_EQ(stranger.Post("/?dp=users&user=", newUser).status, 403);
   const std::string key = administrator.key;
   EXPECT_EQ(administrator.Get("/?dp=users&user=&" + newUser).status, 200);
+  administrator.headers = "Accept-Encoding: gzip\r\n";
+  EXPECT_EQ(administrator.Get("/").Header("Content-Encoding"), "gzip");
+  administrator.headers.clear();
   EXPECT_NE(administrator.key, key) << "the length of compressed pages tells about texts that stay the same";
   stranger.key = administrator.key.substr(0, 40);
   EXPECT_EQ(stranger.Post("/?dp=users&user=", newUser).status, 403);
@@ -243,6 +246,15 @@ TEST_F(RolesTest, AFormSurvivesTheSignIn) {
   EXPECT_THAT(shown, AllOf(Not(HasSubstr("pw2")), HasSubstr("cgionly_incomplete")));
   EXPECT_THAT(administrator.Post("/?dp=users&user=late", "cgionly_incomplete=true" + signIn, false).body,
               HasSubstr("Nothing was saved"));
+}
+
+TEST_F(RolesTest, AMistypedPasswordLeavesTheFormAsItWas) {
+  const std::string form =
+      administrator
+          .Post("/?dp=users&user=office", "username=bureau&role=role_2&profile=mail&password1=one&password2=other")
+          .body;
+  EXPECT_THAT(form, AllOf(HasSubstr("are different"), HasSubstr("value=\"bureau\""),
+                          HasSubstr("value=\"mail\" checked"), HasSubstr("value=\"shop\">")));
 }
 
 // The processes that make pages remember the list, but never longer than it is true.
