@@ -1,5 +1,7 @@
 #include "web/compression.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
 #include <zlib.h>
 
 #include <algorithm>
@@ -35,10 +37,24 @@ bool AcceptsGzip(const HttpRequest& request) {
   });
 }
 
+// Tables for spreadsheets are files. Larger ones are sent as they are, in pieces.
+static void TakeTextOfFile(HttpAnswer& answer) {
+  constexpr off_t longest = 16 << 20;
+  struct stat info = {};
+  const bool isText = answer.headers.find("Content-Type: text/") != std::string::npos;
+  if (!isText || fstat(answer.file.Get(), &info) != 0 || info.st_size > longest) return;
+  std::string text(static_cast<size_t>(info.st_size), '\0');
+  if (pread(answer.file.Get(), text.data(), text.size(), 0) != info.st_size) return;
+  answer.body = std::move(text);
+  answer.file.Close();
+}
+
 void CompressPage(const HttpRequest& request, HttpAnswer& answer) {
   constexpr size_t shortest = 1'000;  // one packet of the network holds it as it is
   constexpr size_t longest = 1 << 30;
-  if (answer.body.size() < shortest || answer.body.size() > longest || !AcceptsGzip(request)) return;
+  if (!AcceptsGzip(request)) return;
+  TakeTextOfFile(answer);
+  if (answer.body.size() < shortest || answer.body.size() > longest) return;
   answer.body = Gzip(answer.body);
   answer.headers += gzipHeaders;
 }

@@ -13,6 +13,6 @@ bool AcceptsGzip(const HttpRequest& request);
 // Says in the header lines that the body is a gzip file.
 extern const char* const gzipHeaders;
 
-// Makes a page as short as the browser can read it. What stands in the address of the page shows in its length then,
+// Makes a page or table as short as the browser can read it. What stands in the address of the page shows in its length then,
 // and what else is on it with that: a secret on the page must be another text each time.
 void CompressPage(const HttpRequest& request, HttpAnswer& answer);
