@@ -1,7 +1,7 @@
 #pragma once
 
-#include "base/run_context.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 
 // A context with a tree of its own, over the installation that main makes.
 struct BenchContext {

@@ -9,14 +9,14 @@ namespace {
 
 void DebugLineOff(benchmark::State& state) {
   BenchContext test;
-  for (auto _ : state) DebugLine(test.ctx, 'q', "never written");
+  for (auto _ : state) DebugLine(Debug::Statements, "never written");
 }
 BENCHMARK(DebugLineOff);
 
 void LogDateAndTime(benchmark::State& state, const char* text, const char* dateFormat, const char* timeFormat) {
   BenchContext test;
-  const DateLayout* dateLayout = ParseDateFormatName(test.ctx, dateFormat);
-  const TimeLayout* timeLayout = ParseTimeFormatName(test.ctx, timeFormat);
+  const DateLayout* dateLayout = ParseDateFormatName(dateFormat);
+  const TimeLayout* timeLayout = ParseTimeFormatName(timeFormat);
   for (auto _ : state) {
     benchmark::DoNotOptimize(ParseLogDate(text, dateLayout, {2024}));
     benchmark::DoNotOptimize(ParseLogTime(text, timeLayout));

@@ -44,7 +44,7 @@ Database& GetDatabase() {
 
 void Scan(benchmark::State& run, const char* from) {
   RunContext& ctx = GetDatabase().ctx;
-  KSQLQuery query(ctx, std::string("select page from ") + from);
+  KSQLQuery query(std::string("select page from ") + from);
   rownum_t matches = 0;
   for (auto _ : run) {
     auto table = GetJoinedTable(ctx, *GetDatabase().files, query);
@@ -68,7 +68,7 @@ SCAN(join_of_all_rows, "main_table x left join main_table s on s.loadorder = x.l
 
 void Query(benchmark::State& run, const char* text) {
   RunContext& ctx = GetDatabase().ctx;
-  for (auto _ : run) KSQLQuery(ctx, text).Execute(ctx, *GetDatabase().files);
+  for (auto _ : run) KSQLQuery(text).Execute(ctx, *GetDatabase().files);
   run.SetItemsProcessed(run.iterations() * numRows);
 }
 
@@ -88,10 +88,10 @@ void ReadQuery(benchmark::State& run) {
   ProcessState state;
   RunContext ctx(state);
   for (auto _ : run)
-    KSQLQuery(ctx,
-              "select rows_0_812x.row_itemnum as page, sum(x.hits) as hits from xref3 x left join rows_0_812x on "
-              "rows_0_812x.bottomlevel_itemnum = x.page where not (rows_0_812x.bottomlevel_itemnum IS NULL) and "
-              "x.server = 1 group by rows_0_812x.row_itemnum");
+    KSQLQuery(
+        "select rows_0_812x.row_itemnum as page, sum(x.hits) as hits from xref3 x left join rows_0_812x on "
+        "rows_0_812x.bottomlevel_itemnum = x.page where not (rows_0_812x.bottomlevel_itemnum IS NULL) and "
+        "x.server = 1 group by rows_0_812x.row_itemnum");
 }
 BENCHMARK(ReadQuery);
 

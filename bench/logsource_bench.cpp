@@ -5,7 +5,7 @@
 #include <fstream>
 #include <string>
 
-#include "base/installation.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "context.h"
 #include "logs/sources/log_data_reader.h"

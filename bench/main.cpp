@@ -6,7 +6,7 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "paths.h"
 
 // All benchmarks run on a scratch installation.

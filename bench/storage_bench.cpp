@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <random>
 
-#include "base/installation.h"
+#include "config/installation.h"
 #include "context.h"
 #include "engine/items/integer_lists.h"
 #include "engine/items/item_nums.h"
@@ -97,7 +97,7 @@ void ItemNumsOpenAndLookUp(benchmark::State& state) {
   for (auto _ : state) {
     ItemNums items(ctx, directory, {.caseSensitive = false}, true);
     for (const std::string& text : texts) benchmark::DoNotOptimize(items.GetNumFromItem(ctx, text, false));
-    for (uint32_t n = 1; n <= 1000; n++) benchmark::DoNotOptimize(items.GetItemFromNum(ctx, n * 997));
+    for (uint32_t n = 1; n <= 1000; n++) benchmark::DoNotOptimize(items.GetItemFromNum(n * 997));
   }
 }
 BENCHMARK(ItemNumsOpenAndLookUp)->Unit(benchmark::kMicrosecond);
@@ -146,8 +146,7 @@ void IntegerListsRead(benchmark::State& state) {
   for (auto _ : state) {
     IntegerLists::Cursor cursor;
     int64_t sum = 0;
-    for (int32_t v = lists.GetFirst(ctx, 1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(ctx, cursor))
-      sum += v;
+    for (int32_t v = lists.GetFirst(ctx, 1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor)) sum += v;
     benchmark::DoNotOptimize(sum);
   }
   state.SetItemsProcessed(state.iterations() * 10'000'000);

@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/threads.h"
+#include "config/installation.h"
 #include "config/process_state.h"
 #include "tasks/cleanup.h"
 #include "tasks/safe_points.h"

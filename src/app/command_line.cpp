@@ -30,7 +30,7 @@ std::vector<std::string> ExpandCommandLine(RunContext& ctx, const ProcessArgumen
 }
 
 // A word too many is mostly one of several files that the shell has put in the place of a pattern.
-void CheckOptionNames(RunContext& ctx, const std::vector<std::string>& words) {
+void CheckOptionNames(const std::vector<std::string>& words) {
   for (size_t i = 0; i < words.size() && words.size() > 1; i += 2) {
     if (!words[i].starts_with('-')) throw Error("$lang_messages.ERROR_VALUE_WITHOUT_OPTION", {words[i]});
   }
@@ -71,7 +71,7 @@ std::vector<std::string> ReadCommandLine(RunContext& ctx, const ProcessArguments
   std::vector<std::string> words = ExpandCommandLine(ctx, arguments);
   if (!arguments.startedByUser) return words;
   CheckActionName(ctx, words);  // first: its parameters are options, too
-  CheckOptionNames(ctx, words);
+  CheckOptionNames(words);
   CompletePaths(ctx, words, arguments.startingDirectory);
   return words;
 }

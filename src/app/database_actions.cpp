@@ -44,7 +44,7 @@ void LoadSubprofiles(RunContext& ctx, Profile& profile, ReadMode mode) {
   ctx.State<TaskState>().logEntriesAccepted = fetched.count;
   if (fetched.isNewCopy || fetched.count > 0) fetched.loader->Finish(ctx);
   CompleteDatabase(ctx, *fetched.loader, fetched.isNewCopy);
-  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('P')))
+  if (std::ostream* out = GetDebugStream(Debug::Progress))
     *out << GetMessageText(ctx, "$lang_messages.MSG_ENTRIES_FETCHED", {std::to_string(fetched.count)}) << std::endl;
   if (!fetched.missing.empty()) throw Error("$lang_messages.ERROR_ENTRIES_MISSING", {fetched.missing});
 }
@@ -108,13 +108,13 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
   });
 }
 
-void PrintLine(RunContext& ctx, size_t numColumns, const std::function<std::string(size_t column)>& getText) {
+void PrintLine(size_t numColumns, const std::function<std::string(size_t column)>& getText) {
   std::string line;
   for (size_t column = 0; column < numColumns; column++) {
     if (column > 0) line += ", ";
     line += getText(column);
   }
-  *ctx.outputStream << line << '\n';
+  OutputStream() << line << '\n';
 }
 
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
@@ -133,13 +133,13 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
       if (field != -1 && fields.GetField(field).HasItemNums()) itemFields[i] = field;
     }
   }
-  PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });
+  PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
   while (result->FetchNextRow()) {
-    PrintLine(ctx, numColumns, [&](size_t column) -> std::string {
+    PrintLine(numColumns, [&](size_t column) -> std::string {
       if (result->IsNull(column)) return "NULL";
       if (itemFields[column] == -1) return std::string(result->GetText(column));
       const auto item = static_cast<uint32_t>(result->GetInt(column));
-      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(ctx, item);
+      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(item);
       return text ? text : "";
     });
   }
@@ -150,18 +150,18 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
   if (query.empty()) throw PlainError("You must specify a query with -sq");
   SQLDatabase& database = GetCurrentDatabase(ctx);
   if (ctx.processState.volatileNode->FindSubnode(ctx, "metaprofile")) {
-    const auto print = [&](std::string_view line) { *ctx.outputStream << line << '\n'; };
+    const auto print = [&](std::string_view line) { OutputStream() << line << '\n'; };
     if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(ctx, *result, print);
   } else if (database.IsOnServer()) {
     QueryServer(ctx, database, query);
   } else if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) {
     const colnum_t numColumns = result->GetNumColumns();
-    PrintLine(ctx, numColumns, [&](size_t column) { return result->GetColumnName(column); });
+    PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
     for (rownum_t row = 0; row < result->GetNumRows(); row++) {
-      PrintLine(ctx, numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
+      PrintLine(numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
     }
   }
-  ctx.outputStream->flush();
+  OutputStream().flush();
 }
 
 const ActionFamily actions({

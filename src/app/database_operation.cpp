@@ -1,8 +1,8 @@
 #include "app/database_operation.h"
 
 #include "base/debug_output.h"
-#include "base/task_files.h"
 #include "config/profile.h"
+#include "config/task_files.h"
 #include "database/database_place.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/database_outcome.h"
@@ -21,5 +21,5 @@ void RunOnDatabase(RunContext& ctx, Profile& profile, const std::function<void()
 void PrintResult(RunContext& ctx, const std::string& result) {
   SetOperationResult(ctx, result);
   EndTaskProgress(ctx);  // whose last line belongs above this one
-  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('P'))) *out << result << std::endl;
+  if (std::ostream* out = GetDebugStream(Debug::Progress)) *out << result << std::endl;
 }

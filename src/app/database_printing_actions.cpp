@@ -7,6 +7,7 @@
 
 #include "app/actions.h"
 #include "base/dates.h"
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "config/display_format.h"
 #include "config/node_access.h"
@@ -54,8 +55,8 @@ void PrintSubitemsAction(RunContext& ctx) {
 void PrintItemsAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_ITEMS_FIELD");
-  database.GetItems(ctx, field).Dump(ctx, *ctx.outputStream);
-  ctx.outputStream->flush();
+  database.GetItems(ctx, field).Dump(ctx, OutputStream());
+  OutputStream().flush();
 }
 
 void PrintTotal(RunContext& ctx, const DatabaseFieldDef& field, std::string_view total) {
@@ -124,8 +125,7 @@ std::string GetCellText(RunContext& ctx, SQLDatabase& database, LocalFileTable& 
   if (column.kind == MainTableColumn::DateTime) return FormatLogDateTime(table.GetIntCell(ctx, row, col)).c_str();
   if (column.kind != MainTableColumn::Item) return table.GetCellValueAsString(ctx, row, col);
   const int64_t item = table.GetIntCell(ctx, row, col);
-  const char* text =
-      item > 0 && item != nullInt ? database.GetItems(ctx, column.field).GetItemFromNum(ctx, item) : nullptr;
+  const char* text = item > 0 && item != nullInt ? database.GetItems(ctx, column.field).GetItemFromNum(item) : nullptr;
   return text ? text : "";
 }
 

@@ -2,10 +2,10 @@
 
 #include "app/actions.h"
 #include "base/errors.h"
-#include "base/task_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/field_indices.h"

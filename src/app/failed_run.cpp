@@ -4,13 +4,13 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/ipc_files.h"
 #include "base/sstring.h"
-#include "base/task_files.h"
 #include "config/config_node.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/error_report.h"
 #include "tasks/task_log.h"
@@ -54,7 +54,7 @@ void MailFailure(RunContext& ctx, const std::function<void()>& send) {
     send();
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
-    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), {}, {}, GetErrorText(ctx, error));
+    WriteTaskLogLine("ERROR", GetActionName(ctx), GetProfileName(ctx), {}, {}, GetErrorText(ctx, error));
     PrintError(ctx, error);
   }
 }
@@ -68,7 +68,7 @@ void ReportFailedRun(RunContext& ctx, const Error& error) {
   ReportError(ctx, error);
   ctx.State<TaskState>().progress.reset();
   PrintError(ctx, error);
-  if (!error.scriptPosition.empty()) DebugLine(ctx, 'f', error.scriptPosition);
+  if (!error.scriptPosition.empty()) DebugLine(Debug::Scripts, error.scriptPosition);
   // After the error itself was told: a mail can take long. Who waits for this run mails it himself.
   const bool isWaitedFor = OptionInt(ctx, ctx.processState.volatileNode, "parent_pid", 0) != 0;
   if (ctx.State<TaskState>().operationFailed && !isWaitedFor) {

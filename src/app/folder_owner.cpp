@@ -12,8 +12,8 @@
 #include <cstdlib>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 
 namespace {
 
@@ -46,7 +46,7 @@ void KeepRightToOpenPorts() {
 
 }  // namespace
 
-void TakePlaceOfOwner(RunContext& ctx) {
+void TakePlaceOfOwner() {
   struct stat folder {};
   if (geteuid() != 0 || !FindOwner(folder) || folder.st_uid == 0) return;
   const passwd* user = getpwuid(folder.st_uid);

@@ -3,7 +3,7 @@
 #include <fstream>
 #include <iterator>
 
-#include "base/installation.h"
+#include "config/installation.h"
 
 std::string DescribeForeignData(std::string_view build) {
   const std::string data = GetLogAnalysisInfoDirectory();

@@ -3,10 +3,10 @@
 #include <cstdio>
 
 #include "app/actions.h"
-#include "base/run_context.h"
 #include "config/config_node.h"
 #include "config/process_state.h"
 #include "config/profile.h"
+#include "config/run_context.h"
 
 static void PrintNames(RunContext& ctx, ConfigNode* group) {
   for (ConfigNode* node : group->Subnodes(ctx)) printf("%s\n", node->GetName());

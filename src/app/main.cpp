@@ -17,16 +17,17 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/hooks.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/processes.h"
 #include "base/secrets.h"
 #include "base/standard_output.h"
 #include "base/system_facts.h"
+#include "config/hooks.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/language.h"
 #include "config/log_analysis_info.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "script/interp/evaluate.h"
 #include "tasks/cleanup.h"
@@ -41,12 +42,12 @@ static void VerifyDefaultDataExistence(RunContext& ctx) {
   ExpandText(ctx, "{=include('lib.verify_default_data_existence'); verify_default_data_existence();=}");
 }
 
-static void FindData(RunContext& ctx, const sstring& given) {
+static void FindData(const sstring& given) {
   if (!given.empty() && !FileExists(given + "/command_line.cfg")) {
     throw PlainError("'" + given + "' is not a LogAnalysisInfo directory: there is no file command_line.cfg in it.");
   }
   SetLogAnalysisInfoDirectory(given);
-  LocateLogAnalysisInfo(ctx);
+  LocateLogAnalysisInfo();
   // Messages name its files to people who stand somewhere else.
   SetLogAnalysisInfoDirectory(std::filesystem::absolute(GetLogAnalysisInfoDirectory().c_str()).string());
 }
@@ -61,24 +62,26 @@ static void OpenDebugFile(RunContext& ctx) {
 // Waits while an update changes the program and its files, and undoes one that was interrupted. The process then starts
 // again as the version that has stayed. Only the web server by which the update sees whether the new version works goes
 // on.
-static void AwaitUpdate(RunContext& ctx, const ProcessArguments& arguments) {
+static void AwaitUpdate(const ProcessArguments& arguments) {
   const bool isOfServer = arguments.subordinate || arguments.pageWorker;
   if (!IsExchangeOpen() || (isOfServer && IsUpdateRunning())) return;
-  const FileLock update(ctx, GetUpdateLockPath());
-  if (IsExchangeOpen()) UndoInterruptedExchange(ctx);
-  StartAgain(ctx);
+  const FileLock update(GetUpdateLockPath());
+  if (IsExchangeOpen()) UndoInterruptedExchange();
+  StartAgain();
 }
 
 static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
-  FindData(ctx, arguments.logAnalysisInfoDirectory);
-  TakePlaceOfOwner(ctx);
-  AwaitUpdate(ctx, arguments);
+  FindData(arguments.logAnalysisInfoDirectory);
+  TakePlaceOfOwner();
+  AwaitUpdate(arguments);
   if (arguments.debugFile) OpenDebugFile(ctx);
-  ctx.printToConsole = !processSwitches.cgiMode;
+  outputSwitches.carriesAnswer = processSwitches.cgiMode;
   hooks.verifyDefaultData = VerifyDefaultDataExistence;
   umask(0027);  // until the preferences are known: the first start makes them, and they hold passwords
   ctx.processState.SetUpRoot(ctx);
-  umask(0777 & ~PermissionsOption(ctx, "security.default_permissions"));
+  ApplyPermissions(ctx);
+  umask(0777 & ~GetPermissions(Permissions::Default));
+  SetDebugCategories(OptionText(ctx, ctx.processState.commandLine, "verbose", "egbP"));
 
   SetBuiltinScriptGlobals(ctx);
   SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory);
@@ -94,11 +97,11 @@ static bool IsVersionWord(std::string_view word) {
 }
 
 // When the disk is full, this file is deleted, so that the error can still be written down.
-static void KeepEmergencySpace(RunContext& ctx) {
+static void KeepEmergencySpace() {
   const sstring path = GetLogAnalysisInfoDirectory() + "EmergencySpace";
   if (FileExists(path)) return;
   try {
-    WriteStringToFile(ctx, std::string(10'000, '#'), path);
+    WriteStringToFile(std::string(10'000, '#'), path);
   } catch (const Error&) {
     // The disk is still full, and much can be done all the same.
   }
@@ -107,7 +110,7 @@ static void KeepEmergencySpace(RunContext& ctx) {
 // Other processes and updates read there which version is installed.
 static void PublishVersion(RunContext& ctx) {
   const std::string version = ExpandText(ctx, "$lang_messages.COMPLETE_VERSION");
-  if (ReadIpcFile(ctx, "Version") != version + "\n") WriteIpcFile(ctx, "Version", version);
+  if (ReadIpcFile("Version") != version + "\n") WriteIpcFile("Version", version);
 }
 
 // What the process is: the help, the scheduler, the answer to a web request, or one run of an action.
@@ -124,11 +127,11 @@ static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   }
 
   const long master = arguments.masterProcessId;
-  if (master != 0 && IsMasterProcessAlive(ctx, master)) SetMasterProcessId(master);
+  if (master != 0 && IsMasterProcessAlive(master)) SetMasterProcessId(master);
   LogToMessagesFile("Process started; masterpid=" + std::to_string(GetMasterProcessId()));
   LogToMessagesFile("CL options:" + std::string(DescribeArguments(arguments.words)));
   if (MayWriteInstallation()) {
-    KeepEmergencySpace(ctx);
+    KeepEmergencySpace();
     PublishVersion(ctx);
   }
 
@@ -146,7 +149,7 @@ static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
 
 static void Run(RunContext& ctx, const ProcessArguments& arguments) {
   mainCore(ctx, arguments);
-  FlushStandardOutput(ctx);
+  FlushStandardOutput();
   LogToMessagesFile("mainCore() completed");
   if (MayWriteInstallation()) DoPeriodicTasks(ctx, false);
   LogToMessagesFile("DoPeriodicTasks() completed");

@@ -2,8 +2,8 @@
 
 #include "app/actions.h"
 #include "base/errors.h"
-#include "base/task_files.h"
 #include "config/profile.h"
+#include "config/task_files.h"
 #include "loading/entry_printer.h"
 #include "loading/log_reading.h"
 #include "tasks/task_progress.h"
@@ -14,7 +14,7 @@ static void ProcessLogsAction(RunContext& ctx) {
   DefineProgressSteps(ctx, GetReadingSteps(ctx, profile));
   EntryPrinter printer(ctx, profile);
   LineCounts counts = ReadAllLogSources(ctx, profile, printer);
-  printer.Flush(ctx);
+  printer.Flush();
   ReportLineCounts(ctx, counts);
   CheckMissingLogSources(ctx);
 }

@@ -8,10 +8,10 @@
 #include <cstring>
 #include <filesystem>
 
-#include "base/installation.h"
 #include "base/processes.h"
 #include "base/standard_output.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 
 namespace {
 

@@ -2,20 +2,20 @@
 
 #include "base/directories.h"
 #include "base/file_trees.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "config/profile.h"
 
 void DeleteStaleReports(RunContext& ctx, const Profile& profile, DatabaseChange change) {
   if (change == DatabaseChange::None) return;
   const sstring& base = GetLogAnalysisInfoDirectory();
   const std::string name(profile.GetName());
-  DeleteDirectoryTree(ctx, base + "WebServerRoot/graphs/" + name);
+  DeleteDirectoryTree(base + "WebServerRoot/graphs/" + name);
   if (change == DatabaseChange::Adds) return;
 
-  DeleteDirectoryTree(ctx, base + "ProfileCache/" + name);
-  DeleteDirectoryTree(ctx, base + "profiles_cache/" + name);
+  DeleteDirectoryTree(base + "ProfileCache/" + name);
+  DeleteDirectoryTree(base + "profiles_cache/" + name);
   // Report tables that were kept for later
   for (const DirectoryEntry& table : ListDirectoryEntries(profile.GetMainDirectory(ctx) + "Tables")) {
-    if (table.name.starts_with("rep_")) DeleteDirectoryTree(ctx, table.path);
+    if (table.name.starts_with("rep_")) DeleteDirectoryTree(table.path);
   }
 }

@@ -13,8 +13,8 @@
 #include "app/stale_reports.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/threads.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/options.h"
 #include "config/process_state.h"
@@ -54,7 +54,7 @@ void ChooseSessionId(RunContext& ctx) {
 
 // The line that tells who is at work, where a person looks. Other programs get what they asked for alone.
 void PrintBanner(RunContext& ctx) {
-  std::ostream* out = GetDebugStream(ctx, DebugCategory('g'));
+  std::ostream* out = GetDebugStream(Debug::Greeting);
   if (out && !PrintsTable(ctx) && isatty(STDOUT_FILENO)) {
     *out << ExpandText(ctx, "$lang_messages.BANNER_MESSAGE") << std::endl;
   }
@@ -101,7 +101,7 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 
-  processSwitches.printsTable = PrintsTable(ctx);
+  outputSwitches.printsTable = PrintsTable(ctx);
   if (!arguments.subordinate) PrintBanner(ctx);
   EnableThreads();
   const std::string page = GetNodeString(ctx, state.commandLine, "display_page");

@@ -9,17 +9,19 @@
 #include "app/actions.h"
 #include "app/update/release_list.h"
 #include "base/dates.h"
+#include "base/debug_output.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/processes.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
 #include "database/database.h"
@@ -89,8 +91,8 @@ std::string MakeQuery(RunContext& ctx, Profile& profile) {
   return query;
 }
 
-void Tell(RunContext& ctx, std::string_view text) {
-  if (!processSwitches.background) *ctx.outputStream << text << std::endl;
+void Tell(std::string_view text) {
+  if (!processSwitches.background) OutputStream() << text << std::endl;
 }
 
 void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
@@ -98,7 +100,7 @@ void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
   if (!ParseLogSourceURL(request, address) || address.scheme != "https") {
     throw Error("$lang_messages.ERROR_TALKBACK_ADDRESS", {GetOption(ctx, "miscellaneous.talkback_address", "")});
   }
-  const std::string status = RequestStatus(ctx, address, Certificates::Valid);
+  const std::string status = RequestStatus(address, Certificates::Valid);
   const bool hasArrived = status.substr(status.find(' ') + 1).starts_with('2');
   if (!hasArrived) throw Error("$lang_messages.ERROR_HTTP_ANSWER", {address.GetServerName(), status});
 
@@ -106,25 +108,25 @@ void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
   SetNodeString(ctx, record.get(), "time", std::string_view(FormatLogDateTime(time(nullptr))));
   SetNodeString(ctx, record.get(), "request", request);
   const std::string path = GetRecordPath(profile);
-  CreateParentDirectories(ctx, path, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
-  WriteStringToFile(ctx, ToConfigText(ctx, record.get()), path);
+  CreateParentDirectories(path, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+  WriteStringToFile(ToConfigText(ctx, record.get()), path);
 }
 
 // Shows what is sent, whether that is allowed or not.
 void Report(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
-  if (const auto text = ReadFileIfExists(ctx, GetRecordPath(profile))) {
+  if (const auto text = ReadFileIfExists(GetRecordPath(profile))) {
     const OwnedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
     ParseConfigText(ctx, record.get(), *text, GetRecordPath(profile), CfgKind::Text, TextKind::Data);
-    Tell(ctx, GetNodeString(ctx, record.get(), "request"));
+    Tell(GetNodeString(ctx, record.get(), "request"));
     const std::string time = GetNodeString(ctx, record.get(), "time");
-    return Tell(ctx, GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_WAS_SENT", {time}));
+    return Tell(GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_WAS_SENT", {time}));
   }
   const std::string request = GetOption(ctx, "miscellaneous.talkback_address", "") + MakeQuery(ctx, profile);
-  Tell(ctx, request);
-  if (!IsAllowed(ctx)) return Tell(ctx, GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_NOT_ALLOWED"));
+  Tell(request);
+  if (!IsAllowed(ctx)) return Tell(GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_NOT_ALLOWED"));
   Send(ctx, profile, request);
-  Tell(ctx, GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_SENT"));
+  Tell(GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_SENT"));
 }
 
 void TalkbackAction(RunContext& ctx) {
@@ -145,7 +147,7 @@ void StartTalkback(RunContext& ctx, const Profile& profile) {
   if (!IsAllowed(ctx) || FileExists(GetRecordPath(profile))) return;
   const std::string name(profile.GetName());
   try {
-    SpawnBackgroundProcess(ctx, GetExecutablePathname(), {"background", "-p", name, "-a", "talkback", "-v", "0"}, true);
+    SpawnBackgroundProcess(GetExecutablePathname(), {"background", "-p", name, "-a", "talkback", "-v", "0"}, true);
   } catch (const Error&) {
     // The build is good without it.
   }

@@ -15,7 +15,7 @@ class Converter {
  public:
   ~Converter() { Close(); }
 
-  void Open(RunContext& ctx, const sstring& from, const sstring& to) {
+  void Open(const sstring& from, const sstring& to) {
     if (IsOpen() && from == fromCharset && to == toCharset) {
       iconv(handle, nullptr, nullptr, nullptr, nullptr);  // forgets what an earlier text left behind
       return;
@@ -69,25 +69,25 @@ class Converter {
   sstring toCharset;
 };
 
-std::string Convert(RunContext& ctx, std::string_view text, const sstring& from, const sstring& to) {
+std::string Convert(std::string_view text, const sstring& from, const sstring& to) {
   static thread_local Converter converter;
-  converter.Open(ctx, from, to);
+  converter.Open(from, to);
   return converter.Convert(text);
 }
 
 }  // namespace
 
-sstring ConvertCharset(RunContext& ctx, std::string_view text, const sstring& from, const sstring& to) {
-  return Convert(ctx, text, from, to);
+sstring ConvertCharset(std::string_view text, const sstring& from, const sstring& to) {
+  return Convert(text, from, to);
 }
 
-std::u16string ConvertUTF8ToUCS2(RunContext& ctx, std::string_view text) {
-  std::string bytes = Convert(ctx, text, "UTF-8", "UTF-16LE");
+std::u16string ConvertUTF8ToUCS2(std::string_view text) {
+  std::string bytes = Convert(text, "UTF-8", "UTF-16LE");
   return {reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2};
 }
 
-std::string ConvertUCS2ToUTF8(RunContext& ctx, std::u16string_view text) {
-  return Convert(ctx, {reinterpret_cast<const char*>(text.data()), 2 * text.size()}, "UTF-16LE", "UTF-8");
+std::string ConvertUCS2ToUTF8(std::u16string_view text) {
+  return Convert({reinterpret_cast<const char*>(text.data()), 2 * text.size()}, "UTF-16LE", "UTF-8");
 }
 
 std::string_view TakeCharacter(std::string_view& text) {

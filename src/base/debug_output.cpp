@@ -1,20 +1,22 @@
 #include "base/debug_output.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <ctime>
+#include <iostream>
+#include <thread>
 
 #include "base/errors.h"
-#include "base/growing_logs.h"
-#include "base/hooks.h"
-#include "base/installation.h"
+#include "base/thread_stream_buffer.h"
 
 namespace {
 
-constexpr const char* defaultLetters = "egbP";
+// In the order in which child processes get them. Those without a category here say nothing.
+constexpr std::string_view knownLetters = "wbePgfpidDslamnNvtTqQocuU";
 
-sstring LocalTime(const char* format) {
+std::string LocalTime(const char* format) {
   time_t now = time(nullptr);
   tm parts;
   char text[40];
@@ -22,61 +24,60 @@ sstring LocalTime(const char* format) {
   return text;
 }
 
-// Raises for an unknown letter, but only once: the letters that are known count from then on.
-void ComputeVerboseMask(RunContext& ctx) {
-  sstring letters = hooks.readOption ? hooks.readOption(ctx, "command_line.verbose") : sstring(defaultLetters);
-  ctx.verboseMask = 1;
-  char unknown = '\0';
-  for (char letter : letters) {
-    size_t category = debugLetters.find(letter);
-    if (category != debugLetters.npos) {
-      ctx.verboseMask |= 1u << category;
-    } else if (letter != '0') {
-      unknown = letter;
-    }
-  }
-  ctx.verboseMaskComputed = true;
-  if (unknown) throw Error("$lang_messages.ERROR_UNKNOWN_VERBOSE_OPTION", {std::string(1, unknown)});
-}
-
 }  // namespace
 
-std::ostream* GetDebugStream(RunContext& ctx, int category) {
-  if (!ctx.printToConsole) return nullptr;
-  if (category != 0) {
-    if (!ctx.verboseMaskComputed) ComputeVerboseMask(ctx);
-    if (!((ctx.verboseMask >> category) & 1)) return nullptr;
-    if (processSwitches.printsTable) return ctx.diagnosticStream.get();
+void SetDebugCategories(std::string_view letters) {
+  uint64_t categories = DebugBit(Debug::Always);
+  for (char letter : letters) {
+    if (letter == '0') continue;
+    if (knownLetters.find(letter) == knownLetters.npos)
+      throw Error("$lang_messages.ERROR_UNKNOWN_VERBOSE_OPTION", {std::string(1, letter)});
+    categories |= DebugBit(Debug{letter});
   }
-  return ctx.outputStream.get();
+  debugCategories = categories;
 }
 
-void WriteDebugPrefix(RunContext& ctx, std::ostream& out, int category) {
-  if ((ctx.verboseMask >> DebugCategory('o')) & 1) out << "[" << GetCurrentTimeString() << "]: ";
-  if ((ctx.verboseMask >> DebugCategory('u')) & 1)
-    out << "{pid=" << getpid() << ";ts=" << static_cast<const void*>(&ctx) << "}: ";
-  if (ctx.threadNumber > 0) out << "[t" << ctx.threadNumber << "]: ";
-  out << "[" << debugLetters[category] << "]: ";
-}
-
-sstring GetVerboseLetters(RunContext& ctx) {
+std::string GetDebugLetters() {
   std::string letters;
-  for (char letter : debugLetters.substr(1))
-    if (IsDebugOn(ctx, letter)) letters += letter;
+  for (char letter : knownLetters) {
+    if (debugCategories & DebugBit(Debug{letter})) letters += letter;
+  }
   return letters;
 }
 
-sstring GetCurrentTimeString() {
+std::ostream& OutputStream() {
+  static thread_local ConsoleStream stream(std::cout);
+  return stream;
+}
+
+std::ostream* GetDebugStream(Debug category) {
+  if (!IsDebugOn(category) || outputSwitches.isOfPage) return nullptr;
+  if (category == Debug::Always || !outputSwitches.printsTable) return &OutputStream();
+  static thread_local ConsoleStream stream(std::cerr);
+  return &stream;
+}
+
+void WriteDebugPrefix(std::ostream& out, Debug category) {
+  if (IsDebugOn(Debug::Time)) out << "[" << GetCurrentTimeString() << "]: ";
+  if (IsDebugOn(Debug::Process)) out << "{pid=" << getpid() << ";ts=" << std::this_thread::get_id() << "}: ";
+  out << "[" << static_cast<char>(category) << "]: ";
+}
+
+std::string GetCurrentTimeString() {
   return LocalTime("%d/%b/%Y %H:%M:%S");
 }
 
 void LogToMessagesFile(std::string_view message) {
-  if (!processSwitches.messageLogging) return;
+  if (outputSwitches.messageLog.empty()) return;
   std::string line = "date_time=";
   line.append(LocalTime("%d/%m/%Y %H:%M:%S")).append(" | pid=").append(std::to_string(getpid()));
   line.append(" | message=").append(message);
   std::replace(line.begin(), line.end(), '\n', ' ');
   line += '\n';
 
-  AppendLogLine(GetLogAnalysisInfoDirectory() + "Messages.log", line);
+  int file = open(outputSwitches.messageLog.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
+  if (file < 0) return;
+  // One write to a file opened for appending: lines of several processes never mix.
+  [[maybe_unused]] ssize_t written = write(file, line.data(), line.size());
+  close(file);
 }

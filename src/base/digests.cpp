@@ -70,15 +70,15 @@ std::string Sha256::Finish() {
   return ToHexadecimal({reinterpret_cast<const char*>(digest), length});
 }
 
-std::string MakeRandomBytes(RunContext& ctx, size_t n) {
+std::string MakeRandomBytes(size_t n) {
   std::string bytes(n, '\0');
   if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(n)) != 1)
     throw PlainError("The system has no random numbers to give.");
   return bytes;
 }
 
-sstring HashPassword(RunContext& ctx, std::string_view password) {
-  std::string salt = MakeRandomBytes(ctx, saltLength);
+sstring HashPassword(std::string_view password) {
+  std::string salt = MakeRandomBytes(saltLength);
   return std::string(scryptMark) + ToHexadecimal(salt) + ":" + ToHexadecimal(Scrypt(password, salt));
 }
 

@@ -7,8 +7,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // The MD5 digest of the bytes as 32 lower-case hexadecimal digits: tells texts and files apart, protects nothing.
 sstring ComputeMD5HexOfString(std::string_view bytes);
 // The same for several beginnings of the bytes, in one pass. The lengths must ascend.
@@ -27,10 +25,10 @@ class Sha256 {
 };
 
 // Bytes that nobody can guess.
-std::string MakeRandomBytes(RunContext& ctx, size_t n);
+std::string MakeRandomBytes(size_t n);
 
 // What is stored of a password: a salted hash that is slow to compute.
-sstring HashPassword(RunContext& ctx, std::string_view password);
+sstring HashPassword(std::string_view password);
 // Also knows the MD5 digests that older installations stored.
 bool IsPasswordOfHash(std::string_view password, std::string_view hash);
 

@@ -4,13 +4,11 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
-#include <cstdlib>
 #include <memory>
 
 #include "base/errors.h"
-#include "base/hooks.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
 
 namespace {
@@ -39,49 +37,41 @@ sstring NormalizeDirectoryPath(const sstring& path) {
   return normalized;
 }
 
-unsigned PermissionsOption(RunContext& ctx, const char* option, unsigned whenMissing) {
-  if (!hooks.readOption) return whenMissing;
-  for (const char* name : {option, "security.default_permissions"}) {
-    const std::string text = hooks.readOption(ctx, name);
-    if (text.find_first_not_of("01234567") != text.npos)
-      throw PlainError("The option '" + std::string(name) + "' needs octal digits, such as 0750, not '" + text + "'");
-    const unsigned permissions = strtoul(text.c_str(), nullptr, 8) & 07777;
-    if (permissions != 0) return permissions;
-  }
-  return whenMissing;
+static std::atomic<unsigned> permissionBits[] = {0755, 0755, 0755, 0644};
+
+void SetPermissions(Permissions of, unsigned bits) {
+  permissionBits[static_cast<size_t>(of)] = bits;
 }
 
-bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailure, unsigned permissions) {
-  if (permissions == 0) permissions = PermissionsOption(ctx, "security.default_permissions");
+unsigned GetPermissions(Permissions of) {
+  return permissionBits[static_cast<size_t>(of)];
+}
+
+bool CreateDirectoryPath(const sstring& path, bool raiseOnFailure, unsigned permissions) {
+  if (permissions == 0) permissions = GetPermissions(Permissions::Default);
   if (!path.empty() && MakeDirectory(WithoutFinalSlash(path), permissions)) return true;
   if (raiseOnFailure)
     throw Error("$lang_messages.ERROR_CREATE_DIRECTORY", {path, SystemErrorText(path.empty() ? ENOENT : errno)});
   return false;
 }
 
-void CreateDirectoryPath(RunContext& ctx, const sstring& path) {
-  CreateDirectoryPath(ctx, path, true, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+void CreateDirectoryPath(const sstring& path) {
+  CreateDirectoryPath(path, true, GetPermissions(Permissions::Installation));
 }
 
-std::string GetLockPath(RunContext& ctx, std::string_view name) {
-  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(ctx, locks);
-  return locks + "/" + std::string(name) + ".lock";
-}
-
-void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions) {
+void CreateDirectoryRecursive(const sstring& path, unsigned permissions) {
   sstring directory = WithoutFinalSlash(path);
-  if (CreateDirectoryPath(ctx, directory, false, permissions)) return;
+  if (CreateDirectoryPath(directory, false, permissions)) return;
   int64_t slash = directory.rfind('/');
-  if (slash > 0) CreateDirectoryRecursive(ctx, directory.substr(0, slash), permissions);
-  CreateDirectoryPath(ctx, directory, true, permissions);
+  if (slash > 0) CreateDirectoryRecursive(directory.substr(0, slash), permissions);
+  CreateDirectoryPath(directory, true, permissions);
 }
 
-void CreateParentDirectories(RunContext& ctx, const sstring& path, unsigned permissions) {
+void CreateParentDirectories(const sstring& path, unsigned permissions) {
   int64_t slash = path.rfind('/');
   if (slash <= 0) return;
-  if (permissions == 0) permissions = PermissionsOption(ctx, "security.database_directory_permissions");
-  CreateDirectoryRecursive(ctx, path.substr(0, slash), permissions);
+  if (permissions == 0) permissions = GetPermissions(Permissions::DatabaseDirectory);
+  CreateDirectoryRecursive(path.substr(0, slash), permissions);
 }
 
 std::vector<sstring> ListDirectory(const sstring& directory, bool fullPath) {

@@ -4,30 +4,27 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 bool IsDirectory(const sstring& path);
 // The path without white space at its end, and with a "/" there when it is an existing directory.
 sstring NormalizeDirectoryPath(const sstring& path);
 // The path as the system's calls want it; "/" stays.
 sstring WithoutFinalSlash(const sstring& path);
 
-// Permission bits of an option such as "security.database_directory_permissions" (octal). A missing option stands for
-// "security.default_permissions", and when there is none either, for `whenMissing`.
-unsigned PermissionsOption(RunContext& ctx, const char* option, unsigned whenMissing = 0755);
+// The permissions of what the program makes, as the preferences have them.
+enum class Permissions { Default, Installation, DatabaseDirectory, DatabaseFile };
+void SetPermissions(Permissions of, unsigned bits);
+unsigned GetPermissions(Permissions of);
 
 // Creates one directory, whose parent must exist; an existing one is fine. False when that fails, or an error.
-// Permissions of 0 stand for "security.default_permissions".
-bool CreateDirectoryPath(RunContext& ctx, const sstring& path, bool raiseOnFailure, unsigned permissions);
-// The same for a directory of the installation, with "security.log_analysis_info_directory_permissions".
-void CreateDirectoryPath(RunContext& ctx, const sstring& path);
-// The file for a lock of the installation: "Locks/users.lock". Its directory exists then.
-std::string GetLockPath(RunContext& ctx, std::string_view name);
+// Permissions of 0 stand for the default ones.
+bool CreateDirectoryPath(const sstring& path, bool raiseOnFailure, unsigned permissions);
+// The same for a directory of the installation, with its permissions.
+void CreateDirectoryPath(const sstring& path);
 // Creates a directory and all that is missing above it.
-void CreateDirectoryRecursive(RunContext& ctx, const sstring& path, unsigned permissions);
-// Creates what is missing above the last "/" of the path. Permissions of 0 stand for
-// "security.database_directory_permissions".
-void CreateParentDirectories(RunContext& ctx, const sstring& path, unsigned permissions = 0);
+void CreateDirectoryRecursive(const sstring& path, unsigned permissions);
+// Creates what is missing above the last "/" of the path. Permissions of 0 stand for those
+// of databases.
+void CreateParentDirectories(const sstring& path, unsigned permissions = 0);
 
 struct DirectoryEntry {
   sstring name;

@@ -25,8 +25,8 @@ int Flock(int descriptor, int operation) {
 
 }  // namespace
 
-FileLock::FileLock(RunContext& ctx, const sstring& path, Kind kind) : FileLock(LockLater, path, kind) {
-  Acquire(ctx);
+FileLock::FileLock(const sstring& path, Kind kind) : FileLock(LockLater, path, kind) {
+  Acquire();
 }
 
 // Closing the only descriptor of the open file releases the lock.
@@ -34,7 +34,7 @@ FileLock::~FileLock() {
   if (descriptor >= 0) close(descriptor);
 }
 
-void FileLock::Open(RunContext& ctx) {
+void FileLock::Open() {
   if (descriptor >= 0) return;
   descriptor = open(pathname.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
   // The lock file may belong to another user; on a local file system reading rights are enough to lock it.
@@ -50,22 +50,22 @@ bool FileLock::WasRemoved() {
   return true;
 }
 
-void FileLock::Acquire(RunContext& ctx) {
-  DebugLine(ctx, 'c', "Acquiring file lock for ", pathname);
+void FileLock::Acquire() {
+  DebugLine(Debug::Files, "Acquiring file lock for ", pathname);
   do {
-    Open(ctx);
+    Open();
     if (Flock(descriptor, kind == Exclusive ? LOCK_EX : LOCK_SH) != 0)
       throw Error("$lang_messages.ERROR_CANT_OBTAIN_LOCK [flock()]", {pathname, SystemErrorText(errno)});
   } while (WasRemoved());
   held = true;
-  DebugLine(ctx, 'c', "Acquired file lock for ", pathname);
+  DebugLine(Debug::Files, "Acquired file lock for ", pathname);
 }
 
-bool FileLock::TryAcquire(RunContext& ctx) {
+bool FileLock::TryAcquire() {
   // IsLocked, in any process, holds the lock for a moment: only who still has it a little later is a holder.
   constexpr int attempts = 3;
   for (int attempt = 1;; attempt++) {
-    Open(ctx);
+    Open();
     if (Flock(descriptor, (kind == Exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0) {
       if (WasRemoved()) continue;
       return held = true;
@@ -77,15 +77,15 @@ bool FileLock::TryAcquire(RunContext& ctx) {
   }
 }
 
-void FileLock::Release(RunContext& ctx) {
+void FileLock::Release() {
   if (!held) return;
   if (Flock(descriptor, LOCK_UN) != 0)
     throw Error("$lang_messages.ERROR_CANT_UNLOCK_LOCKFILE", {pathname, SystemErrorText(errno)});
   held = false;
-  DebugLine(ctx, 'c', "Released file lock for ", pathname);
+  DebugLine(Debug::Files, "Released file lock for ", pathname);
 }
 
-bool FileLock::IsLocked(RunContext& ctx, const sstring& path) {
+bool FileLock::IsLocked(const sstring& path) {
   int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (descriptor < 0) {
     if (errno == ENOENT) return false;
@@ -107,9 +107,9 @@ bool FileLock::SeemsLocked(const sstring& path) {
   return isLocked;
 }
 
-bool FileLock::RemoveIfFree(RunContext& ctx, const sstring& path, const std::function<void()>& beforeRemoval) {
+bool FileLock::RemoveIfFree(const sstring& path, const std::function<void()>& beforeRemoval) {
   FileLock lock(LockLater, path);
-  if (!lock.TryAcquire(ctx)) return false;
+  if (!lock.TryAcquire()) return false;
   if (beforeRemoval) beforeRemoval();
   unlink(path.c_str());
   return true;

@@ -12,7 +12,6 @@
 
 #include "base/descriptor.h"
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
 
 namespace {
@@ -83,8 +82,7 @@ int PutInPlaceWithoutFlush(const sstring& newPath, const sstring& path) {
   return rename(newPath.c_str(), path.c_str());
 }
 
-FileReplacement::FileReplacement(RunContext& ctx, const sstring& path, unsigned mode)
-    : ctx(ctx), path(BehindLinks(path)) {
+FileReplacement::FileReplacement(const sstring& path, unsigned mode) : path(BehindLinks(path)) {
   struct stat old;
   bool exists = stat(this->path.c_str(), &old) == 0;
   if (exists && S_ISDIR(old.st_mode)) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});

@@ -5,8 +5,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // Writes a new version of a file and puts it in the place of the old one when it is complete. Whatever happens on
 // the way, a full disk or a crash, readers find the old file or the new one, whole. The new version is made beside
 // the old one and takes over its mode and owner; of a symbolic link the file behind it is replaced. Devices and
@@ -16,7 +14,7 @@ class FileReplacement {
   static constexpr unsigned defaultMode = 0666;
 
   // A file that does not exist yet gets this mode; the default one less the umask.
-  FileReplacement(RunContext& ctx, const sstring& path, unsigned mode = defaultMode);
+  FileReplacement(const sstring& path, unsigned mode = defaultMode);
   // Without Finish the old file stays as it was.
   ~FileReplacement();
   FileReplacement(const FileReplacement&) = delete;
@@ -31,7 +29,6 @@ class FileReplacement {
   void OpenBeside(unsigned mode);
   void RaiseWriteError(int error);
 
-  RunContext& ctx;
   sstring path;     // behind symbolic links
   sstring newPath;  // the version being written; empty for a device
   FILE* stream = nullptr;

@@ -15,7 +15,6 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/retry.h"
 #include "base/system_facts.h"
 
@@ -32,27 +31,27 @@ Kind KindOf(const sstring& path) {
 }
 
 // Deletes a file or a whole directory; remove_all never follows a link, not even one that appears meanwhile.
-void DeleteTree(RunContext& ctx, const sstring& path, bool retry) {
+void DeleteTree(const sstring& path, bool retry) {
   RetrySchedule schedule;
   for (;;) {
     std::error_code error;
     fs::remove_all(path.c_str(), error);
     if (!error) return;
     if (!retry) return;
-    if (schedule.WaitAfter(ctx, error.value(), "delete of " + path)) continue;
+    if (schedule.WaitAfter(error.value(), "delete of " + path)) continue;
     throw PlainError(sstring("Can't delete ") + (KindOf(path) == Kind::Directory ? "directory " : "file ") + path +
                      " (" + SystemErrorText(error.value()) + ") " + schedule.Summary(retry));
   }
 }
 
-void CopyLink(RunContext& ctx, const sstring& source, const sstring& target) {
+void CopyLink(const sstring& source, const sstring& target) {
   std::error_code error;
   fs::remove(target.c_str(), error);
   fs::copy_symlink(source.c_str(), target.c_str(), error);
   if (error) throw Error("$lang_messages.ERROR_WRITE_FILE", {target, SystemErrorText(error.value())});
 }
 
-[[noreturn]] void RaiseRenameError(RunContext& ctx, const sstring& source, const sstring& target, int error) {
+[[noreturn]] void RaiseRenameError(const sstring& source, const sstring& target, int error) {
   throw Error("$lang_messages.ERROR_RENAME_FILE", {source, target, SystemErrorText(error)});
 }
 
@@ -74,52 +73,52 @@ int Rename(const sstring& source, const sstring& target) {
 }
 
 // Copies to the other file system first, beside the target, so that the target changes in one step.
-void MoveAcross(RunContext& ctx, const sstring& source, const sstring& target) {
+void MoveAcross(const sstring& source, const sstring& target) {
   sstring copy = HiddenSiblingPath(target);
   try {
     switch (KindOf(source)) {
       case Kind::Directory:
-        CopyDirectoryTree(ctx, source, copy, PermissionsOption(ctx, "security.database_directory_permissions"));
+        CopyDirectoryTree(source, copy, GetPermissions(Permissions::DatabaseDirectory));
         break;
       case Kind::Link:
-        CopyLink(ctx, source, copy);
+        CopyLink(source, copy);
         break;
       default:
-        CopyFile(ctx, source, copy);
+        CopyFile(source, copy);
         std::filesystem::permissions(copy, std::filesystem::status(source).permissions());
     }
-    if (int error = Rename(copy, target)) RaiseRenameError(ctx, source, target, error);
+    if (int error = Rename(copy, target)) RaiseRenameError(source, target, error);
   } catch (const Error&) {
-    DeleteTree(ctx, copy, false);
+    DeleteTree(copy, false);
     throw;
   }
-  DeleteTree(ctx, source, true);
+  DeleteTree(source, true);
 }
 
 }  // namespace
 
-void DeleteFileRetry(RunContext& ctx, const sstring& path, bool retry) {
+void DeleteFileRetry(const sstring& path, bool retry) {
   RetrySchedule schedule;
   while (remove(path.c_str()) != 0) {
     int error = errno;
     if (!retry || error == ENOENT) return;
     // A directory that is full is no file that somebody still uses.
-    if (error != ENOTEMPTY && schedule.WaitAfter(ctx, error, "delete of " + path)) continue;
+    if (error != ENOTEMPTY && schedule.WaitAfter(error, "delete of " + path)) continue;
     throw PlainError("Can't delete file " + path + " (" + SystemErrorText(error) + ") " + schedule.Summary(retry));
   }
 }
 
-void DeleteDirectory(RunContext& ctx, const sstring& path, bool raiseOnFailure) {
+void DeleteDirectory(const sstring& path, bool raiseOnFailure) {
   if (rmdir(path.c_str()) != 0 && raiseOnFailure)
     throw Error("$lang_messages.ERROR_DELETE_DIRECTORY", {path, SystemErrorText(errno)});
 }
 
-void DeleteDirectoryTree(RunContext& ctx, const sstring& path, const DeleteTreeOptions& options) {
+void DeleteDirectoryTree(const sstring& path, const DeleteTreeOptions& options) {
   sstring tree = WithoutFinalSlash(path);
   Kind kind = KindOf(tree);
   if (kind == Kind::Missing) return;
   if (kind != Kind::Directory) {
-    if (options.deleteSelf) DeleteFileRetry(ctx, tree, options.raiseOnFailure);
+    if (options.deleteSelf) DeleteFileRetry(tree, options.raiseOnFailure);
     return;
   }
   if (access(tree.c_str(), R_OK | X_OK) != 0 && options.raiseOnFailure)
@@ -135,44 +134,48 @@ void DeleteDirectoryTree(RunContext& ctx, const sstring& path, const DeleteTreeO
     }
   }
   if (options.deleteSelf) {
-    DeleteTree(ctx, tree, options.raiseOnFailure);
+    DeleteTree(tree, options.raiseOnFailure);
   } else {
-    for (const sstring& entry : entries) DeleteTree(ctx, entry, options.raiseOnFailure);
+    for (const sstring& entry : entries) DeleteTree(entry, options.raiseOnFailure);
   }
 }
 
-void MoveToDeleteMe(RunContext& ctx, const sstring& path) {
+static std::string trashFolder;
+
+void SetTrashFolder(const std::string& path) {
+  trashFolder = path;
+}
+
+void MoveToDeleteMe(const sstring& path) {
   static std::atomic<unsigned> serial{0};
   sstring tree = WithoutFinalSlash(path);
   if (KindOf(tree) == Kind::Missing) return;
-  sstring folder = GetLogAnalysisInfoDirectory() + "TemporaryFiles";
-  CreateDirectoryPath(ctx, folder);
-  folder += "/DeleteMe";
-  CreateDirectoryPath(ctx, folder);
-  sstring target =
-      folder + "/" + std::to_string(getpid()) + "_" + std::to_string(time(nullptr)) + "_" + std::to_string(serial++);
-  if (rename(tree.c_str(), target.c_str()) != 0) DeleteTree(ctx, tree, true);
+  if (trashFolder.empty()) return DeleteTree(tree, true);
+  CreateDirectoryRecursive(trashFolder, GetPermissions(Permissions::Installation));
+  sstring target = trashFolder + "/" + std::to_string(getpid()) + "_" + std::to_string(time(nullptr)) + "_" +
+                   std::to_string(serial++);
+  if (rename(tree.c_str(), target.c_str()) != 0) DeleteTree(tree, true);
 }
 
-void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& target, unsigned directoryPermissions,
+void CopyDirectoryTree(const sstring& source, const sstring& target, unsigned directoryPermissions,
                        const sstring& excludedPath) {
   // Listed first: the target may lie below the source.
   std::vector<sstring> names = ListDirectory(source);
-  CreateDirectoryRecursive(ctx, target, directoryPermissions);
-  unsigned filePermissions = PermissionsOption(ctx, "security.database_file_permissions", 0644);
+  CreateDirectoryRecursive(target, directoryPermissions);
+  unsigned filePermissions = GetPermissions(Permissions::DatabaseFile);
   sstring from = source.ends_with('/') ? source : source + "/";
   sstring to = target.ends_with('/') ? target : target + "/";
   for (const sstring& name : names) {
     switch (KindOf(from + name)) {
       case Kind::Directory:
         if (!(from + name == excludedPath))
-          CopyDirectoryTree(ctx, from + name, to + name, directoryPermissions, excludedPath);
+          CopyDirectoryTree(from + name, to + name, directoryPermissions, excludedPath);
         break;
       case Kind::Link:
-        CopyLink(ctx, from + name, to + name);
+        CopyLink(from + name, to + name);
         break;
       case Kind::File:
-        CopyFile(ctx, from + name, to + name);
+        CopyFile(from + name, to + name);
         chmod((to + name).c_str(), filePermissions);
         break;
       case Kind::Missing:
@@ -181,12 +184,12 @@ void CopyDirectoryTree(RunContext& ctx, const sstring& source, const sstring& ta
   }
 }
 
-void FlushChangedFiles(RunContext& ctx, const sstring& path, time_t since) {
+void FlushChangedFiles(const sstring& path, time_t since) {
   std::error_code ignored;
   for (const fs::directory_entry& entry : fs::directory_iterator(path, ignored)) {
     struct stat info;
     if (lstat(entry.path().c_str(), &info) != 0) continue;  // others may delete theirs meanwhile
-    if (S_ISDIR(info.st_mode)) FlushChangedFiles(ctx, entry.path().string(), since);
+    if (S_ISDIR(info.st_mode)) FlushChangedFiles(entry.path().string(), since);
     if (!S_ISREG(info.st_mode) || info.st_mtime < since) continue;
     const Descriptor file(open(entry.path().c_str(), O_RDONLY | O_CLOEXEC));
     if (file.IsOpen() && fdatasync(file.Get()) != 0)
@@ -194,14 +197,13 @@ void FlushChangedFiles(RunContext& ctx, const sstring& path, time_t since) {
   }
 }
 
-void RenameFileRetry(RunContext& ctx, const sstring& source, const sstring& target) {
+void RenameFileRetry(const sstring& source, const sstring& target) {
   sstring from = WithoutFinalSlash(source);
   sstring to = WithoutFinalSlash(target);
-  if (KindOf(from) == Kind::Missing) RaiseRenameError(ctx, source, target, ENOENT);
+  if (KindOf(from) == Kind::Missing) RaiseRenameError(source, target, ENOENT);
   RetrySchedule schedule;
   while (int error = Rename(from, to)) {
-    if (error == EXDEV) return MoveAcross(ctx, from, to);
-    if (!schedule.WaitAfter(ctx, error, "rename of " + from + " to " + to))
-      RaiseRenameError(ctx, source, target, error);
+    if (error == EXDEV) return MoveAcross(from, to);
+    if (!schedule.WaitAfter(error, "rename of " + from + " to " + to)) RaiseRenameError(source, target, error);
   }
 }

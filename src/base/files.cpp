@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 #include <utility>
 
 #include "base/debug_output.h"
@@ -15,54 +16,52 @@
 #include "base/retry.h"
 #include "base/system_facts.h"
 
-std::string OpenFileName(RunContext& ctx, FILE* file) {
-  auto entry = ctx.openFileNames.find(file);
-  return entry == ctx.openFileNames.end() ? "(unknown file)" : entry->second;
+// The system knows the path of an open file.
+static std::string OpenFileName(FILE* file) {
+  std::error_code unknown;
+  const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(fileno(file)), unknown);
+  return unknown ? "(unknown file)" : path.string();
 }
 
-FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure, bool retry) {
+FILE* OpenFile(const sstring& path, const char* mode, bool raiseOnFailure, bool retry) {
   std::string closeOnExec = std::string(mode) + "e";
   RetrySchedule schedule;
   FILE* file;
   while (!(file = fopen(path.c_str(), closeOnExec.c_str()))) {
     int error = errno;
-    if (retry && schedule.WaitAfter(ctx, error, "open of " + path)) continue;
+    if (retry && schedule.WaitAfter(error, "open of " + path)) continue;
     if (!raiseOnFailure) return nullptr;
     throw PlainError("Can't open file " + path + " (mode=" + mode + ") (" + SystemErrorText(error) + ") " +
                      schedule.Summary(retry));
   }
-  ctx.openFileNames[file] = path;
   return file;
 }
 
-void CloseFile(RunContext& ctx, FILE*& file) {
+void CloseFile(FILE*& file) {
   if (!file) return;
-  sstring name = OpenFileName(ctx, file);
-  ctx.openFileNames.erase(file);
+  const std::string name = OpenFileName(file);
   if (fclose(std::exchange(file, nullptr)) != 0)
     throw PlainError("Can't close file " + name + " (" + SystemErrorText(errno) + ")");
 }
 
 ScopedFile::~ScopedFile() {
-  if (!file) return;
-  ctx.openFileNames.erase(file);
-  fclose(file);
+  if (file) fclose(file);
 }
 
-void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n) {
+void ReadBytes(FILE* file, void* buffer, uint64_t n) {
   uint64_t count = fread(buffer, 1, n, file);
   if (count == n) return;
   sstring reason = feof(file) ? sstring("end of file") : SystemErrorText(errno);
-  throw PlainError("Unable to read " + std::to_string(n) + " bytes from " + OpenFileName(ctx, file) + "; got only " +
+  throw PlainError("Unable to read " + std::to_string(n) + " bytes from " + OpenFileName(file) + "; got only " +
                    std::to_string(count) + " bytes (" + reason + ")");
 }
 
-void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n) {
+void WriteBytes(FILE* file, const void* data, uint64_t n) {
   if (fwrite(data, 1, n, file) == n) return;
-  throw Error("$lang_messages.ERROR_WRITE_SHORT", {OpenFileName(ctx, file), std::to_string(n), SystemErrorText(errno)});
+  throw Error("$lang_messages.ERROR_WRITE_SHORT", {OpenFileName(file), std::to_string(n), SystemErrorText(errno)});
 }
 
-std::string ReadLine(RunContext& ctx, FILE* file) {
+std::string ReadLine(FILE* file) {
   char* line = nullptr;
   size_t capacity = 0;
   ssize_t length = getline(&line, &capacity, file);
@@ -70,7 +69,7 @@ std::string ReadLine(RunContext& ctx, FILE* file) {
   std::string text(line, std::max<ssize_t>(length, 0));
   free(line);
   if (error != 0)
-    throw PlainError("Error reading line from " + OpenFileName(ctx, file) + " (" + SystemErrorText(error) + ")");
+    throw PlainError("Error reading line from " + OpenFileName(file) + " (" + SystemErrorText(error) + ")");
   return text;
 }
 
@@ -79,7 +78,7 @@ bool FileExists(const sstring& path) {
   return stat(path.c_str(), &info) == 0;
 }
 
-uint64_t GetFileSize(RunContext& ctx, const sstring& path) {
+uint64_t GetFileSize(const sstring& path) {
   struct stat info;
   if (stat(path.c_str(), &info) != 0) throw PlainError("Can't stat file '" + path + "'");
   return info.st_size;
@@ -93,19 +92,19 @@ int64_t GetFileAgeSeconds(const sstring& path) {
   return static_cast<int64_t>(GetTimeMicroseconds() / 1'000'000) - info.st_mtime;
 }
 
-std::string ReadWholeFile(RunContext& ctx, const sstring& path) {
-  std::optional<std::string> data = ReadFileIfExists(ctx, path);
+std::string ReadWholeFile(const sstring& path) {
+  std::optional<std::string> data = ReadFileIfExists(path);
   if (!data) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(ENOENT)});
   return std::move(*data);
 }
 
-std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path) {
+std::optional<std::string> ReadFileIfExists(const sstring& path) {
   RetrySchedule schedule;
   int file;
   while ((file = open(path.c_str(), O_RDONLY | O_CLOEXEC)) < 0) {
     int error = errno;
     if (error == ENOENT) return {};
-    if (!schedule.WaitAfter(ctx, error, "open of " + path))
+    if (!schedule.WaitAfter(error, "open of " + path))
       throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
   }
 
@@ -132,25 +131,25 @@ std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path
   return data;
 }
 
-sstring ReadFileToString(RunContext& ctx, const sstring& path, bool stripFinalNewline) {
-  std::string text = ReadWholeFile(ctx, path);
+sstring ReadFileToString(const sstring& path, bool stripFinalNewline) {
+  std::string text = ReadWholeFile(path);
   std::erase(text, '\0');
   if (stripFinalNewline && text.ends_with('\n')) text.pop_back();
   return text;
 }
 
-void ReadFileToString(RunContext& ctx, sstring& text, const sstring& path) {
-  text = ReadFileToString(ctx, path);
+void ReadFileToString(sstring& text, const sstring& path) {
+  text = ReadFileToString(path);
 }
 
-void WriteStringToFile(RunContext& ctx, std::string_view data, const sstring& path) {
-  FileReplacement file(ctx, path);
+void WriteStringToFile(std::string_view data, const sstring& path) {
+  FileReplacement file(path);
   file.Write(data);
   file.Finish();
 }
 
-void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& path) {
-  FileReplacement file(ctx, path);
+void WriteTemporaryFile(std::string_view data, const sstring& path) {
+  FileReplacement file(path);
   file.SkipFlushToDisk();
   file.Write(data);
   file.Finish();
@@ -169,7 +168,7 @@ std::string GetFileIdentity(const std::vector<std::string>& files) {
   return identity;
 }
 
-Descriptor MakeFileInMemory(RunContext& ctx, std::string_view bytes) {
+Descriptor MakeFileInMemory(std::string_view bytes) {
   Descriptor file(memfd_create("korvane", MFD_CLOEXEC));
   if (!file.IsOpen() || write(file.Get(), bytes.data(), bytes.size()) != static_cast<ssize_t>(bytes.size())) {
     throw PlainError("No memory for a file of " + std::to_string(bytes.size()) + " bytes: " + SystemErrorText(errno));
@@ -178,10 +177,10 @@ Descriptor MakeFileInMemory(RunContext& ctx, std::string_view bytes) {
   return file;
 }
 
-void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist) {
+void CopyFile(const sstring& source, const sstring& target, bool mustExist) {
   if (!mustExist && !FileExists(source)) return;
-  ScopedFile from(ctx, source, "rb");
-  FileReplacement to(ctx, target);
+  ScopedFile from(source, "rb");
+  FileReplacement to(target);
   to.SkipFlushToDisk();
   std::string block(262'144, '\0');
   while (size_t n = fread(block.data(), 1, block.size(), from)) to.Write({block.data(), n});

@@ -10,43 +10,38 @@
 #include "base/descriptor.h"
 #include "base/sstring.h"
 
-class RunContext;
-
 // Files and open stdio streams. Failures raise an error that names the file and the system's reason. Every file is
 // opened close-on-exec.
 
-// Opens with a mode of fopen. The path is remembered, so that later errors can name it.
-FILE* OpenFile(RunContext& ctx, const sstring& path, const char* mode, bool raiseOnFailure = true, bool retry = false);
-// The path under which the file was opened, or "(unknown file)".
-std::string OpenFileName(RunContext& ctx, FILE* file);
+// Opens with a mode of fopen.
+FILE* OpenFile(const sstring& path, const char* mode, bool raiseOnFailure = true, bool retry = false);
 // Raises when the last writes did not reach the file. Sets the pointer to null.
-void CloseFile(RunContext& ctx, FILE*& file);
+void CloseFile(FILE*& file);
 
 // An open stream that is closed on every way out. After writing, call Close on the normal road: it tells whether all
 // of it was written.
 class ScopedFile {
  public:
-  ScopedFile(RunContext& ctx, FILE* file) : ctx(ctx), file(file) {}
-  ScopedFile(RunContext& ctx, const sstring& path, const char* mode) : ctx(ctx), file(OpenFile(ctx, path, mode)) {}
+  ScopedFile(FILE* file) : file(file) {}
+  ScopedFile(const sstring& path, const char* mode) : file(OpenFile(path, mode)) {}
   ~ScopedFile();
   ScopedFile(const ScopedFile&) = delete;
   ScopedFile& operator=(const ScopedFile&) = delete;
   operator FILE*() const { return file; }
-  void Close() { CloseFile(ctx, file); }
+  void Close() { CloseFile(file); }
 
  private:
-  RunContext& ctx;
   FILE* file;
 };
 
 // Exactly n bytes; fewer raise an error.
-void ReadBytes(RunContext& ctx, FILE* file, void* buffer, uint64_t n);
-void WriteBytes(RunContext& ctx, FILE* file, const void* data, uint64_t n);
+void ReadBytes(FILE* file, void* buffer, uint64_t n);
+void WriteBytes(FILE* file, const void* data, uint64_t n);
 // The next line with its line end; empty at the end of the file.
-std::string ReadLine(RunContext& ctx, FILE* file);
+std::string ReadLine(FILE* file);
 
 bool FileExists(const sstring& path);  // a file or a directory
-uint64_t GetFileSize(RunContext& ctx, const sstring& path);
+uint64_t GetFileSize(const sstring& path);
 // Seconds since the last modification; 0 for an empty path, -1 when there is no such file.
 int64_t GetFileAgeSeconds(const sstring& path);
 
@@ -54,20 +49,20 @@ int64_t GetFileAgeSeconds(const sstring& path);
 std::string GetFileIdentity(const std::vector<std::string>& files);
 
 // The bytes of a file.
-std::string ReadWholeFile(RunContext& ctx, const sstring& path);
+std::string ReadWholeFile(const sstring& path);
 // The same for a file that others may delete at any moment: nothing when there is none.
-std::optional<std::string> ReadFileIfExists(RunContext& ctx, const sstring& path);
+std::optional<std::string> ReadFileIfExists(const sstring& path);
 // The text of a file. NUL bytes are left out.
-sstring ReadFileToString(RunContext& ctx, const sstring& path, bool stripFinalNewline = false);
-void ReadFileToString(RunContext& ctx, sstring& text, const sstring& path);
+sstring ReadFileToString(const sstring& path, bool stripFinalNewline = false);
+void ReadFileToString(sstring& text, const sstring& path);
 
 // A file that is on no disk, to be read from its beginning.
-Descriptor MakeFileInMemory(RunContext& ctx, std::string_view bytes);
+Descriptor MakeFileInMemory(std::string_view bytes);
 
 // Puts the data in the place of the file's contents, as FileReplacement does.
-void WriteStringToFile(RunContext& ctx, std::string_view data, const sstring& path);
+void WriteStringToFile(std::string_view data, const sstring& path);
 // The same without waiting for the disk: for files that nobody misses after a power failure.
-void WriteTemporaryFile(RunContext& ctx, std::string_view data, const sstring& path);
+void WriteTemporaryFile(std::string_view data, const sstring& path);
 
 // A source that does not exist is an error only with mustExist. The target is replaced when the copy is complete.
-void CopyFile(RunContext& ctx, const sstring& source, const sstring& target, bool mustExist = true);
+void CopyFile(const sstring& source, const sstring& target, bool mustExist = true);

@@ -347,7 +347,7 @@ static constexpr DateLayout dateLayouts[] = {
     {"TAI64N", [](LogText text) { return text.size() == 24 ? DateOf(ReadTai64(text.text)) : ReadYearMonthName(text); }},
 };
 
-const DateLayout* ParseDateFormatName(RunContext& ctx, std::string_view name) {
+const DateLayout* ParseDateFormatName(std::string_view name) {
   for (const DateLayout& layout : dateLayouts) {
     if (layout.name == name) return &layout;
   }

@@ -5,8 +5,6 @@
 
 #include "base/dates.h"
 
-class RunContext;
-
 // Logs write dates and times in many layouts. The options log.format.date_format and log.format.time_format name
 // the layout; these functions turn texts of that layout into the program's own form. They are called for every line:
 // no allocation, no lock, no context.
@@ -14,8 +12,8 @@ class RunContext;
 // The layout of this name; raises an error when there is none. "auto" reads nearly everything.
 struct DateLayout;
 struct TimeLayout;
-const DateLayout* ParseDateFormatName(RunContext& ctx, std::string_view name);
-const TimeLayout* ParseTimeFormatName(RunContext& ctx, std::string_view name);
+const DateLayout* ParseDateFormatName(std::string_view name);
+const TimeLayout* ParseTimeFormatName(std::string_view name);
 
 // What a date or time becomes when its text does not fit the layout.
 inline constexpr const char* corruptDateTime = "{corrupt}";

@@ -166,7 +166,7 @@ static constexpr TimeLayout timeLayouts[] = {
     {"TAI64N", [](LogText text) { return text.size() == 24 ? TimeOf(ReadTai64(text.text)) : noTime; }},
 };
 
-const TimeLayout* ParseTimeFormatName(RunContext& ctx, std::string_view name) {
+const TimeLayout* ParseTimeFormatName(std::string_view name) {
   for (const TimeLayout& layout : timeLayouts) {
     if (layout.name == name) return &layout;
   }

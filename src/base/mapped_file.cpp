@@ -11,11 +11,10 @@
 #include "base/system_facts.h"
 
 // Built on the constructor that cannot fail, so that the destructor cleans up after an error.
-MappedFile::MappedFile(RunContext& ctx, const sstring& path, Access access, uint64_t sizeWhenMissing)
-    : MappedFile(path, access) {
-  Open(ctx);
+MappedFile::MappedFile(const sstring& path, Access access, uint64_t sizeWhenMissing) : MappedFile(access, path) {
+  Open();
   if (size == 0 && access == ReadWrite && sizeWhenMissing > 0) {
-    Resize(ctx, sizeWhenMissing);
+    Resize(sizeWhenMissing);
   } else if (int error = Map(size)) {
     throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
   }
@@ -26,7 +25,7 @@ MappedFile::~MappedFile() {
   if (descriptor >= 0) close(descriptor);
 }
 
-void MappedFile::Open(RunContext& ctx) {
+void MappedFile::Open() {
   if (path.empty()) {
     descriptor = memfd_create("korvane", MFD_CLOEXEC);
   } else {
@@ -61,15 +60,15 @@ int MappedFile::TakeSpace(uint64_t newSize) {
   return posix_fallocate(descriptor, size, newSize - size);
 }
 
-void MappedFile::Resize(RunContext& ctx, uint64_t newSize) {
+void MappedFile::Resize(uint64_t newSize) {
   if (newSize == size) return;
   int error = TakeSpace(newSize);
   if (error == 0) error = Map(newSize);
-  if (error != 0) RaiseWriteError(ctx, error);
+  if (error != 0) RaiseWriteError(error);
   size = newSize;
 }
 
-void MappedFile::Append(RunContext& ctx, std::string_view bytes) {
+void MappedFile::Append(std::string_view bytes) {
   uint64_t end = size;
   int error = 0;
   while (!bytes.empty() && error == 0) {
@@ -84,7 +83,7 @@ void MappedFile::Append(RunContext& ctx, std::string_view bytes) {
   if (error == 0) error = Map(end);
   if (error != 0) {
     (void)!ftruncate(descriptor, size);
-    RaiseWriteError(ctx, error);
+    RaiseWriteError(error);
   }
   size = end;
 }
@@ -105,13 +104,13 @@ void MappedFile::ReleaseMemory() const {
   for (const Mapping& mapping : mappings) madvise(mapping.start, mapping.length, MADV_DONTNEED);
 }
 
-void MappedFile::FollowGrowth(RunContext& ctx) {
+void MappedFile::FollowGrowth() {
   struct stat info;
   int error = fstat(descriptor, &info) == 0 ? Map(info.st_size) : errno;
   if (error != 0) throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {path, SystemErrorText(error)});
   size = info.st_size;
 }
 
-void MappedFile::RaiseWriteError(RunContext& ctx, int error) {
+void MappedFile::RaiseWriteError(int error) {
   throw Error("$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(error)});
 }

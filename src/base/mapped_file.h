@@ -7,8 +7,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // A file whose bytes are used as memory. Only for files of the program's own: when somebody else shortens a mapped
 // file, reading it ends the process. What one process writes, others that have the file open see at once, and it
 // stays when the process is killed.
@@ -18,7 +16,7 @@ class MappedFile {
 
   // A file that does not exist is made with `sizeWhenMissing` zero bytes, if the access allows it. Without a path the
   // file has no name and ends with the object.
-  MappedFile(RunContext& ctx, const sstring& path, Access access, uint64_t sizeWhenMissing = 0);
+  MappedFile(const sstring& path, Access access, uint64_t sizeWhenMissing = 0);
   ~MappedFile();
   MappedFile(const MappedFile&) = delete;
   MappedFile& operator=(const MappedFile&) = delete;
@@ -33,9 +31,9 @@ class MappedFile {
   }
 
   // New bytes are 0. The disk space is taken at once, so that a full disk is an error here and not a crash later.
-  void Resize(RunContext& ctx, uint64_t newSize);
+  void Resize(uint64_t newSize);
   // Writes behind the end: all of it, or nothing when that fails.
-  void Append(RunContext& ctx, std::string_view bytes);
+  void Append(std::string_view bytes);
   // Copies bytes of the file, from any thread. For much that is read once, this is faster than the mapping. False when
   // they cannot be read.
   bool TryRead(uint64_t position, char* buffer, size_t length) const;
@@ -43,15 +41,15 @@ class MappedFile {
   // process. It comes back when it is used again.
   void ReleaseMemory() const;
   // Takes notice of what others have written behind the end.
-  void FollowGrowth(RunContext& ctx);
+  void FollowGrowth();
 
  private:
-  MappedFile(const sstring& path, Access access) : path(path), access(access) {}
-  void Open(RunContext& ctx);
+  MappedFile(Access access, const sstring& path) : path(path), access(access) {}
+  void Open();
   int Map(uint64_t neededLength);
   int TakeSpace(uint64_t newSize);
   void Unmap();
-  [[noreturn]] void RaiseWriteError(RunContext& ctx, int error);
+  [[noreturn]] void RaiseWriteError(int error);
 
   struct Mapping {
     char* start;

@@ -17,8 +17,6 @@
 #include "base/debug_output.h"
 #include "base/descriptor.h"
 #include "base/errors.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/secrets.h"
 #include "base/system_facts.h"
 
@@ -57,26 +55,9 @@ bool IsThisProgram(const sstring& program) {
          std::filesystem::equivalent(program.c_str(), GetExecutablePathname().c_str(), ignored);
 }
 
-bool Holds(const std::vector<sstring>& arguments, const char* argument) {
-  return std::find(arguments.begin(), arguments.end(), argument) != arguments.end();
-}
-
-void CompleteArguments(RunContext& ctx, const sstring& program, std::vector<sstring>& arguments, bool independent) {
+void CompleteArguments(const sstring& program, std::vector<sstring>& arguments, bool independent) {
   if (!IsThisProgram(program)) return;
-  const sstring& installation = GetLogAnalysisInfoDirectory();
-  if (!installation.empty() && !Holds(arguments, "-laid")) {
-    arguments.push_back("-laid");
-    arguments.push_back(installation);
-  }
-  if (!independent) {
-    arguments.push_back("-mpi");
-    arguments.push_back(std::to_string(AcquireMasterProcessLock(ctx)));
-  }
-  if (Holds(arguments, "-v")) return;
-  std::string letters(GetVerboseLetters(ctx));
-  std::erase(letters, 'g');  // the banner
-  arguments.push_back("-v");
-  arguments.push_back(letters.empty() ? "0" : letters);
+  if (completeOwnArguments) completeOwnArguments(arguments, independent);
 }
 
 // The command line as a person would type it, without passwords.
@@ -154,12 +135,11 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
 
 }  // namespace
 
-long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments, bool independent,
-                            bool isSilent) {
-  CompleteArguments(ctx, program, arguments, independent);
+long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent, bool isSilent) {
+  CompleteArguments(program, arguments, independent);
   sstring message = "Spawning background process: " + DescribeCommandLine(program, arguments);
   LogToMessagesFile(message);
-  DebugLine(ctx, 'c', message);
+  DebugLine(Debug::Files, message);
   pid_t pid;
   if (int error = Spawn(program, arguments, pid, {.ownSession = independent, .isSilent = isSilent}))
     throw PlainError("Error spawning background process: " + program + ": " + SystemErrorText(error));
@@ -167,11 +147,11 @@ long SpawnBackgroundProcess(RunContext& ctx, const sstring& program, std::vector
   return pid;
 }
 
-int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<sstring> arguments) {
-  CompleteArguments(ctx, program, arguments, false);
+int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments) {
+  CompleteArguments(program, arguments, false);
   sstring line = DescribeCommandLine(program, arguments);
   LogToMessagesFile("Running foreground process: " + line);
-  DebugLine(ctx, 'c', "Running command line: ", line);
+  DebugLine(Debug::Files, "Running command line: ", line);
   pid_t pid;
   if (Spawn(program, arguments, pid) != 0) return W_EXITCODE(127, 0);
   int status;
@@ -180,9 +160,9 @@ int RunForegroundProcess(RunContext& ctx, const sstring& program, std::vector<ss
   return status;
 }
 
-long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int input) {
+long StartOwnProcess(std::vector<std::string> arguments, int input) {
   const std::string& program = GetExecutablePathname();
-  CompleteArguments(ctx, program, arguments, false);
+  CompleteArguments(program, arguments, false);
   LogToMessagesFile("Starting: " + DescribeCommandLine(program, arguments));
   pid_t pid;
   if (int error = Spawn(program, arguments, pid, {.input = input})) {
@@ -191,10 +171,9 @@ long StartOwnProcess(RunContext& ctx, std::vector<std::string> arguments, int in
   return pid;
 }
 
-long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std::vector<std::string> arguments,
-                       int input) {
+long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments, int input) {
   const sstring words[] = {command};
-  DebugLine(ctx, 'c', "Running shell command:", DescribeArguments(words));
+  DebugLine(Debug::Files, "Running shell command:", DescribeArguments(words));
   arguments.insert(arguments.begin(), {"-c", command, "sh"});
   int ends[2];
   pid_t pid;
@@ -209,10 +188,9 @@ long StartShellCommand(RunContext& ctx, const sstring& command, int& output, std
   return pid;
 }
 
-std::string ReadShellCommand(RunContext& ctx, const sstring& command, std::vector<std::string> arguments, int& status,
-                             int input) {
+std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status, int input) {
   int output = -1;
-  const pid_t process = static_cast<pid_t>(StartShellCommand(ctx, command, output, std::move(arguments), input));
+  const pid_t process = static_cast<pid_t>(StartShellCommand(command, output, std::move(arguments), input));
   const Descriptor end(output);
   std::string text;
   char buffer[4096];
@@ -266,7 +244,7 @@ std::vector<sstring> TakeArguments(int argc, char** argv) {
   return arguments;
 }
 
-void StartAgain(RunContext& ctx) {
+void StartAgain() {
   LogToMessagesFile("Starting again");
   start.environment.push_back(std::string(childrenVariable) + "=" + ListBackgroundProcesses());
   std::vector<char*> argv, environment;

@@ -8,8 +8,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // Regular expressions in the syntax of PCRE2, with the escapes of POSIX tools: "\<" and "\>" are the ends of a word,
 // "\l" and "\u" a small letter and a capital, and a backslash in brackets stands for itself unless it makes \d, \s, \w
 // or one of their opposites. The leftmost match counts; in it each piece takes as much as it can, from left to right,
@@ -61,7 +59,7 @@ class Regexp {
 };
 
 // Raises "$lang_messages.ERROR_COMPILING_REGEXP" with the pattern when it is no regular expression.
-Regexp CompileRegexp(RunContext& ctx, std::string_view pattern, bool ignoreCase = false,
+Regexp CompileRegexp(std::string_view pattern, bool ignoreCase = false,
                      std::source_location where = std::source_location::current());
 // The expression for a wildcard pattern: "*" is any text, "?" any one byte. Anchored, it must match the whole text.
 std::string WildcardToRegexp(std::string_view wildcard, bool anchored);

@@ -22,10 +22,10 @@ static bool PassesByItself(int error) {
   }
 }
 
-bool RetrySchedule::WaitAfter(RunContext& ctx, int error, const sstring& what) {
+bool RetrySchedule::WaitAfter(int error, const sstring& what) {
   constexpr int longestWait = 10'000;
   if (!PassesByItself(error) || waitedMilliseconds >= longestWait) return false;
-  DebugLine(ctx, 'c', "Retrying ", what, " (waited ", waitedMilliseconds, " so far)");
+  DebugLine(Debug::Files, "Retrying ", what, " (waited ", waitedMilliseconds, " so far)");
   waitedMilliseconds += ++tries;
   SleepMilliseconds(tries);
   return true;

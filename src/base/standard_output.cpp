@@ -58,7 +58,7 @@ void SetUpStandardStreams() {
   Connect(stderr, std::cerr, errors, _IOLBF);
 }
 
-void FlushStandardOutput(RunContext& ctx) {
+void FlushStandardOutput() {
   if (fflush(stdout) == 0 && !ferror(stdout)) return;
   const int reason = output.error != 0 ? output.error : errno;
   clearerr(stdout);  // reported once

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "base/installation.h"
+#include "base/debug_output.h"
 
 ThreadStreamBuffer::~ThreadStreamBuffer() {
   if (!line.empty()) WriteLines(line.size());
@@ -26,7 +26,7 @@ std::streamsize ThreadStreamBuffer::xsputn(const char* s, std::streamsize n) {
 
 void ThreadStreamBuffer::WriteLines(size_t n) {
   static std::mutex outputMutex;
-  if (!processSwitches.cgiMode && (!debugOnly || processSwitches.debug)) {
+  if (!outputSwitches.carriesAnswer) {
     std::lock_guard lock(outputMutex);
     target.write(line.data(), static_cast<std::streamsize>(n)).flush();
   }

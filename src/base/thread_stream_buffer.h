@@ -8,8 +8,7 @@
 // In CGI mode nothing is written: standard output carries the response.
 class ThreadStreamBuffer : public std::streambuf {
  public:
-  // With debugOnly, lines are written only while the debug switch is on.
-  ThreadStreamBuffer(std::ostream& target, bool debugOnly) : target(target), debugOnly(debugOnly) {}
+  explicit ThreadStreamBuffer(std::ostream& target) : target(target) {}
   ~ThreadStreamBuffer() override;
 
  protected:
@@ -20,6 +19,14 @@ class ThreadStreamBuffer : public std::streambuf {
   void WriteLines(size_t n);
 
   std::ostream& target;
-  bool debugOnly;
   std::string line;  // begun but not yet ended
+};
+
+// A stream that owns its buffer.
+class ConsoleStream : public std::ostream {
+ public:
+  explicit ConsoleStream(std::ostream& target) : std::ostream(nullptr), buffer(target) { rdbuf(&buffer); }
+
+ private:
+  ThreadStreamBuffer buffer;
 };

@@ -5,14 +5,19 @@
 #include <vector>
 
 #include "base/errors.h"
-#include "base/installation.h"
 
-void EnableThreads() {
-  processSwitches.singleThreaded = false;
+static bool areThreadsOn = false;
+
+void EnableThreads(bool areOn) {
+  areThreadsOn = areOn;
 }
 
-std::thread StartThread(RunContext& ctx, std::function<void()> body) {
-  if (processSwitches.singleThreaded) return {};
+bool AreThreadsOn() {
+  return areThreadsOn;
+}
+
+std::thread StartThread(std::function<void()> body) {
+  if (!areThreadsOn) return {};
   try {
     return std::thread(std::move(body));
   } catch (const std::system_error&) {
@@ -20,7 +25,7 @@ std::thread StartThread(RunContext& ctx, std::function<void()> body) {
   }
 }
 
-void RunSideBySide(RunContext& ctx, size_t count, const std::function<void(size_t)>& body) {
+void RunSideBySide(size_t count, const std::function<void(size_t)>& body) {
   std::vector<std::exception_ptr> errors(count);
   auto run = [&](size_t number) {
     try {
@@ -32,7 +37,7 @@ void RunSideBySide(RunContext& ctx, size_t count, const std::function<void(size_
   std::vector<std::thread> threads;
   for (size_t number = 1; number < count; number++) {
     try {
-      threads.push_back(StartThread(ctx, [&run, number] { run(number); }));
+      threads.push_back(StartThread([&run, number] { run(number); }));
     } catch (...) {
       errors[number] = std::current_exception();
       break;

@@ -4,15 +4,14 @@
 #include <functional>
 #include <thread>
 
-class RunContext;
-
 // Every thread of the program is started here. Threads are off until the run turns out to need them.
-void EnableThreads();
+void EnableThreads(bool areOn = true);
+bool AreThreadsOn();
 
 // Runs the body in a thread of its own; the caller joins or detaches it. While threads are off nothing runs and the
 // result is not joinable. No error may leave the body.
-std::thread StartThread(RunContext& ctx, std::function<void()> body);
+std::thread StartThread(std::function<void()> body);
 
 // Runs the body for the numbers 0 to count - 1, each in a thread of its own, or one after the other while threads are
 // off. When all have ended, the first error that left one of them is thrown again.
-void RunSideBySide(RunContext& ctx, size_t count, const std::function<void(size_t)>& body);
+void RunSideBySide(size_t count, const std::function<void(size_t)>& body);

@@ -4,11 +4,12 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/hooks.h"
-#include "base/installation.h"
 #include "config/cfg_comments.h"
 #include "config/cfg_writer.h"
 #include "config/config_state.h"
+#include "config/hooks.h"
+#include "config/installation.h"
+#include "config/permissions.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
   if (!FileExists(path)) {
     throw Error("$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
   }
-  const std::string file = ReadWholeFile(ctx, path);
+  const std::string file = ReadWholeFile(path);
   const std::string_view text = WithoutByteOrderMark(file);
   if (TrimLeadingWhitespace(text).empty()) throw Error("$lang_messages.ERROR_CONFIG_FILE_IS_EMPTY", {path});
   ParseConfigText(ctx, node, text, path, kind);
@@ -44,7 +45,7 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
 
 std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string& path) {
   const RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
-  const std::string old = ReadFileIfExists(ctx, path).value_or("");
+  const std::string old = ReadFileIfExists(path).value_or("");
   const CfgComments comments(ctx, old);
   CfgTextOptions options{.comments = &comments};
   if (!runOptions.IsEmpty()) options.runOptions = &runOptions;
@@ -54,7 +55,7 @@ std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string&
 void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path) {
   if (path.ends_with(' ')) throw Error("$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
   const std::string text = GetTextForFile(ctx, node, path);
-  FileReplacement file(ctx, path, PermissionsOption(ctx, "security.profile_permissions", 0644));
+  FileReplacement file(path, PermissionsOption(ctx, "security.profile_permissions", 0644));
   file.Write(text);
   file.Finish();
 }

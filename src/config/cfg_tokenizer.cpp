@@ -4,8 +4,8 @@
 #include <array>
 
 #include "base/errors.h"
-#include "base/installation.h"
-#include "base/run_context.h"
+#include "config/installation.h"
+#include "config/run_context.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "config/config_state.h"
+#include "config/hooks.h"
 #include "config/node_saving.h"
 #include "config/process_state.h"
 
@@ -129,10 +129,10 @@ void ConfigNode::MarkModified(RunContext& ctx, bool up, bool down) {
   }
 }
 
-void ConfigNode::ClearModified(RunContext& ctx, bool down) {
+void ConfigNode::ClearModified(bool down) {
   modified = false;
   if (down && subnodes) {
-    for (ConfigNode* node : subnodes->nodes) node->ClearModified(ctx, true);
+    for (ConfigNode* node : subnodes->nodes) node->ClearModified(true);
   }
 }
 

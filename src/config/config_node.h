@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/run_context.h"
+#include "config/run_context.h"
 
 class ConfigNode;
 class Table;
@@ -116,8 +116,8 @@ class alignas(64) ConfigNode {
   int64_t GetInt64Value(RunContext& ctx);  // of a text: a size with an optional unit
   double GetFloatValue(RunContext& ctx);
   ConfigNode* GetNodeValue(RunContext& ctx);  // null once the node referred to was deleted
-  ::Table* GetTableValue(RunContext& ctx);
-  std::shared_ptr<DataBuffer> GetDataValue(RunContext& ctx);
+  ::Table* GetTableValue();
+  std::shared_ptr<DataBuffer> GetDataValue();
 
   // These keep the node's type and convert the value to it.
   void SetValueFromString(RunContext& ctx, std::string_view text, TextKind kind = TextKind::Data);
@@ -138,7 +138,7 @@ class alignas(64) ConfigNode {
 
   // --- Changes and copies
   void MarkModified(RunContext& ctx, bool up = true, bool down = false);
-  void ClearModified(RunContext& ctx, bool down = false);
+  void ClearModified(bool down = false);
   bool IsModified() const { return modified; }
   uint64_t GetModificationStamp() const { return modificationStamp; }
   ConfigNode* Clone(RunContext& ctx);  // detached
@@ -174,7 +174,7 @@ class alignas(64) ConfigNode {
   void AppendText(std::string_view text);
   std::string_view TextView() const;
   bool IsOwnText(std::string_view text) const;
-  int64_t GetNumber(RunContext& ctx);
+  int64_t GetNumber();
   template <class Number>
   void StoreNumber(RunContext& ctx, Number n);
 

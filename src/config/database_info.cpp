@@ -10,6 +10,7 @@
 #include "config/cfg_files.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/profile.h"
 
 namespace {
@@ -78,8 +79,8 @@ void DatabaseInfo::Read(RunContext& ctx) {
 
 void DatabaseInfo::WriteFile(RunContext& ctx, const char* name, std::string_view text) {
   const sstring path = profile.GetMainDirectory(ctx) + name;
-  CreateParentDirectories(ctx, path);
-  FileReplacement file(ctx, path, PermissionsOption(ctx, "security.database_file_permissions", 0644));
+  CreateParentDirectories(path);
+  FileReplacement file(path, PermissionsOption(ctx, "security.database_file_permissions", 0644));
   file.Write(text);
   file.Finish();
 }
@@ -87,8 +88,8 @@ void DatabaseInfo::WriteFile(RunContext& ctx, const char* name, std::string_view
 void DatabaseInfo::Write(RunContext& ctx) {
   std::string text = ToConfigText(ctx, GetNode(ctx)) + "\n";
   sstring path = profile.GetMainDirectory(ctx) + "info.cfg";
-  CreateParentDirectories(ctx, path);
-  FileLock lock(ctx, path + ".lock");
+  CreateParentDirectories(path);
+  FileLock lock(path + ".lock");
   WriteFile(ctx, "info.cfg", text);
 }
 
@@ -97,7 +98,7 @@ constexpr const char* collectedEntriesOption = "collected_entries";
 
 std::string DatabaseInfo::ReadCollectedEntries(RunContext& ctx) {
   const std::string_view file = OptionText(ctx, GetNode(ctx), collectedEntriesOption);
-  return file.empty() ? "" : ReadWholeFile(ctx, profile.GetMainDirectory(ctx) + sstring(file));
+  return file.empty() ? "" : ReadWholeFile(profile.GetMainDirectory(ctx) + sstring(file));
 }
 
 void DatabaseInfo::SaveCollectedEntries(RunContext& ctx, std::string_view entries) {
@@ -140,7 +141,7 @@ void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
     changes |= TakeSubnodes(ctx, find(current, group), find(snapshot.get(), group));
   }
   if (changes) current->MarkModified(ctx, true, true);
-  if (!hadChanges) current->ClearModified(ctx, true);
+  if (!hadChanges) current->ClearModified(true);
 }
 
 void DatabaseInfo::NoteFieldsOfNextBuild(RunContext& ctx, ConfigNode* fields, ConfigNode* storedFields) {

@@ -9,10 +9,10 @@
 #include <string>
 
 #include "base/dates.h"
-#include "base/encrypted_values.h"
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "config/config_state.h"
+#include "config/encrypted_values.h"
+#include "config/hooks.h"
 #include "config/labels.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -124,12 +124,12 @@ std::string FormatHourOfDay(RunContext& ctx, const std::string& value) {
   return name ? name->GetStringValue(ctx) : value;
 }
 
-std::string Encrypt(RunContext& ctx, const std::string& value) {
-  return EncryptText(ctx, value);
+std::string Encrypt(RunContext&, const std::string& value) {
+  return EncryptText(value);
 }
 
-std::string Decrypt(RunContext& ctx, const std::string& value) {
-  return DecryptIfEncrypted(ctx, value);
+std::string Decrypt(RunContext&, const std::string& value) {
+  return DecryptIfEncrypted(value);
 }
 
 struct DisplayType {

@@ -3,9 +3,9 @@
 #include <sys/utsname.h>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
 #include "config/config_state.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 

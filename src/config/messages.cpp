@@ -6,7 +6,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/hooks.h"
+#include "config/hooks.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/hooks.h"
+#include "config/hooks.h"
 #include "config/process_state.h"
 
 namespace {

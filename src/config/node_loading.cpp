@@ -10,11 +10,12 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
 #include "config/cfg_files.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
+#include "config/installation.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 
 namespace {
@@ -53,7 +54,7 @@ void ConfigNode::Load(RunContext& ctx) {
     if (file == NodeFile::Directory) {
       ListFiles(ctx, path);
     } else if (file == NodeFile::ValueFile) {
-      SetStringValue(ctx, ReadWholeFile(ctx, path + ".cfv"), TextKind::Template);
+      SetStringValue(ctx, ReadWholeFile(path + ".cfv"), TextKind::Template);
     } else if (file == NodeFile::NodeFile) {
       ReadConfigFile(ctx, this, path + ".cfg");
       if (FileExists(path + ".cfga")) ReadConfigFile(ctx, this, path + ".cfga");
@@ -130,7 +131,7 @@ ConfigNode* ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view sub
   const bool isMissing = !FileExists(GetLogAnalysisInfoDirectory() + fileName);
   if (isMissing && access(GetLogAnalysisInfoDirectory().c_str(), W_OK) == 0) {
     const sstring copy = GetLogAnalysisInfoDirectory() + fileName;
-    CopyFile(ctx, original, copy);
+    CopyFile(original, copy);
     if (subnodeName == "default_profile")
       chmod(copy.c_str(), PermissionsOption(ctx, "security.default_profile_permissions", 0640));
     return AddFile(ctx, subnodeName, NodeFile::NodeFile);

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <new>
 
+
 namespace {
 
 constexpr size_t recordsInBlock = 10'000;

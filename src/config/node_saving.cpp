@@ -6,11 +6,12 @@
 #include "base/file_lock.h"
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "config/cfg_files.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
 
@@ -21,10 +22,10 @@ void SaveProfile(RunContext& ctx, ConfigNode* profile) {
   const sstring& installation = GetLogAnalysisInfoDirectory();
   // A profile that was marked without being used is read now: who holds its lock cannot read it.
   profile->GetSubnodeCount(ctx);
-  CreateDirectoryPath(ctx, installation + "Locks");
-  CreateDirectoryPath(ctx, installation + "profiles", true,
+  CreateDirectoryPath(installation + "Locks");
+  CreateDirectoryPath(installation + "profiles", true,
                       PermissionsOption(ctx, "security.profiles_directory_permissions"));
-  FileLock lock(ctx, installation + "Locks/profile_" + profile->GetName() + ".lock");
+  FileLock lock(installation + "Locks/profile_" + profile->GetName() + ".lock");
   WriteConfigFile(ctx, profile, path);
 }
 
@@ -39,13 +40,13 @@ void ConfigNode::SaveToFile(RunContext& ctx) {
   if (file == NodeFile::ValueFile && GetSubnodeCount(ctx) == 0) {
     // Its file takes precedence over one with subnodes.
     const bool isData = GetTextKind(ctx) == TextKind::Data;
-    WriteStringToFile(ctx, isData ? EscapeBracesAndDollar(GetText(ctx)) : GetText(ctx), GetValueFilePath(ctx));
+    WriteStringToFile(isData ? EscapeBracesAndDollar(GetText(ctx)) : GetText(ctx), GetValueFilePath(ctx));
     return;
   }
   sstring path = GetFilePath(ctx);
   std::string text = GetTextForFile(ctx, this, path) + "\n";
-  CreateParentDirectories(ctx, path);
-  WriteStringToFile(ctx, text, path);
+  CreateParentDirectories(path);
+  WriteStringToFile(text, path);
 }
 
 void SaveModifiedNodes(RunContext& ctx) {
@@ -64,7 +65,7 @@ void SaveModifiedNodes(RunContext& ctx) {
       if (profile->IsModified()) SaveProfile(ctx, profile);
     }
   }
-  state.root->ClearModified(ctx, true);
+  state.root->ClearModified(true);
 }
 
 void DeleteProfileFile(RunContext& ctx, ConfigNode* profile) {
@@ -75,5 +76,5 @@ void DeleteProfileFile(RunContext& ctx, ConfigNode* profile) {
   ClearIfValueIs(ctx, state.internal, "profile_name", name);
   ClearIfValueIs(ctx, state.internal, "config", name);
   ClearIfValueIs(ctx, state.commandLine, "profile", name);
-  DeleteFileRetry(ctx, file);
+  DeleteFileRetry(file);
 }

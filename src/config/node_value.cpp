@@ -170,23 +170,23 @@ bool ConfigNode::GetBoolValue(RunContext& ctx) {
 int32_t ConfigNode::GetIntValue(RunContext& ctx) {
   EnsureLoaded(ctx);
   if (type == NodeType::String) return static_cast<int32_t>(strtol(value.text, nullptr, 10));
-  return static_cast<int32_t>(GetNumber(ctx));
+  return static_cast<int32_t>(GetNumber());
 }
 
 uint64_t ConfigNode::GetUint64Value(RunContext& ctx) {
   EnsureLoaded(ctx);
   if (type == NodeType::String) return strtoull(value.text, nullptr, 10);
   if (type == NodeType::Float) return Convert<uint64_t>(value.real);
-  return static_cast<uint64_t>(GetNumber(ctx));
+  return static_cast<uint64_t>(GetNumber());
 }
 
 int64_t ConfigNode::GetInt64Value(RunContext& ctx) {
   EnsureLoaded(ctx);
   if (type == NodeType::String) return static_cast<int64_t>(ParseSizeWithUnits(ctx, value.text));
-  return GetNumber(ctx);
+  return GetNumber();
 }
 
-int64_t ConfigNode::GetNumber(RunContext& ctx) {
+int64_t ConfigNode::GetNumber() {
   switch (type) {
     case NodeType::Bool:
     case NodeType::Int:
@@ -226,12 +226,12 @@ ConfigNode* ConfigNode::GetNodeValue(RunContext& ctx) {
   return nullptr;
 }
 
-::Table* ConfigNode::GetTableValue(RunContext& ctx) {
+::Table* ConfigNode::GetTableValue() {
   if (type == NodeType::None) throw InternalError();
   return type == NodeType::Table ? value.table : nullptr;
 }
 
-std::shared_ptr<DataBuffer> ConfigNode::GetDataValue(RunContext& ctx) {
+std::shared_ptr<DataBuffer> ConfigNode::GetDataValue() {
   if (type == NodeType::None) throw InternalError();
   return type == NodeType::Data && value.data ? *value.data : nullptr;
 }
@@ -376,7 +376,7 @@ void ConfigNode::CopyValueFrom(RunContext& ctx, ConfigNode* source) {
     case NodeType::Table:
       return SetTableValue(ctx, source->value.table);
     case NodeType::Data:
-      return SetDataValue(ctx, source->GetDataValue(ctx));
+      return SetDataValue(ctx, source->GetDataValue());
     case NodeType::NodeReference:
       return SetNodeValue(ctx, source->GetNodeValue(ctx));
     case NodeType::None:

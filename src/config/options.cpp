@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/secrets.h"
 #include "config/cfg_reader.h"
@@ -9,6 +10,7 @@
 #include "config/config_state.h"
 #include "config/language.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/web_text.h"
@@ -27,7 +29,7 @@ void AddOptionShortcuts(RunContext& ctx, ConfigNode* group, const std::string& p
   }
 }
 
-[[noreturn]] void RaiseUnknownOption(RunContext& ctx, const std::string& name) {
+[[noreturn]] void RaiseUnknownOption(const std::string& name) {
   throw PlainError("Unknown command line options: '" + name + "' ('korvane --help' shows the options)");
 }
 
@@ -55,17 +57,17 @@ ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
     if (Describes(ctx, "default", described) || Describes(ctx, "option_info", described)) {
       return state.root->GetSubnodeByPath(ctx, described, IfMissing::Create);
     }
-    if (!isInPreferences || !Describes(ctx, "default.default_profile", group)) RaiseUnknownOption(ctx, path);
+    if (!isInPreferences || !Describes(ctx, "default.default_profile", group)) RaiseUnknownOption(path);
   }
   const ConfigNode* ofRun = state.root->FindSubnode(ctx, group);
   const bool isInProfile = (!ofRun || ofRun == state.databaseNode) && Describes(ctx, "default.default_profile", group);
   if (!isInProfile) {
-    if (!ofRun && !Describes(ctx, "option_info", group)) RaiseUnknownOption(ctx, path);
+    if (!ofRun && !Describes(ctx, "option_info", group)) RaiseUnknownOption(path);
     return state.root->GetSubnodeByPath(ctx, path, IfMissing::Create);
   }
 
   if (!Describes(ctx, "default.default_profile", path) && !Describes(ctx, "option_info.profile", path)) {
-    RaiseUnknownOption(ctx, path);
+    RaiseUnknownOption(path);
   }
   if (!state.profile) throw PlainError("'" + path + "' is an option of profiles: name the profile with -p");
   return state.profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
@@ -87,7 +89,7 @@ OptionTarget FindTarget(RunContext& ctx, const std::string& name) {
     ConfigNode* option = group ? group->GetSubnodeByPath(ctx, name) : nullptr;
     if (option) return {option, false};
   }
-  if (name.find('.') == name.npos || name.starts_with('.') || name.ends_with('.')) RaiseUnknownOption(ctx, name);
+  if (name.find('.') == name.npos || name.starts_with('.') || name.ends_with('.')) RaiseUnknownOption(name);
   return {MakeOption(ctx, name), true};
 }
 
@@ -121,17 +123,16 @@ void CheckValue(RunContext& ctx, const std::string& name, const OptionTarget& ta
 // An option that is given for one run is no change of the file in which it stands.
 class UnchangedFiles {
  public:
-  explicit UnchangedFiles(RunContext& ctx) : ctx(ctx) {
+  explicit UnchangedFiles(RunContext& ctx) {
     for (ConfigNode* node : {ctx.processState.profile, ctx.processState.preferences}) {
       if (node && !node->IsModified()) unchanged.push_back(node);
     }
   }
   ~UnchangedFiles() {
-    for (ConfigNode* node : unchanged) node->ClearModified(ctx, true);
+    for (ConfigNode* node : unchanged) node->ClearModified(true);
   }
 
  private:
-  RunContext& ctx;
   std::vector<ConfigNode*> unchanged;
 };
 
@@ -196,7 +197,7 @@ void AddActionParameters(RunContext& ctx, ConfigNode* action) {
 }
 
 // "a=1&b=2" as the words "a", "1", "b", "2".
-std::vector<std::string> SplitUrlParameters(RunContext& ctx, std::string_view text) {
+std::vector<std::string> SplitUrlParameters(std::string_view text) {
   std::vector<std::string> words;
   for (bool isLast = false; !isLast;) {
     size_t end = text.find('&');
@@ -284,11 +285,12 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
   if (targetName == "action") {
     if (ConfigNode* action = FindConfiguredAction(ctx, target->GetText(ctx))) AddActionParameters(ctx, action);
   }
-  ctx.verboseMaskComputed = false;
+  if (target->GetParent() == ctx.processState.commandLine && targetName == "verbose") SetDebugCategories(value);
+  if (Contains(name, "permissions")) ApplyPermissions(ctx);
 }
 
 void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words) {
-  if (words.size() == 1 && words[0].find('=') != std::string::npos) words = SplitUrlParameters(ctx, words[0]);
+  if (words.size() == 1 && words[0].find('=') != std::string::npos) words = SplitUrlParameters(words[0]);
   WithErrorNote([&] { return DescribeWords(words); }, [&] { SetOptions(ctx, words); });
 }
 

@@ -3,9 +3,11 @@
 #include <iostream>
 
 #include "base/errors.h"
-#include "base/hooks.h"
-#include "base/installation.h"
+#include "base/processes.h"
 #include "config/config_node.h"
+#include "config/hooks.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/language.h"
 #include "config/node_access.h"
 
@@ -24,7 +26,7 @@ bool RegisterHooks() {
   return true;
 }
 
-[[noreturn]] void RaiseMissingInstallation(RunContext& ctx) {
+[[noreturn]] void RaiseMissingInstallation() {
   std::string message =
       "Error: There is no LogAnalysisInfo folder found.  Please install/unpack\nthe LogAnalysisInfo folder before "
       "using Korvane.\n";
@@ -49,7 +51,7 @@ ProcessState::ProcessState() {
 void ProcessState::SetUpRoot(RunContext& ctx) {
   context = &ctx;
   root = NewNode(ctx, nullptr, "root");
-  if (!root->HasSubnode(ctx, "command_line")) RaiseMissingInstallation(ctx);
+  if (!root->HasSubnode(ctx, "command_line")) RaiseMissingInstallation();
 
   auto find = [&ctx, this](const char* path) { return root->GetSubnodeByPath(ctx, path, IfMissing::Raise); };
   // Groups of this run, empty at first
@@ -75,7 +77,9 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   if (hooks.verifyDefaultData) hooks.verifyDefaultData(ctx);
   preferences = find("preferences");
   SelectCurrentLanguage(ctx);
-  ctx.verboseMaskComputed = false;
+  completeOwnArguments = [&ctx](std::vector<std::string>& arguments, bool independent) {
+    CompleteOwnArguments(arguments, independent);
+  };
 }
 
 bool ProcessState::Needs(const ConfigNode* node) const {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "config/database_fields.h"
+#include "config/installation.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -15,7 +15,7 @@ namespace {
 
 struct ProfilesState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Fields;
-  explicit ProfilesState(RunContext&) {}
+  explicit ProfilesState() {}
 
   std::unordered_map<ConfigNode*, std::unique_ptr<Profile>> profiles;
   std::vector<std::unique_ptr<Profile>> deleted;  // somebody may still hold them
@@ -28,7 +28,7 @@ size_t Profile::CountTypes() {
   return number++;
 }
 
-void Profile::CheckIsAlive(RunContext& ctx) const {
+void Profile::CheckIsAlive() const {
   if (!IsAlive()) throw PlainError("The profile was deleted while it was in use");
 }
 

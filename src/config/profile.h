@@ -64,7 +64,7 @@ class Profile {
 
   // Whether the node still exists. Scripts may delete any profile.
   bool IsAlive() const { return lifetime.Get() != nullptr; }
-  void CheckIsAlive(RunContext& ctx) const;  // raises when it does not
+  void CheckIsAlive() const;  // raises when it does not
 
  private:
   static constexpr uint64_t neverLoaded = UINT64_MAX;
@@ -78,7 +78,7 @@ class Profile {
 
   template <class T>
   T& Prepare(RunContext& ctx, size_t number) {
-    CheckIsAlive(ctx);
+    CheckIsAlive();
     if (number >= preparations.size()) preparations.resize(number + 1);
     if (!preparations[number].object) preparations[number].object = std::make_shared<T>();
     T& object = *static_cast<T*>(preparations[number].object.get());

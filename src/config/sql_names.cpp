@@ -14,10 +14,10 @@ constexpr std::string_view withFieldIndices = "internal";
 }  // namespace
 
 SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
-  return GetSQLServerType(ctx, profile.GetOption(ctx, typeOption, "internal_sql"));
+  return GetSQLServerType(profile.GetOption(ctx, typeOption, "internal_sql"));
 }
 
-SQLServerType GetSQLServerType(RunContext& ctx, std::string_view type) {
+SQLServerType GetSQLServerType(std::string_view type) {
   if (type == "mysql") return SQLServerType::MySQL;
   if (type == "odbc_mssql") return SQLServerType::MSSQL;
   if (type == "odbc_oracle") return SQLServerType::Oracle;

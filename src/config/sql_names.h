@@ -13,7 +13,7 @@ enum class SQLServerType { MySQL = 0, MSSQL = 1, Oracle = 2, Internal = 3 };
 
 // Raises when the profile's database is none of these.
 SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile);
-SQLServerType GetSQLServerType(RunContext& ctx, std::string_view typeOption);
+SQLServerType GetSQLServerType(std::string_view typeOption);
 
 // Whether a database in tables of its own also has an index of each field, by which reports find what is rare.
 bool HasFieldIndices(RunContext& ctx, const Profile& profile);

@@ -6,7 +6,7 @@
 BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep)
     : plan(ctx, database), files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly), rowsOfStep(rowsOfStep) {
   plan.SetIsBuild();
-  thread = StartThread(ctx, [this] { Work(); });
+  thread = StartThread([this] { Work(); });
 }
 
 BuildFollower::~BuildFollower() {
@@ -35,7 +35,7 @@ void BuildFollower::Finish() {
 
 void BuildFollower::Work() {
   try {
-    RunWithOwnContext([&](RunContext& ctx) {
+    RunWithOwnContext([&](RunContext&) {
       uint64_t nextStep = rowsOfStep;
       std::unique_lock lock(mutex);
       while (true) {
@@ -44,7 +44,7 @@ void BuildFollower::Work() {
         nextStep = numRows + rowsOfStep;
         files.LimitRows("main_table", numRows);
         lock.unlock();
-        UpdateTables(ctx);
+        UpdateTables();
         lock.lock();
       }
     });
@@ -53,7 +53,7 @@ void BuildFollower::Work() {
   }
 }
 
-void BuildFollower::UpdateTables(RunContext& ctx) {
-  RunJobs(ctx, GetHierarchyJobs(plan, files));
-  RunJobs(ctx, GetXrefJobs(plan, files));
+void BuildFollower::UpdateTables() {
+  RunJobs(GetHierarchyJobs(plan, files));
+  RunJobs(GetXrefJobs(plan, files));
 }

@@ -28,7 +28,7 @@ class BuildFollower {
 
  private:
   void Work();
-  void UpdateTables(RunContext& ctx);
+  void UpdateTables();
   void Stop();
 
   UpkeepPlan plan;

@@ -30,7 +30,7 @@ namespace {
 // What a context keeps for its actions and built-ins.
 struct DatabaseState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Database;
-  explicit DatabaseState(RunContext&) {}
+  explicit DatabaseState() {}
 
   std::unique_ptr<SQLDatabase> current;
   std::vector<std::unique_ptr<SQLDatabase>> replaced;  // somebody may still hold them
@@ -60,12 +60,12 @@ Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access 
 constexpr const char* rowNumbering = "row_numbering";  // in info.cfg; databases of older versions have none
 
 void SetNewRowNumbering(RunContext& ctx, DatabaseInfo& info) {
-  SetNodeString(ctx, info.GetNode(ctx), rowNumbering, ToHexadecimal(MakeRandomBytes(ctx, 8)));
+  SetNodeString(ctx, info.GetNode(ctx), rowNumbering, ToHexadecimal(MakeRandomBytes(8)));
 }
 
 Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
   SQLDatabase::CheckKind(ctx, profile);
-  MoveToDeleteMe(ctx, profile.GetMainDirectory(ctx));
+  MoveToDeleteMe(profile.GetMainDirectory(ctx));
   DatabaseInfo& info = profile.GetDatabaseInfo();
   info.Clear(ctx);
   SetNodeBool(ctx, info.GetNode(ctx), "database_build_started", true);
@@ -128,18 +128,18 @@ void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
     : profile(PrepareToOpen(ctx, itsProfile, access)),
       files(ctx, profile, access),
-      watch(ctx, files.GetDirectory()),
+      watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   Refresh(ctx);
   if (access != DatabaseFiles::ReadWrite) return;
-  RemoveAbandonedTables(ctx, files);
-  DirectoryBeside::RemoveAbandoned(ctx, files.GetDirectory());
+  RemoveAbandonedTables(files);
+  DirectoryBeside::RemoveAbandoned(files.GetDirectory());
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
       files(ctx, profile, DatabaseFiles::ReadWrite),
-      watch(ctx, files.GetDirectory()),
+      watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   OwnedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
   NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
@@ -223,7 +223,7 @@ SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
   if (firstRowHere == 0) return nullptr;
   if (!server) {
     try {
-      CheckServerRows(ctx, ConnectToServer(ctx), firstRowHere);
+      CheckServerRows(ConnectToServer(ctx), firstRowHere);
     } catch (...) {
       server.reset();  // whoever goes on asks again, and gets the same answer
       throw;
@@ -252,7 +252,7 @@ void SQLDatabase::BringRowsHere(RunContext& ctx, uint64_t first) {
   if (first >= firstRowHere) return;
   std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
   FetchRows(ctx, *GetServer(ctx), *table, {first, firstRowHere});
-  FlushChangedFiles(ctx, table->GetDirectory(), 0);
+  FlushChangedFiles(table->GetDirectory(), 0);
   SetFirstRowHere(ctx, first);
 }
 
@@ -309,7 +309,7 @@ void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
 }
 
 std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
-  const KSQLQuery query(ctx, statement);
+  const KSQLQuery query(statement);
   if (!query.GetChangedTable().empty()) {
     Change(ctx, query);
     return nullptr;

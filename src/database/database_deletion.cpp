@@ -4,7 +4,7 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "base/hooks.h"
+#include "config/hooks.h"
 #include "config/messages.h"
 #include "config/profile.h"
 #include "database/database_place.h"
@@ -37,8 +37,8 @@ void DeleteDatabaseOfProfile(RunContext& ctx, ConfigNode* node) {
   } catch (const ConnectionLost& error) {
     throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), GetErrorText(ctx, error)});
   }
-  DeleteFileRetry(ctx, directory + "derived_tables_lock");
-  DeleteDirectory(ctx, directory, false);  // unless there is something else in it
+  DeleteFileRetry(directory + "derived_tables_lock");
+  DeleteDirectory(directory, false);  // unless there is something else in it
 }
 
 const bool hooksRegistered = [] {
@@ -54,8 +54,8 @@ void DeleteProfileDatabase(RunContext& ctx, Profile& profile) {
   ForgetDamagedInfo(ctx, profile);
   DropServerTables(ctx, profile);
   const std::string main = profile.GetMainDirectory(ctx);
-  MoveToDeleteMe(ctx, main);
-  DirectoryBeside::RemoveAbandoned(ctx, main);
-  DeleteFileRetry(ctx, profile.GetDatabaseDirectory(ctx) + "outcome.cfg");
+  MoveToDeleteMe(main);
+  DirectoryBeside::RemoveAbandoned(main);
+  DeleteFileRetry(profile.GetDatabaseDirectory(ctx) + "outcome.cfg");
   profile.GetDatabaseInfo().Clear(ctx);
 }

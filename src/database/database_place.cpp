@@ -22,9 +22,9 @@ bool HasTablesOfEarlierVersion(const std::string& main) {
                              [](const DirectoryEntry& entry) { return FileExists(entry.path + "/table.dat"); });
 }
 
-bool IsDatabase(RunContext& ctx, const std::string& main) {
+bool IsDatabase(const std::string& main) {
   if (IsDirectory(main + "Tables/main_table") || HasTablesOfEarlierVersion(main)) return true;
-  const std::optional<std::string> info = ReadFileIfExists(ctx, main + "info.cfg");
+  const std::optional<std::string> info = ReadFileIfExists(main + "info.cfg");
   return info && info->starts_with("database_info");
 }
 
@@ -43,7 +43,7 @@ std::string ReadOwner(RunContext& ctx, Profile& profile) {
 void RequireOwnPlace(RunContext& ctx, Profile& profile) {
   const std::string main = profile.GetMainDirectory(ctx);
   if (!FileExists(WithoutFinalSlash(main)) || ListDirectory(main).empty()) return;
-  if (!IsDatabase(ctx, main)) throw Error("$lang_messages.ERROR_FOLDER_IS_NO_DATABASE", {main, profile.GetName()});
+  if (!IsDatabase(main)) throw Error("$lang_messages.ERROR_FOLDER_IS_NO_DATABASE", {main, profile.GetName()});
   const std::string owner = ReadOwner(ctx, profile);
   if (owner.empty() || owner == profile.GetName()) return;
   if (ctx.processState.profiles->FindSubnode(ctx, owner))  // else it was renamed or deleted
@@ -75,14 +75,14 @@ void RequireKnownVersion(RunContext& ctx, const Profile& profile) {
 
 void PutOldDatabaseAside(RunContext& ctx, const Profile& profile) {
   const std::string main = profile.GetMainDirectory(ctx);
-  if (!IsDatabase(ctx, main)) return;
+  if (!IsDatabase(main)) return;
   const std::string directory = WithoutFinalSlash(profile.GetDatabaseDirectory(ctx));
   int number = 1;
   std::string target;
   do target = directory + "_old_" + std::to_string(number++);
   while (FileExists(target));
-  CreateParentDirectories(ctx, target + "/main");
-  RenameFileRetry(ctx, main, target + "/main");
-  DeleteFileRetry(ctx, directory + "/outcome.cfg");
+  CreateParentDirectories(target + "/main");
+  RenameFileRetry(main, target + "/main");
+  DeleteFileRetry(directory + "/outcome.cfg");
   ReportWarning(ctx, "$lang_messages.MSG_DATABASE_PUT_ASIDE", {profile.GetName(), target});
 }

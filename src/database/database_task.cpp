@@ -7,8 +7,8 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -35,17 +35,17 @@ LastTask FindLastTask(RunContext& ctx, Profile& profile) {
           .failure = std::string(state == "failed" ? OptionText(ctx, outcome.get(), "text") : "")};
 }
 
-FileLock LockStart(RunContext& ctx, const Profile& profile, const char* name) {
+FileLock LockStart(const Profile& profile, const char* name) {
   const std::string path = GetLogAnalysisInfoDirectory() + "Locks/" + std::string(profile.GetName()) + "/" + name;
-  CreateParentDirectories(ctx, path);
-  return {ctx, path};
+  CreateParentDirectories(path);
+  return FileLock(path);
 }
 
 }  // namespace
 
 // Who clicks twice, or while another build or update runs, is led to the one that runs.
 long StartDatabaseTask(RunContext& ctx, Profile& profile, const BackgroundTask& started) {
-  const FileLock lock = LockStart(ctx, profile, "start_lock");
+  const FileLock lock = LockStart(profile, "start_lock");
   LastTask last = FindLastTask(ctx, profile);
   if (last.isRunning) return last.id;
   const long task = StartBackgroundTask(ctx, started);
@@ -67,7 +67,7 @@ std::string FetchNews(RunContext& ctx, Profile& merged) {
     return !last.isRunning && last.ended < time(nullptr) - secondsBetweenLooks;
   };
   if (isOld(FindLastTask(ctx, merged))) {
-    const FileLock lock = LockStart(ctx, merged, "news_lock");
+    const FileLock lock = LockStart(merged, "news_lock");
     if (isOld(FindLastTask(ctx, merged))) {  // nobody was faster
       StartDatabaseTask(ctx, merged,
                         {.action = "update_database",

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "base/file_trees.h"
+#include "config/installation.h"
 #include "config/sql_names.h"
 #include "database/database.h"
 #include "database/hierarchies.h"
@@ -32,11 +33,11 @@ std::string GetFieldTableName(const DatabaseFieldDef& field, const char* kind) {
 }
 
 // How the tables are made, and how many bytes they have: somebody may have deleted one, or cut it off.
-std::string DescribeTables(RunContext& ctx, const DatabaseFiles& files, const UpkeepPlan& plan) {
+std::string DescribeTables(const DatabaseFiles& files, const UpkeepPlan& plan) {
   uintmax_t size = 0;
   auto add = [&](const std::string& table) {
     std::error_code error;
-    const uintmax_t bytes = std::filesystem::file_size(GetTableDirectory(ctx, files, table) + "/data.tbl", error);
+    const uintmax_t bytes = std::filesystem::file_size(GetTableDirectory(files, table) + "/data.tbl", error);
     if (!error) size += bytes + 1;
   };
   for (const Hierarchy& hierarchy : plan.hierarchies) {
@@ -59,7 +60,7 @@ class CommonMark {
   CommonMark(RunContext& ctx, SQLDatabase& database, const UpkeepPlan& plan)
       : path(GetPath(database)),
         stored(ReadUpkeepMark(ctx, path, coveredRowsKey)),
-        current{.covered = database.GetNumRows(), .settings = DescribeTables(ctx, database.GetFiles(), plan)} {}
+        current{.covered = database.GetNumRows(), .settings = DescribeTables(database.GetFiles(), plan)} {}
 
   // Another process may have brought the tables further than this one knows the main table.
   bool IsUpToDate() const {
@@ -68,7 +69,7 @@ class CommonMark {
   bool IsMissing() const { return !stored; }
   uint64_t CountNewRows() const { return current.covered - std::min(stored ? stored->covered : 0, current.covered); }
   void Write(RunContext& ctx, const DatabaseFiles& files, const UpkeepPlan& plan) {
-    current.settings = DescribeTables(ctx, files, plan);
+    current.settings = DescribeTables(files, plan);
     WriteUpkeepMark(ctx, path, coveredRowsKey, current);
   }
 
@@ -83,13 +84,13 @@ bool IsUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups ne
 }
 
 // With the lock held.
-void RemoveMarks(RunContext& ctx, SQLDatabase& database, const std::vector<std::string>& names) {
-  DeleteFileRetry(ctx, CommonMark::GetPath(database));
-  for (const std::string& name : names) DeleteDirectoryTree(ctx, database.GetFiles().GetDirectory() + name);
+void RemoveMarks(SQLDatabase& database, const std::vector<std::string>& names) {
+  DeleteFileRetry(CommonMark::GetPath(database));
+  for (const std::string& name : names) DeleteDirectoryTree(database.GetFiles().GetDirectory() + name);
 }
 
 void RunAll(RunContext& ctx, const std::vector<Job>& jobs, bool inThreads) {
-  if (inThreads) return RunJobs(ctx, jobs);
+  if (inThreads) return RunJobs(jobs);
   for (const Job& job : jobs) job(ctx);
 }
 
@@ -139,7 +140,7 @@ void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
 }
 
 FileLock LockDerivedTables(RunContext& ctx, const Profile& profile) {
-  return FileLock(ctx, GetLockPath(ctx, profile));
+  return FileLock(GetLockPath(ctx, profile));
 }
 
 std::vector<std::string> GetDerivedTableSteps() {
@@ -148,17 +149,17 @@ std::vector<std::string> GetDerivedTableSteps() {
 
 void ForgetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
   const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
-  RemoveMarks(ctx, database, {GetHierarchy(ctx, database, field).markName});
+  RemoveMarks(database, {GetHierarchy(ctx, database, field).markName});
 }
 
 void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group) {
   const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
-  RemoveMarks(ctx, database, {GetXrefTable(ctx, database, GetXrefGroup(ctx, database.GetProfile(), group)).markName});
+  RemoveMarks(database, {GetXrefTable(ctx, database, GetXrefGroup(ctx, database.GetProfile(), group)).markName});
 }
 
 void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change) {
   const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
-  RemoveMarks(ctx, database, {sessionMarkName, xrefMarks});
+  RemoveMarks(database, {sessionMarkName, xrefMarks});
   change();
 }
 
@@ -174,12 +175,12 @@ DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, R
   auto newLock =
       std::make_shared<FileLock>(FileLock::LockLater, GetLockPath(ctx, database.GetProfile()), FileLock::Shared);
   while (true) {
-    newLock->Acquire(ctx);
+    newLock->Acquire();
     database.Refresh(ctx);
     const bool isUpToDate = IsUpToDate(ctx, database, UpkeepPlan::LeaveToUpdates);
     const bool lacksRows = rows == AllRows && database.GetFirstRowHere() > 0;
     if (isUpToDate && !lacksRows) break;
-    newLock->Release(ctx);
+    newLock->Release();
     if (!isUpToDate) BringUpToDate(ctx, database, UpkeepPlan::LeaveToUpdates);
     if (lacksRows) BringAllRowsHere(ctx, database);
   }

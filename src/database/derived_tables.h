@@ -9,6 +9,7 @@
 
 #include "base/file_lock.h"
 
+class RunContext;
 class DatabaseFieldDef;
 class Profile;
 class SQLDatabase;

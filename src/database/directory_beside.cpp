@@ -11,31 +11,31 @@
 
 namespace {
 
-std::string Make(RunContext& ctx, const std::string& target) {
-  DirectoryBeside::RemoveAbandoned(ctx, target);
+std::string Make(const std::string& target) {
+  DirectoryBeside::RemoveAbandoned(target);
   const std::string path = HiddenSiblingPath(target) + "/";
-  CreateParentDirectories(ctx, path);
+  CreateParentDirectories(path);
   return path;
 }
 
 }  // namespace
 
-DirectoryBeside::DirectoryBeside(RunContext& ctx, const std::string& itsTarget)
-    : ctx(ctx), target(WithoutFinalSlash(itsTarget)), path(Make(ctx, target)), watch(ctx, path) {
+DirectoryBeside::DirectoryBeside(const std::string& itsTarget)
+    : target(WithoutFinalSlash(itsTarget)), path(Make(target)), watch(path) {
   watch.Hold();
 }
 
 DirectoryBeside::~DirectoryBeside() {
-  DeleteDirectoryTree(ctx, path, {.raiseOnFailure = false});
+  DeleteDirectoryTree(path, {.raiseOnFailure = false});
 }
 
-void DirectoryBeside::PutInPlace(RunContext& ctx, const char* subdirectory) {
+void DirectoryBeside::PutInPlace(const char* subdirectory) {
   const std::string source = path + subdirectory;
   if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) != 0)
-    RenameFileRetry(ctx, source, target);  // there is no old one, or the file system cannot do it
+    RenameFileRetry(source, target);  // there is no old one, or the file system cannot do it
 }
 
-void DirectoryBeside::RemoveAbandoned(RunContext& ctx, const std::string& target) {
+void DirectoryBeside::RemoveAbandoned(const std::string& target) {
   const std::string plainTarget = WithoutFinalSlash(target);
   // Where two directories cannot change places at once, a process that was killed may have left the old one there.
   if (!FileExists(plainTarget)) return;
@@ -43,6 +43,6 @@ void DirectoryBeside::RemoveAbandoned(RunContext& ctx, const std::string& target
   const std::string beginning = "." + plainTarget.substr(nameStart) + ".";
   for (const DirectoryEntry& entry : ListDirectoryEntries(plainTarget.substr(0, nameStart))) {
     const bool isOne = entry.isDirectory && IsHiddenSiblingName(entry.name) && entry.name.starts_with(beginning);
-    if (isOne && !FileWatch::IsHeld(entry.path)) DeleteDirectoryTree(ctx, entry.path, {.raiseOnFailure = false});
+    if (isOne && !FileWatch::IsHeld(entry.path)) DeleteDirectoryTree(entry.path, {.raiseOnFailure = false});
   }
 }

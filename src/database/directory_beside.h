@@ -12,7 +12,7 @@ class RunContext;
 class DirectoryBeside {
  public:
   // The path may lead to a directory, or to nothing.
-  DirectoryBeside(RunContext& ctx, const std::string& target);
+  DirectoryBeside(const std::string& target);
   ~DirectoryBeside();
   DirectoryBeside(const DirectoryBeside&) = delete;
   DirectoryBeside& operator=(const DirectoryBeside&) = delete;
@@ -20,13 +20,12 @@ class DirectoryBeside {
   const std::string& GetPath() const { return path; }  // with a "/" at its end
   // Puts this directory, or one that is in it, in the place of the target. At each moment the old one or the new one is
   // there, whole. The old one is deleted at the end of this object.
-  void PutInPlace(RunContext& ctx, const char* subdirectory = "");
+  void PutInPlace(const char* subdirectory = "");
 
   // Deletes those of processes that were killed.
-  static void RemoveAbandoned(RunContext& ctx, const std::string& target);
+  static void RemoveAbandoned(const std::string& target);
 
  private:
-  RunContext& ctx;
   const std::string target;  // without a "/" at its end
   const std::string path;
   const FileWatch watch;          // shows others that it is in use

@@ -23,7 +23,7 @@ class ItemsAbove {
   ItemsAbove(RunContext& ctx, ItemNums& items, const ItemLevels& levels) : ctx(ctx), items(items), levels(levels) {}
 
   uint32_t Find(uint32_t itemnum) {
-    const char* text = items.GetItemFromNum(ctx, itemnum);
+    const char* text = items.GetItemFromNum(itemnum);
     if (!text) return root;
     std::string above = levels.GetItemAbove(text);
     isStored = levels.IsBottomLevelItem(text);
@@ -68,7 +68,7 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
   auto bottomLevelItems = OpenToContinue(ctx, files, hierarchy.bottomLevelItems, mark.tableRows);
   const auto isUsable = [](const auto& table) { return table && ItemTree::HasPairs(*table); };
   if (mark.covered == 0 || !isUsable(subitems) || !isUsable(bottomLevelItems)) {
-    DeleteFileRetry(ctx, markPath);
+    DeleteFileRetry(markPath);
     mark = {.covered = root};
     subitems = NewTable(ctx, files, hierarchy.subitems, {{"superitem", "int"}, {"subitem", "int"}});
     bottomLevelItems =

@@ -29,7 +29,7 @@ ConfigNode* CopyProfile(RunContext& ctx, const Profile& profile, const std::stri
 NewDatabase::NewDatabase(RunContext& ctx, Profile& profile)
     : ctx(ctx),
       profile(profile),
-      directory(ctx, PreparePlace(ctx, profile)),
+      directory(PreparePlace(ctx, profile)),
       node(ctx, CopyProfile(ctx, profile, directory.GetPath())),
       newProfile(node.get()),
       database(SQLDatabase::Create(ctx, newProfile)) {
@@ -42,10 +42,10 @@ void NewDatabase::PutInPlace() {
   UpdateDerivedTables(ctx, *database);
   database.reset();
   // The power may fail when the old one is gone.
-  if (FileExists(profile.GetMainDirectory(ctx))) FlushChangedFiles(ctx, directory.GetPath(), 0);
+  if (FileExists(profile.GetMainDirectory(ctx))) FlushChangedFiles(directory.GetPath(), 0);
   StopIfCancelled(ctx);
   const FileLock noReaders = LockDerivedTables(ctx, profile);
   RequireOwnPlace(ctx, profile);  // another profile may have taken it meanwhile
-  directory.PutInPlace(ctx, "main");
+  directory.PutInPlace("main");
   profile.GetDatabaseInfo().Refresh();
 }

@@ -4,13 +4,13 @@
 
 void PageViewParts::MoveToFiles() {
   while (files.size() < numFiles) {
-    files.push_back(std::make_unique<MappedFile>(ctx, path, MappedFile::ReadWrite));
-    DeleteFileRetry(ctx, path);
+    files.push_back(std::make_unique<MappedFile>(path, MappedFile::ReadWrite));
+    DeleteFileRetry(path);
   }
   std::vector<std::vector<PageView>> parts(numFiles);
   for (const PageView& view : views) parts[view.owner % numFiles].push_back(view);
   for (size_t i = 0; i < numFiles; i++)
-    files[i]->Append(ctx, {reinterpret_cast<const char*>(parts[i].data()), parts[i].size() * sizeof(PageView)});
+    files[i]->Append({reinterpret_cast<const char*>(parts[i].data()), parts[i].size() * sizeof(PageView)});
   views.clear();
 }
 

@@ -12,8 +12,7 @@
 class PageViewParts {
  public:
   // The files are made at this path, but nobody sees them.
-  PageViewParts(RunContext& ctx, std::string path, size_t mostInMemory)
-      : ctx(ctx), path(std::move(path)), mostInMemory(mostInMemory) {}
+  PageViewParts(std::string path, size_t mostInMemory) : path(std::move(path)), mostInMemory(mostInMemory) {}
 
   void Add(const PageView& view) {
     views.push_back(view);
@@ -30,7 +29,6 @@ class PageViewParts {
 
   void MoveToFiles();
 
-  RunContext& ctx;
   std::string path;
   size_t mostInMemory;
   std::vector<PageView> views;

@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "base/errors.h"
-#include "base/run_context.h"
 #include "base/threads.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 
 void RunWithOwnContext(const Job& job) {
   ProcessState state;
@@ -18,10 +18,10 @@ void RunWithOwnContext(const Job& job) {
   });
 }
 
-void RunJobs(RunContext& ctx, const std::vector<Job>& jobs) {
+void RunJobs(const std::vector<Job>& jobs) {
   std::atomic<size_t> next = 0;
   const size_t numThreads = std::min<size_t>(jobs.size(), std::thread::hardware_concurrency());
-  RunSideBySide(ctx, numThreads, [&](size_t) {
+  RunSideBySide(numThreads, [&](size_t) {
     RunWithOwnContext([&](RunContext& own) {
       for (size_t job; (job = next++) < jobs.size();) jobs[job](own);
     });

@@ -12,4 +12,4 @@ void RunWithOwnContext(const Job& job);
 
 // Runs independent jobs, the first ones first, on all processors, each thread with its own context. The first error is
 // raised here, when no job runs any more.
-void RunJobs(RunContext& ctx, const std::vector<Job>& jobs);
+void RunJobs(const std::vector<Job>& jobs);

@@ -51,7 +51,7 @@ void AppendCell(RunContext& ctx, LocalFileTable& table, rownum_t row, const char
   } else if (value > 0) {
     ItemNums& items = column.type == tct_custom_itemnum ? table.GetColumnItemNums(ctx, number)
                                                         : table.GetDatabase().GetItems(ctx, column.dbfieldnum);
-    if (const char* item = items.GetItemFromNum(ctx, static_cast<uint32_t>(value))) AppendItem(line, item);
+    if (const char* item = items.GetItemFromNum(static_cast<uint32_t>(value))) AppendItem(line, item);
   }
 }
 
@@ -72,7 +72,7 @@ void PrintRows(RunContext& ctx, LocalFileTable& table, const LineSink& print) {
 }
 
 std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& statement, const LineSink& print) {
-  if (KSQLQuery(ctx, statement).queryType != KSQLQueryType::Select) throw Error("$lang_messages.ERROR_ONLY_SELECT");
+  if (KSQLQuery(statement).queryType != KSQLQueryType::Select) throw Error("$lang_messages.ERROR_ONLY_SELECT");
   if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {profile.GetName()});
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
   std::string numbering = database.ReadRowNumbering(ctx);

@@ -217,13 +217,13 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
   if (isUsable && mark.covered == numRows) return;
   auto sessions = isUsable ? OpenToContinue(ctx, files, "sessions", mark.tableRows) : nullptr;
   if (!sessions) {
-    DeleteFileRetry(ctx, markPath);
+    DeleteFileRetry(markPath);
     mark = {.settings = source.Describe()};
     sessions = NewTable(ctx, files, "sessions", sessionColumns);
   }
 
   const PageViewReader reader(ctx, source, *mainTable);
-  PageViewParts views(ctx, markPath + ".views", source.mostInMemory);
+  PageViewParts views(markPath + ".views", source.mostInMemory);
   uint32_t earliest = std::numeric_limits<uint32_t>::max();
   ForEachBlock(ctx, *mainTable, {mark.covered}, [&](const char* row, rownum_t first, size_t count) {
     for (rownum_t i = first; i < first + count; i++, row += mainTable->GetRowSize()) {
@@ -234,7 +234,7 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
     }
   });
   if (!views.IsEmpty()) {
-    DeleteFileRetry(ctx, markPath);  // who is killed from here on leaves a table that must be made anew
+    DeleteFileRetry(markPath);  // who is killed from here on leaves a table that must be made anew
     const rownum_t firstChanged = FindFirstChanged(ctx, *sessions, earliest, source.rules);
     ForEachBlock(ctx, *sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
       for (size_t i = 0; i < count; i++, row += sessions->GetRowSize())

@@ -22,7 +22,7 @@ std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, 
 }
 
 bool HasRows(RunContext& ctx, DatabaseFiles& files, std::string_view name, rownum_t numRows) {
-  return Table::TableExists(ctx, files, name) && OpenLocalFileTable(ctx, files, name, true)->GetNumRows() >= numRows;
+  return Table::TableExists(files, name) && OpenLocalFileTable(ctx, files, name, true)->GetNumRows() >= numRows;
 }
 
 std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& files, std::string_view name,

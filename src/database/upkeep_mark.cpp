@@ -9,7 +9,7 @@
 #include "engine/items/database_files.h"
 
 std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key) {
-  std::optional<std::string> text = ReadFileIfExists(ctx, path);
+  std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return std::nullopt;
   OwnedNode node(ctx, NewNode(ctx, nullptr, "progress"));
   ReadConfigFromString(ctx, node.get(), *text, path);
@@ -30,8 +30,8 @@ void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, 
   SetNodeInt(ctx, node.get(), "table_rows", static_cast<int64_t>(mark.tableRows));
   if (mark.mergedRows != 0) SetNodeInt(ctx, node.get(), "merged_rows", static_cast<int64_t>(mark.mergedRows));
   if (!mark.settings.empty()) SetNodeString(ctx, node.get(), "settings", mark.settings);
-  CreateParentDirectories(ctx, path);
-  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ctx, ToConfigText(ctx, node.get()) + "\n", path);
+  CreateParentDirectories(path);
+  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ToConfigText(ctx, node.get()) + "\n", path);
 }
 
 UpkeepMark ReadMarkOfTable(RunContext& ctx, DatabaseFiles& files, const std::string& markName, std::string_view table,

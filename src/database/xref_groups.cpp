@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "config/database_fields.h"
+#include "config/hooks.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "config/sql_names.h"

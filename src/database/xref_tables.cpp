@@ -34,7 +34,7 @@ Member::Kind GetKind(Aggregation aggregation) {
   return aggregation == Aggregation::Unique ? Member::Set : Member::Number;
 }
 
-const char* GetColumnType(RunContext& ctx, const XrefTable::Column& column) {
+const char* GetColumnType(const XrefTable::Column& column) {
   switch (column.aggregation) {
     case Aggregation::None:
       return column.isItem ? "database_itemnum" : "int64";
@@ -82,7 +82,7 @@ std::unique_ptr<LocalFileTable> NewXrefTable(RunContext& ctx, DatabaseFiles& fil
                                              const std::string& name) {
   std::vector<NewColumn> columns;
   for (const XrefTable::Column& column : xref.columns)
-    columns.push_back({column.name, GetColumnType(ctx, column), column.databaseField});
+    columns.push_back({column.name, GetColumnType(column), column.databaseField});
   return NewTable(ctx, files, name, columns);
 }
 
@@ -188,7 +188,7 @@ class RowMerger {
       IntegerLists& lists = table.GetSetColumnIntegerLists(ctx, col);
       IntegerLists::Cursor cursor;
       int32_t value = lists.GetFirst(ctx, table.GetSetCellListNum(ctx, row, col), cursor);
-      for (; value != IntegerLists::endOfList; value = lists.GetNext(ctx, cursor))
+      for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor))
         totals.AddToSet(members[col].place, total, value);
     }
   }
@@ -218,8 +218,8 @@ uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref)
   merged->Close(ctx);
   old->Close(ctx);
 
-  DeleteFileRetry(ctx, files.GetDirectory() + xref.markName);  // it does not fit the new table
-  ReplaceTableDirectory(ctx, GetTableDirectory(ctx, files, xref.name), GetTableDirectory(ctx, files, newName));
+  DeleteFileRetry(files.GetDirectory() + xref.markName);  // it does not fit the new table
+  ReplaceTableDirectory(GetTableDirectory(files, xref.name), GetTableDirectory(files, newName));
   return numRows;
 }
 
@@ -242,7 +242,7 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   const bool isNew = mark.settings.empty();
   auto table = isNew ? nullptr : OpenToContinue(ctx, files, xref.name, mark.tableRows);
   if (isNew) {
-    DeleteFileRetry(ctx, files.GetDirectory() + xref.markName);
+    DeleteFileRetry(files.GetDirectory() + xref.markName);
     mark = {.settings = xref.Describe()};
     table = NewXrefTable(ctx, files, xref, xref.name);
   }
@@ -269,7 +269,7 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   if (jobs.size() == 1) {
     jobs[0](ctx);
   } else {
-    RunJobs(ctx, jobs);
+    RunJobs(jobs);
   }
 
   mark.covered = mainTable.GetNumRows();

@@ -32,7 +32,7 @@ void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks,
     if (!writer) writer = std::make_unique<RowWriter>(ctx, GetDatabase(ctx));
     writer->Add(ctx, block, packer);
     if (follower) follower->ReachRow(writer->GetNumRowsInFile());
-    if (upload) upload->ReachRow(ctx, writer->GetNumRowsInFile());
+    if (upload) upload->ReachRow(writer->GetNumRowsInFile());
   }
 }
 
@@ -46,7 +46,7 @@ SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   if (follower) follower->Finish();
   if (upload) upload->Finish(ctx, filled.GetNumRows());
   // Should the power fail soon, the log data of an update may be gone.
-  if (isUpdate) FlushChangedFiles(ctx, profile.GetMainDirectory(ctx), begin);
+  if (isUpdate) FlushChangedFiles(profile.GetMainDirectory(ctx), begin);
   DatabaseInfo& info = filled.GetProfile().GetDatabaseInfo();
   info.SaveCollectedEntries(ctx, collectedEntries);
   SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);

@@ -45,7 +45,7 @@ class LoadingPacker : public EntryPacker {
   void RestoreCollectedEntries(RunContext& ctx, LogEntries& entries) override {
     loader.RestoreCollectedEntries(ctx, entries);
   }
-  void KeepCollectedEntries(RunContext&, const LogEntries& entries) override { loader.KeepCollectedEntries(entries); }
+  void KeepCollectedEntries(const LogEntries& entries) override { loader.KeepCollectedEntries(entries); }
   void ReachSafePoint(RunContext& ctx) override;
 
  private:

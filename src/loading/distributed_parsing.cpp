@@ -4,8 +4,9 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "base/threads.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -61,13 +62,14 @@ bool AreLinesIndependent(RunContext& ctx, Profile& profile) {
   bool hasDatesBetweenLines = !profile.GetOption(ctx, "log.format.global_date_regular_expression").empty();
   bool isCsv = EqualsIgnoreCase(profile.GetOption(ctx, "log.miscellaneous.log_data_type"), "csv");
   bool isWatched = ctx.processState.volatileNode->FindSubnode(ctx, "exit_at_line_number");
-  for (char category : {'f', 'l', 'p', 'v'}) isWatched = isWatched || IsDebugOn(ctx, category);
+  for (Debug category : {Debug::Scripts, Debug::LogSources, Debug::Parsing, Debug::UnusedLines})
+    isWatched = isWatched || IsDebugOn(category);
   if (joinsLines || hasDatesBetweenLines || isCsv || isWatched) return false;
   return EntryPlan(ctx, profile, *GetLineLayout(ctx, profile)).linesAreIndependent;
 }
 
 std::vector<ParsingPlace> ChooseDistributedParsing(RunContext& ctx, Profile& profile) {
-  if (processSwitches.singleThreaded) return {};
+  if (!AreThreadsOn()) return {};
   const std::string method = ToLowerASCII(profile.GetOption(ctx, "log.processing.distributed.method", "auto"));
   std::vector<ParsingPlace> places;
   if (method == "listed_servers") {

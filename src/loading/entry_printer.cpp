@@ -42,7 +42,7 @@ void EntryPrinter::Add(RunContext& ctx, LogEntry& entry) {
     }
   }
   text += '\n';
-  if (text.size() >= writeSize) Flush(ctx);
+  if (text.size() >= writeSize) Flush();
 }
 
 bool EntryPrinter::NeedsQuotes(std::string_view value) const {
@@ -77,12 +77,12 @@ void EntryPrinter::AddDateTime(RunContext& ctx, LogEntry& entry) {
 }
 
 void EntryPrinter::ReachSafePoint(RunContext& ctx) {
-  Flush(ctx);
+  Flush();
   EntrySink::ReachSafePoint(ctx);
 }
 
-void EntryPrinter::Flush(RunContext& ctx) {
+void EntryPrinter::Flush() {
   std::fwrite(text.data(), 1, text.size(), stdout);
-  FlushStandardOutput(ctx);
+  FlushStandardOutput();
   text.clear();
 }

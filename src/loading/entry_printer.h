@@ -14,7 +14,7 @@ class EntryPrinter : public EntrySink {
 
   void Add(RunContext& ctx, LogEntry& entry) override;
   void ReachSafePoint(RunContext& ctx) override;
-  void Flush(RunContext& ctx);
+  void Flush();
 
  private:
   bool NeedsQuotes(std::string_view value) const;

@@ -13,7 +13,7 @@
 
 static Regexp CompileOption(RunContext& ctx, const Profile& profile, const char* path) {
   std::string_view expression = profile.GetOption(ctx, path);
-  return expression.empty() ? Regexp() : CompileRegexp(ctx, expression);
+  return expression.empty() ? Regexp() : CompileRegexp(expression);
 }
 
 // The date in "--- Wednesday 03/01/24 ---"; empty where the line is no such one.
@@ -62,7 +62,7 @@ bool HeaderLines::ReadDashedDate(std::string_view line) {
 bool HeaderLines::MatchGlobalDateLine(std::string_view line) {
   if (!globalDate.IsValid() || !globalDate.Search(line, match)) return false;
   entries.SetGlobalDate(match[1]);
-  TraceMessage(ctx, 'p', "$lang_messages.MSG_GLOBAL_DATE_FOUND", {match[1]});
+  TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_GLOBAL_DATE_FOUND", {match[1]});
   return true;
 }
 
@@ -84,13 +84,13 @@ bool HeaderLines::Read(std::string_view line) {
   if (line[0] == '-' && ReadDashedDate(line)) return true;
   if (MatchGlobalDateLine(line)) return true;
   if (line.starts_with("!!")) {
-    TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_WEBSTAR_HEADER_LINE", {line});
+    TraceMessage(ctx, Debug::LogSources, "$lang_messages.MSG_SKIPPING_WEBSTAR_HEADER_LINE", {line});
     return true;
   }
   if (line[0] != '#' || !readsFormat) return false;
   // In a table it may be a row: "#1001,paid".
   const std::string& separator = options.format.fieldSeparator;
   if (isCsv && !separator.empty() && Contains(line, separator)) return false;
-  TraceMessage(ctx, 'l', "$lang_messages.MSG_SKIPPING_COMMENT_LINE", {line});
+  TraceMessage(ctx, Debug::LogSources, "$lang_messages.MSG_SKIPPING_COMMENT_LINE", {line});
   return true;
 }

@@ -57,7 +57,7 @@ bool HostLookups::Resolve(LogEntry* entry, int field) {
   }
   auto found = waiting.find(address);
   if (found == waiting.end()) {
-    if (!client->SendDNSQuery(ctx, address)) {
+    if (!client->SendDNSQuery(address)) {
       StoreCachedHostName(ctx, profile, address, std::string(address), false);
       return true;
     }

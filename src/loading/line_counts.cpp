@@ -21,7 +21,7 @@ void ReportLineCounts(RunContext& ctx, const LineCounts& counts) {
   std::string text = GetMessageText(ctx, "$lang_messages.MSG_LINES_READ",
                                     {std::to_string(counts.lines), std::to_string(counts.accepted)});
   if (unreadable + counts.rejectedByFilter == 0) {
-    std::ostream* out = GetDebugStream(ctx, DebugCategory('P'));
+    std::ostream* out = GetDebugStream(Debug::Progress);
     if (out && !PrintsTable(ctx)) *out << text << std::endl;
     return;
   }

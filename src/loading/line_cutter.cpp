@@ -9,10 +9,9 @@
 constexpr std::ptrdiff_t longestLine = 16 << 20;
 constexpr std::ptrdiff_t longestQuotedLine = 1 << 20;
 
-LineCutter::LineCutter(RunContext& ctx, const LogFormatOptions& options)
-    : newlinesInQuotes(options.allowNewlinesInsideQuotes) {
+LineCutter::LineCutter(const LogFormatOptions& options) : newlinesInQuotes(options.allowNewlinesInsideQuotes) {
   const std::string& expression = options.ignoreNewlinesAfterLogLineRegexp;
-  if (!expression.empty()) continued = CompileRegexp(ctx, expression);
+  if (!expression.empty()) continued = CompileRegexp(expression);
 }
 
 // The first CR or LF, or the end.

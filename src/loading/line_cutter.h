@@ -10,7 +10,7 @@ struct LogFormatOptions;
 // ends inside double quotes and behind lines that match an expression belong to the line.
 class LineCutter {
  public:
-  LineCutter(RunContext& ctx, const LogFormatOptions& options);
+  LineCutter(const LogFormatOptions& options);
 
   // The next line of the data from `at` on, without its end; `at` moves behind it. False when the rest is no whole
   // line: it comes again in front of the next data. With `last` there is no next data, and the rest is a line.

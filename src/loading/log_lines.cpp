@@ -59,13 +59,13 @@ void LogRun::HandleLine(std::string_view line) {
     counts.headers++;
     return;
   }
-  if (IsDebugOn(ctx, 'p')) {
-    TraceMessage(ctx, 'p', "$lang_messages.MSG_PROCESSING_LINE");
-    DebugLine(ctx, 'p', line);
+  if (IsDebugOn(Debug::Parsing)) {
+    TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_PROCESSING_LINE");
+    DebugLine(Debug::Parsing, line);
   }
   LogEntry* entry = entries.GetFreeLogEntry();
   entry->StartLine(ctx, line);
-  bool isTraced = IsDebugOn(ctx, 'p') || IsDebugOn(ctx, 'f') || IsDebugOn(ctx, 'v');
+  bool isTraced = IsDebugOn(Debug::Parsing) || IsDebugOn(Debug::Scripts) || IsDebugOn(Debug::UnusedLines);
   if (!isTraced && sink.AddKnown(ctx, *entry)) {
     counts.accepted++;
     return entries.ReleaseLogEntry(entry);
@@ -74,8 +74,8 @@ void LogRun::HandleLine(std::string_view line) {
   entries.lineWasUsed = false;
   CompleteLogEntry(entry);
   HandOnAcceptedEntries();
-  if (!entries.lineWasUsed && IsDebugOn(ctx, 'v')) {
-    TraceMessage(ctx, 'v', "$lang_messages.MSG_UNMARKED_WARNING", {std::to_string(counts.lines), line});
+  if (!entries.lineWasUsed && IsDebugOn(Debug::UnusedLines)) {
+    TraceMessage(ctx, Debug::UnusedLines, "$lang_messages.MSG_UNMARKED_WARNING", {std::to_string(counts.lines), line});
   }
 }
 
@@ -118,7 +118,7 @@ bool LogRun::HasUsableDateTime(LogEntry& entry) {
   if (!entry.Layout().databaseHasDateTime) return true;
   std::string_view dateTime = entry.GetFieldValue(ctx, entry.Layout().numbers.dateTime);
   if (IsUsableDateTime(dateTime)) return true;
-  TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_CORRUPT_DATETIME", {dateTime});
+  TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_REJECT_CORRUPT_DATETIME", {dateTime});
   return false;
 }
 

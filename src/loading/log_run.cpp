@@ -62,7 +62,7 @@ LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
       entries(ctx, profile),
       headers(ctx, entries),
       lookups(ctx, profile, [this](LogEntry* entry) { DisposeLogEntry(entry); }),
-      cutter(ctx, options.format) {
+      cutter(options.format) {
   CheckFields(ctx, profile);
   CheckFieldLabels(ctx);
   ConfigNode* volatileNode = ctx.processState.volatileNode;
@@ -123,7 +123,7 @@ LineCounts LogRun::FinishLogProcessing() {
   HandOnAcceptedEntries();
   // Without a lifespan they would pile up.
   if (options.format.discardExpiredEntries && options.format.collectedEntryLifespan > 0)
-    sink.KeepCollectedEntries(ctx, entries);
+    sink.KeepCollectedEntries(entries);
   FinishCollectedEntries(true);
   lookups.Finish();
   HandOnAcceptedEntries();

@@ -28,7 +28,7 @@ class EntrySink {
   // At the beginning and the end of a run, for a log that is read piece by piece: gives back the collected entries that
   // the run before has kept, and keeps those that would be dropped now.
   virtual void RestoreCollectedEntries(RunContext&, LogEntries&) {}
-  virtual void KeepCollectedEntries(RunContext&, const LogEntries&) {}
+  virtual void KeepCollectedEntries(const LogEntries&) {}
   // Between two blocks of log data, where nothing is half done. A database lets reports read it here, and closes
   // itself when the task was cancelled.
   virtual void ReachSafePoint(RunContext& ctx);

@@ -32,7 +32,7 @@ ParserPool::ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader
       mayHaveHeaders(!GetLineLayout(ctx, profile)->preprocessor.Get()) {
   if (std::ranges::any_of(places, &ParsingPlace::IsServer)) feederSettings.emplace(ctx, profile);
   for (size_t parser = 0; parser < places.size(); parser++)
-    threads.push_back(StartThread(ctx, [this, parser] { Work(parser); }));
+    threads.push_back(StartThread([this, parser] { Work(parser); }));
 }
 
 ParserPool::~ParserPool() {
@@ -167,7 +167,7 @@ std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t
   std::shared_ptr<Block> block;
   try {
     TranslateExceptions([&] {
-      RemoteParser remote(own, server, *feederSettings, whenIdle);
+      RemoteParser remote(server, *feederSettings, whenIdle);
       while ((block = TakeBlock())) {
         remote.Parse(*block);
         HandBack(std::move(block), parser);

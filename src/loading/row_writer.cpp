@@ -24,7 +24,7 @@ RowWriter::RowWriter(RunContext& ctx, SQLDatabase& itsDatabase)
   for (size_t field = 0; field < columnOfField.size(); field++) {
     isWhole &= columnOfField[field] || fields.IsSessionField(static_cast<int>(field));
   }
-  if (!isWhole) table->RaiseDamaged(ctx);
+  if (!isWhole) table->RaiseDamaged();
 }
 
 void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {

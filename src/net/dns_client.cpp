@@ -63,7 +63,7 @@ void DNSClient::NoteRefusal(size_t server) {
   if (server == current) ChangeServer();
 }
 
-bool DNSClient::Connect(RunContext& ctx) {
+bool DNSClient::Connect() {
   if (connection && connection->HasRoom()) return true;
   for (size_t tries = 0; tries < servers.size(); tries++) {
     if (auto opened = DNSConnection::Open(servers[current].address, tcp)) {
@@ -71,21 +71,21 @@ bool DNSClient::Connect(RunContext& ctx) {
       links.push_back({std::move(opened), current});
       return true;
     }
-    DebugLine(ctx, 'n', "Failed to connect to DNS server: ", servers[current].address);
+    DebugLine(Debug::HostNames, "Failed to connect to DNS server: ", servers[current].address);
     ChangeServer();
   }
   return false;
 }
 
-bool DNSClient::Send(RunContext& ctx, Query& query) {
-  if (!Connect(ctx)) return false;
+bool DNSClient::Send(Query& query) {
+  if (!Connect()) return false;
   connection->Send(query.question);
   query.connection = connection;
   query.sent = Clock::now();
   return true;
 }
 
-bool DNSClient::SendDNSQuery(RunContext& ctx, std::string_view address) {
+bool DNSClient::SendDNSQuery(std::string_view address) {
   auto now = Clock::now();
   if (address == "0.0.0.0" || now < silentUntil || queries.size() > UINT16_MAX / 2) return false;
   uint16_t id;
@@ -93,11 +93,11 @@ bool DNSClient::SendDNSQuery(RunContext& ctx, std::string_view address) {
     if (getrandom(&id, sizeof id, 0) != sizeof id) return false;
   } while (queries.contains(id));
   Query query{std::string(address), MakeDNSQuestion(id, address), now, now, timeout / 4};
-  if (query.question.empty() || !Send(ctx, query)) return false;
-  DebugLine(ctx, 'n', "Starting DNS lookup of ", address);
+  if (query.question.empty() || !Send(query)) return false;
+  DebugLine(Debug::HostNames, "Starting DNS lookup of ", address);
   queries.emplace(id, std::move(query));
   // Answers that nobody takes are lost when the system's buffer is full.
-  if (queries.size() % 32 == 0) ReadMessages(ctx);
+  if (queries.size() % 32 == 0) ReadMessages();
   return true;
 }
 
@@ -107,16 +107,16 @@ std::vector<DNSAnswer> DNSClient::ReadDNSResponses(RunContext& ctx, bool wait) {
     for (const Link& link : links) sockets.push_back({link.connection->Descriptor(), POLLIN, 0});
     poll(sockets.data(), sockets.size(), wait ? static_cast<int>(timeBetweenChecks.count()) : 0);
   }
-  ReadMessages(ctx);
+  ReadMessages();
   CheckTimes(ctx);
   return std::exchange(answers, {});
 }
 
-void DNSClient::ReadMessages(RunContext& ctx) {
+void DNSClient::ReadMessages() {
   for (const Link& link : links) {
     DNSConnection& known = *link.connection;
     for (std::string message = known.Receive(); !message.empty(); message = known.Receive()) {
-      TakeMessage(ctx, message, link.server);
+      TakeMessage(message, link.server);
     }
   }
   auto now = Clock::now();
@@ -133,7 +133,7 @@ void DNSClient::ReadMessages(RunContext& ctx) {
   });
 }
 
-void DNSClient::TakeMessage(RunContext& ctx, const std::string& message, size_t server) {
+void DNSClient::TakeMessage(const std::string& message, size_t server) {
   auto found = message.size() < 12 ? queries.end() : queries.find(ReadDNSNumber(message));
   if (found == queries.end() || !IsDNSAnswer(message, found->second.question)) return;
   Query& query = found->second;
@@ -143,7 +143,7 @@ void DNSClient::TakeMessage(RunContext& ctx, const std::string& message, size_t 
   }
   servers[server].refuses = false;
   std::string hostName = ReadDNSHostName(message);
-  DebugLine(ctx, 'n', "Resolved ", query.address, " as ", hostName.empty() ? "nothing" : hostName);
+  DebugLine(Debug::HostNames, "Resolved ", query.address, " as ", hostName.empty() ? "nothing" : hostName);
   answers.push_back({std::move(query.address), hostName, true});
   lastAnswer = Clock::now();
   lastAnswerSent = std::max(lastAnswerSent, query.sent);
@@ -166,7 +166,7 @@ void DNSClient::CheckTimes(RunContext& ctx) {
   for (auto next = queries.begin(); next != queries.end();) {
     Query& query = next->second;
     if (now - query.asked >= timeout) {
-      DebugLine(ctx, 'n', "DNS lookup of ", query.address, " timed out");
+      DebugLine(Debug::HostNames, "DNS lookup of ", query.address, " timed out");
       if (lastAnswer < query.asked) unanswered++;
       answers.push_back({std::move(query.address), "", false});
       next = queries.erase(next);
@@ -176,7 +176,7 @@ void DNSClient::CheckTimes(RunContext& ctx) {
       // A server that has not answered anything since then may be gone.
       if (repeated++ == 0 && lastAnswer < query.sent) ChangeServer();
       query.pause *= 2;
-      Send(ctx, query);
+      Send(query);
     }
     ++next;
   }

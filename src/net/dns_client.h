@@ -28,7 +28,7 @@ class DNSClient {
   ~DNSClient();
 
   // Asks for the name of a dotted address. False when it is none, or when no server can be reached.
-  bool SendDNSQuery(RunContext& ctx, std::string_view address);
+  bool SendDNSQuery(std::string_view address);
   // The answers that have come since, and the questions that were given up after "network.dns_timeout" seconds. With
   // `wait` it waits a moment when there are none.
   std::vector<DNSAnswer> ReadDNSResponses(RunContext& ctx, bool wait);
@@ -53,12 +53,12 @@ class DNSClient {
     size_t server;
   };
 
-  bool Send(RunContext& ctx, Query& query);
-  bool Connect(RunContext& ctx);
+  bool Send(Query& query);
+  bool Connect();
   void ChangeServer();
   void NoteRefusal(size_t server);
-  void ReadMessages(RunContext& ctx);
-  void TakeMessage(RunContext& ctx, const std::string& message, size_t server);
+  void ReadMessages();
+  void TakeMessage(const std::string& message, size_t server);
   void CheckTimes(RunContext& ctx);
   bool SeemsLost(const Query& query, Clock::time_point now) const;
   void GiveUp(RunContext& ctx);

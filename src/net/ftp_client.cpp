@@ -62,7 +62,7 @@ class FtpControlClient : public RemoteFileClient {
 };
 
 std::string FtpControlClient::ReadAnswer(Answers expected) {
-  const std::string answer = ReadFTPResponse(ctx, *control);
+  const std::string answer = ReadFTPResponse(*control);
   if (answer.empty()) RaiseLost(control->DescribeEnd());
   if (answer.starts_with("421")) RaiseLost(answer);  // the server hangs up
   if (std::ranges::any_of(expected, [&](std::string_view start) { return answer.starts_with(start); })) return answer;
@@ -72,7 +72,7 @@ std::string FtpControlClient::ReadAnswer(Answers expected) {
 
 std::string FtpControlClient::Send(const std::string& command, Answers expected) {
   if (std::exchange(owesAnswer, false)) ReadAnswer({"2", "4", "5"});
-  if (!control->WriteString(ctx, command + "\r\n")) RaiseLost(control->DescribeEnd());
+  if (!control->WriteString(command + "\r\n")) RaiseLost(control->DescribeEnd());
   return ReadAnswer(expected);
 }
 
@@ -111,7 +111,7 @@ void FtpControlClient::SignIn() {
   if (answer.starts_with("230")) return;  // without a password
 
   // Debug output shows what WriteString writes.
-  if (!control->WriteBytes(ctx, "PASS " + password + "\r\n")) RaiseLost(control->DescribeEnd());
+  if (!control->WriteBytes("PASS " + password + "\r\n")) RaiseLost(control->DescribeEnd());
   answer = ReadAnswer({"2", "5"});
   if (answer.starts_with('2')) return;
   Disconnect();
@@ -255,7 +255,7 @@ void FtpControlClient::AcceptData() {
 
 size_t FtpControlClient::ReadData(char* buffer, size_t size) {
   if (!isTransferring) return 0;
-  if (const size_t n = data->Read(ctx, buffer, size)) return n;
+  if (const size_t n = data->Read(buffer, size)) return n;
   if (data->timedOut) RaiseLost(data->DescribeEnd());
   data.reset();
   isTransferring = false;

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/files.h"
-#include "base/hooks.h"
-#include "base/installation.h"
 #include "base/ip_address.h"
+#include "config/hooks.h"
+#include "config/installation.h"
 #include "config/profile.h"
 
 // More addresses than that start a new cache, so that it never grows with the log.
@@ -21,7 +21,7 @@ static sstring GetCacheFile(RunContext& ctx, const Profile& profile) {
 static void ReadCacheFile(RunContext& ctx, const Profile& profile, HostNames& names) {
   sstring path = GetCacheFile(ctx, profile);
   if (path.empty() || !FileExists(path)) return;
-  std::string text = ReadWholeFile(ctx, path);
+  std::string text = ReadWholeFile(path);
   std::string_view rest = text;
   while (!rest.empty()) {
     std::string_view line = rest.substr(0, rest.find('\n'));
@@ -63,7 +63,7 @@ void SaveCachedHostNames(RunContext& ctx, const Profile& profile) {
   for (auto& [number, host] : GetHostNames(ctx, profile)) {
     if (host.isCertain) text.append(NumberToIPString(number)).append(" ").append(host.name).append("\n");
   }
-  WriteTemporaryFile(ctx, text, path);
+  WriteTemporaryFile(text, path);
 }
 
 // How reports show a host: an address that was looked up by its name, if the current profile asks for names.

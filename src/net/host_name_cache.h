@@ -6,8 +6,8 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "base/run_context.h"
 #include "base/sstring.h"
+#include "config/run_context.h"
 
 class Profile;
 
@@ -30,7 +30,7 @@ using HostNames = std::unordered_map<uint32_t, CachedHostName>;  // by the numbe
 
 struct HostNameState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::HostNames;
-  explicit HostNameState(RunContext&) {}
+  explicit HostNameState() {}
 
   std::optional<HostNames> names;  // read from the cache file when first needed
 };

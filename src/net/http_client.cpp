@@ -86,7 +86,7 @@ class HttpGetClient : public RemoteFileClient {
 };
 
 std::string HttpGetClient::ReadLine() {
-  std::string line = socket->ReadLine(ctx);
+  std::string line = socket->ReadLine();
   if (line.empty() && (socket->timedOut || !socket->IsOpen())) RaiseLost(socket->DescribeEnd());
   return line;
 }
@@ -108,11 +108,11 @@ Response HttpGetClient::Send(const ServerAddress& place, const std::string& rang
   std::string request = "GET " + EncodePath(place.pathname) + " HTTP/1.1\r\nHost: " + place.GetHostAndPort();
   request += "\r\nUser-Agent: Korvane\r\nAccept-Encoding: identity\r\nConnection: close\r\n";
   if (!range.empty()) request += "Range: bytes=" + range + "\r\n";
-  DebugLine(ctx, 'T', "Sent request: ", request);
+  DebugLine(Debug::Connections, "Sent request: ", request);
   if (!address.username.empty() && MayHavePassword(place)) {
     request += "Authorization: Basic " + EncodeBase64(address.username + ":" + address.password) + "\r\n";
   }
-  if (!socket->WriteBytes(ctx, request + "\r\n")) RaiseLost(socket->DescribeEnd());
+  if (!socket->WriteBytes(request + "\r\n")) RaiseLost(socket->DescribeEnd());
 
   size_t length = 0;
   const auto readLine = [&] {
@@ -231,7 +231,7 @@ size_t HttpGetClient::ReadData(char* buffer, size_t size) {
     return 0;
   }
   if (ending != Ending::EndOfConnection) size = std::min<uint64_t>(size, left);
-  const size_t n = socket->Read(ctx, buffer, size);
+  const size_t n = socket->Read(buffer, size);
   if (n == 0 && (socket->timedOut || ending != Ending::EndOfConnection)) RaiseLost(socket->DescribeEnd());
   if (n == 0) Disconnect();
   left -= std::min<uint64_t>(left, n);

@@ -17,7 +17,7 @@ bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std
       uint64_t start = 0;
       if (!client->OpenFile(address.pathname, start).empty()) return false;
       hasAnswered = true;
-      FileReplacement file(ctx, localPath);
+      FileReplacement file(localPath);
       uint64_t size = 0;
       while (const size_t n = client->ReadFile(buffer.data(), buffer.size())) {
         size += n;
@@ -33,15 +33,15 @@ bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std
   }
 }
 
-std::string RequestStatus(RunContext& ctx, const ServerAddress& address, Certificates accepted) {
-  const auto socket = ConnectUnixSocket(ctx, address.host, address.port);
+std::string RequestStatus(const ServerAddress& address, Certificates accepted) {
+  const auto socket = ConnectUnixSocket(address.host, address.port);
   socket->ExpectPace();
   if (address.scheme == "https") {
     const std::string reason = socket->StartTLS(address.host, nullptr, accepted);
     if (!reason.empty()) throw Error("$lang_messages.ERROR_TLS", {address.GetServerName(), reason});
   }
   const std::string path = address.pathname.empty() ? "/" : address.pathname;
-  socket->WriteString(
-      ctx, "GET " + path + " HTTP/1.1\r\nHost: " + address.GetHostAndPort() + "\r\nConnection: close\r\n\r\n");
-  return socket->ReadLine(ctx);
+  socket->WriteString("GET " + path + " HTTP/1.1\r\nHost: " + address.GetHostAndPort() +
+                      "\r\nConnection: close\r\n\r\n");
+  return socket->ReadLine();
 }

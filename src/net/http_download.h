@@ -13,4 +13,4 @@ bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std
 
 // Asks a web server for a page, and returns the first line of its answer, such as "HTTP/1.1 200 OK"; "" when there came
 // none. Raises when it cannot be reached.
-std::string RequestStatus(RunContext& ctx, const ServerAddress& address, Certificates accepted);
+std::string RequestStatus(const ServerAddress& address, Certificates accepted);

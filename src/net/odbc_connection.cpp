@@ -21,8 +21,7 @@ bool OdbcConnection::Column::IsDateTime() const {
   return type == SQL_TYPE_TIMESTAMP || type == SQL_TIMESTAMP;
 }
 
-OdbcConnection::OdbcConnection(RunContext& ctx, const Server& server)
-    : ctx(ctx), dataSource(server.dataSource), timeout(server.timeout) {
+OdbcConnection::OdbcConnection(const Server& server) : dataSource(server.dataSource), timeout(server.timeout) {
   SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
   SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, Number(SQL_OV_ODBC3), 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);

@@ -28,7 +28,7 @@ class OdbcConnection {
     bool IsDateTime() const;
   };
 
-  OdbcConnection(RunContext& ctx, const Server& server);
+  OdbcConnection(const Server& server);
   ~OdbcConnection();
   OdbcConnection(const OdbcConnection&) = delete;
   OdbcConnection& operator=(const OdbcConnection&) = delete;
@@ -70,7 +70,6 @@ class OdbcConnection {
   void StartQuery(const std::string& text);
   void FinishQuery(SQLRETURN result);
 
-  RunContext& ctx;
   const std::string dataSource;
   const unsigned timeout;
   SQLHANDLE environment = nullptr;

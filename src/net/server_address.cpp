@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <charconv>
 
-#include "base/encrypted_values.h"
 #include "base/errors.h"
 #include "base/secrets.h"
 #include "base/sstring.h"
+#include "config/encrypted_values.h"
 #include "config/node_access.h"
 
 namespace {
@@ -40,7 +40,7 @@ size_t FindServerEnd(std::string_view rest) {
   return std::min(rest.find('/', lastAt), rest.size());
 }
 
-[[noreturn]] void RaiseInvalid(RunContext& ctx, const std::string& url) {
+[[noreturn]] void RaiseInvalid(const std::string& url) {
   throw Error("$lang_messages.ERROR_INVALID_FTP_URL_FORMAT", {HideAddressPassword(url)});
 }
 
@@ -50,7 +50,7 @@ std::optional<ServerAddress> FindLogAddress(RunContext& ctx, ConfigNode* entry) 
   const size_t schemeEnd = url.find("://");
   if (schemeEnd == url.npos || !IsKnownScheme(url.substr(0, schemeEnd))) return {};
   ServerAddress address;
-  if (!ParseLogSourceURL(url, address)) RaiseInvalid(ctx, url);
+  if (!ParseLogSourceURL(url, address)) RaiseInvalid(url);
   return address;
 }
 
@@ -90,8 +90,8 @@ void TakeLoginFromAddress(RunContext& ctx, ConfigNode* entry) {
   SetNodeString(ctx, entry, "username", address->username.empty() ? username : address->username);
   // The one beside the address may be encrypted already.
   const std::string password =
-      address->password.empty() ? DecryptIfEncrypted(ctx, OptionText(ctx, entry, "password")) : address->password;
-  SetNodeString(ctx, entry, "password", password.empty() ? "" : EncryptText(ctx, password));
+      address->password.empty() ? DecryptIfEncrypted(OptionText(ctx, entry, "password")) : address->password;
+  SetNodeString(ctx, entry, "password", password.empty() ? "" : EncryptText(password));
 }
 
 void SplitLogAddress(RunContext& ctx, ConfigNode* entry) {
@@ -150,14 +150,14 @@ ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry) {
   ServerAddress address;
   address.scheme = GetNodeString(ctx, entry, "type");
   address.username = OptionText(ctx, entry, "username");
-  address.password = DecryptIfEncrypted(ctx, OptionText(ctx, entry, "password"));
+  address.password = DecryptIfEncrypted(OptionText(ctx, entry, "password"));
   if (entry->FindSubnode(ctx, "pathname")) address.pathname = GetPathname(ctx, entry);
   const std::string url = GetNodeString(ctx, entry, "hostname");
   bool isValid = ParseLogSourceURL(url, address) && address.scheme != "odbc";
   for (const std::string* text : {&address.host, &address.username, &address.password, &address.pathname}) {
     isValid = isValid && !HasControlCharacter(*text);
   }
-  if (!isValid) RaiseInvalid(ctx, url);
+  if (!isValid) RaiseInvalid(url);
   if (IsWeb(address) && !address.pathname.starts_with('/')) address.pathname.insert(0, "/");
   return address;
 }

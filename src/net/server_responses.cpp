@@ -12,10 +12,10 @@ static bool HasCode(std::string_view line) {
 }
 
 // An answer of several lines has a "-" behind the number of the first one, and a blank behind that of the last one.
-std::string ReadFTPResponse(RunContext& ctx, PISocket& socket) {
+std::string ReadFTPResponse(PISocket& socket) {
   std::string answer;
   while (answer.size() < longestAnswer) {
-    const std::string line = socket.ReadLine(ctx);
+    const std::string line = socket.ReadLine();
     if (line.empty() && (socket.timedOut || !socket.IsOpen())) return "";
     const bool isFirst = answer.empty();
     if (!isFirst) answer += ' ';

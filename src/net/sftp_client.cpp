@@ -16,8 +16,8 @@
 #include <utility>
 
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/threads.h"
+#include "config/installation.h"
 #include "net/remote_file_client.h"
 
 namespace {
@@ -83,7 +83,7 @@ void SftpClient::Run(const std::function<void()>& work) {
     work();
   });
   std::future<void> result = task.get_future();
-  std::thread worker = StartThread(ctx, [&task] { task(); });
+  std::thread worker = StartThread([&task] { task(); });
   auto lastAnswer = steady_clock::now(), lastOpen = lastAnswer, lastLook = lastAnswer;
   uint64_t answeredBefore = answered;
   const auto notePace = [&](uint64_t bytes) {

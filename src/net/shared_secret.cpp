@@ -1,10 +1,10 @@
 #include "net/shared_secret.h"
 
-#include "base/encrypted_values.h"
+#include "config/encrypted_values.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 
 std::string GetSharedSecret(RunContext& ctx) {
   const std::string_view password = OptionText(ctx, ctx.processState.preferences, "parsing_servers.password");
-  return password.empty() ? SignText(ctx, "parsing servers") : DecryptIfEncrypted(ctx, password);
+  return password.empty() ? SignText("parsing servers") : DecryptIfEncrypted(password);
 }

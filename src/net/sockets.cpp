@@ -176,7 +176,7 @@ void PISocket::FinishWriting() {
   shutdown(descriptor, SHUT_WR);
 }
 
-size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
+size_t PISocket::Receive(char* buffer, size_t size) {
   timedOut = pace && pace->IsOver();
   if (!IsOpen() || size == 0 || timedOut) return 0;
   for (Deadline deadline = GetDeadline(*this);;) {
@@ -184,11 +184,11 @@ size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
     ssize_t n = TryToReceive(buffer, size, events);
     if (n > 0) {
       if (pace) pace->Note({}, static_cast<size_t>(n));
-      DebugLine(ctx, 'T', "Read ", n, " bytes from socket ", descriptor);
+      DebugLine(Debug::Connections, "Read ", n, " bytes from socket ", descriptor);
       return static_cast<size_t>(n);
     }
     if (n == 0) {
-      DebugLine(ctx, 'T', "The peer of socket ", descriptor, " has closed the connection");
+      DebugLine(Debug::Connections, "The peer of socket ", descriptor, " has closed the connection");
       remoteClose = true;
       Close();
       return 0;
@@ -197,29 +197,29 @@ size_t PISocket::Receive(RunContext& ctx, char* buffer, size_t size) {
   }
 }
 
-size_t PISocket::Read(RunContext& ctx, char* buffer, size_t size) {
-  if (receivedStart == received.size()) return Receive(ctx, buffer, size);
+size_t PISocket::Read(char* buffer, size_t size) {
+  if (receivedStart == received.size()) return Receive(buffer, size);
   size_t n = received.copy(buffer, size, receivedStart);
   receivedStart += n;
   return n;
 }
 
-size_t PISocket::ReadBytes(RunContext& ctx, char* buffer, size_t size) {
+size_t PISocket::ReadBytes(char* buffer, size_t size) {
   size_t done = 0;
   while (done < size) {
-    size_t n = Read(ctx, buffer + done, size - done);
+    size_t n = Read(buffer + done, size - done);
     if (n == 0) break;
     done += n;
   }
   return done;
 }
 
-std::string PISocket::ReadLine(RunContext& ctx) {
+std::string PISocket::ReadLine() {
   std::string line;
   while (line.size() < longestLine) {
     if (receivedStart == received.size()) {
       received.resize(bufferSize);
-      received.resize(Receive(ctx, received.data(), bufferSize));
+      received.resize(Receive(received.data(), bufferSize));
       receivedStart = 0;
       if (received.empty()) return line;
     }
@@ -228,7 +228,7 @@ std::string PISocket::ReadLine(RunContext& ctx) {
     receivedStart = std::min(end, received.size() - 1) + 1;
     if (end == std::string::npos) continue;
     if (line.ends_with('\r')) line.pop_back();
-    DebugLine(ctx, 't', "Read line from socket ", descriptor, ": \"", line, '"');
+    DebugLine(Debug::Lines, "Read line from socket ", descriptor, ": \"", line, '"');
     break;
   }
   return line;
@@ -252,7 +252,7 @@ bool PISocket::HasData() {
   return (tls && SSL_pending(tls) > 0) || WaitForEvents(descriptor, POLLIN, Clock::now());
 }
 
-bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
+bool PISocket::WriteBytes(std::string_view bytes) {
   timedOut = false;
   size_t size = bytes.size();
   for (Deadline deadline = GetDeadline(*this); IsOpen() && !bytes.empty();) {
@@ -269,13 +269,13 @@ bool PISocket::WriteBytes(RunContext& ctx, std::string_view bytes) {
       break;
     }
   }
-  DebugLine(ctx, 't', "Wrote ", size - bytes.size(), " of ", size, " bytes to socket ", descriptor);
+  DebugLine(Debug::Lines, "Wrote ", size - bytes.size(), " of ", size, " bytes to socket ", descriptor);
   return bytes.empty();
 }
 
-bool PISocket::WriteString(RunContext& ctx, std::string_view text) {
-  if (IsDebugOn(ctx, 'T')) DebugLine(ctx, 'T', "Writing to socket ", descriptor, ": [", text, "]");
-  return WriteBytes(ctx, text);
+bool PISocket::WriteString(std::string_view text) {
+  if (IsDebugOn(Debug::Connections)) DebugLine(Debug::Connections, "Writing to socket ", descriptor, ": [", text, "]");
+  return WriteBytes(text);
 }
 
 // 0 when the connection stands.
@@ -339,14 +339,13 @@ bool WaitForInput(int descriptor, const Patience& patience) {
   return WaitForEvents(descriptor, POLLIN, GetDeadline(patience), patience.whenIdle);
 }
 
-std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& host, uint16_t port,
-                                            bool raiseOnFailure) {
+std::unique_ptr<PISocket> ConnectUnixSocket(const std::string& host, uint16_t port, bool raiseOnFailure) {
   std::string reason;
   int descriptor = ConnectDescriptor(host, port, false, reason);
   if (descriptor < 0 && raiseOnFailure) {
     throw Error("$lang_messages.ERROR_CANT_CREATE_SOCKET", {std::to_string(port), host, reason});
   }
-  DebugLine(ctx, 'T', descriptor < 0 ? "Cannot connect to " : "Connected to ", host, ":", port, " ", reason);
+  DebugLine(Debug::Connections, descriptor < 0 ? "Cannot connect to " : "Connected to ", host, ":", port, " ", reason);
   auto socket = std::make_unique<PISocket>(descriptor);
   socket->failed = descriptor < 0;
   return socket;

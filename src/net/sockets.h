@@ -66,11 +66,11 @@ class PISocket : public Patience {
                        Certificates accepted = Certificates::Valid);
 
   // What has arrived, at most `size` bytes; waits while there is nothing. 0 after a time-out or at the end.
-  size_t Read(RunContext& ctx, char* buffer, size_t size);
+  size_t Read(char* buffer, size_t size);
   // All `size` bytes, unless the connection ends or falls silent.
-  size_t ReadBytes(RunContext& ctx, char* buffer, size_t size);
+  size_t ReadBytes(char* buffer, size_t size);
   // The next line without its line end (LF or CR LF). What came of a line that does not end is returned as it is.
-  std::string ReadLine(RunContext& ctx);
+  std::string ReadLine();
   // Takes in what has arrived. Whether ReadLine would return at once: there is a whole line, or the connection has
   // ended, as it does when more than so many bytes come.
   bool HasLine(size_t longest);
@@ -78,9 +78,9 @@ class PISocket : public Patience {
   bool HasData();
 
   // False when not all of it could be written.
-  bool WriteBytes(RunContext& ctx, std::string_view bytes);
+  bool WriteBytes(std::string_view bytes);
   // The same, and debug output shows the text: not for passwords.
-  bool WriteString(RunContext& ctx, std::string_view text);
+  bool WriteString(std::string_view text);
 
   void Close();
   bool IsOpen() const { return descriptor >= 0; }
@@ -104,7 +104,7 @@ class PISocket : public Patience {
 
  private:
   using Deadline = std::chrono::steady_clock::time_point;
-  size_t Receive(RunContext& ctx, char* buffer, size_t size);
+  size_t Receive(char* buffer, size_t size);
   ssize_t CheckTLSResult(int result, short& events);
   bool WaitFor(short events, Deadline deadline);
 
@@ -116,8 +116,7 @@ class PISocket : public Patience {
 };
 
 // Connects to a host name or address. Without `raiseOnFailure` the socket that comes back is marked as failed.
-std::unique_ptr<PISocket> ConnectUnixSocket(RunContext& ctx, const std::string& host, uint16_t port,
-                                            bool raiseOnFailure = true);
+std::unique_ptr<PISocket> ConnectUnixSocket(const std::string& host, uint16_t port, bool raiseOnFailure = true);
 
 // The same below PISocket, also for datagrams: a non-blocking descriptor, or -1 and the reason.
 int ConnectDescriptor(const std::string& host, uint16_t port, bool datagrams, std::string& reason,

@@ -150,7 +150,7 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
 
   const size_t threads = std::clamp<size_t>(rowCount / 50'000, 1, GetProcessorCount());
   const rownum_t rowsOfThread = rowCount / threads + 1;
-  RunSideBySide(ctx, threads, [&](size_t thread) {
+  RunSideBySide(threads, [&](size_t thread) {
     std::vector<char> copies(RowBlock::mostRows * copySize);
     rownum_t rowOfCopy[RowBlock::mostRows];
     ChosenRows chosen;
@@ -219,7 +219,7 @@ std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDat
   ItemSet pages(0);
   if (condition.kind == FilterCondition::Kind::SessionContains && pageField != -1) {
     FilterCondition matching{.kind = FilterCondition::Kind::Matches, .field = pageField, .text = condition.text};
-    matching = ResolveFilter(ctx, matching, fields, nullptr);
+    matching = ResolveFilter(matching, fields, nullptr);
     if (matching.items) pages = *matching.items;
   }
   auto rows = std::make_shared<std::vector<bool>>(database.GetNumRows());

@@ -11,7 +11,7 @@
 
 FilterCondition ResolveFilter(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                               const FilterCondition& condition) {
-  FilterCondition resolved = ResolveFilter(ctx, condition, fields, [&](const FilterCondition& ofSessions) {
+  FilterCondition resolved = ResolveFilter(condition, fields, [&](const FilterCondition& ofSessions) {
     return FindSessionRows(ctx, database, fields, ofSessions);
   });
   resolved.time = GetFilteredTime(condition, fields.fields.Numbers().dateTime);

@@ -19,7 +19,7 @@ uint32_t FieldItems::Find(std::string_view text) const {
 }
 
 std::string FieldItems::GetText(uint32_t item) const {
-  const char* text = item == 0 ? nullptr : items.GetItemFromNum(ctx, item);
+  const char* text = item == 0 ? nullptr : items.GetItemFromNum(item);
   return text ? text : "";
 }
 

@@ -23,7 +23,7 @@ std::string CompleteDate(std::string_view text) {
   return complete;
 }
 
-TimeRange ReadPeriod(RunContext& ctx, std::string_view text) {
+TimeRange ReadPeriod(std::string_view text) {
   const std::string complete = CompleteDate(text);
   int64_t first = ParseDateTimeToEpoch(complete);
   if (first <= 0)
@@ -69,7 +69,7 @@ class ConditionReader {
   TimeRange ReadTime(const ParseNode& node) {
     Value value = Evaluate(ctx, node);
     if (!value.IsText()) return {static_cast<int64_t>(value.Float()), static_cast<int64_t>(value.Float())};
-    return ReadPeriod(ctx, value.Text(ctx));
+    return ReadPeriod(value.Text(ctx));
   }
 
   int ReadField(const ParseNode& node) {
@@ -124,7 +124,7 @@ class ConditionReader {
 
 FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
                                       int64_t now, ItemNames names) {
-  std::string expression = ParseFilterExpression(ctx, text, now);
+  std::string expression = ParseFilterExpression(text, now);
   if (expression.find_first_not_of(" \n\t()") == expression.npos) return {};
   std::shared_ptr<const ParseTree> tree;
   try {

@@ -22,7 +22,7 @@ bool IsShortForm(std::string_view text) {
          std::ranges::any_of(beginnings, [&](std::string_view beginning) { return text.starts_with(beginning); });
 }
 
-[[noreturn]] void RaiseMalformed(RunContext& ctx, std::string_view piece) {
+[[noreturn]] void RaiseMalformed(std::string_view piece) {
   throw PlainError("Incorrect formatting in page descriptor: " + std::string(piece));
 }
 
@@ -46,7 +46,7 @@ std::string DateRange(std::string_view first, std::string_view last) {
   return "((date_time >= " + Quote(first) + ") and (date_time <= " + Quote(last) + "))";
 }
 
-std::string RecentDays(RunContext& ctx, std::string_view number, int64_t now) {
+std::string RecentDays(std::string_view number, int64_t now) {
   int64_t days = 0;
   std::from_chars(number.data(), number.data() + number.size(), days);
   if (days < 1) throw Error("$lang_messages.ERROR_RECENTDAYS_INVALID");
@@ -70,10 +70,10 @@ struct FieldAndValue {
   std::string_view field, value;
 };
 
-FieldAndValue SplitFieldAndValue(RunContext& ctx, std::string_view piece, std::string_view rest) {
+FieldAndValue SplitFieldAndValue(std::string_view piece, std::string_view rest) {
   size_t colon = rest.find(':');
   std::string_view field = rest.substr(0, colon);
-  if (colon == rest.npos || field.empty() || !std::ranges::all_of(field, IsNameCharacter)) RaiseMalformed(ctx, piece);
+  if (colon == rest.npos || field.empty() || !std::ranges::all_of(field, IsNameCharacter)) RaiseMalformed(piece);
   return {field, rest.substr(colon + 1)};
 }
 
@@ -90,27 +90,27 @@ std::string AnyOf(const FieldAndValue& condition) {
 }
 
 // Nothing for a piece that says nothing, such as "incremental".
-std::string ConvertPiece(RunContext& ctx, std::string_view piece, int64_t now) {
+std::string ConvertPiece(std::string_view piece, int64_t now) {
   if (piece == "yesterday") return Yesterday(now);
   if (piece == "lastmonth") return LastMonth(now);
   size_t colon = piece.find(':');
   if (colon == piece.npos) return "";
   std::string_view kind = piece.substr(0, colon);
   std::string_view rest = piece.substr(colon + 1);
-  if (kind == "recentdays") return RecentDays(ctx, rest, now);
+  if (kind == "recentdays") return RecentDays(rest, now);
   if (kind == "daterange") {
     size_t divider = rest.find('-');
-    if (divider == rest.npos || rest.find('-', divider + 1) != rest.npos) RaiseMalformed(ctx, piece);
+    if (divider == rest.npos || rest.find('-', divider + 1) != rest.npos) RaiseMalformed(piece);
     return DateRange(rest.substr(0, divider), rest.substr(divider + 1));
   }
-  if (kind == "multifilter") return AnyOf(SplitFieldAndValue(ctx, piece, rest));
+  if (kind == "multifilter") return AnyOf(SplitFieldAndValue(piece, rest));
   if (kind == "singlefilter" || kind == "singlelimit") {
-    auto [field, value] = SplitFieldAndValue(ctx, piece, rest);
+    auto [field, value] = SplitFieldAndValue(piece, rest);
     return Condition(field, "within", value);
   }
   if (kind == "matches" || kind == "regexp") {
-    auto [field, pattern] = SplitFieldAndValue(ctx, piece, rest);
-    if (pattern.find(':') != pattern.npos) RaiseMalformed(ctx, piece);
+    auto [field, pattern] = SplitFieldAndValue(piece, rest);
+    if (pattern.find(':') != pattern.npos) RaiseMalformed(piece);
     return Condition(field, kind == "matches" ? "matches" : "matches_regexp", pattern);
   }
   return "";
@@ -122,7 +122,7 @@ std::string QuoteInFilter(std::string_view value) {
   return '"' + ReplaceAll(ReplaceAll(value, "\\", "\\\\"), "\"", "\\\"") + '"';
 }
 
-std::string ParseFilterExpression(RunContext& ctx, std::string_view text, int64_t now) {
+std::string ParseFilterExpression(std::string_view text, int64_t now) {
   if (text == "allroots" || text == "nofilters") return "true";
   std::string_view pieces = text;
   if (pieces.starts_with('(') && pieces.ends_with(')')) pieces = pieces.substr(1, pieces.size() - 2);
@@ -131,7 +131,7 @@ std::string ParseFilterExpression(RunContext& ctx, std::string_view text, int64_
   std::string expression;
   size_t count = 0;
   for (const auto& piece : SplitString(pieces, ",")) {
-    std::string condition = ConvertPiece(ctx, piece, now);
+    std::string condition = ConvertPiece(piece, now);
     if (condition.empty()) continue;
     expression += (expression.empty() ? "" : " and ") + condition;
     count++;

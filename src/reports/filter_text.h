@@ -13,7 +13,7 @@ class RunContext;
 //
 // Turns it into the expression that it stands for; any other text stays as it is. In values "_-COMMA-_" and "_-SEMI-_"
 // stand for the two dividers.
-std::string ParseFilterExpression(RunContext& ctx, std::string_view text, int64_t now);
+std::string ParseFilterExpression(std::string_view text, int64_t now);
 
 // As an expression has it.
 std::string QuoteInFilter(std::string_view value);

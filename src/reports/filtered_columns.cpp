@@ -20,7 +20,7 @@ FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSe
   return columns;
 }
 
-RowRanges FindRangesOfTime(RunContext& ctx, LocalFileTable& table, const FilteredColumns& columns, TimeRange time) {
+RowRanges FindRangesOfTime(LocalFileTable& table, const FilteredColumns& columns, TimeRange time) {
   if (!columns.time || (time.first == INT64_MIN && time.last == INT64_MAX)) return allRows;
-  return table.FindRanges(ctx, static_cast<colnum_t>(columns.time - &table.GetColumn(0)), time.first, time.last);
+  return table.FindRanges(static_cast<colnum_t>(columns.time - &table.GetColumn(0)), time.first, time.last);
 }

@@ -18,4 +18,4 @@ struct FilteredColumns {
 FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSet& fields);
 
 // All rows of the main table with entries of this time are in these ranges.
-RowRanges FindRangesOfTime(RunContext& ctx, LocalFileTable& table, const FilteredColumns& columns, TimeRange time);
+RowRanges FindRangesOfTime(LocalFileTable& table, const FilteredColumns& columns, TimeRange time);

@@ -4,14 +4,14 @@
 #include <memory>
 #include <string>
 
-#include "base/run_context.h"
+#include "config/run_context.h"
 #include "engine/tables/local_file_table.h"
 
 // The tables that scripts have open. A value of a script points to one of these and does not own it: a table lives
 // until unload_table, or until the run ends.
 struct OpenTables : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Builtins;
-  explicit OpenTables(RunContext&) {}
+  explicit OpenTables() {}
 
   Table* Add(std::unique_ptr<Table> table) {
     Table* added = table.get();

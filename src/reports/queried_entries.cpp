@@ -19,7 +19,7 @@ QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const Entries
   QueriedEntries entries{.table = database.OpenMainTable(ctx)};
   entries.columns = FindColumns(ctx, *entries.table, database.GetFields(ctx));
   if (!query.hasOwnTime) {
-    entries.ranges = FindRangesOfTime(ctx, *entries.table, entries.columns, GetTimeOfAny(query.filters));
+    entries.ranges = FindRangesOfTime(*entries.table, entries.columns, GetTimeOfAny(query.filters));
   }
   // On a server the rows of this table are empty, but it knows their number and their times.
   if (SQLConnection* server = database.GetServer(ctx))

@@ -110,13 +110,13 @@ Value WriteCsvTable(Call& call) {
   const std::string path(call.Text(1));
   const CsvFormat format{.disarmsFormulas = call.Bool(2)};
   ReportQuery query(ctx, GetCurrentDatabase(ctx), node, GetCurrentView(ctx), ReportQuery::ElementsAlone);
-  ScopedFile file(ctx, path.empty() ? nullptr : OpenFile(ctx, path, "w"));
+  ScopedFile file(path.empty() ? nullptr : OpenFile(path, "w"));
   auto write = [&](std::string_view text) {
     if (file) {
-      WriteBytes(ctx, file, text.data(), text.size());
+      WriteBytes(file, text.data(), text.size());
     } else {
       fwrite(text.data(), 1, text.size(), stdout);
-      FlushStandardOutput(ctx);
+      FlushStandardOutput();
     }
   };
   for (const ReportQuery::Element& element : query.GetElements()) {

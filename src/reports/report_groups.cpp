@@ -2,8 +2,8 @@
 #include <set>
 
 #include "base/errors.h"
-#include "base/hooks.h"
 #include "config/database_fields.h"
+#include "config/hooks.h"
 #include "config/profile.h"
 #include "database/xref_groups.h"
 #include "reports/filter_condition.h"

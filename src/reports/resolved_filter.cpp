@@ -34,7 +34,7 @@ FilterCondition FindItems(ReportFields& fields, int field, Passes passes) {
   return HasItem(field, std::move(found));
 }
 
-uint32_t FindNamedItem(RunContext& ctx, const FilterCondition& condition, ReportFields& fields) {
+uint32_t FindNamedItem(const FilterCondition& condition, ReportFields& fields) {
   uint32_t item = fields.GetItems(condition.field).Find(condition.text);
   if (item != 0 || condition.names == ItemNames::Stored) return item;
   item = fields.FindTypedItem(condition.field, condition.text);
@@ -46,9 +46,9 @@ uint32_t FindNamedItem(RunContext& ctx, const FilterCondition& condition, Report
   return item;
 }
 
-FilterCondition ResolvePattern(RunContext& ctx, const FilterCondition& condition, ReportFields& fields) {
+FilterCondition ResolvePattern(const FilterCondition& condition, ReportFields& fields) {
   bool isWildcard = condition.kind == Kind::Matches;
-  Regexp expression = CompileRegexp(ctx, isWildcard ? WildcardToRegexp(condition.text, true) : condition.text,
+  Regexp expression = CompileRegexp(isWildcard ? WildcardToRegexp(condition.text, true) : condition.text,
                                     !fields.fields.GetField(condition.field).IsCaseSensitive());
   return FindItems(fields, condition.field, [&](std::string_view text) {
     return isWildcard ? expression.MatchesWhole(text) : expression.Matches(text);
@@ -124,11 +124,11 @@ FilterCondition Negate(FilterCondition condition) {
 
 }  // namespace
 
-FilterCondition ResolveFilter(RunContext& ctx, const FilterCondition& condition, ReportFields& fields,
+FilterCondition ResolveFilter(const FilterCondition& condition, ReportFields& fields,
                               const SessionRowFinder& findSessionRows) {
   std::vector<FilterCondition> parts;
   for (const FilterCondition& part : condition.parts) {
-    parts.push_back(ResolveFilter(ctx, part, fields, findSessionRows));
+    parts.push_back(ResolveFilter(part, fields, findSessionRows));
   }
   switch (condition.kind) {
     case Kind::All:
@@ -137,13 +137,13 @@ FilterCondition ResolveFilter(RunContext& ctx, const FilterCondition& condition,
     case Kind::Not:
       return Negate(std::move(parts[0]));
     case Kind::Within: {
-      const uint32_t item = FindNamedItem(ctx, condition, fields);
+      const uint32_t item = FindNamedItem(condition, fields);
       if (item == FieldItems::root) return {};
       return HasItem(condition.field, fields.GetItems(condition.field).GetItemsWithin(item));
     }
     case Kind::Matches:
     case Kind::MatchesRegexp:
-      return ResolvePattern(ctx, condition, fields);
+      return ResolvePattern(condition, fields);
     case Kind::During:
       return ResolveTime(condition, fields);
     case Kind::SessionContains:

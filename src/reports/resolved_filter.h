@@ -16,7 +16,7 @@ using SessionRowFinder = std::function<std::shared_ptr<const std::vector<bool>>(
 
 // Afterwards the condition consists of Everything or Nothing alone, or of All, Any, Not, HasItem, IsRow, comparisons of
 // numbers, and of During where days do not decide. An item that does not exist is that of no entry.
-FilterCondition ResolveFilter(RunContext& ctx, const FilterCondition& condition, ReportFields& fields,
+FilterCondition ResolveFilter(const FilterCondition& condition, ReportFields& fields,
                               const SessionRowFinder& findSessionRows);
 
 // Null when everything passes.

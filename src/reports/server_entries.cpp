@@ -105,7 +105,7 @@ QueriedEntries FetchEntries(RunContext& ctx, SQLDatabase& database, SQLConnectio
         fetch(own, *SQLConnection::Connect(own, server.GetServer(), SQLConnection::ExistingDatabase), part);
       });
     }
-    RunJobs(ctx, jobs);
+    RunJobs(jobs);
   }
 
   QueriedEntries entries{.table = answers.Finish(ctx), .areFiltered = select.IsFiltered()};

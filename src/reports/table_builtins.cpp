@@ -151,7 +151,7 @@ struct Cell {
     }
   }
   // Behind the last row there is nothing to read, but rows can be added.
-  void RequireRow(RunContext& ctx) const {
+  void RequireRow() const {
     if (row < table.GetNumRows()) return;
     throw PlainError(std::string("The table ") + table.GetName() + " has no row " + std::to_string(row));
   }
@@ -163,7 +163,7 @@ struct Cell {
 
 Value GetCellValue(Call& call) {
   Cell cell(call);
-  cell.RequireRow(call.ctx);
+  cell.RequireRow();
   if (cell.table.GetColumnType(cell.column) == tct_float) {
     return cell.table.GetFloatCell(call.ctx, cell.row, cell.column);
   }
@@ -187,7 +187,7 @@ Value SetCellValue(Call& call) {
 
 Value GetCellText(Call& call) {
   Cell cell(call);
-  cell.RequireRow(call.ctx);
+  cell.RequireRow();
   const TableColumn& column = cell.table.GetColumn(cell.column);
   const bool isItem =
       column.type == tct_custom_itemnum || (column.type == tct_database_itemnum && column.dbfieldnum >= 0);
@@ -196,7 +196,7 @@ Value GetCellText(Call& call) {
                                                       : cell.table.GetDatabase().GetItems(call.ctx, column.dbfieldnum);
   int64_t item = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
   if (item == nullInt) return "NULL";
-  const char* text = item > 0 ? items.GetItemFromNum(call.ctx, static_cast<uint32_t>(item)) : nullptr;
+  const char* text = item > 0 ? items.GetItemFromNum(static_cast<uint32_t>(item)) : nullptr;
   return text ? std::string(text) : std::string();
 }
 

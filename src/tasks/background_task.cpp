@@ -3,13 +3,13 @@
 #include <sys/wait.h>
 
 #include "base/files.h"
-#include "base/hooks.h"
-#include "base/ipc_files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
-#include "base/task_files.h"
+#include "config/hooks.h"
+#include "config/ipc_files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "tasks/profile_outputs.h"
 #include "tasks/task_state.h"
 
@@ -52,12 +52,12 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
 
 int RunAndWait(RunContext& ctx, const sstring& program, const std::vector<sstring>& arguments) {
   const std::string errorFile = GetTaskFileName(GetProcessId(), TaskFile::ChildErrorMessage);
-  DeleteIpcFile(ctx, errorFile);
-  const int status = RunForegroundProcess(ctx, program, arguments);
+  DeleteIpcFile(errorFile);
+  const int status = RunForegroundProcess(program, arguments);
   sstring& errorText = ctx.State<TaskState>().childErrorText;
   errorText = "";
   if (IpcFileExists(errorFile)) {
-    errorText = ReadFileToString(ctx, GetIpcFilePath(errorFile), true);
+    errorText = ReadFileToString(GetIpcFilePath(errorFile), true);
   } else if (WIFEXITED(status) && WEXITSTATUS(status) == 127) {
     errorText = "Can't run " + program;
   }
@@ -75,7 +75,7 @@ long StartBackgroundTask(RunContext& ctx, const BackgroundTask& task) {
     arguments.insert(arguments.begin(), {"-c", task.commandLine + (arguments.empty() ? "" : " \"$@\""), "sh"});
   }
   if (task.foreground) return RunAndWait(ctx, program, arguments);
-  return SpawnBackgroundProcess(ctx, program, arguments, task.independent, task.isSilent);
+  return SpawnBackgroundProcess(program, arguments, task.independent, task.isSilent);
 }
 
 std::vector<sstring> SplitArguments(std::string_view text) {

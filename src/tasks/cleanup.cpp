@@ -17,10 +17,10 @@
 #include "base/file_lock.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
-#include "base/task_files.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/node_access.h"
+#include "config/task_files.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
@@ -86,39 +86,39 @@ class OpenDirectory {
 
 // What carries the id of a running task in its name is that task's: "Task17", "SessionCalc/17", "tempindex_17_2".
 // Unless it is older than the task, and has the number for another reason.
-bool BelongsToRunningTask(RunContext& ctx, const std::string& name, int64_t age) {
+bool BelongsToRunningTask(const std::string& name, int64_t age) {
   constexpr const char* digits = "0123456789";
   for (size_t at = name.find_first_of(digits); at != name.npos; at = name.find_first_of(digits, at)) {
     const size_t end = std::min(name.find_first_not_of(digits, at), name.size());
     const long id = atol(name.c_str() + at);
     const int64_t ageOfTask = GetFileAgeSeconds(GetTaskFilePath(id, TaskFile::StartTime));
-    if ((ageOfTask < 0 || age <= ageOfTask + 1) && IsTaskRunning(ctx, id)) return true;
+    if ((ageOfTask < 0 || age <= ageOfTask + 1) && IsTaskRunning(id)) return true;
     at = end;
   }
   return false;
 }
 
-void DeleteOldFiles(RunContext& ctx, const OpenDirectory& directory, int64_t maximumAge) {
+void DeleteOldFiles(const OpenDirectory& directory, int64_t maximumAge) {
   for (const auto& [name, isDirectory, age] : directory.List()) {
-    if ((!isDirectory && age <= maximumAge) || BelongsToRunningTask(ctx, name, age)) continue;
+    if ((!isDirectory && age <= maximumAge) || BelongsToRunningTask(name, age)) continue;
     if (!isDirectory) {
       directory.DeleteFile(name);
       continue;
     }
-    DeleteOldFiles(ctx, OpenDirectory(directory, name.c_str()), maximumAge);
+    DeleteOldFiles(OpenDirectory(directory, name.c_str()), maximumAge);
     // One that is empty but new was just made by somebody who is about to write into it.
     if (age > maximumAge) directory.DeleteDirectory(name);
   }
 }
 
 // True for one process of the installation each minute.
-bool ClaimThisMinute(RunContext& ctx, const char* markerFile) {
+bool ClaimThisMinute(const char* markerFile) {
   const int64_t age = GetFileAgeSeconds(GetIpcFilePath(markerFile));
   if (age >= 0 && age < minute) {
-    DebugLine(ctx, 'c', "Not cleaning up because the last cleanup was only ", age, " seconds ago");
+    DebugLine(Debug::Files, "Not cleaning up because the last cleanup was only ", age, " seconds ago");
     return false;
   }
-  WriteIpcFile(ctx, markerFile, markerFile);
+  WriteIpcFile(markerFile, markerFile);
   return true;
 }
 
@@ -138,7 +138,7 @@ struct IpcFile {
 
 // A task that has ended leaves the list of tasks after a minute, and its other files are kept for ten minutes, for
 // whoever waits for its results. Its lock is held meanwhile: a new process with the same id waits for it.
-void CleanTask(RunContext& ctx, const OpenDirectory& directory, long task, const std::vector<IpcFile>& files) {
+void CleanTask(const OpenDirectory& directory, long task, const std::vector<IpcFile>& files) {
   const std::string lockFile = GetTaskFileName(task, TaskFile::Lock);
   const std::string startTimeFile = GetTaskFileName(task, TaskFile::StartTime);
   const auto lock =
@@ -152,24 +152,24 @@ void CleanTask(RunContext& ctx, const OpenDirectory& directory, long task, const
   }
   const sstring lockPath = GetIpcFilePath(lockFile);
   if ((doomed.empty() && !isListed) || FileLock::SeemsLocked(lockPath)) return;
-  FileLock::RemoveIfFree(ctx, lockPath, [&] {
+  FileLock::RemoveIfFree(lockPath, [&] {
     for (const std::string& name : doomed) directory.DeleteFile(name);
   });
 }
 
 // Files that belong to no task.
-void CleanIpcFile(RunContext& ctx, const OpenDirectory& directory, const IpcFile& file) {
+void CleanIpcFile(const OpenDirectory& directory, const IpcFile& file) {
   const auto& [name, age] = file;
   if (age <= 10 * minute || name.starts_with("Last")) return;
   if (name.starts_with("MasterProcessLock.") || name.ends_with("Lock") || name.ends_with(".lock")) {
-    FileLock::RemoveIfFree(ctx, GetIpcFilePath(name));
+    FileLock::RemoveIfFree(GetIpcFilePath(name));
     return;
   }
   // Results that nobody fetched, and what a process that was killed was about to write.
   if (name.starts_with("Task-") || name.starts_with(".")) directory.DeleteFile(name);
 }
 
-void CleanIpcFiles(RunContext& ctx) {
+void CleanIpcFiles() {
   const OpenDirectory directory("IPC");
   std::map<long, std::vector<IpcFile>> tasks;
   for (const auto& [name, isDirectory, age] : directory.List()) {
@@ -177,10 +177,10 @@ void CleanIpcFiles(RunContext& ctx) {
   }
   for (const auto& [task, files] : tasks) {
     if (task != 0) {
-      Attempt([&] { CleanTask(ctx, directory, task, files); });
+      Attempt([&] { CleanTask(directory, task, files); });
       continue;
     }
-    for (const IpcFile& file : files) Attempt([&] { CleanIpcFile(ctx, directory, file); });
+    for (const IpcFile& file : files) Attempt([&] { CleanIpcFile(directory, file); });
   }
 }
 
@@ -194,37 +194,37 @@ void DeleteAbandonedReplacements(const char* path) {
 
 }  // namespace
 
-void DeleteOldFilesRecursively(RunContext& ctx, const char* directory, int64_t maximumAgeSeconds) {
-  DebugLine(ctx, 'c', "Cleaning up old files from directory ", directory);
-  DeleteOldFiles(ctx, OpenDirectory(directory), maximumAgeSeconds);
+void DeleteOldFilesRecursively(const char* directory, int64_t maximumAgeSeconds) {
+  DebugLine(Debug::Files, "Cleaning up old files from directory ", directory);
+  DeleteOldFiles(OpenDirectory(directory), maximumAgeSeconds);
 }
 
 void CleanTemporaryFiles(RunContext& ctx, const char* directory) {
-  DeleteOldFilesRecursively(ctx, directory, GetOptionInt(ctx, "miscellaneous.temporary_files_lifespan", 7200));
+  DeleteOldFilesRecursively(directory, GetOptionInt(ctx, "miscellaneous.temporary_files_lifespan", 7200));
 }
 
-void CleanIPCDirectory(RunContext& ctx) {
+void CleanIPCDirectory() {
   Attempt([&] {
-    if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute(ctx, "LastIPCCleanup")) return;
-    DebugLine(ctx, 'c', "Cleaning IPC directory");
-    CleanIpcFiles(ctx);
+    if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute("LastIPCCleanup")) return;
+    DebugLine(Debug::Files, "Cleaning IPC directory");
+    CleanIpcFiles();
   });
 }
 
 void CleanTemporaryDirectories(RunContext& ctx) {
   Attempt([&] {
-    if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute(ctx, "LastCleanup")) return;
+    if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute("LastCleanup")) return;
     for (const char* directory : {"WebServerRoot/TempImages", "TempImages", "TempLogs", "TemporaryFiles"}) {
       CleanTemporaryFiles(ctx, directory);
     }
     for (const char* directory :
          {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache", "session_files"}) {
-      DeleteOldFilesRecursively(ctx, directory, day);
+      DeleteOldFilesRecursively(directory, day);
     }
-    DeleteOldFilesRecursively(ctx, "TemporaryFiles/DeleteMe", minute);
+    DeleteOldFilesRecursively("TemporaryFiles/DeleteMe", minute);
     for (const char* directory : {"", "profiles"}) DeleteAbandonedReplacements(directory);
   });
-  CleanIPCDirectory(ctx);
+  CleanIPCDirectory();
 }
 
 void Cleanup(RunContext& ctx) {

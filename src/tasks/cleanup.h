@@ -13,10 +13,10 @@ void Cleanup(RunContext& ctx);
 // Temporary files, old exports and sessions, and the IPC directory; at most once a minute for the installation.
 void CleanTemporaryDirectories(RunContext& ctx);
 // The IPC directory alone, at most once a minute.
-void CleanIPCDirectory(RunContext& ctx);
+void CleanIPCDirectory();
 
 // The files below a directory that nobody has changed for so long, and the subdirectories that they leave empty. What
 // has the id of a running task in its name, such as "Task<id>", stays with all that is in it.
-void DeleteOldFilesRecursively(RunContext& ctx, const char* directory, int64_t maximumAgeSeconds);
+void DeleteOldFilesRecursively(const char* directory, int64_t maximumAgeSeconds);
 // The same with the time for which the preferences keep temporary files.
 void CleanTemporaryFiles(RunContext& ctx, const char* directory);

@@ -6,12 +6,12 @@
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/system_facts.h"
-#include "base/task_files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "tasks/background_task.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_list.h"
@@ -26,8 +26,8 @@ std::string_view WithoutExcerpt(std::string_view message) {
 
 void Write(RunContext& ctx, const std::string& directory, ConfigNode* outcome) {
   const std::string path = directory + "outcome.cfg";
-  CreateParentDirectories(ctx, path);
-  WriteStringToFile(ctx, ToConfigText(ctx, outcome), path);
+  CreateParentDirectories(path);
+  WriteStringToFile(ToConfigText(ctx, outcome), path);
 }
 
 void WriteEnd(RunContext& ctx, const std::string& directory, ConfigNode* outcome, std::string_view state,
@@ -79,18 +79,18 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
 }
 
 void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task) {
-  const std::string reason = ReadFileIfExists(ctx, GetTaskFilePath(task, TaskFile::ErrorMessage)).value_or("");
+  const std::string reason = ReadFileIfExists(GetTaskFilePath(task, TaskFile::ErrorMessage)).value_or("");
   const OwnedNode outcome(ctx, NewOutcome(ctx, started.action, started.originator, task));
   WriteEnd(ctx, directory, outcome.get(), reason.empty() ? "interrupted" : "failed", WithoutExcerpt(reason));
 }
 
 bool ReadOutcome(RunContext& ctx, const std::string& directory, ConfigNode* outcome) {
   const std::string path = directory + "outcome.cfg";
-  const std::optional<std::string> text = ReadFileIfExists(ctx, path);
+  const std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return false;
   ReadConfigFromString(ctx, outcome, *text, path);
   const bool isRunning = OptionText(ctx, outcome, "state") == "running";
-  if (isRunning && !IsTaskRunning(ctx, OptionInt(ctx, outcome, "task_id", 0)))
+  if (isRunning && !IsTaskRunning(OptionInt(ctx, outcome, "task_id", 0)))
     SetNodeString(ctx, outcome, "state", "interrupted");
   return true;
 }

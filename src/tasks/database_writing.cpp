@@ -2,14 +2,14 @@
 
 #include "base/directories.h"
 #include "base/errors.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "tasks/task_state.h"
 
 void LockDatabaseForWriting(RunContext& ctx, std::string_view profileName) {
   const std::string path = GetLogAnalysisInfoDirectory() + "Locks/" + std::string(profileName) + "/db_write_lock";
-  CreateParentDirectories(ctx, path);
+  CreateParentDirectories(path);
   auto lock = std::make_unique<DatabaseWriteLock>(path);
-  if (!lock->file.TryAcquire(ctx))
+  if (!lock->file.TryAcquire())
     throw Error("$lang_messages.ERROR_CANT_UPDATE_DATABASE_WRITING", {std::string(profileName)});
   ctx.State<TaskState>().databaseWriteLock = std::move(lock);
 }

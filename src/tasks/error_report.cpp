@@ -2,12 +2,12 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/ipc_files.h"
-#include "base/task_files.h"
 #include "config/config_node.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
@@ -30,19 +30,19 @@ void ReportError(RunContext& ctx, const Error& error) {
     SetMessageParameter(ctx, "error_traceback", traceback);
   });
   Attempt([&] {
-    WriteTaskLogLine(ctx, "ERROR", GetActionName(ctx), GetProfileName(ctx), error.sourceFile,
-                     std::to_string(error.line), message);
+    WriteTaskLogLine("ERROR", GetActionName(ctx), GetProfileName(ctx), error.sourceFile, std::to_string(error.line),
+                     message);
   });
   Attempt([&] {
     // The latest error of the installation, and that of the task
-    WriteIpcFile(ctx, "ErrorMessage", message);
-    WriteIpcFile(ctx, "ErrorTraceback", traceback);
+    WriteIpcFile("ErrorMessage", message);
+    WriteIpcFile("ErrorTraceback", traceback);
     WriteTaskFile(ctx, TaskFile::ErrorMessage, message);
     WriteTaskFile(ctx, TaskFile::ErrorTraceback, traceback);
   });
   Attempt([&] {
     const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
-    if (parent) WriteStringToFile(ctx, message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
+    if (parent) WriteStringToFile(message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
   });
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(message, traceback);
 }

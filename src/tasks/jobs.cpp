@@ -7,11 +7,11 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/processes.h"
 #include "base/regexp.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -23,7 +23,7 @@
 namespace {
 
 std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
-  const Regexp expression = CompileRegexp(ctx, WildcardToRegexp(wildcard, true));
+  const Regexp expression = CompileRegexp(WildcardToRegexp(wildcard, true));
   ConfigNode* profiles = ctx.processState.profiles;
   std::vector<sstring> names;
   for (ConfigNode* profile : profiles->Subnodes(ctx)) {
@@ -81,7 +81,7 @@ std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task)
   const int status = StartBackgroundTask(ctx, task);
   if (status == 0) return "";
   const std::string reason = GetMessageText(ctx, "$lang_messages.ERROR_JOB_COMMAND_FAILED", {DescribeStatus(status)});
-  WriteTaskLogLine(ctx, "ERROR", task.action, {}, {}, {}, task.originator + ": " + reason);
+  WriteTaskLogLine("ERROR", task.action, {}, {}, {}, task.originator + ": " + reason);
   return reason;
 }
 
@@ -116,7 +116,7 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
     ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
     BackgroundTask task = DescribeAction(ctx, action);
     const std::string_view named = OptionText(ctx, action, "profile");
-    WriteTaskLogLine(ctx, "RUN_SCHEDULED_TASK", task.action, named);
+    WriteTaskLogLine("RUN_SCHEDULED_TASK", task.action, named);
     if (task.action == "run_command") {
       note("", RunCommand(ctx, action, task));
       continue;
@@ -145,7 +145,7 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
     std::vector<sstring> forProfile = arguments;
     forProfile[position] = profile;
     if (profiles.size() > 1) SeparateOutputs(ctx, forProfile, profile);
-    const int status = RunForegroundProcess(ctx, GetExecutablePathname(), forProfile);
+    const int status = RunForegroundProcess(GetExecutablePathname(), forProfile);
     // Any other failure the run itself has told.
     if (WIFSIGNALED(status)) {
       fprintf(stderr, "#### The run for the profile '%s' was ended by signal %d.\n", profile.c_str(), WTERMSIG(status));

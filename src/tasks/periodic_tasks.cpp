@@ -9,16 +9,16 @@
 
 #include "base/debug_output.h"
 #include "base/file_lock.h"
-#include "base/hooks.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
+#include "config/hooks.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
+#include "config/run_context.h"
 #include "tasks/cleanup.h"
 #include "tasks/safe_points.h"
 
-bool IsMasterProcessAlive(RunContext& ctx, long pid) {
-  return CheckIpcFileLock(ctx, "MasterProcessLock." + std::to_string(pid));
+bool IsMasterProcessAlive(long pid) {
+  return CheckIpcFileLock("MasterProcessLock." + std::to_string(pid));
 }
 
 void ExitIfMasterProcessGone() {
@@ -40,9 +40,9 @@ void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
   }
   if (!handleRequests) return;
   if (IpcFileExists("Terminate")) {
-    if (hooks.expandText) DebugLine(ctx, 'b', hooks.expandText(ctx, "$lang_messages.MSG_TERMINATING_SERVER"));
-    DeleteIpcFile(ctx, "Terminate");
-    WriteIpcFile(ctx, "Killed", "Killed");
+    if (hooks.expandText) DebugLine(Debug::Background, hooks.expandText(ctx, "$lang_messages.MSG_TERMINATING_SERVER"));
+    DeleteIpcFile("Terminate");
+    WriteIpcFile("Killed", "Killed");
     EndProcessSoon();
   }
   ExitIfMasterProcessGone();

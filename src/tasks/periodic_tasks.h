@@ -3,7 +3,7 @@
 class RunContext;
 
 // Whether the process with this id is a living master process: it holds its lock file.
-bool IsMasterProcessAlive(RunContext& ctx, long pid);
+bool IsMasterProcessAlive(long pid);
 
 // Ends this process when the master process that started it has disappeared. For loops that wait.
 void ExitIfMasterProcessGone();

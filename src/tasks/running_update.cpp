@@ -1,8 +1,8 @@
 #include "tasks/running_update.h"
 
 #include "base/file_lock.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 
 // Counts only while an update runs: one that was killed leaves it.
 static constexpr const char* requestFile = "Updating";
@@ -23,10 +23,10 @@ bool AreServersInTheWay() {
   return IpcFileExists(requestFile) && IsUpdateRunning();
 }
 
-void AskServersToEnd(RunContext& ctx) {
-  WriteIpcFile(ctx, requestFile, "UPDATING");
+void AskServersToEnd() {
+  WriteIpcFile(requestFile, "UPDATING");
 }
 
-void LetServersStart(RunContext& ctx) {
-  DeleteIpcFile(ctx, requestFile);
+void LetServersStart() {
+  DeleteIpcFile(requestFile);
 }

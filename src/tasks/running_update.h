@@ -15,5 +15,5 @@ bool IsUpdateRunning();
 std::string GetServersLockPath();
 // Whether the update wants that lock: servers are to end, and to start again when it does not any more.
 bool AreServersInTheWay();
-void AskServersToEnd(RunContext& ctx);
-void LetServersStart(RunContext& ctx);
+void AskServersToEnd();
+void LetServersStart();

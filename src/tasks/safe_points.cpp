@@ -8,8 +8,8 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/run_context.h"
-#include "base/task_files.h"
+#include "config/run_context.h"
+#include "config/task_files.h"
 #include "tasks/periodic_tasks.h"
 
 TaskRequests taskRequests;

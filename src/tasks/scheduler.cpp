@@ -9,12 +9,13 @@
 #include <ctime>
 #include <utility>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -110,14 +111,14 @@ time_t BeginPass(RunContext& ctx, time_t thisMinute) {
   constexpr const char* file = "LastSchedulerPass";
   time_t last = std::exchange(ctx.State<TaskState>().lastSchedulerPass, thisMinute);
   if (last == thisMinute) return last;
-  const std::string noted = ReadIpcFile(ctx, file).value_or("");
+  const std::string noted = ReadIpcFile(file).value_or("");
   // Earlier versions have written a date.
   if (!Contains(noted, '-')) last = std::max<time_t>(last, strtoll(noted.c_str(), nullptr, 10));
   // Nobody knows what was due before the first pass, or while the clock was wrong.
   if (last == 0 || last > thisMinute + hour) last = thisMinute - minute;
   if (last >= thisMinute) return last;
   try {
-    WriteIpcFile(ctx, file, std::to_string(thisMinute));
+    WriteIpcFile(file, std::to_string(thisMinute));
   } catch (const Error&) {
     // A full disk keeps no job from its time.
   }
@@ -137,8 +138,8 @@ void RunScheduler(RunContext& ctx, time_t now) {
       while (time <= thisMinute && !IsDueAt(ctx, entry, time)) time += minute;
       if (time <= thisMinute) StartScheduleEntry(ctx, entry);
     } catch (const Error& error) {
-      *ctx.outputStream << "#### Schedule entry '" << entry->GetName()
-                        << "' was passed over: " << GetErrorText(ctx, error) << '\n';
+      OutputStream() << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << GetErrorText(ctx, error)
+                     << '\n';
     }
   }
 }

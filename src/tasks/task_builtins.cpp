@@ -6,10 +6,10 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/language.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -44,13 +44,13 @@ Value GetProgressInfo(Call& call) {
   return {};
 }
 
-Value CountRunningTasks(Call& call) {
-  return static_cast<int32_t>(CountRunningTasks(call.ctx));
+Value CountRunningTasks(Call&) {
+  return static_cast<int32_t>(::CountRunningTasks());
 }
 
 Value CancelTask(Call& call) {
   RequireChangeAllowed(call.ctx);
-  CancelTask(call.ctx, call.Text(0));
+  ::CancelTask(call.Text(0));
   return {};
 }
 
@@ -161,8 +161,8 @@ Value Exec(Call& call) {
   for (ConfigNode* argument : call.Node(1)->Subnodes(ctx)) arguments.push_back(argument->GetValueAsString(ctx));
   const bool wait = call.Bool(2);
   if (program.empty()) program = GetExecutablePathname();
-  if (wait) return RunForegroundProcess(ctx, program, arguments);
-  return static_cast<int32_t>(SpawnBackgroundProcess(ctx, program, arguments));
+  if (wait) return RunForegroundProcess(program, arguments);
+  return static_cast<int32_t>(SpawnBackgroundProcess(program, arguments));
 }
 
 Value SetActiveProfile(Call& call) {

@@ -9,19 +9,19 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "base/ipc_files.h"
-#include "base/task_files.h"
 #include "config/cfg_reader.h"
 #include "config/config_node.h"
+#include "config/ipc_files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "tasks/cleanup.h"
 
 namespace {
 
 // Task files come and go at any time: one that is not there is simply missing.
-std::optional<std::string> ReadTaskFile(RunContext& ctx, long id, TaskFile file) {
-  std::optional<std::string> text = ReadIpcFile(ctx, GetTaskFileName(id, file));
+std::optional<std::string> ReadTaskFile(long id, TaskFile file) {
+  std::optional<std::string> text = ReadIpcFile(GetTaskFileName(id, file));
   if (text && text->ends_with('\n')) text->pop_back();
   return text;
 }
@@ -39,18 +39,18 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
                {TaskFile::Status, "status"},
                {TaskFile::ReportId, "report_id"}};
   for (const auto& [file, name] : parts) {
-    if (const auto text = ReadTaskFile(ctx, id, file)) SetNodeString(ctx, task, name, *text);
+    if (const auto text = ReadTaskFile(id, file)) SetNodeString(ctx, task, name, *text);
   }
   if (FileExists(GetTaskFilePath(id, TaskFile::Complete))) {
     SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete", TextKind::Template);
   }
-  const bool isRunning = IsTaskRunning(ctx, id);
+  const bool isRunning = IsTaskRunning(id);
   SetNodeBool(ctx, task, "active", isRunning);
   SetNodeBool(ctx, task, "cancelling", isRunning && FileExists(GetTaskFilePath(id, TaskFile::Cancel)));
 }
 
 // Task ids come from pages and become parts of file names.
-long ReadTaskId(RunContext& ctx, std::string_view taskId) {
+long ReadTaskId(std::string_view taskId) {
   if (taskId.empty() || !IsAllDigits(taskId)) {
     throw Error("$lang_messages.ERROR_INVALID_TASK_ID", {taskId});
   }
@@ -70,22 +70,22 @@ std::vector<long> ListTasks() {
 }  // namespace
 
 void BuildTaskList(RunContext& ctx, ConfigNode* list) {
-  CleanIPCDirectory(ctx);
+  CleanIPCDirectory();
   list->DeleteAllSubnodes(ctx);
   for (long id : ListTasks()) DescribeTask(ctx, id, AddSubnode(ctx, list, std::to_string(id).c_str()));
 }
 
-size_t CountRunningTasks(RunContext& ctx) {
-  return std::ranges::count_if(ListTasks(), [&](long id) { return IsTaskRunning(ctx, id); });
+size_t CountRunningTasks() {
+  return std::ranges::count_if(ListTasks(), [&](long id) { return IsTaskRunning(id); });
 }
 
 void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
-  const auto text = ReadTaskFile(ctx, ReadTaskId(ctx, taskId), TaskFile::Progress);
+  const auto text = ReadTaskFile(ReadTaskId(taskId), TaskFile::Progress);
   if (text) ParseConfigText(ctx, result, *text, "", CfgKind::AnyName);
   SetNodeBool(ctx, result, "exists", text.has_value());
 }
 
-void CancelTask(RunContext& ctx, std::string_view taskId) {
-  const long id = ReadTaskId(ctx, taskId);
-  if (IsTaskRunning(ctx, id)) WriteIpcFile(ctx, GetTaskFileName(id, TaskFile::Cancel), "CANCEL");
+void CancelTask(std::string_view taskId) {
+  const long id = ReadTaskId(taskId);
+  if (IsTaskRunning(id)) WriteIpcFile(GetTaskFileName(id, TaskFile::Cancel), "CANCEL");
 }

@@ -12,11 +12,11 @@ class RunContext;
 void BuildTaskList(RunContext& ctx, ConfigNode* list);
 
 // How many there are whose process lives.
-size_t CountRunningTasks(RunContext& ctx);
+size_t CountRunningTasks();
 
 // Loads the progress of a task into the node, with "exists" saying whether there is any. That of a failed task has an
 // "error_message".
 void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result);
 
 // Asks a task to end. It does so at its next safe point; until then BuildTaskList says "cancelling".
-void CancelTask(RunContext& ctx, std::string_view taskId);
+void CancelTask(std::string_view taskId);

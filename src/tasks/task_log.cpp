@@ -8,8 +8,9 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/growing_logs.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/config_node.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
@@ -34,9 +35,8 @@ std::string ComposeLine(std::initializer_list<std::string_view> fields) {
 
 }  // namespace
 
-void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view value2, std::string_view value3,
-                      std::string_view value4, std::string_view value5, std::string_view value6,
-                      std::string_view value7) {
+void WriteTaskLogLine(std::string_view event, std::string_view value2, std::string_view value3, std::string_view value4,
+                      std::string_view value5, std::string_view value6, std::string_view value7) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
   const std::string line = ComposeLine({event, value2, value3, value4, value5, value6, value7}) + '\n';
   if (const int error = AppendLogLine(GetLogAnalysisInfoDirectory() + "TaskLog", line)) {
@@ -47,7 +47,7 @@ void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view 
 
 void WriteTaskEvent(RunContext& ctx, std::string_view event, std::string_view action, std::string_view result) {
   ConfigNode* volatileNode = ctx.processState.volatileNode;
-  WriteTaskLogLine(ctx, event, action, GetProfileName(ctx), OptionText(ctx, volatileNode, "visitor_address"),
+  WriteTaskLogLine(event, action, GetProfileName(ctx), OptionText(ctx, volatileNode, "visitor_address"),
                    OptionText(ctx, volatileNode, "authenticated_user"), {}, result);
 }
 

@@ -14,9 +14,9 @@ class RunContext;
 // with its action, its profile, and who has started it on a page: his address, and his name.
 
 // Appends a line. A log that cannot be opened is passed over; one that takes only a part of the line raises an error.
-void WriteTaskLogLine(RunContext& ctx, std::string_view event, std::string_view value2 = {},
-                      std::string_view value3 = {}, std::string_view value4 = {}, std::string_view value5 = {},
-                      std::string_view value6 = {}, std::string_view value7 = {});
+void WriteTaskLogLine(std::string_view event, std::string_view value2 = {}, std::string_view value3 = {},
+                      std::string_view value4 = {}, std::string_view value5 = {}, std::string_view value6 = {},
+                      std::string_view value7 = {});
 
 // The same for the task of this process.
 void WriteTaskEvent(RunContext& ctx, std::string_view event, std::string_view action, std::string_view result = {});

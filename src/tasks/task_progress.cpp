@@ -5,14 +5,14 @@
 #include <utility>
 
 #include "base/debug_output.h"
-#include "base/hooks.h"
-#include "base/installation.h"
-#include "base/task_files.h"
 #include "base/threads.h"
 #include "config/config_node.h"
+#include "config/hooks.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -49,9 +49,10 @@ TaskProgress::TaskProgress(RunContext& ctx) : interval(GetInterval(ctx)), subpro
   RegisterTask(ctx);
   shown.taskId = ctx.taskId;
   if (ctx.taskId) progressFilePath = GetTaskFilePath(ctx.taskId, TaskFile::Progress);
-  printsLine = !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(ctx, 'P') && !PrintsTable(ctx);
-  printsTime = IsDebugOn(ctx, 'o');
-  if (!getenv("NO_PROGRESS")) thread = StartThread(ctx, [this] { ProgressThreadMain(); });
+  printsLine =
+      !processSwitches.cgiMode && !processSwitches.background && IsDebugOn(Debug::Progress) && !PrintsTable(ctx);
+  printsTime = IsDebugOn(Debug::Time);
+  if (!getenv("NO_PROGRESS")) thread = StartThread([this] { ProgressThreadMain(); });
 }
 
 TaskProgress::~TaskProgress() {
@@ -197,7 +198,7 @@ void FinishProgressStep(RunContext& ctx, const char* name) {
     progress->shown.steps.FinishCurrent(time(nullptr));
   }
   if (current == name) return;
-  std::ostream& out = *ctx.outputStream;
+  std::ostream& out = OutputStream();
   out << "#### PROGRESS SEQUENCE WARNING: Attempting to finish process with type '" << name;
   if (current.empty()) {
     out << "' when no step is active\n";

@@ -10,8 +10,8 @@
 #include <thread>
 #include <vector>
 
-#include "base/run_context.h"
 #include "base/sstring.h"
+#include "config/run_context.h"
 #include "tasks/progress_file.h"
 #include "tasks/progress_steps.h"
 

@@ -6,7 +6,7 @@
 #include "tasks/database_writing.h"
 #include "tasks/task_progress.h"
 
-TaskState::TaskState(RunContext&) {}
+TaskState::TaskState() {}
 TaskState::~TaskState() = default;
 
 sstring GetActionName(RunContext& ctx) {

@@ -4,8 +4,8 @@
 #include <ctime>
 #include <memory>
 
-#include "base/run_context.h"
 #include "base/sstring.h"
+#include "config/run_context.h"
 
 struct DatabaseWriteLock;
 class TaskProgress;
@@ -13,7 +13,7 @@ class TaskProgress;
 // What tasks/ keeps for each context, and what other folders leave here for the task log and the clean-up.
 struct TaskState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Tasks;
-  explicit TaskState(RunContext& ctx);
+  explicit TaskState();
   ~TaskState() override;
 
   std::unique_ptr<TaskProgress> progress;                // null in a run that reports no progress

@@ -5,7 +5,7 @@
 #include <ctime>
 
 #include "base/growing_logs.h"
-#include "base/installation.h"
+#include "config/installation.h"
 
 // A stranger may send much more.
 static std::string Cut(std::string_view text) {

@@ -10,6 +10,7 @@
 #include "config/config_node.h"
 #include "config/language.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/rights.h"
@@ -164,6 +165,7 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   web.address = *address;
   ProcessState& state = ctx.processState;
   state.SetUpRoot(ctx);
+  ApplyPermissions(ctx);  // somebody may have changed the preferences since the last page
   state.servesVisitor = true;
   SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")),
                           std::string(request.http.Header("user-agent")));
@@ -173,7 +175,7 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   SetNodeString(ctx, state.volatileNode, "visitor_address", request.clientAddress);
   MakeFieldNodes(ctx, "page", web.address);
   MakeFieldNodes(ctx, "request", form);
-  SetNodeString(ctx, state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(ctx, 16)));
+  SetNodeString(ctx, state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(16)));
   AnswerOnce(ctx, Find(form, "once"), [&] { ShowPage(ctx, request, form); });
 }
 
@@ -182,7 +184,6 @@ void Answer(RunContext& ctx, const PageRequest& request) {
 PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   ProcessState state;
   RunContext ctx(state);
-  ctx.printToConsole = false;
   WebState& web = ctx.State<WebState>();
   web.request = &request;
   web.guard = &guard;

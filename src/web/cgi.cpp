@@ -9,8 +9,8 @@
 #include <iterator>
 #include <string>
 
-#include "base/installation.h"
 #include "base/sstring.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "reports/mail/file_references.h"
 #include "web/page_request.h"
@@ -63,7 +63,7 @@ HttpAnswer Answer(RunContext& ctx, const PageRequest& request) {
     return StaticFiles(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx))
         .Answer(request.http);
   }
-  SlowSignInGuard guard(ctx);
+  SlowSignInGuard guard;
   return AnswerPageRequest(request, guard);
 }
 
@@ -77,7 +77,7 @@ bool TakeCgiMark() {
 }
 
 void AnswerCgiRequest(RunContext& ctx) {
-  if (!IsSetUp(ctx)) GetSetupCode(ctx);  // nobody prints it: it stands in its file
+  if (!IsSetUp(ctx)) GetSetupCode();  // nobody prints it: it stands in its file
   const PageRequest request = ReadRequest(ctx);
   const HttpAnswer answer = Answer(ctx, request);
   std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers + "\r\n";

@@ -11,8 +11,8 @@
 #include "web/server_urls.h"
 #include "web/web_state.h"
 
-static void MakeLighterCopy(RunContext& ctx, const sstring& source, const sstring& target) {
-  std::string original = ReadFileIfExists(ctx, source).value_or("");
+static void MakeLighterCopy(const sstring& source, const sstring& target) {
+  std::string original = ReadFileIfExists(source).value_or("");
   std::unique_ptr<gdImage, void (*)(gdImage*)> image(
       gdImageCreateFromGifPtr(static_cast<int>(original.size()), original.data()), gdImageDestroy);
   if (!image) throw Error("$lang_messages.ERROR_READ_FILE", {source});
@@ -22,14 +22,14 @@ static void MakeLighterCopy(RunContext& ctx, const sstring& source, const sstrin
   }
   int size = 0;
   std::unique_ptr<void, void (*)(void*)> copy(gdImageGifPtr(image.get(), &size), gdFree);
-  WriteTemporaryFile(ctx, {static_cast<const char*>(copy.get()), static_cast<size_t>(size)}, target);
+  WriteTemporaryFile({static_cast<const char*>(copy.get()), static_cast<size_t>(size)}, target);
 }
 
 sstring BuildImageTag(RunContext& ctx, const sstring& name, int width, int height) {
   const WebState& web = ctx.State<WebState>();
   if (web.pictsDirectoryURL.empty()) ComputeServerURLs(ctx);
   if (name.starts_with("dim_") && !Contains(name, "..") && !FileExists(web.pictsDirectoryPathname + name))
-    MakeLighterCopy(ctx, web.pictsDirectoryPathname + name.substr(4), web.pictsDirectoryPathname + name);
+    MakeLighterCopy(web.pictsDirectoryPathname + name.substr(4), web.pictsDirectoryPathname + name);
   sstring tag = "<img border=\"0\"";
   if (width != 0) tag += " width=\"" + std::to_string(width) + "\"";
   if (height != 0) tag += " height=\"" + std::to_string(height) + "\"";

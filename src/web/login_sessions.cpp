@@ -10,14 +10,14 @@
 
 #include "base/digests.h"
 #include "base/directories.h"
-#include "base/encrypted_values.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
 #include "base/hexadecimal.h"
-#include "base/installation.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
+#include "config/encrypted_values.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "web/cookies.h"
 #include "web/outside_passwords.h"
@@ -63,7 +63,7 @@ void DeleteSession(RunContext& ctx) {
 
 // What the password must still be.
 std::string GetCredential(RunContext& ctx, ConfigNode* user) {
-  return SignText(ctx, "session " + GetPasswordHash(ctx, user));
+  return SignText("session " + GetPasswordHash(ctx, user));
 }
 
 bool IsStillGood(RunContext& ctx, ConfigNode* session, ConfigNode* user, bool isRenewal) {
@@ -71,24 +71,24 @@ bool IsStillGood(RunContext& ctx, ConfigNode* session, ConfigNode* user, bool is
   const std::string_view password = OptionText(ctx, session, "password");
   if (password.empty() == HasOutsidePasswords(ctx)) return false;  // the other way to check passwords was chosen since
   return !isRenewal || password.empty() ||
-         CheckOutsidePassword(ctx, OptionText(ctx, session, "username"), DecryptText(ctx, password));
+         CheckOutsidePassword(ctx, OptionText(ctx, session, "username"), DecryptText(password));
 }
 
 }  // namespace
 
 void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view password, bool isLasting) {
   DeleteSession(ctx);
-  const std::string id = ToHexadecimal(MakeRandomBytes(ctx, idLength / 2));
+  const std::string id = ToHexadecimal(MakeRandomBytes(idLength / 2));
   const int64_t lifetime = ChooseLifetime(ctx, isLasting);
   const OwnedNode session(ctx, NewStringNode(ctx, ""));
   session->SetName(ctx, id);
   SetNodeString(ctx, session.get(), "username", OptionText(ctx, user, "username"));
   SetNodeString(ctx, session.get(), "credential", GetCredential(ctx, user));
   SetNodeInt(ctx, session.get(), "lifetime", lifetime);
-  if (HasOutsidePasswords(ctx)) SetNodeString(ctx, session.get(), "password", EncryptText(ctx, password));
+  if (HasOutsidePasswords(ctx)) SetNodeString(ctx, session.get(), "password", EncryptText(password));
 
-  CreateDirectoryPath(ctx, GetDirectory(), true, 0700);
-  FileReplacement file(ctx, GetPath(id), 0600);
+  CreateDirectoryPath(GetDirectory(), true, 0700);
+  FileReplacement file(GetPath(id), 0600);
   file.Write(ToConfigText(ctx, session.get()));
   file.Finish();
   SetEnd(GetPath(id), time(nullptr) + lifetime);
@@ -104,7 +104,7 @@ ConfigNode* FindSessionUser(RunContext& ctx, bool isUse) {
 
   const int64_t now = time(nullptr);
   const OwnedNode session(ctx, NewStringNode(ctx, ""));
-  ParseConfigText(ctx, session.get(), ReadFileIfExists(ctx, path).value_or(""), path, CfgKind::AnyName);
+  ParseConfigText(ctx, session.get(), ReadFileIfExists(path).value_or(""), path, CfgKind::AnyName);
   const int64_t end = now + OptionInt(ctx, session.get(), "lifetime", 0);
   const bool isRenewal = isUse && end - info.st_mtime >= renewalInterval;
   const std::string_view username = OptionText(ctx, session.get(), "username");

@@ -30,10 +30,10 @@ Answer AskProgram(RunContext& ctx, std::string_view username, std::string_view p
   std::string text;
   if (command.ends_with(" -")) {
     if (HasControlCharacter(username) || HasControlCharacter(password)) return {};  // would be lines of their own
-    const Descriptor input = MakeFileInMemory(ctx, std::string(username) + "\n" + std::string(password) + "\n");
-    text = ReadShellCommand(ctx, command, {}, status, input.Get());
+    const Descriptor input = MakeFileInMemory(std::string(username) + "\n" + std::string(password) + "\n");
+    text = ReadShellCommand(command, {}, status, input.Get());
   } else {
-    text = ReadShellCommand(ctx, command + " \"$@\"", {std::string(username), std::string(password)}, status);
+    text = ReadShellCommand(command + " \"$@\"", {std::string(username), std::string(password)}, status);
   }
 
   Answer answer{.isAccepted = status == 0};

@@ -37,7 +37,7 @@ Value SendFile(Call& call) {
 
 // A picture is the answer, as a PNG file that is on no disk.
 Value SendImage(Call& call) {
-  call.ctx.State<WebState>().answer.file = MakeFileInMemory(call.ctx, TakeImageAsPng(call, 0));
+  call.ctx.State<WebState>().answer.file = MakeFileInMemory(TakeImageAsPng(call, 0));
   return {};
 }
 

@@ -5,6 +5,7 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/threads.h"
 #include "tasks/safe_points.h"
@@ -56,6 +57,7 @@ void RunPageWorker() {
   signal(SIGINT, [](int) {});  // Ctrl-C reaches all processes of the terminal; the server says when it is time
   signal(SIGTERM, EndUnlessWriting);
   prctl(PR_SET_PDEATHSIG, SIGTERM);
+  outputSwitches.isOfPage = true;
 
   EnableThreads();
   MessageChannel server(TakeStandardInput());

@@ -30,9 +30,8 @@ constexpr size_t mostSignIns = 2;
 
 }  // namespace
 
-PageWorkers::PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, std::chrono::seconds timeForPage,
-                         Deliver deliver)
-    : ctx(ctx), loop(loop), count(std::max<size_t>(count, 1)), timeForPage(timeForPage), deliver(std::move(deliver)) {
+PageWorkers::PageWorkers(EventLoop& loop, size_t count, std::chrono::seconds timeForPage, Deliver deliver)
+    : loop(loop), count(std::max<size_t>(count, 1)), timeForPage(timeForPage), deliver(std::move(deliver)) {
   StartMissingWorkers(Clock::now());
 }
 
@@ -49,7 +48,7 @@ void PageWorkers::StartWorker() {
   }
   const Descriptor workersEnd(ends[1]);  // is open in the worker alone, so that its end is noticed
   fcntl(ends[0], F_SETFL, O_NONBLOCK);
-  const int pid = static_cast<int>(StartOwnProcess(ctx, {"page_worker"}, ends[1]));
+  const int pid = static_cast<int>(StartOwnProcess({"page_worker"}, ends[1]));
   auto& worker = workers[pid] = std::make_unique<Worker>(ends[0], pid);
   loop.Watch(ends[0], POLLIN, [this, &worker = *worker](short events) { HandleWorker(worker, events); });
 }

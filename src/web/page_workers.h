@@ -25,7 +25,7 @@ class PageWorkers {
   using Deliver = std::function<void(uint64_t client, HttpAnswer answer)>;
 
   // The processes are started at once, and end with this object.
-  PageWorkers(RunContext& ctx, EventLoop& loop, size_t count, std::chrono::seconds timeForPage, Deliver deliver);
+  PageWorkers(EventLoop& loop, size_t count, std::chrono::seconds timeForPage, Deliver deliver);
   ~PageWorkers();
 
   // False when too many requests wait already, of this visitor or of all.
@@ -68,7 +68,6 @@ class PageWorkers {
   std::string GetAsker(const PageRequest& request) const;
   void ShowInstead(Job job, const char* page);
 
-  RunContext& ctx;
   EventLoop& loop;
   const size_t count;
   const std::chrono::seconds timeForPage;

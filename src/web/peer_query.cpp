@@ -8,8 +8,8 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 #include "config/language.h"
 #include "config/messages.h"
 #include "config/process_state.h"
@@ -38,9 +38,9 @@ Question ReadQuestion(std::string_view query) {
 }
 
 // A file without a name, which goes with the last one who has it open.
-Descriptor MakeTemporaryFile(RunContext& ctx) {
+Descriptor MakeTemporaryFile(RunContext&) {
   std::string path = GetLogAnalysisInfoDirectory() + "TemporaryFiles/peer_query.XXXXXX";
-  CreateParentDirectories(ctx, path);
+  CreateParentDirectories(path);
   Descriptor file(mkostemp(path.data(), O_CLOEXEC));
   if (!file.IsOpen()) throw Error("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
   unlink(path.c_str());
@@ -55,12 +55,12 @@ HttpAnswer Answer(RunContext& ctx, const PageRequest& request, const std::string
   SelectCurrentLanguage(ctx);
 
   HttpAnswer answer{.file = MakeTemporaryFile(ctx)};
-  ScopedFile lines(ctx, fdopen(fcntl(answer.file.Get(), F_DUPFD_CLOEXEC, 0), "w"));
+  ScopedFile lines(fdopen(fcntl(answer.file.Get(), F_DUPFD_CLOEXEC, 0), "w"));
   const std::string numbering =
       PrintQuery(ctx, GetProfile(ctx, state.profile), question.statement, [&](std::string_view line) {
         fprintf(lines, "%zu\r\n", line.size());
-        WriteBytes(ctx, lines, line.data(), line.size());
-        WriteBytes(ctx, lines, "\r\n", 2);
+        WriteBytes(lines, line.data(), line.size());
+        WriteBytes(lines, "\r\n", 2);
       });
   lines.Close();
   lseek(answer.file.Get(), 0, SEEK_SET);

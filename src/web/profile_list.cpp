@@ -7,8 +7,8 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -11,10 +11,10 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/standard_output.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/size_units.h"
@@ -39,7 +39,7 @@ uint16_t ChoosePort(RunContext& ctx) {
 }
 
 // The server that has just been stopped may still hold the port: three attempts, a second apart.
-int OpenListeningSocket(RunContext& ctx, const std::string& host, uint16_t port) {
+int OpenListeningSocket(const std::string& host, uint16_t port) {
   std::string reason;
   int descriptor = ListenDescriptor(host, port, reason);
   for (int i = 0; i < 2 && descriptor < 0 && errno == EADDRINUSE; i++) {
@@ -77,24 +77,24 @@ std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t po
   SetScriptGlobal(ctx, "SERVING_URL", url);
   PrintServerMessage(ctx, "$lang_messages.SERVING_MESSAGE");
   if (!IsSetUp(ctx)) {
-    SetMessageParameter(ctx, "param1", GetSetupCode(ctx));
+    SetMessageParameter(ctx, "param1", GetSetupCode());
     PrintServerMessage(ctx, "$lang_messages.SETUP_CODE_MESSAGE");
     if (!isHttps) PrintServerMessage(ctx, "$lang_messages.SETUP_HTTPS_MESSAGE");
   }
   LogToMessagesFile("Established server on " + url);
-  WriteIpcFile(ctx, "ServerPort", std::to_string(port));
-  WriteIpcFile(ctx, "ServerHostname", shownHost);
-  WriteIpcFile(ctx, "URL", url);
+  WriteIpcFile("ServerPort", std::to_string(port));
+  WriteIpcFile("ServerHostname", shownHost);
+  WriteIpcFile("URL", url);
   return url;
 }
 
 }  // namespace
 
 void PrintServerMessage(RunContext& ctx, const char* message) {
-  if (std::ostream* out = GetDebugStream(ctx, DebugCategory('b'))) {
+  if (std::ostream* out = GetDebugStream(Debug::Background)) {
     *out << ExpandText(ctx, message) << std::endl;
   }
-  FlushStandardOutput(ctx);
+  FlushStandardOutput();
 }
 
 uint64_t GetLongestForm(RunContext& ctx) {
@@ -103,11 +103,11 @@ uint64_t GetLongestForm(RunContext& ctx) {
 
 void RunWebServer(RunContext& ctx) {
   prctl(PR_SET_PDEATHSIG, SIGTERM);
-  WriteTaskLogLine(ctx, "START_SERVER");
+  WriteTaskLogLine("START_SERVER");
   const std::string host = GetOption(ctx, "server.server_hostname", "");
   const std::unique_ptr<ServerCertificate> certificate =
-      GetOptionBool(ctx, "server.https", false) ? std::make_unique<ServerCertificate>(ctx) : nullptr;
-  const int listener = OpenListeningSocket(ctx, host, ChoosePort(ctx));
+      GetOptionBool(ctx, "server.https", false) ? std::make_unique<ServerCertificate>() : nullptr;
+  const int listener = OpenListeningSocket(host, ChoosePort(ctx));
   const uint16_t port = GetLocalEnd(listener).port;
   WebServer server(ctx, listener, certificate.get(), ReadServerOptions(ctx, port));
   const std::string url = PublishAddress(ctx, host, port, certificate != nullptr);
@@ -116,5 +116,5 @@ void RunWebServer(RunContext& ctx) {
   } catch (const Error& error) {
     EndBrokenServer(ctx, error);
   }
-  if (ReadIpcFile(ctx, "URL") == url + "\n") DeleteIpcFile(ctx, "URL");
+  if (ReadIpcFile("URL") == url + "\n") DeleteIpcFile("URL");
 }

@@ -5,11 +5,11 @@
 #include <string>
 
 #include "base/directories.h"
-#include "base/encrypted_values.h"
 #include "base/file_lock.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/installation.h"
+#include "config/encrypted_values.h"
+#include "config/installation.h"
 #include "web/web_state.h"
 
 namespace {
@@ -29,12 +29,11 @@ void AnswerOnce(RunContext& ctx, std::string_view once, const std::function<void
   WebState& web = ctx.State<WebState>();
   if (once.empty() || !web.request->pageInstead.empty()) return answer();
   const std::string directory = GetLogAnalysisInfoDirectory() + "auth_sessions/";
-  CreateDirectoryPath(ctx, directory, true, 0700);
-  const std::string path =
-      directory + "form_" + SignText(ctx, web.request->http.target + "\n" + web.request->http.body);
-  const PassingLock lock{{ctx, path + ".lock"}};
+  CreateDirectoryPath(directory, true, 0700);
+  const std::string path = directory + "form_" + SignText(web.request->http.target + "\n" + web.request->http.body);
+  const PassingLock lock{{path + ".lock"}};
 
-  const auto earlier = ReadFileIfExists(ctx, path);
+  const auto earlier = ReadFileIfExists(path);
   if (earlier && GetFileAgeSeconds(path) < memorySeconds) {
     web.answer.status = 303;
     web.answer.headers = *earlier;
@@ -42,7 +41,7 @@ void AnswerOnce(RunContext& ctx, std::string_view once, const std::function<void
   }
   answer();
   if (web.answer.status != 303) return;
-  FileReplacement file(ctx, path, 0600);
+  FileReplacement file(path, 0600);
   file.SkipFlushToDisk();
   file.Write(web.answer.headers);
   file.Finish();

@@ -6,7 +6,7 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "tasks/error_report.h"
 
 namespace {
@@ -20,7 +20,7 @@ std::string GetKeyPath() {
   return GetLogAnalysisInfoDirectory() + "server.key";
 }
 
-TlsContext MakeContext(RunContext& ctx) {
+TlsContext MakeContext() {
   const std::string certificate = GetCertificatePath(), key = GetKeyPath();
   TlsContext tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
   if (!tls) throw PlainError("Error creating SSL context");
@@ -43,9 +43,8 @@ TlsContext MakeContext(RunContext& ctx) {
 
 }  // namespace
 
-ServerCertificate::ServerCertificate(RunContext& ctx)
-    : identity(GetFileIdentity({GetCertificatePath(), GetKeyPath()})) {
-  context = MakeContext(ctx);
+ServerCertificate::ServerCertificate() : identity(GetFileIdentity({GetCertificatePath(), GetKeyPath()})) {
+  context = MakeContext();
 }
 
 void ServerCertificate::ReadIfRenewed(RunContext& ctx) {
@@ -53,7 +52,7 @@ void ServerCertificate::ReadIfRenewed(RunContext& ctx) {
   if (present == identity) return;
   identity = std::move(present);
   try {
-    context = MakeContext(ctx);
+    context = MakeContext();
   } catch (const Error& error) {
     ERR_clear_error();  // or the next connection would take it for its own
     ReportError(ctx, error);

@@ -10,7 +10,7 @@ class RunContext;
 // With what the server speaks HTTPS: the files server.crt and server.key beside the preferences.
 class ServerCertificate {
  public:
-  explicit ServerCertificate(RunContext& ctx);  // raises when they cannot be used
+  explicit ServerCertificate();  // raises when they cannot be used
 
   // For a new connection; the older ones go on with theirs.
   SSL_CTX* GetContext() const { return context.get(); }

@@ -1,9 +1,10 @@
 #include "web/server_urls.h"
 
 #include "base/directories.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "config/language.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/process_state.h"
 #include "web/web_state.h"
 
@@ -33,7 +34,7 @@ void ComputeServerURLs(RunContext& ctx) {
   web.pictsDirectoryPathname = web.temporaryDirectoryPathname + "picts/";
 
   const unsigned permissions = PermissionsOption(ctx, "security.server_directory_permissions");
-  CreateDirectoryPath(ctx, web.temporaryDirectoryPathname, false, permissions);
-  CreateDirectoryPath(ctx, web.pictsDirectoryPathname, false, permissions);
+  CreateDirectoryPath(web.temporaryDirectoryPathname, false, permissions);
+  CreateDirectoryPath(web.pictsDirectoryPathname, false, permissions);
   SetNodeString(ctx, ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname);
 }

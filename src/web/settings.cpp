@@ -4,10 +4,10 @@
 
 #include "base/digests.h"
 #include "base/directories.h"
-#include "base/encrypted_values.h"
-#include "base/installation.h"
 #include "base/secrets.h"
 #include "config/config_node.h"
+#include "config/encrypted_values.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
@@ -77,8 +77,7 @@ const BuiltinFamily family{
 }  // namespace
 
 void LockSettings(RunContext& ctx, std::string_view profile) {
-  ctx.State<WebState>().settings.lock =
-      std::make_unique<FileLock>(ctx, GetLockPath(ctx, "settings_" + std::string(profile)));
+  ctx.State<WebState>().settings.lock = std::make_unique<FileLock>(GetLockPath("settings_" + std::string(profile)));
 }
 
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups) {
@@ -91,7 +90,7 @@ void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view 
     if (std::ranges::find(inFile, path, &AddressFields::value_type::first) != inFile.end()) continue;
     if (IsSecretName(path)) {
       inFile.emplace_back(path, "");
-      if (!field->second.empty()) SetNodeString(ctx, ctx.processState.profile, path, EncryptText(ctx, field->second));
+      if (!field->second.empty()) SetNodeString(ctx, ctx.processState.profile, path, EncryptText(field->second));
       continue;
     }
     const std::string value = GetValue(ctx, path);

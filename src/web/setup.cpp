@@ -11,8 +11,8 @@
 #include "base/file_lock.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -28,11 +28,11 @@ std::string GetCodePath() {
 }
 
 // Letters and digits that nobody takes for one another. 256 is a multiple of their number, so that each is as likely.
-std::string MakeCode(RunContext& ctx) {
+std::string MakeCode() {
   constexpr std::string_view characters = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
   static_assert(256 % characters.size() == 0);
   std::string code;
-  for (const char byte : MakeRandomBytes(ctx, codeLength)) {
+  for (const char byte : MakeRandomBytes(codeLength)) {
     if (code.size() % 5 == 4) code += '-';
     code += characters[static_cast<unsigned char>(byte) % characters.size()];
   }
@@ -48,8 +48,8 @@ std::string Normalize(std::string_view code) {
   return normal;
 }
 
-bool IsCode(RunContext& ctx, std::string_view given) {
-  const std::string code = Normalize(GetSetupCode(ctx));
+bool IsCode(std::string_view given) {
+  const std::string code = Normalize(GetSetupCode());
   const std::string typed = Normalize(given);
   return typed.size() == code.size() && CRYPTO_memcmp(typed.data(), code.data(), code.size()) == 0;
 }
@@ -60,21 +60,21 @@ bool IsSetUp(RunContext& ctx) {
   return ctx.processState.root->HasSubnode(ctx, "system.setup_done");
 }
 
-std::string GetSetupCode(RunContext& ctx) {
+std::string GetSetupCode() {
   const std::string path = GetCodePath();
-  if (auto code = ReadFileIfExists(ctx, path); code && code->size() > codeLength) return *code;
-  FileReplacement file(ctx, path, 0600);
-  const std::string code = MakeCode(ctx);
+  if (auto code = ReadFileIfExists(path); code && code->size() > codeLength) return *code;
+  FileReplacement file(path, 0600);
+  const std::string code = MakeCode();
   file.Write(code);
   file.Finish();
   return code;
 }
 
 std::string SetUp(RunContext& ctx, std::string_view code, std::string_view username, std::string_view password) {
-  const FileLock lock(ctx, GetLockPath(ctx, "set_up"));
+  const FileLock lock(GetLockPath("set_up"));
   ConfigNode* system = ReadGroupAgain(ctx, "system");
   if (IsSetUp(ctx)) throw Error("$lang_messages.ERROR_ALREADY_SET_UP");
-  if (!IsCode(ctx, code)) return GetMessageText(ctx, "$lang_messages.SETUP_WRONG_CODE");
+  if (!IsCode(code)) return GetMessageText(ctx, "$lang_messages.SETUP_WRONG_CODE");
   const std::string problem = SaveUser(ctx, "", {std::string(username), "role_1", {}, std::string(password)});
   if (!problem.empty()) return problem;
 

@@ -10,7 +10,7 @@ class RunContext;
 // SetupCode, for a server without a terminal.
 
 bool IsSetUp(RunContext& ctx);
-std::string GetSetupCode(RunContext& ctx);
+std::string GetSetupCode();
 
 // Makes the administrator, who is signed in at once. Returns what to tell the person, "" when all is well.
 std::string SetUp(RunContext& ctx, std::string_view code, std::string_view username, std::string_view password);

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "base/digests.h"
-#include "base/encrypted_values.h"
 #include "base/hexadecimal.h"
 #include "config/config_node.h"
+#include "config/encrypted_values.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -106,7 +106,7 @@ bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_v
   } else if (ConfigNode* user = FindUser(ctx, username)) {
     isRight = IsPasswordOfHash(password, GetPasswordHash(ctx, user));
   } else {
-    HashPassword(ctx, password);  // takes as long, so that nobody learns which names exist
+    HashPassword(password);  // takes as long, so that nobody learns which names exist
     isRight = false;
   }
   web.guard->End(isRight);
@@ -118,11 +118,11 @@ bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_v
 static constexpr size_t randomDigits = 32;
 
 static std::string SignForm(RunContext& ctx, std::string_view random) {
-  return std::string(random) + SignText(ctx, "form " + std::string(random) + " " + ctx.State<WebState>().answer.user);
+  return std::string(random) + SignText("form " + std::string(random) + " " + ctx.State<WebState>().answer.user);
 }
 
 std::string MakeFormKey(RunContext& ctx) {
-  return SignForm(ctx, ToHexadecimal(MakeRandomBytes(ctx, randomDigits / 2)));
+  return SignForm(ctx, ToHexadecimal(MakeRandomBytes(randomDigits / 2)));
 }
 
 bool IsFormKey(RunContext& ctx, std::string_view key) {

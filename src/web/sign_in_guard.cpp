@@ -4,8 +4,8 @@
 
 #include "base/directories.h"
 #include "base/file_lock.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 
 using namespace std::chrono_literals;
 
@@ -50,13 +50,13 @@ void FailedSignIns::Note(const std::string& address, const std::string& username
   }
 }
 
-SlowSignInGuard::SlowSignInGuard(RunContext& ctx) : ctx(ctx) {}
+SlowSignInGuard::SlowSignInGuard() {}
 SlowSignInGuard::~SlowSignInGuard() = default;
 
 int SlowSignInGuard::Begin(std::string_view, bool) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(ctx, locks);
-  lock = std::make_unique<FileLock>(ctx, locks + "/sign_in.lock");
+  CreateDirectoryPath(locks);
+  lock = std::make_unique<FileLock>(locks + "/sign_in.lock");
   return 0;
 }
 

@@ -49,12 +49,11 @@ class FailedSignIns {
 // two seconds.
 class SlowSignInGuard : public SignInGuard {
  public:
-  explicit SlowSignInGuard(RunContext& ctx);
+  explicit SlowSignInGuard();
   ~SlowSignInGuard() override;
   int Begin(std::string_view username, bool isSignedIn) override;
   void End(bool isRight) override;
 
  private:
-  RunContext& ctx;
   std::unique_ptr<FileLock> lock;
 };

@@ -9,11 +9,11 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/processes.h"
 #include "base/standard_output.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "tasks/error_report.h"
 #include "tasks/periodic_tasks.h"
 #include "tasks/running_update.h"
@@ -60,7 +60,7 @@ void DoRegularWork(RunContext& ctx) {
   try {
     RunScheduler(ctx, time(nullptr));
     DoPeriodicTasks(ctx, true);
-    FlushStandardOutput(ctx);
+    FlushStandardOutput();
   } catch (const Error& error) {
     ReportError(ctx, error);
   }
@@ -89,30 +89,30 @@ void WaitBeforeRestart(std::chrono::seconds pause) {
 // the update has ended, this process becomes the version that has stayed.
 void MakeRoomForUpdate(RunContext& ctx, FileLock& files) {
   const bool hasFailed = IsUpdateRunning() && !AreServersInTheWay();
-  files.Release(ctx);
+  files.Release();
   while (!isAskedToEnd && (hasFailed ? IsUpdateRunning() : AreServersInTheWay())) {
     DoRegularWork(ctx);
     WaitForSignal(100ms);
   }
   if (isAskedToEnd) exit(0);
-  files.Acquire(ctx);  // when all files are in place
-  if (!IsUpdateRunning()) StartAgain(ctx);
+  files.Acquire();  // when all files are in place
+  if (!IsUpdateRunning()) StartAgain();
 }
 
 }  // namespace
 
 void SuperviseSubordinateServer(RunContext& ctx, const std::vector<std::string>& words) {
   TakeSignals();
-  for (const char* file : {"Terminate", "Killed"}) DeleteIpcFile(ctx, file);
-  CreateDirectoryPath(ctx, GetLogAnalysisInfoDirectory() + "Locks");
-  FileLock files(ctx, GetServersLockPath(), FileLock::Shared);
+  for (const char* file : {"Terminate", "Killed"}) DeleteIpcFile(file);
+  CreateDirectoryPath(GetLogAnalysisInfoDirectory() + "Locks");
+  FileLock files(GetServersLockPath(), FileLock::Shared);
   std::vector<std::string> arguments = {"subordinate", "-ws", "t"};
   arguments.insert(arguments.end(), words.begin(), words.end());
 
   std::chrono::seconds pause = 0s;
   for (bool isOnTrial = false;;) {
     const Clock::time_point start = Clock::now();
-    const int status = WaitForServer(ctx, static_cast<pid_t>(StartOwnProcess(ctx, arguments)), isOnTrial);
+    const int status = WaitForServer(ctx, static_cast<pid_t>(StartOwnProcess(arguments)), isOnTrial);
     if (!isAskedToEnd && (isOnTrial || AreServersInTheWay())) {
       MakeRoomForUpdate(ctx, files);
       isOnTrial = true;
@@ -121,12 +121,12 @@ void SuperviseSubordinateServer(RunContext& ctx, const std::vector<std::string>&
 
     // A server that could not start has told why, and would fail again.
     if (status == 0 || isAskedToEnd || status == statusOfFailedRun) {
-      FlushStandardOutput(ctx);
+      FlushStandardOutput();
       exit(isAskedToEnd ? 0 : status);
     }
 
     PrintServerMessage(ctx, "$lang_messages.MSG_SERVER_TERMINATED_RESTARTING");
-    WriteTaskLogLine(ctx, "RESTART_SERVER");
+    WriteTaskLogLine("RESTART_SERVER");
     pause = Clock::now() - start > 60s ? 0s : std::clamp<std::chrono::seconds>(2 * pause, 1s, 30s);
     WaitBeforeRestart(pause);
   }

@@ -5,8 +5,8 @@
 #include "base/digests.h"
 #include "base/directories.h"
 #include "base/file_lock.h"
-#include "base/installation.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -84,7 +84,7 @@ ConfigNode* FindUser(RunContext& ctx, std::string_view username) {
 
 void ChangeUsers(RunContext& ctx, const std::function<void(ConfigNode* users)>& change) {
   ProcessState& state = ctx.processState;
-  const FileLock lock(ctx, GetLockPath(ctx, "users"));
+  const FileLock lock(GetLockPath("users"));
 
   // The user of the run is one of the nodes that are read again.
   const std::string self(state.userNode ? OptionText(ctx, state.userNode, "username") : "");
@@ -153,6 +153,6 @@ std::string GetPasswordHash(RunContext& ctx, ConfigNode* user) {
 }
 
 void SetPassword(RunContext& ctx, ConfigNode* user, std::string_view password) {
-  SetNodeString(ctx, user, "password_hash", HashPassword(ctx, password));
+  SetNodeString(ctx, user, "password_hash", HashPassword(password));
   if (ConfigNode* old = user->FindSubnode(ctx, "password_checksum")) user->DeleteSubnode(ctx, old);
 }

@@ -56,7 +56,7 @@ WebServer::WebServer(RunContext& ctx, int listener, ServerCertificate* certifica
       files(options.directory + "WebServerRoot/", options.mimeTypes),
       tagLog(options.directory + "TagServerLog"),
       mostClients(GetMostClients()),
-      workers(ctx, loop, options.workers, options.timeForPage,
+      workers(loop, options.workers, options.timeForPage,
               [this](uint64_t id, HttpAnswer answer) { Deliver(id, std::move(answer)); }) {}
 
 void WebServer::Run() {

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "base/run_context.h"
+#include "config/run_context.h"
 #include "web/page_request.h"
 #include "web/settings.h"
 #include "web/view_address.h"
@@ -12,7 +12,7 @@ class SignInGuard;
 // What web/ keeps for each context: the web request that the run answers, and the answer.
 struct WebState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Web;
-  explicit WebState(RunContext&) {}
+  explicit WebState() {}
 
   const PageRequest* request = nullptr;  // null on the command line
   SignInGuard* guard = nullptr;          // of the server that received it

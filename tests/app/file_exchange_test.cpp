@@ -53,8 +53,8 @@ TEST_F(FileExchangeTest, LeavesAWholeVersionWhenItIsKilled) {
     WriteOldVersion();
     isKilled = RunUntilCall(call, [&] { PutInPlace(true); });
     EXPECT_THAT(programs.Read("korvane"), testing::AnyOf("old", "new")) << call;
-    if (IsExchangeOpen()) RunUntilCall(call % 60, [&] { UndoInterruptedExchange(test.ctx); });
-    if (IsExchangeOpen()) UndoInterruptedExchange(test.ctx);
+    if (IsExchangeOpen()) RunUntilCall(call % 60, [&] { UndoInterruptedExchange(); });
+    if (IsExchangeOpen()) UndoInterruptedExchange();
     EXPECT_THAT(Describe(), testing::AnyOf(oldVersion, newVersion)) << call;
     (Describe() == oldVersion ? countOld : countNew)++;
   }

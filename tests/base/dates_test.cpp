@@ -6,7 +6,6 @@
 
 #include "base/errors.h"
 #include "base/log_dates.h"
-#include "support/plain_context.h"
 
 namespace {
 
@@ -65,7 +64,6 @@ TEST(Dates, PeriodsHaveTheirLength) {
 }
 
 TEST(LogDates, AreReadInEveryLayout) {
-  PlainContext ctx;
   struct {
     const char* format;
     const char* text;
@@ -134,21 +132,20 @@ TEST(LogDates, AreReadInEveryLayout) {
       {"auto", "", "{corrupt}"},
   };
   for (const auto& c : cases) {
-    const DateLayout* format = ParseDateFormatName(ctx, c.format);
+    const DateLayout* format = ParseDateFormatName(c.format);
     EXPECT_STREQ(ParseLogDate(c.text, format, {2021}).c_str(), c.date) << c.format << " reads '" << c.text << "'";
   }
-  EXPECT_THROW(ParseDateFormatName(ctx, "dd/mmm/yy"), Error);
-  EXPECT_THROW(ParseDateFormatName(ctx, ""), Error);
+  EXPECT_THROW(ParseDateFormatName("dd/mmm/yy"), Error);
+  EXPECT_THROW(ParseDateFormatName(""), Error);
   // No text makes a reader look past its end.
   for (const auto& c : cases) {
     for (std::string text = "1/2 3:Oct 4-5 6 12:34:56 PM 2000 xyz"; !text.empty(); text.pop_back())
-      ParseLogDate(std::string(text), ParseDateFormatName(ctx, c.format), {2021});
+      ParseLogDate(std::string(text), ParseDateFormatName(c.format), {2021});
   }
 }
 
 TEST(LogDates, WithoutAYearLieBeforeToday) {
-  PlainContext ctx;
-  const DateLayout* format = ParseDateFormatName(ctx, "mmm dd");
+  const DateLayout* format = ParseDateFormatName("mmm dd");
   struct {
     const char* today;
     const char* text;
@@ -166,7 +163,6 @@ TEST(LogDates, WithoutAYearLieBeforeToday) {
 }
 
 TEST(LogTimes, AreReadInEveryLayout) {
-  PlainContext ctx;
   struct {
     const char* format;
     const char* text;
@@ -205,13 +201,13 @@ TEST(LogTimes, AreReadInEveryLayout) {
       {"auto", "noon", "{corrupt}"},
   };
   for (const auto& c : cases) {
-    const TimeLayout* format = ParseTimeFormatName(ctx, c.format);
+    const TimeLayout* format = ParseTimeFormatName(c.format);
     EXPECT_STREQ(ParseLogTime(c.text, format).c_str(), c.time) << c.format << " reads '" << c.text << "'";
   }
-  EXPECT_THROW(ParseTimeFormatName(ctx, "m/d/yy h:mm"), Error);
+  EXPECT_THROW(ParseTimeFormatName("m/d/yy h:mm"), Error);
   for (const auto& c : cases) {
     for (std::string text = "Oct  5 12:34:56 PM 2000 xyz 987654"; !text.empty(); text.pop_back())
-      ParseLogTime(std::string(text), ParseTimeFormatName(ctx, c.format));
+      ParseLogTime(std::string(text), ParseTimeFormatName(c.format));
   }
 }
 

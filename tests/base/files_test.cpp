@@ -10,10 +10,8 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/file_trees.h"
-#include "base/installation.h"
 #include "support/child_process.h"
 #include "support/error_of.h"
-#include "support/plain_context.h"
 #include "support/scratch_directory.h"
 
 namespace {
@@ -22,7 +20,6 @@ namespace fs = std::filesystem;
 
 class Files : public testing::Test {
  protected:
-  PlainContext ctx;
   ScratchDirectory scratch;
 };
 
@@ -38,14 +35,14 @@ TEST_F(Files, AFullDiskOrAKilledWriterLeavesTheOldFile) {
     signal(SIGXFSZ, SIG_IGN);
     rlimit limit = {10'000, 10'000};
     setrlimit(RLIMIT_FSIZE, &limit);
-    WriteStringToFile(ctx, std::string(1'000'000, 'x'), scratch + "settings");
+    WriteStringToFile(std::string(1'000'000, 'x'), scratch + "settings");
   });
   EXPECT_EQ(WEXITSTATUS(status), 1);
   EXPECT_EQ(scratch.Read("settings"), "old");
   EXPECT_EQ(scratch.Count(), 1u) << "the part that was written must not stay";
 
   status = StatusOfChild([&] {
-    FileReplacement file(ctx, scratch + "settings");
+    FileReplacement file(scratch + "settings");
     file.Write(std::string(1'000'000, 'x'));
     raise(SIGKILL);
   });
@@ -58,8 +55,8 @@ TEST_F(Files, AReplacementKeepsModeAndLinks) {
   chmod((scratch + "real").c_str(), 0640);
   fs::create_symlink("real", scratch + "link");
   fs::create_symlink("new", scratch + "dangling");
-  WriteStringToFile(ctx, "changed", scratch + "link");
-  WriteStringToFile(ctx, "made", scratch + "dangling");
+  WriteStringToFile("changed", scratch + "link");
+  WriteStringToFile("made", scratch + "dangling");
 
   struct stat info;
   stat((scratch + "real").c_str(), &info);
@@ -67,35 +64,35 @@ TEST_F(Files, AReplacementKeepsModeAndLinks) {
   EXPECT_TRUE(fs::is_symlink(scratch + "link") && fs::is_symlink(scratch + "dangling"));
   EXPECT_EQ(scratch.Read("real"), "changed");
   EXPECT_EQ(scratch.Read("new"), "made");
-  EXPECT_THROW(WriteStringToFile(ctx, "x", scratch.Path()), Error);
-  EXPECT_THROW(WriteStringToFile(ctx, "x", "/dev/full"), Error);
+  EXPECT_THROW(WriteStringToFile("x", scratch.Path()), Error);
+  EXPECT_THROW(WriteStringToFile("x", "/dev/full"), Error);
 }
 
 TEST_F(Files, ReadsWhatIsThere) {
   scratch.Write("text", std::string("a\0b\n\n", 5));
   scratch.Write("empty", "");
-  EXPECT_EQ(ReadWholeFile(ctx, scratch + "text"), std::string("a\0b\n\n", 5));
-  EXPECT_EQ(ReadFileToString(ctx, scratch + "text", true), "ab\n");
-  EXPECT_EQ(ReadWholeFile(ctx, scratch + "empty"), "");
-  EXPECT_FALSE(ReadWholeFile(ctx, "/proc/self/maps").empty());
-  EXPECT_THROW(ReadWholeFile(ctx, scratch.Path()), Error);
-  EXPECT_THROW(ReadWholeFile(ctx, scratch + "missing"), Error);
+  EXPECT_EQ(ReadWholeFile(scratch + "text"), std::string("a\0b\n\n", 5));
+  EXPECT_EQ(ReadFileToString(scratch + "text", true), "ab\n");
+  EXPECT_EQ(ReadWholeFile(scratch + "empty"), "");
+  EXPECT_FALSE(ReadWholeFile("/proc/self/maps").empty());
+  EXPECT_THROW(ReadWholeFile(scratch.Path()), Error);
+  EXPECT_THROW(ReadWholeFile(scratch + "missing"), Error);
 }
 
 TEST_F(Files, ErrorsNameTheFile) {
   scratch.Write("short", "abc");
-  ScopedFile file(ctx, scratch + "short", "rb");
+  ScopedFile file(scratch + "short", "rb");
   char buffer[10];
-  EXPECT_EQ(ErrorOf([&] { ReadBytes(ctx, file, buffer, 10); }),
+  EXPECT_EQ(ErrorOf([&] { ReadBytes(file, buffer, 10); }),
             "Unable to read 10 bytes from " + (scratch + "short") + "; got only 3 bytes (end of file)");
 }
 
 TEST_F(Files, LinesHaveAnyLength) {
   std::string longLine(100'000, 'x');
   scratch.Write("lines", longLine + "\n\nlast");
-  ScopedFile file(ctx, scratch + "lines", "rb");
+  ScopedFile file(scratch + "lines", "rb");
   for (const std::string& expected : {longLine + "\n", std::string("\n"), std::string("last"), std::string()}) {
-    EXPECT_EQ(ReadLine(ctx, file), expected);
+    EXPECT_EQ(ReadLine(file), expected);
   }
 }
 
@@ -106,20 +103,20 @@ TEST_F(Files, DeletingATreeNeverFollowsLinks) {
   fs::create_symlink(outside.Path(), scratch + "tree/sub/link");
   fs::create_symlink("nowhere", scratch + "tree/dangling");
 
-  EXPECT_THROW(DeleteDirectoryTree(ctx, scratch + "tree", {.refuseSubdirectories = true}), Error);
+  EXPECT_THROW(DeleteDirectoryTree(scratch + "tree", {.refuseSubdirectories = true}), Error);
   EXPECT_TRUE(fs::exists(scratch + "tree/sub"));
-  DeleteDirectoryTree(ctx, scratch + "tree/", {.deleteSelf = false});
+  DeleteDirectoryTree(scratch + "tree/", {.deleteSelf = false});
   EXPECT_TRUE(fs::is_empty(scratch + "tree"));
-  DeleteDirectoryTree(ctx, scratch + "tree");
-  DeleteDirectoryTree(ctx, scratch + "tree");
+  DeleteDirectoryTree(scratch + "tree");
+  DeleteDirectoryTree(scratch + "tree");
   EXPECT_FALSE(fs::exists(scratch + "tree"));
   EXPECT_EQ(outside.Read("precious"), "x");
 
-  SetLogAnalysisInfoDirectory(scratch.Path());
+  SetTrashFolder(scratch + "DeleteMe");
   scratch.Write("large", "x");
-  MoveToDeleteMe(ctx, scratch + "large");
+  MoveToDeleteMe(scratch + "large");
   EXPECT_FALSE(fs::exists(scratch + "large"));
-  SetLogAnalysisInfoDirectory("");
+  SetTrashFolder("");
 }
 
 // /dev/shm is another file system than /tmp, so that a plain rename cannot do it.
@@ -129,17 +126,17 @@ TEST_F(Files, MovesToOtherFileSystemsAndInPlaceOfOthers) {
     fs::create_directories(scratch + "from/sub");
     scratch.Write("from/sub/file", "content");
     fs::create_directories(*target + "to/old");
-    RenameFileRetry(ctx, scratch + "from/", *target + "to");
+    RenameFileRetry(scratch + "from/", *target + "to");
     EXPECT_EQ(target->Read("to/sub/file"), "content");
     EXPECT_FALSE(fs::exists(*target + "to/old"));
     EXPECT_FALSE(fs::exists(scratch + "from"));
 
     scratch.Write("file", "new");
     target->Write("other", "old");
-    RenameFileRetry(ctx, scratch + "file", *target + "other");
+    RenameFileRetry(scratch + "file", *target + "other");
     EXPECT_EQ(target->Read("other"), "new");
-    EXPECT_THROW(RenameFileRetry(ctx, scratch + "missing", *target + "other"), Error);
-    EXPECT_THROW(RenameFileRetry(ctx, *target + "other", *target + "to"), Error) << "a file onto a directory";
+    EXPECT_THROW(RenameFileRetry(scratch + "missing", *target + "other"), Error);
+    EXPECT_THROW(RenameFileRetry(*target + "other", *target + "to"), Error) << "a file onto a directory";
     EXPECT_EQ(target->Read("other"), "new");
     EXPECT_EQ(target->Count(), 2u);
     fs::remove_all(*target + "to");
@@ -148,14 +145,14 @@ TEST_F(Files, MovesToOtherFileSystemsAndInPlaceOfOthers) {
 
 TEST_F(Files, CreatesDirectoriesWithExactlyThePermissionsAskedFor) {
   mode_t before = umask(077);
-  CreateDirectoryRecursive(ctx, scratch + "a/b/", 0775);
+  CreateDirectoryRecursive(scratch + "a/b/", 0775);
   umask(before);
   struct stat info;
   stat((scratch + "a").c_str(), &info);
   EXPECT_EQ(info.st_mode & 0777, 0775u);
   scratch.Write("file", "");
-  EXPECT_FALSE(CreateDirectoryPath(ctx, scratch + "file", false, 0755));
-  EXPECT_THROW(CreateParentDirectories(ctx, scratch + "file/x/y"), Error);
+  EXPECT_FALSE(CreateDirectoryPath(scratch + "file", false, 0755));
+  EXPECT_THROW(CreateParentDirectories(scratch + "file/x/y"), Error);
   EXPECT_EQ(NormalizeDirectoryPath(scratch + "a \r\n"), scratch + "a/");
   EXPECT_EQ(NormalizeDirectoryPath(scratch + "missing\t"), scratch + "missing");
 }

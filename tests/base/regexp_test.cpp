@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/installation.h"
+#include "base/debug_output.h"
 #include "support/scratch_directory.h"
 
 TEST(Regexp, FindsTheLeftmostMatchAndItsGroups) {
@@ -78,13 +78,11 @@ TEST(Regexp, WildcardsMatchWholeTexts) {
 
 TEST(Regexp, ReportsOnceThatItGivesUp) {
   ScratchDirectory scratch;
-  SetLogAnalysisInfoDirectory(scratch.Path());
-  processSwitches.messageLogging = true;
+  outputSwitches.messageLog = scratch + "Messages.log";
   Regexp expression("(a+)+$");
   const std::string text = std::string(2000, 'a') + "b";
   for (int i = 0; i < 2; i++) EXPECT_FALSE(expression.Matches(text));
-  processSwitches.messageLogging = false;
-  SetLogAnalysisInfoDirectory("");
+  outputSwitches.messageLog.clear();
   std::string log = scratch.Read("Messages.log");
   EXPECT_NE(log.find("not matching: (a+)+$\n"), std::string::npos) << log;
   EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1);

@@ -182,7 +182,7 @@ TEST_F(ConfigNodeTest, FollowsPaths) {
 
 TEST_F(ConfigNodeTest, ChangesMarkTheGroupsAbove) {
   SetNodeString(ctx, state.preferences, "server.port", "8988");
-  state.root->ClearModified(ctx, true);
+  state.root->ClearModified(true);
   uint64_t stamp = state.preferences->GetModificationStamp();
   SetNodeString(ctx, state.preferences, "server._cache", "x");
   EXPECT_FALSE(state.preferences->IsModified());

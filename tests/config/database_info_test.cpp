@@ -41,7 +41,7 @@ TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
   profile.GetNode()->DeleteNodeByPath(ctx, "database.fields.page");
   profile.GetNode()->DeleteNodeByPath(ctx, "database.cross_reference_groups.by_page");
   set("database.cross_reference_groups.by_hour.fields.hour", "");
-  state.root->ClearModified(ctx, true);
+  state.root->ClearModified(true);
   uint64_t stamp = profile.GetNode()->GetModificationStamp();
   info.LoadConfigSnapshot(ctx);
   EXPECT_STREQ(GetNodeString(ctx, profile.GetNode(), "database.fields.page.label"), "Page");

@@ -40,7 +40,7 @@ TEST_F(FieldsTest, DerivesStandardFieldsFromTheirSources) {
                          {"log.fields.client.type", "agent"},
                          {"log.fields.visitor.type", "host"},
                          {"log.fields.country.index", "7"}});
-  ctx.processState.profile->ClearModified(ctx, true);
+  ctx.processState.profile->ClearModified(true);
   const LogFieldNumbers& numbers = GetLogFieldSet(ctx).Numbers();
   EXPECT_EQ(LogField("date_time").GetFirstSource(), numbers.date);
   EXPECT_EQ(LogField("date_time").GetSecondSource(), numbers.time);

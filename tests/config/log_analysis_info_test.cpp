@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "base/installation.h"
-#include "base/run_context.h"
+#include "config/installation.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 #include "support/scratch_directory.h"
 
 class LogAnalysisInfoTest : public testing::Test {
@@ -16,7 +16,7 @@ class LogAnalysisInfoTest : public testing::Test {
     ASSERT_EQ(chdir(before.c_str()), 0);
   }
   sstring Locate() {
-    LocateLogAnalysisInfo(ctx);
+    LocateLogAnalysisInfo();
     return GetLogAnalysisInfoDirectory();
   }
 

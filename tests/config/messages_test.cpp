@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/errors.h"
-#include "base/hooks.h"
+#include "config/hooks.h"
 #include "config/node_access.h"
 #include "support/test_context.h"
 

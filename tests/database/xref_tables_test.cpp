@@ -94,15 +94,15 @@ struct XrefTablesTest : testing::Test, TestContext {
     auto table = OpenLocalFileTable(ctx, *files, "xref0", true);
     numXrefRows = table->GetNumRows();
     for (rownum_t row = 0; row < numXrefRows; row++) {
-      Total& total = totals[{Items("page").GetItemFromNum(ctx, table->GetIntCell(ctx, row, 0)),
-                             Items("date_time").GetItemFromNum(ctx, table->GetIntCell(ctx, row, 1))}];
+      Total& total = totals[{Items("page").GetItemFromNum(table->GetIntCell(ctx, row, 0)),
+                             Items("date_time").GetItemFromNum(table->GetIntCell(ctx, row, 1))}];
       total.hits += table->GetIntCell(ctx, row, 2);
       total.entries += table->GetIntCell(ctx, row, 5);
       total.size += table->GetFloatCell(ctx, row, 3);
       IntegerLists& lists = table->GetSetColumnIntegerLists(ctx, 4);
       IntegerLists::Cursor cursor;
       int32_t visitor = lists.GetFirst(ctx, table->GetSetCellListNum(ctx, row, 4), cursor);
-      for (; visitor != IntegerLists::endOfList; visitor = lists.GetNext(ctx, cursor)) total.visitors.insert(visitor);
+      for (; visitor != IntegerLists::endOfList; visitor = lists.GetNext(cursor)) total.visitors.insert(visitor);
     }
     return totals;
   }

@@ -35,7 +35,7 @@ struct ColumnBoundsTest : TableFixture {
     table->Close(ctx);
     table = Open(false);
   }
-  RowRanges Find(colnum_t col, int64_t least, int64_t most) { return Open()->FindRanges(ctx, col, least, most); }
+  RowRanges Find(colnum_t col, int64_t least, int64_t most) { return Open()->FindRanges(col, least, most); }
 };
 
 TEST_F(ColumnBoundsTest, LeaveOutRowsWithOtherValues) {
@@ -68,7 +68,7 @@ TEST_F(ColumnBoundsTest, FollowTheRows) {
   auto reader = Open();
   table->Sort(ctx, {{.column = 0, .ascending = false}});
   Reopen();
-  EXPECT_THAT(reader->FindRanges(ctx, 0, 5, 5), ElementsAre(Rows(0, RowRange().end))) << "they are for the new order";
+  EXPECT_THAT(reader->FindRanges(0, 5, 5), ElementsAre(Rows(0, RowRange().end))) << "they are for the new order";
   EXPECT_THAT(Find(0, 5, 5), ElementsAre(Rows(4 * block, RowRange().end)));
 }
 

@@ -71,7 +71,7 @@ TEST_F(DatabaseFilesTest, KeepTheItemsOfEachFieldOnce) {
 
   EXPECT_TRUE(std::filesystem::exists(directory + "/items/page/pool"));
   DatabaseFiles others(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-  EXPECT_STREQ(others.GetItems(ctx, others.FindField("page")).GetItemFromNum(ctx, 2), "/a");
+  EXPECT_STREQ(others.GetItems(ctx, others.FindField("page")).GetItemFromNum(2), "/a");
   EXPECT_EQ(others.GetItems(ctx, others.FindField("host")).GetNumFromItem(ctx, "10.0.2.1", true), 0u);
 }
 

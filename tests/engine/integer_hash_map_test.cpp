@@ -19,7 +19,7 @@ TEST(IntegerHashMap, KeepsWhatIsSetAndNotRemoved) {
     if (random() % 3) {
       map.SetValue(key, expected[key] = i);
     } else if (expected.erase(key)) {
-      map.Remove(ctx, key);
+      map.Remove(key);
     }
     const uint64_t* value = map.FindValue(key);
     ASSERT_EQ(value ? *value : 0, expected.contains(key) ? expected[key] : 0);

@@ -27,7 +27,7 @@ struct IntegerListsTest : testing::Test, TestContext {
   std::vector<int32_t> Values(IntegerLists& lists, uint32_t listnum) {
     std::vector<int32_t> values;
     IntegerLists::Cursor cursor;
-    for (int32_t v = lists.GetFirst(ctx, listnum, cursor); v != IntegerLists::endOfList; v = lists.GetNext(ctx, cursor))
+    for (int32_t v = lists.GetFirst(ctx, listnum, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor))
       values.push_back(v);
     return values;
   }
@@ -100,7 +100,7 @@ TEST_F(IntegerListsTest, ReadOneListWhileOthersChange) {
   for (int32_t value = 1; value <= 10'000; value++) lists.Append(ctx, 1, value * 2);
   int32_t expected = 2;
   IntegerLists::Cursor cursor;
-  for (int32_t v = lists.GetFirst(ctx, 1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(ctx, cursor)) {
+  for (int32_t v = lists.GetFirst(ctx, 1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor)) {
     ASSERT_EQ(v, expected);
     expected += 2;
     for (uint32_t n = 2; n < 50; n++) lists.Append(ctx, n, v);
@@ -139,8 +139,8 @@ TEST_F(IntegerListsTest, WriteTheirFilesAsTheyAreDescribed) {
   EXPECT_EQ(header.substr(48, 28), std::string("\xE8\3\0\0\0\0\0\0\0\0\0\0", 12) + emptyEntry);
   {
     IntegerLists lists(ctx, directory);
-    EXPECT_EQ(lists.AllocateListNum(ctx), 0u);
-    EXPECT_EQ(lists.AllocateListNum(ctx), 1u);
+    EXPECT_EQ(lists.AllocateListNum(), 0u);
+    EXPECT_EQ(lists.AllocateListNum(), 1u);
     for (int32_t value : {7, 9, 10}) lists.Append(ctx, 100, value);
     lists.Save(ctx);
   }
@@ -248,13 +248,12 @@ TEST_F(IntegerListsTest, HoldTreesOfItems) {
   EXPECT_EQ(gather(2, true), "3;5");
   lists.ClearList(ctx, 100);
 
-  std::ostringstream console;
-  ctx.outputStream = std::make_unique<std::ostream>(console.rdbuf());
+  testing::internal::CaptureStdout();
   lists.PrintHierarchy(ctx, "page", items);
-  EXPECT_THAT(console.str(), testing::StartsWith("[*]: The subpages hierarchy:\n\n"
-                                                 "[*]: Subpages of \"\" (1):\n"
-                                                 "[*]:   \"/a/\" (2)\n"
-                                                 "[*]:   \"/z\" (6)\n"));
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::StartsWith("[*]: The subpages hierarchy:\n\n"
+                                                                          "[*]: Subpages of \"\" (1):\n"
+                                                                          "[*]:   \"/a/\" (2)\n"
+                                                                          "[*]:   \"/z\" (6)\n"));
 }
 
 TEST_F(IntegerListsTest, MoveFromMemoryToADirectory) {

@@ -56,10 +56,10 @@ TEST_F(ItemNumsTest, KeepsNumbersWhileFilesGrowAndChange) {
     ItemNums reader(ctx, directory, {}, readOnly);
     for (uint32_t n = 2; n <= end; n++) {
       ASSERT_EQ(reader.GetNumFromItem(ctx, text(n), false), n);
-      ASSERT_EQ(reader.GetItemFromNum(ctx, n), text(n));
+      ASSERT_EQ(reader.GetItemFromNum(n), text(n));
     }
     EXPECT_EQ(reader.GetNumFromItem(ctx, "/new", true), 0u);
-    EXPECT_EQ(reader.GetItemFromNum(ctx, end + 1), nullptr);
+    EXPECT_EQ(reader.GetItemFromNum(end + 1), nullptr);
   }
 }
 
@@ -99,7 +99,7 @@ TEST_F(ItemNumsTest, PacksIpAddresses) {
   std::vector<std::string> texts = {"10.0.2.1",  "0.0.0.0",   "255.42.1.0", "010.0.2.1", "1.2.3",
                                     "1.2.3.256", "1.2.3.4.5", "1.2.3.",     "1..2.3",    "host.example.com"};
   for (const std::string& text : texts) items.GetNumFromItem(ctx, text, true);
-  for (size_t i = 0; i < texts.size(); i++) EXPECT_EQ(items.GetItemFromNum(ctx, i + 2), texts[i]);
+  for (size_t i = 0; i < texts.size(); i++) EXPECT_EQ(items.GetItemFromNum(i + 2), texts[i]);
   EXPECT_THAT(PoolText(), testing::StartsWith(std::string("\2\0\x21\x0A\x2A\2\1\0\xF1****\0\x81\xFF*\1*\0\2"
                                                           "010.0.2.1\0",
                                                           31)));
@@ -107,21 +107,21 @@ TEST_F(ItemNumsTest, PacksIpAddresses) {
 
 TEST_F(ItemNumsTest, StoresTextsUnderGivenNumbers) {
   ItemNums items(ctx, directory, {}, writable);
-  items.AddItemWithNum(ctx, 5000, "far");
-  items.AddItemWithNum(ctx, 7, "old");
-  items.AddItemWithNum(ctx, 7, "new");
+  items.AddItemWithNum(5000, "far");
+  items.AddItemWithNum(7, "old");
+  items.AddItemWithNum(7, "new");
   EXPECT_EQ(items.GetNumFromItem(ctx, "next", true), 5001u);
   EXPECT_EQ(items.GetNumFromItem(ctx, "new", false), 7u);
   EXPECT_EQ(items.GetNumFromItem(ctx, "old", false), 0u);
-  EXPECT_EQ(items.GetItemFromNum(ctx, 6), nullptr);
+  EXPECT_EQ(items.GetItemFromNum(6), nullptr);
 
   ItemNums copy(ctx, "", {}, readOnly);
   items.CopyItemsTo(ctx, copy);
-  EXPECT_THROW(copy.AddItemWithNum(ctx, 8, "x"), Error);
+  EXPECT_THROW(copy.AddItemWithNum(8, "x"), Error);
   copy.WriteCacheToDisk(ctx, scratch + "copy");
   ItemNums stored(ctx, scratch + "copy", {}, readOnly);
   EXPECT_EQ(stored.GetNumItems(), 5001u);
-  EXPECT_STREQ(stored.GetItemFromNum(ctx, 7), "new");
+  EXPECT_STREQ(stored.GetItemFromNum(7), "new");
   EXPECT_EQ(stored.GetNumFromItem(ctx, "far", false), 5000u);
 }
 
@@ -147,13 +147,13 @@ TEST_F(ItemNumsTest, FindsWhatAnotherProcessAddsMeanwhile) {
 TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
   {
     ItemNums items(ctx, directory, {}, writable);
-    items.AddItemWithNum(ctx, 3, "three");
+    items.AddItemWithNum(3, "three");
     items.Save(ctx);
   }
   ItemNums items(ctx, directory, {}, writable);
-  items.AddItemWithNum(ctx, 2, "");
+  items.AddItemWithNum(2, "");
   std::ostringstream report;
-  items.CheckAndRepair(ctx, true, report);
+  items.CheckAndRepair(true, report);
   EXPECT_THAT(report.str(), HasSubstr("NOW itemnum 2 is 'item#2'"));
   EXPECT_THAT(report.str(), HasSubstr("checked items 1 through 3; found 1 errors"));
   std::ostringstream dump;
@@ -199,7 +199,7 @@ TEST_F(ItemNumsTest, SurvivesAKilledWriterWhileAReaderLooksOn) {
     ItemNums items(ctx, directory, {}, access);
     uint32_t count = items.GetNumItems();
     for (uint32_t n = std::max(first, 2u); n <= count; n += step) {
-      ASSERT_EQ(items.GetItemFromNum(ctx, n), TextOfNum(n));
+      ASSERT_EQ(items.GetItemFromNum(n), TextOfNum(n));
       ASSERT_EQ(items.GetNumFromItem(ctx, TextOfNum(n), false), n);
     }
     ASSERT_GE(count, first);
@@ -238,7 +238,7 @@ TEST_F(ItemNumsTest, GoesOnWhenTheDiskIsNoLongerFull) {
   EXPECT_EQ(items.GetNumItems(), n);
   EXPECT_EQ(items.GetNumFromItem(ctx, TextOfNum(n + 1), true), n + 1);
   items.Save(ctx);
-  for (uint32_t known = 2; known <= n + 1; known++) ASSERT_EQ(items.GetItemFromNum(ctx, known), TextOfNum(known));
+  for (uint32_t known = 2; known <= n + 1; known++) ASSERT_EQ(items.GetItemFromNum(known), TextOfNum(known));
 }
 
 TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
@@ -256,7 +256,7 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
   {
     ItemNums items(ctx, directory, {}, writable);
     EXPECT_EQ(items.GetNumFromItem(ctx, "third", true), 4u);
-    EXPECT_STREQ(items.GetItemFromNum(ctx, 2), "first");
+    EXPECT_STREQ(items.GetItemFromNum(2), "first");
     EXPECT_EQ(items.GetNumFromItem(ctx, "second", true), 3u);
     items.Save(ctx);
   }

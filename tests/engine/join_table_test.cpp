@@ -35,7 +35,7 @@ struct JoinTableTest : TableFixture {
   }
 
   std::unique_ptr<Table> Join(const std::string& from) {
-    return GetJoinedTable(ctx, *database, KSQLQuery(ctx, "select * from " + from));
+    return GetJoinedTable(ctx, *database, KSQLQuery("select * from " + from));
   }
 
   // The cells, row by row, with "-" for null.
@@ -45,8 +45,7 @@ struct JoinTableTest : TableFixture {
       for (const char* name : columns) {
         std::string_view column = name;
         size_t dot = column.find('.');
-        colnum_t col =
-            FindKSQLColumn(ctx, table, {std::string(column.substr(0, dot)), std::string(column.substr(dot + 1))});
+        colnum_t col = FindKSQLColumn(table, {std::string(column.substr(0, dot)), std::string(column.substr(dot + 1))});
         sstring cell = table.GetCellValueAsString(ctx, row, col);
         text << (cell == "NULL" ? "-" : cell.c_str()) << (name == *(columns.end() - 1) ? "|" : " ");
       }

@@ -46,7 +46,7 @@ struct KSQLExecuteTest : TableFixture {
   // The result as "a b|c d|".
   std::string Run(const std::string& statement) {
     SCOPED_TRACE(statement);
-    std::unique_ptr<LocalFileTable> table = KSQLQuery(ctx, statement).Execute(ctx, *database);
+    std::unique_ptr<LocalFileTable> table = KSQLQuery(statement).Execute(ctx, *database);
     return table ? GetText(*table) : "no table";
   }
   std::string GetText(LocalFileTable& table) {
@@ -140,7 +140,7 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("select a.n, b.browser from copy a join copy b on a.n = b.n where a.n < 5"), "4 Safari|1 Firefox|");
   EXPECT_EQ(Run("drop index www.example.com_pages on xref"), "no table");
   EXPECT_EQ(Run("drop table xref"), "no table");
-  EXPECT_FALSE(Table::TableExists(ctx, *database, "xref"));
+  EXPECT_FALSE(Table::TableExists(*database, "xref"));
 }
 
 TEST_F(KSQLExecuteTest, FormsGroupsInParts) {
@@ -151,7 +151,7 @@ TEST_F(KSQLExecuteTest, FormsGroupsInParts) {
            "select sum(bytes) from main_table",
            "select bytes, browser from main_table group by bytes order by bytes desc limit 2",
        }) {
-    KSQLQuery query(ctx, statement);
+    KSQLQuery query(statement);
     for (uint32_t groupsAtOnce : {1, 2, 3})
       EXPECT_EQ(GetText(*SelectIntoNewTable(ctx, *database, query, "parts", true, groupsAtOnce)), Run(statement))
           << statement;

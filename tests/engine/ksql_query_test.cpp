@@ -13,7 +13,7 @@ namespace {
 
 struct KSQLQueryTest : testing::Test, TestContext {
   std::string ErrorOf(const std::string& text) {
-    return ::ErrorOf([&] { KSQLQuery query(ctx, text); });
+    return ::ErrorOf([&] { KSQLQuery query(text); });
   }
 };
 
@@ -120,10 +120,10 @@ constexpr Statement statements[] = {
 TEST_F(KSQLQueryTest, ReadsBackWhatItWrites) {
   for (const Statement& statement : statements) {
     SCOPED_TRACE(statement.text);
-    KSQLQuery query(ctx, statement.text);
+    KSQLQuery query(statement.text);
     sstring rebuilt = query.RebuildQueryString();
     EXPECT_STREQ(rebuilt.c_str(), statement.rebuilt);
-    KSQLQuery again(ctx, rebuilt);
+    KSQLQuery again(rebuilt);
     again.queryText = query.queryText;
     EXPECT_TRUE(again == query);
   }
@@ -192,9 +192,9 @@ TEST_F(KSQLQueryTest, ReadsLongConditionsAndRefusesDeepOnes) {
     nested += " or " + part + ")";
     alternating += (i % 2 ? " or " : " and ") + part;
   }
-  KSQLQuery query(ctx, "select a from t where " + flat);
+  KSQLQuery query("select a from t where " + flat);
   EXPECT_EQ(query.whereCondition.parts.size(), size_t{count});
-  KSQLQuery fromNested(ctx, "select a from t where " + std::string(count - 1, '(') + nested);
+  KSQLQuery fromNested("select a from t where " + std::string(count - 1, '(') + nested);
   EXPECT_TRUE(fromNested.whereCondition == query.whereCondition);
 
   std::string depths[] = {alternating, std::string(count, '(') + "a = 1", "",

@@ -150,7 +150,7 @@ TEST_F(LocalFileTableTest, TakesRowsInBlocksWithWholeSets) {
     int32_t value = sets.GetFirst(ctx, table->GetSetCellListNum(ctx, row, 1), cursor);
     for (int32_t expected : valuesOf(row)) {
       ASSERT_EQ(value, expected) << "row " << row;
-      value = sets.GetNext(ctx, cursor);
+      value = sets.GetNext(cursor);
     }
     ASSERT_EQ(value, IntegerLists::endOfList);
   }
@@ -253,13 +253,13 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirRows) {
   table->SetIntCell(ctx, 0, 0, 7);
   table->Close(ctx);
   open();
-  Table::DropTable(ctx, *database, "T", true);
+  Table::DropTable(*database, "T", true);
 
   EXPECT_THAT(Column(*readers[0], 0), ElementsAre(0, 1, 2, 3, 4));
   EXPECT_THAT(Column(*readers[1], 0), ElementsAre(0, 2, 4));
   EXPECT_THAT(Column(*readers[2], 0), ElementsAre(4, 2, 0));
   EXPECT_THAT(Column(*readers[3], 0), ElementsAre(7));
-  EXPECT_FALSE(Table::TableExists(ctx, *database, "t"));
+  EXPECT_FALSE(Table::TableExists(*database, "t"));
 }
 
 TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
@@ -273,13 +273,13 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
   auto reader = Open();
   write("new", 2);
   ItemNums& texts = reader->GetColumnItemNums(ctx, 0);
-  EXPECT_STREQ(texts.GetItemFromNum(ctx, reader->GetIntCell(ctx, 0, 0)), "old");
+  EXPECT_STREQ(texts.GetItemFromNum(reader->GetIntCell(ctx, 0, 0)), "old");
   IntegerLists& sets = reader->GetSetColumnIntegerLists(ctx, 1);
   EXPECT_EQ(sets.GetMaxValue(ctx, reader->GetSetCellListNum(ctx, 0, 1)), 1);
 
   // The clean-up has deleted the old table before it was read.
   reader = Open();
-  Table::DropTable(ctx, *database, "t", true);
+  Table::DropTable(*database, "t", true);
   std::filesystem::remove_all(installation + "TemporaryFiles/DeleteMe");
   EXPECT_THAT(ErrorOf([&] { reader->GetColumnItemNums(ctx, 0); }), HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
 }
@@ -303,8 +303,7 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
   table->SetIntCell(ctx, 0, 0, 1);
   table->Close(ctx);
   for (const char* name : {"", ".", "..", "../../../../profiles", "a/b"})
-    EXPECT_THAT(ErrorOf([&] { Table::DropTable(ctx, *database, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME"))
-        << name;
+    EXPECT_THAT(ErrorOf([&] { Table::DropTable(*database, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
   EXPECT_TRUE(std::filesystem::exists(installation + "profiles"));
 
   table = Open();
@@ -313,8 +312,7 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
     const char* message;
   } cases[] = {
       {[&] { OpenLocalFileTable(ctx, *database, "missing", true); }, "ERROR_TABLE_DOES_NOT_EXIST"},
-      {[&] { Table::DropTable(ctx, *database, "missing", true); },
-       "Trying to drop table missing, but it doesn't exist"},
+      {[&] { Table::DropTable(*database, "missing", true); }, "Trying to drop table missing, but it doesn't exist"},
       {[&] {
          NewTable({{"x", "text"}}, "u");
        },

@@ -26,7 +26,7 @@ struct RowFilterTest : TableFixture {
     return All(filter);
   }
   Rows Match(Table& table, const std::string& condition) {
-    return Match(table, KSQLQuery(ctx, "select a from t where " + condition).whereCondition);
+    return Match(table, KSQLQuery("select a from t where " + condition).whereCondition);
   }
 
   // Four rows; the last one holds nothing.
@@ -153,7 +153,7 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
        200, 10'000},
   };
   for (const Case& test : cases) {
-    KSQLQuery query(ctx, "select a from " + test.query);
+    KSQLQuery query("select a from " + test.query);
     auto table = GetJoinedTable(ctx, *database, query);
     EXPECT_EQ(RowFilter(ctx, query.whereCondition, *table).EstimateMatchCount(), test.lookedAt) << test.query;
     Rows matches = Match(*table, query.whereCondition);
@@ -184,7 +184,7 @@ TEST_F(RowFilterTest, PassesOverRowsWithOtherTimes) {
       {"time > 1000000", 0, 0},
   };
   for (const Case& test : cases) {
-    KSQLQuery query(ctx, std::string("select time from t where ") + test.condition);
+    KSQLQuery query(std::string("select time from t where ") + test.condition);
     auto reader = Open();
     EXPECT_EQ(RowFilter(ctx, query.whereCondition, *reader).EstimateMatchCount(), test.lookedAt) << test.condition;
     EXPECT_EQ(Match(*reader, query.whereCondition).size(), test.matches) << test.condition;
@@ -195,7 +195,7 @@ TEST_F(RowFilterTest, PassesOverRowsWithOtherTimes) {
 TEST_F(RowFilterTest, KeepsToARangeOfRows) {
   auto table = NewTable({{"n", "int"}});
   for (int row = 0; row < 5000; row++) table->SetIntCell(ctx, row, 0, row);
-  KSQLQuery query(ctx, "select n from t where n >= 1500 and not (n = 3000)");
+  KSQLQuery query("select n from t where n >= 1500 and not (n = 3000)");
   RowFilter filter(ctx, query.whereCondition, *table, {1000, 4000});
   Rows matches = All(filter);
   EXPECT_EQ(matches.size(), 2499u);

@@ -97,7 +97,7 @@ struct SharedTablesTest : TableFixture {
       ASSERT_TRUE(ids.insert(id).second) << "number " << id << " was given twice";
       ASSERT_EQ(table.GetIntCell(ctx, row, 1), NumberOf(id));
       if (NumberOf(id) == 7) withNumber7.push_back(row);
-      const char* text = table.GetColumnItemNums(ctx, 2).GetItemFromNum(ctx, table.GetIntCell(ctx, row, 2));
+      const char* text = table.GetColumnItemNums(ctx, 2).GetItemFromNum(table.GetIntCell(ctx, row, 2));
       ASSERT_STREQ(text, TextOf(id).c_str());
       ASSERT_EQ(table.GetIntCell(ctx, row, table.GetNumColumns() - 1), id);
       if (table.GetColumnType(3) != tct_set) continue;
@@ -139,7 +139,7 @@ TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
     table = Open();
     writer = fork();
     if (writer == 0) {
-      Table::DropTable(ctx, *database, "t", true);
+      Table::DropTable(*database, "t", true);
       _exit(0);
     }
     while (IsWriterAtWork()) {
@@ -164,11 +164,11 @@ TEST_F(SharedTablesTest, AreDeletedWhenTheirProcessWasKilled) {
   CreateTable(false);
   const std::string tables = installation + "Databases/test/main/Tables";
   auto count = [&] { return std::distance(std::filesystem::directory_iterator(tables), {}); };
-  RemoveAbandonedTables(ctx, *database);
+  RemoveAbandonedTables(*database);
   EXPECT_EQ(count(), 3) << "they may just have been made";
   for (const auto& table : std::filesystem::directory_iterator(tables))
     std::filesystem::last_write_time(table, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
-  RemoveAbandonedTables(ctx, *database);
+  RemoveAbandonedTables(*database);
   EXPECT_EQ(count(), 2);
   own->SetIntCell(ctx, 0, 0, 1);
 }
@@ -177,7 +177,7 @@ TEST_F(SharedTablesTest, CanBeMadeByTwoAtOnce) {
   auto makeAll = [&] {
     for (int i = 0; i < 500; i++) {
       std::string name = "t" + std::to_string(i);
-      if (!Table::TableExists(ctx, *database, name)) NewTable({{"n", "int"}}, name.c_str())->Close(ctx);
+      if (!Table::TableExists(*database, name)) NewTable({{"n", "int"}}, name.c_str())->Close(ctx);
     }
   };
   pid_t other = fork();

@@ -18,7 +18,7 @@ struct TableSortTest : TableFixture {
   // Text i gets the number i + 1.
   void StoreItems(const char* field, const std::vector<std::string>& texts) {
     ItemNums& items = database->GetItems(ctx, database->FindField(field));
-    for (uint32_t i = 0; i < texts.size(); i++) items.AddItemWithNum(ctx, i + 1, texts[i]);
+    for (uint32_t i = 0; i < texts.size(); i++) items.AddItemWithNum(i + 1, texts[i]);
   }
   // The numbers of the items, in the order in which the column sorts them.
   std::vector<int64_t> SortItems(const char* field, const std::vector<std::string>& texts, SortType type) {

@@ -69,7 +69,7 @@ class DatabaseLoaderTest : public LogRunTest {
     auto rows = database.Query(ctx, "select page, sum(size), min(loadorder) from main_table group by page");
     std::map<std::string, int64_t> counted;
     for (rownum_t row = 0; row < rows->GetNumRows(); row++) {
-      const char* page = database.GetItems(ctx, 1).GetItemFromNum(ctx, rows->GetIntCell(ctx, row, 0));
+      const char* page = database.GetItems(ctx, 1).GetItemFromNum(rows->GetIntCell(ctx, row, 0));
       counted[page] = rows->GetIntCell(ctx, row, 1);
     }
     return counted;
@@ -217,7 +217,7 @@ TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
     std::string& database = databases.emplace_back(loader.Finish(ctx).GetFiles().GetDirectory());
     std::string main = std::exchange(database, "");
     for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/pool", "items/cs_uri_stem/pool"})
-      database += ReadWholeFile(ctx, main + file);
+      database += ReadWholeFile(main + file);
   }
   EXPECT_TRUE(databases[0] == databases[1] && databases[0] == databases[2]);
 }
@@ -281,8 +281,9 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   EXPECT_THAT(rows, testing::ElementsAreArray(load()));
   Set("log.filters.c", "1;");
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
-  ctx.verboseMask = 1u << DebugCategory('v');
-  ctx.verboseMaskComputed = true;
-  ctx.outputStream = std::make_unique<std::ostream>(nullptr);
+  SetDebugCategories("v");
+  testing::internal::CaptureStdout();
   EXPECT_THAT(rows, testing::ElementsAreArray(load()));
+  testing::internal::GetCapturedStdout();
+  SetDebugCategories("egbP");
 }

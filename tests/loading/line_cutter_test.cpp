@@ -21,7 +21,7 @@ class LineCutterTest : public testing::Test, protected TestContext {
 
  private:
   Lines Cut(std::string_view data, size_t blockSize) {
-    LineCutter cutter(ctx, options);
+    LineCutter cutter(options);
     Lines lines;
     std::string waiting;
     for (size_t at = 0; at <= data.size(); at += blockSize) {

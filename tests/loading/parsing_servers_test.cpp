@@ -111,7 +111,7 @@ class ParsingServersTest : public LogRunTest {
 
     std::string database;
     for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/pool", "items/cs_uri_stem/pool"})
-      database += ReadWholeFile(ctx, GetCurrentProfile(ctx).GetMainDirectory(ctx) + file);
+      database += ReadWholeFile(GetCurrentProfile(ctx).GetMainDirectory(ctx) + file);
     return database;
   }
 
@@ -209,21 +209,21 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
   SetNodeString(ctx, state.preferences, "parsing_servers.password", "open sesame");
   const auto server = StartServer();
   auto connect = [&](std::string& challenge) {
-    auto socket = ConnectUnixSocket(ctx, address, server->port);
-    const std::string welcome = ReceiveOk(ctx, *socket);
+    auto socket = ConnectUnixSocket(address, server->port);
+    const std::string welcome = ReceiveOk(*socket);
     EXPECT_THAT(welcome, StartsWith("200 Korvane Parsing Server protocol v1.0 "));
     challenge = welcome.substr(welcome.rfind(' ') + 1);
     return socket;
   };
   std::string countsOfLines;
   auto receiveData = [&](PISocket& socket) {
-    const std::string line = ReceiveLine(ctx, socket);
+    const std::string line = ReceiveLine(socket);
     std::string data(atoi(line.c_str() + 7), '\0');
     countsOfLines = line.substr(std::min(line.find(' ', 7), line.size()));
-    SendLine(ctx, socket, "200 Ready for parsed data");
-    ReceiveBytes(ctx, socket, data.data(), data.size());
-    SendLine(ctx, socket, "200 Parsed data received");
-    EXPECT_EQ(ReceiveLine(ctx, socket), "200 Parse cycle complete");
+    SendLine(socket, "200 Ready for parsed data");
+    ReceiveBytes(socket, data.data(), data.size());
+    SendLine(socket, "200 Parsed data received");
+    EXPECT_EQ(ReceiveLine(socket), "200 Parse cycle complete");
     return data;
   };
 
@@ -232,8 +232,8 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
        {std::string("QUIT"), std::string("LOG 5"), "LOG AT " + log, "\x1b[2J" + std::string(5000, 'x'),
         "LOG 5 " + WriteInfo({{"challenge", "x"}, {"key", Proofs("", "", "x").ofFeeder}})}) {
     auto stranger = connect(challenge);
-    SendLine(ctx, *stranger, command);
-    const std::string answer = ReceiveLine(ctx, *stranger);
+    SendLine(*stranger, command);
+    const std::string answer = ReceiveLine(*stranger);
     EXPECT_THAT(answer, StartsWith("500 ")) << command;
     EXPECT_TRUE(answer.size() < 1000 && !HasControlCharacter(answer)) << "as the server's terminal shows it";
   }
@@ -245,14 +245,13 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
 
   std::vector<std::unique_ptr<PISocket>> strangers;  // who take their time
   for (int i = 0; i < 20; i++) strangers.push_back(connect(challenge));
-  for (const auto& stranger : strangers) stranger->WriteBytes(ctx, "L");
+  for (const auto& stranger : strangers) stranger->WriteBytes("L");
   auto feeder = connect(challenge);
   const Proofs proofs("open sesame", challenge, "x");
-  SendLine(ctx, *feeder,
-           "LOG " + std::to_string(lines.size()) + " " +
-               WriteInfo({{"pathname", log}, {"challenge", "x"}, {"key", proofs.ofFeeder}}));
-  EXPECT_EQ(ReceiveLine(ctx, *feeder), "200 Ok; waiting for log data " + proofs.ofServer);
-  feeder->WriteBytes(ctx, lines);
+  SendLine(*feeder, "LOG " + std::to_string(lines.size()) + " " +
+                        WriteInfo({{"pathname", log}, {"challenge", "x"}, {"key", proofs.ofFeeder}}));
+  EXPECT_EQ(ReceiveLine(*feeder), "200 Ok; waiting for log data " + proofs.ofServer);
+  feeder->WriteBytes(lines);
   const std::string expected =
       "date_time\n1=\n2=01/Mar/2024 __:__:__\nitems end\n"
       "page\n1=\n2=/b\n3=/a/{default}\nitems end\n"
@@ -262,19 +261,18 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
   EXPECT_EQ(receiveData(*feeder), expected);
   EXPECT_EQ(countsOfLines, " 4 3 1");
 
-  SendLine(ctx, *feeder, "LOG AT " + log);
+  SendLine(*feeder, "LOG AT " + log);
   EXPECT_EQ(receiveData(*feeder), expected);
-  SendLine(ctx, *feeder, "LOG AT /etc/passwd");
-  EXPECT_THAT(ReceiveLine(ctx, *feeder), StartsWith("ERROR This parsing server may not read '/etc/passwd'"));
+  SendLine(*feeder, "LOG AT /etc/passwd");
+  EXPECT_THAT(ReceiveLine(*feeder), StartsWith("ERROR This parsing server may not read '/etc/passwd'"));
   EXPECT_EQ(receiveData(*feeder), "date_time\nitems end\npage\nitems end\nall itemnums end\nrecords end\n");
-  SendLine(ctx, *feeder, "GOODBYE");
-  EXPECT_EQ(ReceiveLine(ctx, *feeder), "200 Goodbye");
+  SendLine(*feeder, "GOODBYE");
+  EXPECT_EQ(ReceiveLine(*feeder), "200 Goodbye");
 
   auto last = connect(challenge);
-  SendLine(ctx, *last,
-           "LOG 0 " + WriteInfo({{"challenge", "x"}, {"key", Proofs("open sesame", challenge, "x").ofFeeder}}));
-  ReceiveOk(ctx, *last);
+  SendLine(*last, "LOG 0 " + WriteInfo({{"challenge", "x"}, {"key", Proofs("open sesame", challenge, "x").ofFeeder}}));
+  ReceiveOk(*last);
   receiveData(*last);
-  SendLine(ctx, *last, "QUIT");
-  EXPECT_THAT(ReceiveLine(ctx, *last), StartsWith("200 Ok; quitting ["));
+  SendLine(*last, "QUIT");
+  EXPECT_THAT(ReceiveLine(*last), StartsWith("200 Ok; quitting ["));
 }

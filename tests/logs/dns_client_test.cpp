@@ -33,7 +33,7 @@ class DNSClientTest : public testing::Test, protected TestContext {
     size_t asked = 0;
     while (names.size() < addresses.size()) {
       for (; asked < addresses.size() && asked - names.size() < atOnce; asked++) {
-        if (!client.SendDNSQuery(ctx, addresses[asked])) names[addresses[asked]] = "(not asked)";
+        if (!client.SendDNSQuery(addresses[asked])) names[addresses[asked]] = "(not asked)";
       }
       if (names.size() == asked) continue;
       for (const DNSAnswer& answer : client.ReadDNSResponses(ctx, true)) {
@@ -106,9 +106,9 @@ TEST_F(DNSClientTest, StopsAskingWhenNobodyAnswers) {
   Set("network.dns_timeout", "1");
   testing::internal::CaptureStderr();
   DNSClient client(ctx, GetCurrentProfile(ctx));
-  for (int i = 1; i <= 5; i++) EXPECT_TRUE(client.SendDNSQuery(ctx, ToAddress(i)));
+  for (int i = 1; i <= 5; i++) EXPECT_TRUE(client.SendDNSQuery(ToAddress(i)));
   for (size_t answers = 0; answers < 5;) answers += client.ReadDNSResponses(ctx, true).size();
-  EXPECT_FALSE(client.SendDNSQuery(ctx, "10.0.0.6"));
+  EXPECT_FALSE(client.SendDNSQuery("10.0.0.6"));
   EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("MSG_NO_DNS_ANSWERS"));
 }
 

@@ -135,7 +135,7 @@ TEST_F(FormatFieldsTest, FormatStringsBecomeExpressions) {
     c.convert(fields, c.format);
     EXPECT_EQ(LogFields(), std::string(c.fields) + " older:flat:0") << c.format;
     RegexpMatch match;
-    ASSERT_TRUE(CompileRegexp(ctx, Option("log.format.parsing_regular_expression")).Search(c.line, match)) << c.format;
+    ASSERT_TRUE(CompileRegexp(Option("log.format.parsing_regular_expression")).Search(c.line, match)) << c.format;
     std::string values;
     for (size_t i = 1; i < match.Count(); i++) values += (i > 1 ? "|" : "") + std::string(match[i]);
     EXPECT_EQ(values, c.values) << c.format;

@@ -22,7 +22,7 @@ class SocketsTest : public testing::Test, protected TestContext {
  protected:
   // Makes `socket` a connection to `peer`.
   void Connect() {
-    socket = ConnectUnixSocket(ctx, "localhost", listener.port);
+    socket = ConnectUnixSocket("localhost", listener.port);
     ASSERT_TRUE(socket->IsOpen());
     peer = std::make_unique<PISocket>(listener.Accept());
   }
@@ -33,24 +33,24 @@ class SocketsTest : public testing::Test, protected TestContext {
 
 TEST_F(SocketsTest, ReadsLinesAndBytes) {
   Connect();
-  peer->WriteString(ctx, "abc\r\r\n\r\nd\ne");
-  EXPECT_EQ(socket->ReadLine(ctx), "abc\r");
-  EXPECT_EQ(socket->ReadLine(ctx), "");
+  peer->WriteString("abc\r\r\n\r\nd\ne");
+  EXPECT_EQ(socket->ReadLine(), "abc\r");
+  EXPECT_EQ(socket->ReadLine(), "");
   EXPECT_TRUE(socket->HasData()) << "in the socket's own buffer";
   char bytes[4];
-  ASSERT_EQ(socket->ReadBytes(ctx, bytes, 3), 3U);
+  ASSERT_EQ(socket->ReadBytes(bytes, 3), 3U);
   EXPECT_EQ(std::string(bytes, 3), "d\ne");
   EXPECT_FALSE(socket->HasData());
 
   socket->timeoutSeconds = 0;
-  EXPECT_EQ(socket->Read(ctx, bytes, 4), 0U);
+  EXPECT_EQ(socket->Read(bytes, 4), 0U);
   EXPECT_TRUE(socket->timedOut && !socket->remoteClose);
-  peer->WriteString(ctx, "rest\r");
+  peer->WriteString("rest\r");
   peer->Close();
   socket->timeoutSeconds = 10;
-  EXPECT_EQ(socket->ReadLine(ctx), "rest\r");
+  EXPECT_EQ(socket->ReadLine(), "rest\r");
   EXPECT_TRUE(socket->remoteClose && !socket->timedOut && !socket->IsOpen());
-  EXPECT_FALSE(socket->WriteString(ctx, "x"));
+  EXPECT_FALSE(socket->WriteString("x"));
 }
 
 TEST_F(SocketsTest, DoNotWaitForEverForAByteNowAndThen) {
@@ -67,10 +67,10 @@ TEST_F(SocketsTest, DoNotWaitForEverForAByteNowAndThen) {
   Connect();
   socket->pace = std::make_shared<Pace>(0s, 1e9);
   std::thread trickle([this] {
-    while (peer->WriteBytes(ctx, "x")) usleep(100);
+    while (peer->WriteBytes("x")) usleep(100);
   });
-  EXPECT_THAT(socket->ReadLine(ctx), testing::Not(testing::HasSubstr("\n")));
-  EXPECT_EQ(socket->ReadLine(ctx), "") << "nothing more is expected of it";
+  EXPECT_THAT(socket->ReadLine(), testing::Not(testing::HasSubstr("\n")));
+  EXPECT_EQ(socket->ReadLine(), "") << "nothing more is expected of it";
   EXPECT_TRUE(socket->timedOut);
   socket->Close();
   trickle.join();
@@ -80,23 +80,23 @@ TEST_F(SocketsTest, WritesAllOrGivesUp) {
   Connect();
   std::string text(10 << 20, 'x');
   socket->timeoutSeconds = 0;
-  EXPECT_FALSE(socket->WriteBytes(ctx, text)) << "nobody reads";
+  EXPECT_FALSE(socket->WriteBytes(text)) << "nobody reads";
   EXPECT_TRUE(socket->timedOut);
 
   Connect();
   std::string received(text.size(), '\0');
   std::thread reader([&] {
     PlainContext other;
-    received.resize(peer->ReadBytes(other, received.data(), received.size()));
+    received.resize(peer->ReadBytes(received.data(), received.size()));
   });
-  EXPECT_TRUE(socket->WriteBytes(ctx, text));
+  EXPECT_TRUE(socket->WriteBytes(text));
   reader.join();
   EXPECT_TRUE(received == text);
 }
 
 TEST_F(SocketsTest, SaysWhyItCannotConnect) {
-  EXPECT_TRUE(ConnectUnixSocket(ctx, GetOwnAddress(), 1, false)->failed);
-  EXPECT_THAT(ErrorOf(ctx, [&] { ConnectUnixSocket(ctx, GetOwnAddress(), 1); }),
+  EXPECT_TRUE(ConnectUnixSocket(GetOwnAddress(), 1, false)->failed);
+  EXPECT_THAT(ErrorOf(ctx, [&] { ConnectUnixSocket(GetOwnAddress(), 1); }),
               testing::HasSubstr("ERROR_CANT_CREATE_SOCKET"));
   EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "param3"), "Connection refused");
 }
@@ -161,10 +161,10 @@ TEST_F(SocketsTest, ServesTLSConnections) {
   });
   PISocket server(listener.Accept(), serverContext.get());
   char start[100];
-  ASSERT_EQ(server.ReadBytes(ctx, start, sizeof start), sizeof start);
+  ASSERT_EQ(server.ReadBytes(start, sizeof start), sizeof start);
   EXPECT_TRUE(server.HasData()) << "the rest of the record was decrypted already";
-  EXPECT_EQ(server.ReadLine(ctx).size(), request.size() - sizeof start - 1);
-  EXPECT_TRUE(server.WriteBytes(ctx, answer));
+  EXPECT_EQ(server.ReadLine().size(), request.size() - sizeof start - 1);
+  EXPECT_TRUE(server.WriteBytes(answer));
   server.Close();
   client.join();
   EXPECT_TRUE(received == answer);
@@ -172,10 +172,10 @@ TEST_F(SocketsTest, ServesTLSConnections) {
 
   std::thread stranger([&] {
     PlainContext other;
-    ConnectUnixSocket(other, "localhost", listener.port)->WriteString(other, "GET / HTTP/1.1\r\n\r\n");
+    ConnectUnixSocket("localhost", listener.port)->WriteString("GET / HTTP/1.1\r\n\r\n");
   });
   PISocket refused(listener.Accept(), serverContext.get());
-  EXPECT_EQ(refused.ReadLine(ctx), "");
+  EXPECT_EQ(refused.ReadLine(), "");
   EXPECT_TRUE(refused.remoteClose);
   stranger.join();
 }

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "base/encrypted_values.h"
+#include "config/encrypted_values.h"
 #include "net/sql/create_table.h"
 #include "net/sql/sql_table_loader.h"
 #include "support/error_of.h"
@@ -111,8 +111,8 @@ TEST_F(SQLTextsTest, EachServerHasItsTypesAndQuotes) {
 }
 
 TEST_F(SQLTextsTest, OptionsOfAProfileNameItsServer) {
-  const SQLServer server = GetServer(
-      {{"type", "mysql"}, {"hostname", "[::1]:3307"}, {"password", EncryptText(ctx, "hush")}, {"timeout", "5"}});
+  const SQLServer server =
+      GetServer({{"type", "mysql"}, {"hostname", "[::1]:3307"}, {"password", EncryptText("hush")}, {"timeout", "5"}});
   EXPECT_EQ(server.host, "::1");
   EXPECT_EQ(server.port, 3307);
   EXPECT_EQ(server.password, "hush");

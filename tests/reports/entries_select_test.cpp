@@ -10,7 +10,7 @@ struct EntriesSelectTest : LogEntriesFixture {
   // The first and the third entry are in the sessions that a filter asks for.
   FilterCondition Resolve(const std::string& text) {
     FilterCondition condition = ParseStatisticsFilter(ctx, fields->fields, text, 0);
-    return ResolveFilter(ctx, condition, *fields, [](const FilterCondition&) {
+    return ResolveFilter(condition, *fields, [](const FilterCondition&) {
       return std::make_shared<std::vector<bool>>(std::vector<bool>{true, false, true});
     });
   }

@@ -8,7 +8,7 @@ struct ReportFilterTest : LogEntriesFixture {
     const int64_t now = ParseDateTimeToEpoch("01/Apr/2024 12:00:00");
     FilterCondition condition = ParseStatisticsFilter(ctx, fields->fields, text, now);
     FilteredColumns columns{.ofField = {&day, &page, &host, &hits, &size}, .time = &time};
-    RowConditionPtr filter = CompileFilter(ResolveFilter(ctx, condition, *fields, nullptr), columns);
+    RowConditionPtr filter = CompileFilter(ResolveFilter(condition, *fields, nullptr), columns);
     ChosenRows chosen;
     chosen.ChooseAll(std::size(entries));
     if (filter) filter->Filter(GetBlock(), chosen);

@@ -101,7 +101,7 @@ class ServerTablesTest : public LogRunTest {
     for (uint32_t item = 1; item <= pages.GetNumItems(); item++) {
       ASSERT_TRUE(result->FetchNextRow());
       EXPECT_EQ(result->GetInt(0), item);
-      EXPECT_EQ(result->GetText(1), pages.GetItemFromNum(ctx, item));
+      EXPECT_EQ(result->GetText(1), pages.GetItemFromNum(item));
     }
     EXPECT_FALSE(result->FetchNextRow());
   }
@@ -165,7 +165,7 @@ TEST_F(ServerTablesTest, GetRowsThroughSeveralConnectionsWhileOthersAreAdded) {
   database.Refresh(ctx);
   database.SetRowsOnServer(ctx, 0);
   RowUpload upload(ctx, database, 100);
-  for (int rows = 0; rows <= 2950; rows += 30) upload.ReachRow(ctx, rows);
+  for (int rows = 0; rows <= 2950; rows += 30) upload.ReachRow(rows);
   upload.Finish(ctx, 3000);
   database.GetProfile().GetDatabaseInfo().Write(ctx);
   UpdateServerTables(ctx, database);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/run_context.h"
+#include "config/run_context.h"
 
 // A context without a node tree, for what never looks into the process state: base/ and most of engine/items/.
 struct PlainContext : RunContext {

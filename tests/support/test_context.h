@@ -4,8 +4,8 @@
 
 #include <iostream>
 
-#include "base/installation.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/process_state.h"
 #include "support/scratch_directory.h"
 

@@ -5,10 +5,10 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/ipc_files.h"
-#include "base/task_files.h"
 #include "base/threads.h"
+#include "config/ipc_files.h"
 #include "config/node_access.h"
+#include "config/task_files.h"
 #include "support/shipped_data.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
@@ -27,10 +27,10 @@ TEST_F(TaskBuiltins, ScriptsSeeTasks) {
       "anntrue");
   EXPECT_EQ(Run("current_task_id()"), id);
 
-  WriteIpcFile(ctx, "Task-5-Progress.cfg", "progress = { label = \"x\" step = { 0 = { \"value\" = 3 } } }");
+  WriteIpcFile("Task-5-Progress.cfg", "progress = { label = \"x\" step = { 0 = { \"value\" = 3 } } }");
   EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); volatile.p.label . volatile.p.step.0.value . volatile.p.exists"),
             "x3true");
-  WriteIpcFile(ctx, "Task-7-Progress.cfg", "progress = { error_message = \"full\" error_traceback = \"\" }");
+  WriteIpcFile("Task-7-Progress.cfg", "progress = { error_message = \"full\" error_traceback = \"\" }");
   EXPECT_EQ(Run("get_progress_info(7, 'volatile.f'); volatile.f.error_message"), "full");
   EXPECT_EQ(Run("get_progress_info(6, 'volatile.q'); volatile.q.exists"), "false");
   EXPECT_FALSE(ctx.State<TaskState>().cleanTempFoldersAtEnd);
@@ -47,7 +47,7 @@ TEST_F(TaskBuiltins, ScriptsDriveTheProgressMeter) {
   Run("get_progress_info(current_task_id(), 'volatile.p')");
   EXPECT_EQ(Run("volatile.p.label . volatile.p.progress_meter_position . volatile.p.step.0.suboperation_description"),
             "Work25.00b");
-  processSwitches.singleThreaded = true;
+  EnableThreads(false);
 }
 
 TEST_F(TaskBuiltins, ScriptsRunProgramsWithExactArguments) {

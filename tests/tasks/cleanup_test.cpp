@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "base/file_lock.h"
-#include "base/ipc_files.h"
 #include "base/system_facts.h"
-#include "base/task_files.h"
+#include "config/ipc_files.h"
 #include "config/node_access.h"
+#include "config/task_files.h"
 #include "installation.h"
 #include "tasks/task_list.h"
 
@@ -17,7 +17,7 @@ constexpr long minute = 60, hour = 3600, day = 86'400;
 class CleanUp : public testing::Test {
  protected:
   void Clean() {
-    for (const char* marker : {"LastCleanup", "LastIPCCleanup"}) DeleteIpcFile(ctx, marker);
+    for (const char* marker : {"LastCleanup", "LastIPCCleanup"}) DeleteIpcFile(marker);
     CleanTemporaryDirectories(ctx);
   }
 
@@ -111,7 +111,7 @@ int LiveThroughCleaning(TestInstallation& installation, int milliseconds) {
   }
   installation.SetAge("TemporaryFiles/Task" + id, 40 * day);
   for (int i = 0; i < milliseconds; i++) {
-    if (!IsTaskRunning(ctx, ctx.taskId)) return 1;
+    if (!IsTaskRunning(ctx.taskId)) return 1;
     for (const std::string& file : files) {
       if (!installation.Exists(file)) return 2;
     }

@@ -5,11 +5,11 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/ipc_files.h"
 #include "base/system_facts.h"
-#include "base/task_files.h"
 #include "base/threads.h"
+#include "config/ipc_files.h"
 #include "config/node_access.h"
+#include "config/task_files.h"
 #include "installation.h"
 #include "support/error_of.h"
 #include "tasks/database_outcome.h"

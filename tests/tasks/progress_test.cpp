@@ -5,12 +5,12 @@
 #include <thread>
 
 #include "base/errors.h"
-#include "base/ipc_files.h"
 #include "base/system_facts.h"
-#include "base/task_files.h"
 #include "base/threads.h"
 #include "config/cfg_reader.h"
+#include "config/ipc_files.h"
 #include "config/node_access.h"
+#include "config/task_files.h"
 #include "installation.h"
 #include "tasks/error_report.h"
 #include "tasks/progress_file.h"
@@ -140,7 +140,7 @@ class Reporting : public testing::Test {
   }
   ~Reporting() override {
     processSwitches.background = false;
-    processSwitches.singleThreaded = true;
+    EnableThreads(false);
     taskRequests.cancel = false;
   }
 
@@ -180,13 +180,13 @@ TEST_F(Reporting, ACancelledTaskEndsAtItsNextSafePoint) {
     }
   });
   const std::string id = std::to_string(task);
-  while (!IsTaskRunning(ctx, task)) SleepMilliseconds(1);
-  CancelTask(ctx, id);
+  while (!IsTaskRunning(task)) SleepMilliseconds(1);
+  CancelTask(id);
   EXPECT_EQ(WaitForProcess(task), 0);
   EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancel"));
-  CancelTask(ctx, id);  // the task is gone
+  CancelTask(id);  // the task is gone
   EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancel"));
-  EXPECT_THROW(CancelTask(ctx, "../1"), Error);
+  EXPECT_THROW(CancelTask("../1"), Error);
 }
 
 TEST_F(Reporting, ATaskThatLosesItsMasterFinishesWhatItWrites) {

@@ -28,7 +28,6 @@ class Scheduler : public testing::Test {
     for (const std::string name : {"default_profile", "site1", "site10", "web"}) {
       installation.files.Write("profiles/" + name + ".cfg", name + " = { }\n");
     }
-    ctx.outputStream = std::make_unique<std::ostream>(output.rdbuf());
   }
   ConfigNode* Parse(const std::string& text) {
     ConfigNode* node = AddSubnode(ctx, ctx.processState.volatileNode, "entry");
@@ -49,7 +48,6 @@ class Scheduler : public testing::Test {
 
   TestInstallation installation;
   RunContext& ctx = installation.ctx;
-  std::ostringstream output;
 };
 
 TEST_F(Scheduler, EntriesAreDueInTheirMinute) {
@@ -68,8 +66,8 @@ TEST_F(Scheduler, EntriesAreDueInTheirMinute) {
       {"*", "*", "", "*", true, true},
   };
   for (const auto& test : cases) {
-    const std::string text = std::string("month = \"") + test.month + "\" day = \"" + test.day +
-                             "\" hour = \"" + test.hour + "\" minute = \"" + test.minute + "\"";
+    const std::string text = std::string("month = \"") + test.month + "\" day = \"" + test.day + "\" hour = \"" +
+                             test.hour + "\" minute = \"" + test.minute + "\"";
     ConfigNode* entry = Parse(text);
     EXPECT_EQ(IsDue(ctx, entry, tuesday), test.onTuesday) << text;
     EXPECT_EQ(IsDue(ctx, entry, sunday), test.onSunday) << text;
@@ -83,14 +81,15 @@ TEST_F(Scheduler, DueEntriesStartOnceAlsoAfterABrokenOne) {
   installation.files.Write("schedule.cfg", "schedule = { broken = { disabled = false month = * } off = { " + always +
                                                " disabled = true } first = { " + always + " } second = { " + always +
                                                " } }");
+  testing::internal::CaptureStdout();
   for (const time_t second : {0, 30, 59}) RunScheduler(ctx, 1'728'950'700 + second);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("broken"));
   ctx.State<TaskState>().lastSchedulerPass = 0;  // as in a server that starts again
   RunScheduler(ctx, 1'728'950'759);
   EXPECT_THAT(WaitForCalls(2),
               testing::UnorderedElementsAre(
                   "background|-a|run_scheduler_task|-volatile.task_originator|run_scheduler_task|tnn|first",
                   "background|-a|run_scheduler_task|-volatile.task_originator|run_scheduler_task|tnn|second"));
-  EXPECT_THAT(output.str(), HasSubstr("broken"));
 }
 
 class ScopedTimeZone {

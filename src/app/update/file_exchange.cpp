@@ -10,8 +10,9 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
+#include "config/permissions.h"
 
 namespace fs = std::filesystem;
 
@@ -37,7 +38,7 @@ std::vector<std::string> ListFiles(const std::string& directory) {
 // Changes of names, which the disk has after Flush.
 class Renaming {
  public:
-  explicit Renaming(RunContext& ctx) : ctx(ctx) {}
+  explicit Renaming() {}
   void Move(const std::string& source, const std::string& target) {
     if (rename(source.c_str(), target.c_str()) != 0) {
       throw Error("$lang_messages.ERROR_RENAME_FILE", {source, target, SystemErrorText(errno)});
@@ -61,7 +62,6 @@ class Renaming {
   }
 
  private:
-  RunContext& ctx;
   std::set<std::string> directories;
 };
 
@@ -84,11 +84,11 @@ bool IsExchangeOpen() {
 }
 
 // What is done already is passed over.
-void UndoInterruptedExchange(RunContext& ctx) {
-  std::istringstream changes(ReadWholeFile(ctx, GetChangesPath()));
+void UndoInterruptedExchange() {
+  std::istringstream changes(ReadWholeFile(GetChangesPath()));
   std::string program;
   std::getline(changes, program);
-  Renaming renaming(ctx);
+  Renaming renaming;
   const std::string old = GetDirectory() + "old/";
   for (const std::string& path : ListFiles(old)) renaming.Move(old + path, GetLogAnalysisInfoDirectory() + path);
   for (std::string path; std::getline(changes, path);) renaming.Delete(GetLogAnalysisInfoDirectory() + path);
@@ -100,12 +100,12 @@ void UndoInterruptedExchange(RunContext& ctx) {
 
 FileExchange::FileExchange(RunContext& ctx, const std::string& program) : ctx(ctx), program(program) {
   DeleteStoredFiles(program);
-  CreateDirectoryPath(ctx, GetDirectory());
+  CreateDirectoryPath(GetDirectory());
 }
 
 FileExchange::~FileExchange() {
   try {
-    if (IsExchangeOpen()) UndoInterruptedExchange(ctx);
+    if (IsExchangeOpen()) UndoInterruptedExchange();
   } catch (const Error&) {
     return;  // the next start of the program tries again, and tells
   }
@@ -114,7 +114,7 @@ FileExchange::~FileExchange() {
 
 std::string FileExchange::GetNewPath(const std::string& path) {
   const std::string newPath = GetDirectory() + "new/" + path;
-  CreateParentDirectories(ctx, newPath, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+  CreateParentDirectories(newPath, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
   return newPath;
 }
 
@@ -131,18 +131,18 @@ void FileExchange::PutInPlace() {
       changes += path + "\n";
     }
   }
-  Renaming renaming(ctx);
+  Renaming renaming;
   for (const std::string& path : replaced) {
-    CreateParentDirectories(ctx, GetDirectory() + "old/" + path, permissions);
+    CreateParentDirectories(GetDirectory() + "old/" + path, permissions);
     renaming.Link(GetLogAnalysisInfoDirectory() + path, GetDirectory() + "old/" + path);
   }
   renaming.Link(program, program + ".old");
   renaming.Flush();  // the old files must be on the disk before it hears of changes
-  WriteStringToFile(ctx, changes, GetChangesPath());
+  WriteStringToFile(changes, GetChangesPath());
 
   for (const std::string& path : added) {
     const std::string target = GetLogAnalysisInfoDirectory() + path;
-    CreateParentDirectories(ctx, target, permissions);
+    CreateParentDirectories(target, permissions);
     renaming.Move(GetDirectory() + "new/" + path, target);
   }
   for (const std::string& path : removed) renaming.Delete(GetLogAnalysisInfoDirectory() + path);

@@ -41,4 +41,4 @@ class FileExchange {
 
 // Whether files have changed, and nobody knows yet whether they stay.
 bool IsExchangeOpen();
-void UndoInterruptedExchange(RunContext& ctx);
+void UndoInterruptedExchange();

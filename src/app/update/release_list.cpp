@@ -6,9 +6,9 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/split_string.h"
 #include "config/cfg_reader.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 
 namespace {
@@ -53,7 +53,7 @@ ReleaseList ReadReleaseList(RunContext& ctx, std::string_view text, const std::s
 
 std::optional<ReleaseList> ReadInstalledList(RunContext& ctx) {
   const std::string path = GetLogAnalysisInfoDirectory() + releaseListName;
-  const std::optional<std::string> text = ReadFileIfExists(ctx, path);
+  const std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return {};
   return ReadReleaseList(ctx, *text, path);
 }

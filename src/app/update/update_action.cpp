@@ -11,15 +11,16 @@
 #include "app/actions.h"
 #include "app/update/file_exchange.h"
 #include "app/update/update_source.h"
+#include "base/debug_output.h"
 #include "base/digests.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -34,11 +35,11 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 void Tell(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
-  *ctx.outputStream << GetMessageText(ctx, message, parameters) << std::endl;
+  OutputStream() << GetMessageText(ctx, message, parameters) << std::endl;
 }
 
 // The new files would belong to the wrong user, and the program could not read them any more.
-void CheckOwner(RunContext& ctx, const std::string& folder) {
+void CheckOwner(const std::string& folder) {
   struct stat info = {};
   stat(folder.c_str(), &info);
   if (info.st_uid == geteuid()) return;
@@ -48,8 +49,8 @@ void CheckOwner(RunContext& ctx, const std::string& folder) {
 }
 
 // "" when there is no such file.
-std::string GetChecksum(RunContext& ctx, const std::string& path) {
-  const std::optional<std::string> contents = ReadFileIfExists(ctx, path);
+std::string GetChecksum(const std::string& path) {
+  const std::optional<std::string> contents = ReadFileIfExists(path);
   if (!contents) return "";
   Sha256 digest;
   digest.Add(*contents);
@@ -57,7 +58,7 @@ std::string GetChecksum(RunContext& ctx, const std::string& path) {
 }
 
 // A link would lead the update to files that are not the installation's.
-void CheckForLinks(RunContext& ctx, const std::string& path) {
+void CheckForLinks(const std::string& path) {
   for (fs::path part = path; !part.empty(); part = part.parent_path()) {
     const std::string whole = GetLogAnalysisInfoDirectory() + part.string();
     std::error_code ignored;
@@ -66,11 +67,11 @@ void CheckForLinks(RunContext& ctx, const std::string& path) {
 }
 
 // The copies that the program makes of files in "default" are made anew, unless somebody has changed them.
-void RemoveCopiesOfDefaults(RunContext& ctx, FileExchange& files) {
+void RemoveCopiesOfDefaults(FileExchange& files) {
   for (const std::string copy : {"default_profile.cfg", "spiders.cfg"}) {
     const std::string directory = GetLogAnalysisInfoDirectory();
-    const std::string checksum = GetChecksum(ctx, directory + copy);
-    if (!checksum.empty() && checksum == GetChecksum(ctx, directory + "default/" + copy)) files.Remove(copy);
+    const std::string checksum = GetChecksum(directory + copy);
+    if (!checksum.empty() && checksum == GetChecksum(directory + "default/" + copy)) files.Remove(copy);
   }
 }
 
@@ -81,8 +82,8 @@ std::vector<std::string> FetchFiles(RunContext& ctx, UpdateSource& source, const
   if (!installed) throw Error("$lang_messages.ERROR_UPDATE_NO_LIST", {GetLogAnalysisInfoDirectory() + releaseListName});
   std::vector<std::string> changed;
   for (const auto& [path, checksum] : release.files) {
-    CheckForLinks(ctx, path);
-    const std::string present = GetChecksum(ctx, GetLogAnalysisInfoDirectory() + path);
+    CheckForLinks(path);
+    const std::string present = GetChecksum(GetLogAnalysisInfoDirectory() + path);
     const std::string& original = installed->files[path];
     const bool isChanged = !present.empty() && present != original;
     if (present == checksum || (isChanged && original == checksum)) continue;
@@ -91,63 +92,63 @@ std::vector<std::string> FetchFiles(RunContext& ctx, UpdateSource& source, const
   }
   for (const auto& [path, checksum] : installed->files) {
     const bool isGone = !release.files.contains(path);
-    if (isGone && GetChecksum(ctx, GetLogAnalysisInfoDirectory() + path) == checksum) files.Remove(path);
+    if (isGone && GetChecksum(GetLogAnalysisInfoDirectory() + path) == checksum) files.Remove(path);
   }
-  RemoveCopiesOfDefaults(ctx, files);
-  WriteStringToFile(ctx, source.GetListText(), files.GetNewPath(releaseListName));
+  RemoveCopiesOfDefaults(files);
+  WriteStringToFile(source.GetListText(), files.GetNewPath(releaseListName));
   return changed;
 }
 
 // Programs need libraries of the system for which they were built.
-void TryProgram(RunContext& ctx, const std::string& program, const std::string& version) {
+void TryProgram(const std::string& program, const std::string& version) {
   int status = -1;
-  const std::string answer = ReadShellCommand(ctx, "timeout 60 \"$1\" -laid \"$2\" --version 2>&1",
+  const std::string answer = ReadShellCommand("timeout 60 \"$1\" -laid \"$2\" --version 2>&1",
                                               {program, GetLogAnalysisInfoDirectory()}, status);
   if (status == 0 && answer.ends_with(" " + version + "\n")) return;
   throw Error("$lang_messages.ERROR_UPDATE_PROGRAM", {version, answer.substr(0, answer.find('\n'))});
 }
 
 void WaitForTasks(RunContext& ctx) {
-  if (CountRunningTasks(ctx) > 0) Tell(ctx, "$lang_messages.MSG_UPDATE_WAITS", {});
-  while (CountRunningTasks(ctx) > 0) SleepMilliseconds(500);
+  if (CountRunningTasks() > 0) Tell(ctx, "$lang_messages.MSG_UPDATE_WAITS", {});
+  while (CountRunningTasks() > 0) SleepMilliseconds(500);
 }
 
 // Returns whether there were any.
-bool EndServers(RunContext& ctx, FileLock& servers) {
-  if (servers.TryAcquire(ctx)) return false;
-  AskServersToEnd(ctx);
+bool EndServers(FileLock& servers) {
+  if (servers.TryAcquire()) return false;
+  AskServersToEnd();
   bool haveEnded = false;
-  for (const auto end = Clock::now() + 2min; !haveEnded && Clock::now() < end; haveEnded = servers.TryAcquire(ctx)) {
+  for (const auto end = Clock::now() + 2min; !haveEnded && Clock::now() < end; haveEnded = servers.TryAcquire()) {
     SleepMilliseconds(50);
   }
-  LetServersStart(ctx);
+  LetServersStart();
   if (!haveEnded) throw Error("$lang_messages.ERROR_UPDATE_SERVER_BUSY");
   return true;
 }
 
 // Whether the web server makes pages.
-bool DoesServerAnswer(RunContext& ctx) {
-  const std::string url = ReadIpcFile(ctx, "URL").value_or("");
+bool DoesServerAnswer() {
+  const std::string url = ReadIpcFile("URL").value_or("");
   ServerAddress address;
   if (url.empty() || !ParseLogSourceURL(TrimTrailingWhitespace(url), address)) return false;
   try {
-    return RequestStatus(ctx, address, Certificates::Any).starts_with("HTTP/1.1 200");
+    return RequestStatus(address, Certificates::Any).starts_with("HTTP/1.1 200");
   } catch (const Error&) {
     return false;  // it starts just now
   }
 }
 
 // Whether a server of the new version starts and answers. Those that are at work share the lock `servers`.
-bool IsServerBack(RunContext& ctx, FileLock& servers) {
+bool IsServerBack(FileLock& servers) {
   const auto end = Clock::now() + 2min;
   const auto isNoneAtWork = [&] {
-    const bool isFree = servers.TryAcquire(ctx);
-    servers.Release(ctx);
+    const bool isFree = servers.TryAcquire();
+    servers.Release();
     return isFree;
   };
   while (isNoneAtWork() && Clock::now() < end) SleepMilliseconds(1);
   while (Clock::now() < end) {
-    if (DoesServerAnswer(ctx)) return true;
+    if (DoesServerAnswer()) return true;
     if (isNoneAtWork()) return false;
     SleepMilliseconds(50);
   }
@@ -158,18 +159,18 @@ void Install(RunContext& ctx, FileExchange& files, const std::string& version) {
   FileLock servers(FileLock::LockLater, GetServersLockPath());
   bool hasServers = false;
   do {
-    servers.Release(ctx);
+    servers.Release();
     WaitForTasks(ctx);
-    hasServers = EndServers(ctx, servers) || hasServers;
-  } while (CountRunningTasks(ctx) > 0);  // one has begun meanwhile
+    hasServers = EndServers(servers) || hasServers;
+  } while (CountRunningTasks() > 0);  // one has begun meanwhile
 
   files.PutInPlace();
   if (hasServers) {
-    DeleteIpcFile(ctx, "URL");
-    servers.Release(ctx);
-    if (!IsServerBack(ctx, servers)) {
-      EndServers(ctx, servers);
-      UndoInterruptedExchange(ctx);
+    DeleteIpcFile("URL");
+    servers.Release();
+    if (!IsServerBack(servers)) {
+      EndServers(servers);
+      UndoInterruptedExchange();
       throw Error("$lang_messages.ERROR_UPDATE_NO_ANSWER", {version, GetVersionString()});
     }
   }
@@ -189,11 +190,11 @@ std::string ChooseVersion(RunContext& ctx, UpdateSource& source) {
 
 void UpdateInstallationAction(RunContext& ctx) {
   UpdateSource source(ctx);
-  CheckOwner(ctx, fs::path(GetExecutablePathname()).parent_path());
-  CheckOwner(ctx, GetLogAnalysisInfoDirectory());
-  CreateDirectoryPath(ctx, GetLogAnalysisInfoDirectory() + "Locks");
+  CheckOwner(fs::path(GetExecutablePathname()).parent_path());
+  CheckOwner(GetLogAnalysisInfoDirectory());
+  CreateDirectoryPath(GetLogAnalysisInfoDirectory() + "Locks");
   FileLock update(FileLock::LockLater, GetUpdateLockPath());
-  if (!update.TryAcquire(ctx)) throw Error("$lang_messages.ERROR_UPDATE_RUNS");
+  if (!update.TryAcquire()) throw Error("$lang_messages.ERROR_UPDATE_RUNS");
 
   FileExchange files(ctx, GetExecutablePathname());
   const std::string version = ChooseVersion(ctx, source);
@@ -201,7 +202,7 @@ void UpdateInstallationAction(RunContext& ctx) {
   const std::vector<std::string> changed = FetchFiles(ctx, source, source.Open(version), files);
   source.DownloadProgram(files.GetNewProgramPath());
   fs::permissions(files.GetNewProgramPath(), fs::status(GetExecutablePathname()).permissions());
-  TryProgram(ctx, files.GetNewProgramPath(), version);
+  TryProgram(files.GetNewProgramPath(), version);
   Install(ctx, files, version);
 
   Tell(ctx, "$lang_messages.MSG_UPDATE_DONE", {version});

@@ -4,9 +4,9 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/signatures.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "net/http_download.h"
 
@@ -37,7 +37,7 @@ bool UpdateSource::Download(const std::string& path, const std::string& localPat
 // "" when there is no such file.
 std::string UpdateSource::GetText(const std::string& path) {
   const std::string localPath = GetLogAnalysisInfoDirectory() + "update/answer";
-  return Download(path, localPath) ? ReadWholeFile(ctx, localPath) : "";
+  return Download(path, localPath) ? ReadWholeFile(localPath) : "";
 }
 
 std::string UpdateSource::GetCurrentVersion() {
@@ -64,7 +64,7 @@ const ReleaseList& UpdateSource::Open(const std::string& version) {
 
 void UpdateSource::DownloadSigned(const std::string& path, const std::string& localPath, const std::string& checksum) {
   Sha256 digest;
-  if (Download(path, localPath)) digest.Add(ReadWholeFile(ctx, localPath));
+  if (Download(path, localPath)) digest.Add(ReadWholeFile(localPath));
   if (digest.Finish() != checksum) RaiseDamaged(path);
 }
 

@@ -53,7 +53,7 @@ bool CanBeReplaced(const std::string& folder) {
 // As for -p '*', which exports one after the other.
 void CheckProfileOfExport(RunContext& ctx, const std::string& folder, std::string_view profile) {
   const std::string path = folder + "/" + export_names::description;
-  const std::optional<std::string> text = ReadFileIfExists(ctx, path);
+  const std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return;
   OwnedNode description(ctx, NewNode(ctx, nullptr, "export"));
   try {
@@ -120,13 +120,13 @@ class Exporter {
     for (int field : itemFields) {
       ItemNums& items = database.GetItems(ctx, field);
       const std::string name = export_names::GetItemFile(field);
-      CreateParentDirectories(ctx, folder + name);
+      CreateParentDirectories(folder + name);
       ExportFileWriter file(ctx, folder + name);
       std::string changed, line;
       const uint32_t highest = items.GetNumItems();
       for (uint32_t itemnum = 1; itemnum <= highest; itemnum++) {
         progress.Reach(++written);
-        const char* text = items.GetItemFromNum(ctx, itemnum);
+        const char* text = items.GetItemFromNum(itemnum);
         if (!text) continue;
         line.clear();
         if (AppendItemLine(line, itemnum, text)) changed += std::to_string(itemnum) + " ";
@@ -208,11 +208,11 @@ std::vector<std::string> GetExportSteps() {
 void ExportDatabase(RunContext& ctx, SQLDatabase& database, const std::string& directory) {
   const std::string target = std::filesystem::weakly_canonical(directory).string();
   CheckMayReplace(ctx, target, database.GetProfile().GetName());
-  DirectoryBeside folder(ctx, target);
+  DirectoryBeside folder(target);
   {
     const DerivedTablesInUse inUse(ctx, database);
     Exporter(ctx, database, folder.GetPath()).Write();
   }
   CheckMayReplace(ctx, target, database.GetProfile().GetName());
-  folder.PutInPlace(ctx);
+  folder.PutInPlace();
 }

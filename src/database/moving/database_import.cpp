@@ -37,7 +37,7 @@ class ExportedFolder {
       : folder(directory.ends_with('/') ? directory : directory + "/"),
         description(ctx, NewNode(ctx, nullptr, "export")) {
     const std::string path = GetPath(export_names::description);
-    const std::optional<std::string> text = ReadFileIfExists(ctx, path);
+    const std::optional<std::string> text = ReadFileIfExists(path);
     if (!text) return;
     ParseConfigText(ctx, description.get(), *text, path, CfgKind::Option);
     files = description->GetSubnodeByPath(ctx, "files", IfMissing::Raise);
@@ -65,7 +65,7 @@ class ExportedFolder {
 };
 
 void CheckFields(RunContext& ctx, Profile& profile, const ExportedFolder& folder) {
-  ExportFileReader file(ctx, folder.GetPath(export_names::databaseFields));
+  ExportFileReader file(folder.GetPath(export_names::databaseFields));
   std::string text;
   for (std::string_view line; file.ReadLine(line);) text.append(line) += '\n';
   folder.CheckSum(ctx, export_names::databaseFields, file.GetSum());
@@ -94,8 +94,8 @@ class Importer {
 
   void ReadRows() {
     const std::string path = folder.GetPath(export_names::mainTable);
-    MainTableReader file(ctx, path, columns, fields);
-    StepProgress progress(ctx, tableStep, GetFileSize(ctx, path));
+    MainTableReader file(path, columns, fields);
+    StepProgress progress(ctx, tableStep, GetFileSize(path));
     std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false);
     BuildFollower follower(ctx, database);
     SQLDatabase::Extent extent;
@@ -137,8 +137,8 @@ class Importer {
     const std::unordered_set<uint32_t> withLineEnds{std::istream_iterator<uint32_t>(list), {}};
 
     std::vector<uint32_t>& numbers = numbersOfItems[field];
-    const uint64_t highest = GetFileSize(ctx, folder.GetPath(name));  // as each item takes some bytes
-    ExportFileReader file(ctx, folder.GetPath(name));
+    const uint64_t highest = GetFileSize(folder.GetPath(name));  // as each item takes some bytes
+    ExportFileReader file(folder.GetPath(name));
     uint32_t itemnum;
     for (std::string_view line, text; file.ReadLine(line);) {
       StopIfCancelled(ctx);

@@ -6,6 +6,7 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/system_facts.h"
+#include "config/permissions.h"
 
 // The folder of an exported database:
 //
@@ -43,7 +44,7 @@ std::string export_names::GetItemFile(int field) {
 }
 
 ExportFileWriter::ExportFileWriter(RunContext& ctx, const std::string& path)
-    : file(ctx, path, PermissionsOption(ctx, "security.database_file_permissions", 0640)) {}
+    : file(path, PermissionsOption(ctx, "security.database_file_permissions", 0640)) {}
 
 void ExportFileWriter::Write(std::string_view text) {
   waiting += text;
@@ -63,8 +64,8 @@ FileSum ExportFileWriter::Finish() {
   return {size, digest.Finish()};
 }
 
-ExportFileReader::ExportFileReader(RunContext& ctx, const std::string& path)
-    : ctx(ctx), path(path), file(ctx, OpenFile(ctx, path, "rb", false)), buffer(1 << 20) {
+ExportFileReader::ExportFileReader(const std::string& path)
+    : path(path), file(OpenFile(path, "rb", false)), buffer(1 << 20) {
   if (!file) throw Error("$lang_messages.ERROR_IMPORT_FILE", {path, SystemErrorText(errno)});
 }
 

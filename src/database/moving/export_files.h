@@ -9,6 +9,8 @@
 #include "base/file_replacement.h"
 #include "base/files.h"
 
+class RunContext;
+
 // An exported database is a folder of text files, which export_files.cpp describes. These classes write and read the
 // lines of one; the others in this folder know what is in them.
 
@@ -35,7 +37,7 @@ class ExportFileWriter {
 
 class ExportFileReader {
  public:
-  ExportFileReader(RunContext& ctx, const std::string& path);
+  ExportFileReader(const std::string& path);
 
   // The next line without its end, good until the next call. False at the end of the file.
   bool ReadLine(std::string_view& line);
@@ -52,7 +54,6 @@ class ExportFileReader {
  private:
   bool ReadMore();
 
-  RunContext& ctx;
   const std::string path;
   ScopedFile file;
   Sha256 digest;

@@ -54,9 +54,9 @@ void MainTableWriter::AddRow(std::span<const ExportedValue> values) {
   file.Write({line.data(), end});
 }
 
-MainTableReader::MainTableReader(RunContext& ctx, const std::string& path, const std::vector<MainTableColumn>& columns,
+MainTableReader::MainTableReader(const std::string& path, const std::vector<MainTableColumn>& columns,
                                  const DatabaseFieldSet& fields)
-    : columns(columns), names(GetNames(columns, fields)), file(ctx, path) {
+    : columns(columns), names(GetNames(columns, fields)), file(path) {
   std::string_view header;
   file.ReadLine(header);
   for (const std::string& name : names) {

@@ -35,8 +35,7 @@ class MainTableWriter {
 class MainTableReader {
  public:
   // Raises when the file has other columns.
-  MainTableReader(RunContext& ctx, const std::string& path, const std::vector<MainTableColumn>& columns,
-                  const DatabaseFieldSet& fields);
+  MainTableReader(const std::string& path, const std::vector<MainTableColumn>& columns, const DatabaseFieldSet& fields);
   // False at the end.
   bool ReadRow(std::span<ExportedValue> values);
   // The value of this column in the last row cannot be.

@@ -23,7 +23,7 @@ RowUpload::~RowUpload() {
   Stop();
 }
 
-void RowUpload::ReachRow(RunContext& ctx, uint64_t row) {
+void RowUpload::ReachRow(uint64_t row) {
   std::lock_guard lock(mutex);
   if (error) std::rethrow_exception(error);
   numRows = row;
@@ -32,7 +32,7 @@ void RowUpload::ReachRow(RunContext& ctx, uint64_t row) {
   if (threads.empty()) {
     // More than these wait for each other inside the server.
     const size_t count = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 4u);
-    while (threads.size() < count) threads.push_back(StartThread(ctx, [this] { Work(); }));
+    while (threads.size() < count) threads.push_back(StartThread([this] { Work(); }));
   }
   wake.notify_all();
 }
@@ -50,7 +50,7 @@ void RowUpload::Stop() {
 }
 
 void RowUpload::Finish(RunContext& ctx, uint64_t allRows) {
-  ReachRow(ctx, allRows);
+  ReachRow(allRows);
   Stop();
   if (error) std::rethrow_exception(error);
   while (std::optional<RowRange> rows = WaitForRows()) SendRows(ctx, database.ConnectToServer(ctx), *rows);

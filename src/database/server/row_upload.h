@@ -28,7 +28,7 @@ class RowUpload {
   RowUpload& operator=(const RowUpload&) = delete;
 
   // So many rows are in the file of the main table by now. Raises at once when the server cannot take them.
-  void ReachRow(RunContext& ctx, uint64_t numRows);
+  void ReachRow(uint64_t numRows);
   // For the rows that the table has in the end: the server has all of them now, and the database's info, which the
   // caller writes, says so.
   void Finish(RunContext& ctx, uint64_t numRows);

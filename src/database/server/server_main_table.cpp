@@ -13,14 +13,14 @@
 
 namespace {
 
-[[noreturn]] void RaiseRowsMissing(RunContext& ctx, const SQLConnection& server) {
+[[noreturn]] void RaiseRowsMissing(const SQLConnection& server) {
   throw Error("$lang_messages.ERROR_SQL_ROWS_MISSING",
               {server.GetServer().GetName(), server.GetServer().GetFullTableName("main_table")});
 }
 
 void FetchRange(RunContext& ctx, SQLConnection& server, LocalFileTable& table, RowRange range) {
   ReadServerRows(ctx, server, table, range, [&](const char* rows, rownum_t first, size_t count) {
-    table.PutRowsBack(ctx, first, {rows, count * table.GetRowSize()});
+    table.PutRowsBack(first, {rows, count * table.GetRowSize()});
   });
 }
 
@@ -41,7 +41,7 @@ void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& tabl
     rows.assign(count * table.GetRowSize(), 0);
     for (rownum_t i = 0; i < count; i++) {
       if (!result->FetchNextRow() || result->GetInt(0) != static_cast<int64_t>(first + i + 1)) {
-        RaiseRowsMissing(ctx, server);
+        RaiseRowsMissing(server);
       }
       ReadServerRow(*result, columns, table, rows.data() + i * table.GetRowSize());
     }
@@ -49,12 +49,12 @@ void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& tabl
   }
 }
 
-void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows) {
-  if (!server.TableExists("main_table")) RaiseRowsMissing(ctx, server);
+void CheckServerRows(SQLConnection& server, uint64_t numRows) {
+  if (!server.TableExists("main_table")) RaiseRowsMissing(server);
   auto result = server.Query("select min(loadorder), max(loadorder) from " + server.GetTableName("main_table"));
   const bool hasAll =
       result->FetchNextRow() && result->GetInt(0) == 1 && result->GetInt(1) >= static_cast<int64_t>(numRows);
-  if (numRows > 0 && !hasAll) RaiseRowsMissing(ctx, server);
+  if (numRows > 0 && !hasAll) RaiseRowsMissing(server);
 }
 
 uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
@@ -62,7 +62,7 @@ uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
   SQLConnection& server = database.ConnectToServer(ctx);
   const uint64_t numRows = database.GetRowsOnServer(ctx);
   if (numRows > 0) {
-    CheckServerRows(ctx, server, numRows);
+    CheckServerRows(server, numRows);
     server.Run("delete from " + server.GetTableName("main_table") + " where loadorder > " + std::to_string(numRows));
   } else {
     ForgetTableCopies(ctx, database);  // the sessions name rows by their numbers
@@ -82,7 +82,7 @@ void FetchRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable
       FetchRange(ctx, *connection, mainTable, {first, std::min(first + manyRows, range.end)});
     });
   }
-  RunJobs(ctx, jobs);
+  RunJobs(jobs);
 }
 
 static bool HasIndex(SQLConnection& server, const std::string& name) {

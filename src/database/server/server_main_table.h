@@ -17,7 +17,7 @@ class SQLDatabase;
 uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database);
 
 // Raises when the server lacks rows that only it should have.
-void CheckServerRows(RunContext& ctx, SQLConnection& server, uint64_t numRows);
+void CheckServerRows(SQLConnection& server, uint64_t numRows);
 
 // Reads rows from the server as ForEachBlock does from the table here.
 void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows,

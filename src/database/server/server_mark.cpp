@@ -1,18 +1,18 @@
 #include "database/server/server_mark.h"
 
 #include "base/digests.h"
-#include "base/encrypted_values.h"
 #include "base/hexadecimal.h"
+#include "config/encrypted_values.h"
 #include "config/profile.h"
 #include "net/sql/create_table.h"
 #include "net/sql/sql_connection.h"
 
-static std::string GetOwner(RunContext& ctx, const Profile& profile) {
-  return SignText(ctx, "tables of profile " + std::string(profile.GetName()));
+static std::string GetOwner(const Profile& profile) {
+  return SignText("tables of profile " + std::string(profile.GetName()));
 }
 
-ServerMark ServerMark::New(RunContext& ctx, const Profile& profile) {
-  return {.owner = GetOwner(ctx, profile), .data = ToHexadecimal(MakeRandomBytes(ctx, 16))};
+ServerMark ServerMark::New(const Profile& profile) {
+  return {.owner = GetOwner(profile), .data = ToHexadecimal(MakeRandomBytes(16))};
 }
 
 std::optional<ServerMark> ServerMark::Read(SQLConnection& server) {
@@ -38,6 +38,6 @@ void ServerMark::Write(RunContext& ctx, SQLConnection& server) const {
   server.Commit();
 }
 
-bool ServerMark::BelongsTo(RunContext& ctx, const Profile& profile) const {
-  return owner == GetOwner(ctx, profile);
+bool ServerMark::BelongsTo(const Profile& profile) const {
+  return owner == GetOwner(profile);
 }

@@ -15,8 +15,8 @@ struct ServerMark {
   std::string owner;  // only this installation can make it from the name of the profile
   std::string data;   // random for each main_table: the database here notes it, too
 
-  static ServerMark New(RunContext& ctx, const Profile& profile);
+  static ServerMark New(const Profile& profile);
   static std::optional<ServerMark> Read(SQLConnection& server);
   void Write(RunContext& ctx, SQLConnection& server) const;
-  bool BelongsTo(RunContext& ctx, const Profile& profile) const;
+  bool BelongsTo(const Profile& profile) const;
 };

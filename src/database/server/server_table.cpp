@@ -55,7 +55,7 @@ void SendNewRows(RunContext& ctx, SQLConnection& server, const std::vector<Serve
       SendNewRows(ctx, *connection, *table);
     });
   }
-  RunJobs(ctx, jobs);
+  RunJobs(jobs);
 }
 
 std::vector<SQLColumn> GetServerColumns(LocalFileTable& table) {

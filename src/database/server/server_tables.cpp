@@ -82,7 +82,7 @@ void WaitForKilledWriter(SQLConnection& connection, const std::vector<sstring>& 
   }
 }
 
-void DropTables(RunContext& ctx, SQLConnection& server, std::vector<sstring> names) {
+void DropTables(SQLConnection& server, std::vector<sstring> names) {
   WaitForKilledWriter(server, names);
   const std::set<std::string> existing = server.ListTables();
   std::erase_if(names, [&](const sstring& name) { return !existing.contains(name); });
@@ -97,14 +97,14 @@ void DropTables(RunContext& ctx, SQLConnection& server, std::vector<sstring> nam
       }
     });
   }
-  RunJobs(ctx, jobs);
+  RunJobs(jobs);
 }
 
 // Those in a place to which the profile does not lead any more. It may not say who can get there.
 void DropTablesElsewhere(RunContext& ctx, Profile& profile, ConfigNode* note) {
   const SQLServer server = GetNotedServer(ctx, profile, note);
   try {
-    DropTables(ctx, *SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(ctx, note));
+    DropTables(*SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(ctx, note));
   } catch (const Error& error) {
     ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY",
                   {server.database, server.GetName(), GetErrorText(ctx, error)});
@@ -189,7 +189,7 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
   const SQLServer server = GetSQLServer(ctx, profile);
   const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
-  if (!HasServerTables(ctx, profile) && !(mark && mark->BelongsTo(ctx, profile))) {
+  if (!HasServerTables(ctx, profile) && !(mark && mark->BelongsTo(profile))) {
     const std::set<std::string> existing = connection->ListTables();
     for (const std::string& name : GetServerTableNames(ctx, profile, server)) {
       if (!existing.contains(name)) continue;
@@ -204,7 +204,7 @@ void RequireNoLostFolder(RunContext& ctx, Profile& profile) {
   if (GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
   const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
-  if (!mark || !mark->BelongsTo(ctx, profile) || !connection->TableExists("main_table")) return;
+  if (!mark || !mark->BelongsTo(profile) || !connection->TableExists("main_table")) return;
   throw Error("$lang_messages.ERROR_FOLDER_OF_SERVER_TABLES_LOST",
               {profile.GetName(), connection->GetServer().GetName(), profile.GetMainDirectory(ctx)});
 }
@@ -228,9 +228,9 @@ void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
       if (std::ranges::find(old, name) == old.end()) old.push_back(name);
     }
     std::erase(old, ServerMark::table);  // who is killed here still finds it
-    DropTables(ctx, connection, old);
+    DropTables(connection, old);
   }
-  const ServerMark mark = ServerMark::New(ctx, profile);
+  const ServerMark mark = ServerMark::New(profile);
   mark.Write(ctx, connection);
   WriteNote(ctx, profile, connection.GetServer(), mark.data);
 }
@@ -268,5 +268,5 @@ void DropServerTables(RunContext& ctx, Profile& profile) {
   const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
   SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);  // readers are told so
   profile.GetDatabaseInfo().Write(ctx);
-  DropTables(ctx, *connection, GetNotedTables(ctx, note));
+  DropTables(*connection, GetNotedTables(ctx, note));
 }

@@ -151,7 +151,7 @@ class TableList {
            ItemNums& items = ownFiles->GetItems(ctx, number);
            for (uint32_t item = uploaded + 1; item <= numItems; item++) {
              if (item % itemsBetweenSafePoints == 0) StopIfCancelled(ctx);
-             const char* text = items.GetItemFromNum(ctx, item);
+             const char* text = items.GetItemFromNum(item);
              loader.AddInt(item);
              loader.AddText(text ? text : "");
            }
@@ -230,7 +230,7 @@ void ForgetTableCopies(RunContext& ctx, SQLDatabase& database) {
   ConfigNode* node = info.GetNode(ctx);
   if (ConfigNode* marks = node->FindSubnode(ctx, "items")) node->DeleteSubnode(ctx, marks);
   info.Write(ctx);
-  DeleteFileRetry(ctx, database.GetFiles().GetDirectory() + sessionCopyMark);
+  DeleteFileRetry(database.GetFiles().GetDirectory() + sessionCopyMark);
 }
 
 std::vector<std::string> GetServerTableNames(RunContext& ctx, Profile& profile, const SQLServer& server) {

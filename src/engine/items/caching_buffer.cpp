@@ -9,21 +9,21 @@ namespace {
 
 constexpr size_t largestTail = 1 << 20;
 
-std::string CreatedIfMissing(RunContext& ctx, const std::string& path, bool readOnly) {
-  if (readOnly && !FileExists(path)) ScopedFile(ctx, path, "ab").Close();
+std::string CreatedIfMissing(const std::string& path, bool readOnly) {
+  if (readOnly && !FileExists(path)) ScopedFile(path, "ab").Close();
   return path;
 }
 
 }  // namespace
 
-CachingBuffer::CachingBuffer(RunContext& ctx, const std::string& path, bool readOnly)
+CachingBuffer::CachingBuffer(const std::string& path, bool readOnly)
     : pathname(path),
       readOnly(readOnly),
-      file(ctx, CreatedIfMissing(ctx, path, readOnly), readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite) {}
+      file(CreatedIfMissing(path, readOnly), readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite) {}
 
-void CachingBuffer::Flush(RunContext& ctx) {
+void CachingBuffer::Flush() {
   if (tailBytes == 0) return;
-  file.Append(ctx, {tail.data(), tailBytes});
+  file.Append({tail.data(), tailBytes});
   std::fill_n(tail.begin(), tailBytes, 0);
   tailBytes = 0;
 }
@@ -38,32 +38,32 @@ bool CachingBuffer::TryRead(uint64_t position, char* buffer, size_t length) cons
   return true;
 }
 
-void CachingBuffer::Truncate(RunContext& ctx, uint64_t size) {
+void CachingBuffer::Truncate(uint64_t size) {
   size_t keptTail = size > file.Size() ? std::min<uint64_t>(size - file.Size(), tailBytes) : 0;
   std::fill(tail.begin() + keptTail, tail.begin() + tailBytes, 0);
   tailBytes = keptTail;
-  if (size < file.Size()) file.Resize(ctx, size);
+  if (size < file.Size()) file.Resize(size);
 }
 
-const char* CachingBuffer::GetLastBytes(RunContext& ctx, uint64_t position, size_t length) {
+const char* CachingBuffer::GetLastBytes(uint64_t position, size_t length) {
   uint64_t end = position + length;
   if (end > GetFileSize())
     throw PlainError("Attempt to read beyond end of " + pathname + " (fileSize=" + std::to_string(GetFileSize()) +
                      "); attempted to read from " + std::to_string(position) + " to " + std::to_string(end));
   if (position >= file.Size()) return tail.data() + (position - file.Size());
-  Flush(ctx);  // what lies on both sides of the end is one piece in the file
+  Flush();  // what lies on both sides of the end is one piece in the file
   return file.Data() + position;
 }
 
-char* CachingBuffer::Extend(RunContext& ctx, uint64_t position, size_t length) {
+char* CachingBuffer::Extend(uint64_t position, size_t length) {
   uint64_t end = position + length;
   if (end - file.Size() > largestTail) {
-    Flush(ctx);
-    if (position > file.Size()) file.Resize(ctx, position);
+    Flush();
+    if (position > file.Size()) file.Resize(position);
   }
   if (position < file.Size()) {
-    Flush(ctx);
-    if (end > file.Size()) file.Resize(ctx, end);
+    Flush();
+    if (end > file.Size()) file.Resize(end);
     return file.Data() + position;
   }
   size_t start = position - file.Size();
@@ -73,6 +73,6 @@ char* CachingBuffer::Extend(RunContext& ctx, uint64_t position, size_t length) {
   return tail.data() + start;
 }
 
-void CachingBuffer::RaiseReadOnly(RunContext& ctx) {
+void CachingBuffer::RaiseReadOnly() {
   throw PlainError("Internal: attempted to write to " + pathname + ", which is read-only");
 }

@@ -11,7 +11,7 @@
 class CachingBuffer {
  public:
   // A file that does not exist is made, also to be read only: it is empty then.
-  CachingBuffer(RunContext& ctx, const std::string& path, bool readOnly);
+  CachingBuffer(const std::string& path, bool readOnly);
   CachingBuffer(const CachingBuffer&) = delete;
   CachingBuffer& operator=(const CachingBuffer&) = delete;
 
@@ -19,38 +19,36 @@ class CachingBuffer {
   uint64_t GetFileSize() const { return file.Size() + tailBytes; }
 
   // The bytes where they are, good until the next call. Reading behind the end is an error.
-  const char* GetBytes(RunContext& ctx, uint64_t position, size_t length) {
+  const char* GetBytes(uint64_t position, size_t length) {
     if (position + length <= file.Size()) return file.Data() + position;
-    return GetLastBytes(ctx, position, length);
+    return GetLastBytes(position, length);
   }
   // The same for changing them. Behind the end the file grows; what nobody sets is 0.
-  char* GetBytesForWriting(RunContext& ctx, uint64_t position, size_t length) {
-    if (readOnly) RaiseReadOnly(ctx);
+  char* GetBytesForWriting(uint64_t position, size_t length) {
+    if (readOnly) RaiseReadOnly();
     if (position + length <= file.Size()) return file.Data() + position;
     if (position >= file.Size() && position + length <= file.Size() + tailBytes)
       return tail.data() + (position - file.Size());
-    return Extend(ctx, position, length);
+    return Extend(position, length);
   }
 
-  void Read(RunContext& ctx, uint64_t position, void* buffer, size_t length) {
-    memcpy(buffer, GetBytes(ctx, position, length), length);
-  }
+  void Read(uint64_t position, void* buffer, size_t length) { memcpy(buffer, GetBytes(position, length), length); }
   // From any thread, while nobody writes. False when the bytes cannot be read.
   bool TryRead(uint64_t position, char* buffer, size_t length) const;
-  void Write(RunContext& ctx, uint64_t position, const void* buffer, size_t length) {
-    memcpy(GetBytesForWriting(ctx, position, length), buffer, length);
+  void Write(uint64_t position, const void* buffer, size_t length) {
+    memcpy(GetBytesForWriting(position, length), buffer, length);
   }
 
-  void Flush(RunContext& ctx);
+  void Flush();
   // See MappedFile.
   void ReleaseMemory() const { file.ReleaseMemory(); }
   // Cuts off what lies behind this size. That needs no room on the disk.
-  void Truncate(RunContext& ctx, uint64_t size);
+  void Truncate(uint64_t size);
 
  private:
-  const char* GetLastBytes(RunContext& ctx, uint64_t position, size_t length);
-  char* Extend(RunContext& ctx, uint64_t position, size_t length);
-  [[noreturn]] void RaiseReadOnly(RunContext& ctx);
+  const char* GetLastBytes(uint64_t position, size_t length);
+  char* Extend(uint64_t position, size_t length);
+  [[noreturn]] void RaiseReadOnly();
 
   std::string pathname;
   bool readOnly;

@@ -25,7 +25,7 @@ class IntegerHashMap {
   }
   void SetValue(uint32_t key, const Value& value);
   // The key must be there.
-  void Remove(RunContext& ctx, uint32_t key);
+  void Remove(uint32_t key);
 
   size_t GetNumRecords() const { return records.size(); }
   // In the order of their keys.
@@ -61,7 +61,7 @@ void IntegerHashMap<Value>::SetValue(uint32_t key, const Value& value) {
 }
 
 template <class Value>
-void IntegerHashMap<Value>::Remove(RunContext& ctx, uint32_t key) {
+void IntegerHashMap<Value>::Remove(uint32_t key) {
   Slot* slot = slots.Find(Hash(key), MatchesOf(key));
   if (!slot)
     throw PlainError("IntegerHashMap::Remove() called with key=" + std::to_string(key) +

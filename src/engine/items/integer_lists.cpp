@@ -59,7 +59,7 @@ IntegerLists::List* IntegerLists::FindLoaded(uint32_t listnum) const {
 }
 
 // Takes the last two elements out of the file: ascending values change no others.
-IntegerLists::List& IntegerLists::Load(RunContext& ctx, uint32_t listnum) {
+IntegerLists::List& IntegerLists::Load(uint32_t listnum) {
   size_t page = listnum / pageSize;
   if (page >= pages.size()) pages.resize(std::max(page + 1, std::min<size_t>(page * 2, UINT32_MAX / pageSize + 1)));
   if (!pages[page]) {
@@ -68,7 +68,7 @@ IntegerLists::List& IntegerLists::Load(RunContext& ctx, uint32_t listnum) {
   }
   List& list = pages[page][listnum % pageSize];
   if (files) {
-    std::span<const int32_t> elements = files->GetElements(ctx, files->GetEntry(listnum));
+    std::span<const int32_t> elements = files->GetElements(files->GetEntry(listnum));
     list.kept = static_cast<uint32_t>(elements.size() - std::min<size_t>(elements.size(), 2));
     list.added.assign(elements.begin() + list.kept, elements.end());
     memoryUsed += BytesOf(list.added);
@@ -78,7 +78,7 @@ IntegerLists::List& IntegerLists::Load(RunContext& ctx, uint32_t listnum) {
 }
 
 void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
-  CheckWritable(ctx);
+  CheckWritable();
   if (value < 0 || value > largestValue) throw InternalError();
   if (listnum < WaitingValues::blockSize) return Add(ctx, listnum, value, value);
   waiting.Add({listnum, value});
@@ -90,7 +90,7 @@ void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
   }
 }
 
-void IntegerLists::CheckWritable(RunContext& ctx) {
+void IntegerLists::CheckWritable() {
   if (readOnly)
     throw PlainError("Internal Error: Write attempted to read-only IntegerLists object (" + GetName() + ")");
 }
@@ -105,8 +105,8 @@ void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t
   if (files && memoryUsed > limits.bytes) MakeRoomInMemory(ctx);
   isChanged = true;
   List* loaded = FindLoaded(listnum);
-  List& list = loaded ? *loaded : Load(ctx, listnum);
-  while (!list.added.empty() && first < list.added.back() && first <= last) AppendLate(ctx, listnum, list, first++);
+  List& list = loaded ? *loaded : Load(listnum);
+  while (!list.added.empty() && first < list.added.back() && first <= last) AppendLate(listnum, list, first++);
   if (first > last) return;
   uint64_t before = BytesOf(list.added);
   AppendRun(list.added, first, last);
@@ -114,15 +114,15 @@ void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t
 }
 
 void IntegerLists::MakeRoomInMemory(RunContext& ctx) {
-  DebugLine(ctx, 'Q', "Maximum memory exceeded for IntegerLists ", GetName(),
+  DebugLine(Debug::Queries, "Maximum memory exceeded for IntegerLists ", GetName(),
             " (used=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(memoryUsed)),
             "; max=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(limits.bytes)), ")");
-  WriteLists(ctx, false);
+  WriteLists(false);
   ForgetLists();
 }
 
 // Values that come out of order are gathered, so that sorting them in takes little time for each.
-void IntegerLists::AppendLate(RunContext& ctx, uint32_t listnum, List& list, int32_t value) {
+void IntegerLists::AppendLate(uint32_t listnum, List& list, int32_t value) {
   bool isInLastRange = list.added.size() >= 2 && list.added.end()[-2] < 0 && value >= -list.added.end()[-2];
   if (isInLastRange) return;
   if (!list.late) list.late = std::make_unique<std::vector<int32_t>>();
@@ -130,10 +130,10 @@ void IntegerLists::AppendLate(RunContext& ctx, uint32_t listnum, List& list, int
   uint64_t before = BytesOf(*list.late);
   list.late->push_back(value);
   memoryUsed += BytesOf(*list.late) - before;
-  if (list.late->size() > 64 + (list.kept + list.added.size()) / 2) SortLateValuesIn(ctx, listnum, list);
+  if (list.late->size() > 64 + (list.kept + list.added.size()) / 2) SortLateValuesIn(listnum, list);
 }
 
-void IntegerLists::SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& list) {
+void IntegerLists::SortLateValuesIn(uint32_t listnum, List& list) {
   std::unique_ptr<std::vector<int32_t>> late = std::move(list.late);
   memoryUsed -= BytesOf(*late) + BytesOf(list.added);
   std::ranges::sort(*late);
@@ -142,7 +142,7 @@ void IntegerLists::SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& lis
   merged.reserve(list.kept + list.added.size() + late->size());
   auto value = late->begin();
   Cursor cursor = {listnum};
-  while (ReadRun(ctx, cursor)) {
+  while (ReadRun(cursor)) {
     for (; value != late->end() && *value < cursor.next; ++value) AppendRun(merged, *value, *value);
     AppendRun(merged, cursor.next, cursor.last);
   }
@@ -152,17 +152,17 @@ void IntegerLists::SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& lis
   memoryUsed += BytesOf(list.added);
 }
 
-IntegerLists::Elements IntegerLists::GetElements(RunContext& ctx, uint32_t listnum) {
+IntegerLists::Elements IntegerLists::GetElements(uint32_t listnum) {
   List* list = FindLoaded(listnum);
-  if (list && list->late) SortLateValuesIn(ctx, listnum, *list);
+  if (list && list->late) SortLateValuesIn(listnum, *list);
   if (!files) return {{}, list ? std::span<const int32_t>(list->added) : std::span<const int32_t>()};
-  std::span<const int32_t> stored = files->GetElements(ctx, files->GetEntry(listnum));
+  std::span<const int32_t> stored = files->GetElements(files->GetEntry(listnum));
   return list ? Elements{stored.first(list->kept), list->added} : Elements{stored, {}};
 }
 
 // The next range of a list; a single value is a range as well. False at the end.
-bool IntegerLists::ReadRun(RunContext& ctx, Cursor& cursor) {
-  Elements elements = GetElements(ctx, cursor.listnum);
+bool IntegerLists::ReadRun(Cursor& cursor) {
+  Elements elements = GetElements(cursor.listnum);
   while (cursor.position < elements.size()) {
     int32_t element = elements[cursor.position++];
     cursor.next = cursor.last = std::abs(element);
@@ -179,25 +179,25 @@ bool IntegerLists::ReadRun(RunContext& ctx, Cursor& cursor) {
 int32_t IntegerLists::GetFirst(RunContext& ctx, uint32_t listnum, Cursor& cursor) {
   AddWaiting(ctx);
   cursor = {listnum};
-  return GetNext(ctx, cursor);
+  return GetNext(cursor);
 }
 
 uint64_t IntegerLists::CountValues(RunContext& ctx, uint32_t listnum) {
   AddWaiting(ctx);
   uint64_t count = 0;
-  for (Cursor cursor = {listnum}; ReadRun(ctx, cursor);) count += cursor.last - cursor.next + 1;
+  for (Cursor cursor = {listnum}; ReadRun(cursor);) count += cursor.last - cursor.next + 1;
   return count;
 }
 
 int32_t IntegerLists::GetMaxValue(RunContext& ctx, uint32_t listnum) {
   AddWaiting(ctx);
-  Elements elements = GetElements(ctx, listnum);
+  Elements elements = GetElements(listnum);
   return elements.size() == 0 ? 0 : elements[elements.size() - 1];
 }
 
 bool IntegerLists::ListIsEmpty(RunContext& ctx, uint32_t listnum) {
   AddWaiting(ctx);
-  return GetElements(ctx, listnum).size() == 0;
+  return GetElements(listnum).size() == 0;
 }
 
 uint32_t IntegerLists::GetNumLists() const {
@@ -211,25 +211,25 @@ uint32_t IntegerLists::CountNonEmptyLists(RunContext& ctx) {
   return count;
 }
 
-uint32_t IntegerLists::AllocateListNum(RunContext& ctx) {
-  CheckWritable(ctx);
+uint32_t IntegerLists::AllocateListNum() {
+  CheckWritable();
   isChanged = true;
   return nextListNum++;
 }
 
-uint32_t IntegerLists::AddList(RunContext& ctx, std::span<const int32_t> values) {
+uint32_t IntegerLists::AddList(std::span<const int32_t> values) {
   if (!values.empty() && (values.front() < 0 || values.back() > largestValue)) throw InternalError();
-  uint32_t listnum = AllocateListNum(ctx);
-  if (listnum == 0) listnum = AllocateListNum(ctx);
+  uint32_t listnum = AllocateListNum();
+  if (listnum == 0) listnum = AllocateListNum();
   encoded.clear();
   for (size_t first = 0, next; first < values.size(); first = next) {
     for (next = first + 1; next < values.size() && values[next] == values[next - 1] + 1;) next++;
     AppendRun(encoded, values[first], values[next - 1]);
   }
   if (files) {
-    files->WriteWhole(ctx, listnum, encoded);
+    files->WriteWhole(listnum, encoded);
   } else if (!encoded.empty()) {
-    List& list = Load(ctx, listnum);
+    List& list = Load(listnum);
     list.added = encoded;
     memoryUsed += BytesOf(list.added);
   }
@@ -237,11 +237,11 @@ uint32_t IntegerLists::AddList(RunContext& ctx, std::span<const int32_t> values)
 }
 
 void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
-  CheckWritable(ctx);
+  CheckWritable();
   if (ListIsEmpty(ctx, listnum)) return;
   isChanged = true;
   List* loaded = FindLoaded(listnum);
-  List& list = loaded ? *loaded : Load(ctx, listnum);
+  List& list = loaded ? *loaded : Load(listnum);
   memoryUsed -= BytesOf(list.added);
   list.kept = 0;
   list.added = {};
@@ -285,29 +285,29 @@ void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::str
 
 void IntegerLists::PrintValue(RunContext& ctx, uint32_t listnum, std::ostream& out) {
   AddWaiting(ctx);
-  Elements elements = GetElements(ctx, listnum);
+  Elements elements = GetElements(listnum);
   for (size_t i = 0; i < elements.size(); i++) out << (i == 0 ? "" : ";") << elements[i];
 }
 
 void IntegerLists::Save(RunContext& ctx) {
   AddWaiting(ctx);
   if (!files || !isChanged) return;
-  WriteLists(ctx, true);
+  WriteLists(true);
   files->nextListNum = nextListNum;
-  files->Commit(ctx);
+  files->Commit();
   ForgetLists();
   isChanged = false;
 }
 
-void IntegerLists::WriteLists(RunContext& ctx, bool commitFollows) {
+void IntegerLists::WriteLists(bool commitFollows) {
   for (size_t page = 0; page < pages.size(); page++) {
     if (!pages[page]) continue;
     for (uint32_t i = 0; i < pageSize; i++) {
       List& list = pages[page][i];
       if (!list.isLoaded) continue;
       uint32_t listnum = static_cast<uint32_t>(page * pageSize) + i;
-      if (list.late) SortLateValuesIn(ctx, listnum, list);
-      files->Write(ctx, listnum, list.kept, list.added, commitFollows);
+      if (list.late) SortLateValuesIn(listnum, list);
+      files->Write(listnum, list.kept, list.added, commitFollows);
     }
   }
 }
@@ -321,7 +321,7 @@ void IntegerLists::SaveToDirectory(RunContext& ctx, const std::string& directory
   AddWaiting(ctx);
   files.emplace(ctx, directory, false);
   for (uint32_t n = 0; n < files->GetNumLists(); n++) {
-    if (!FindLoaded(n)) files->Write(ctx, n, 0, {}, false);
+    if (!FindLoaded(n)) files->Write(n, 0, {}, false);
   }
   readOnly = false;
   isChanged = true;

@@ -35,10 +35,10 @@ class IntegerLists {
 
   void Append(RunContext& ctx, uint32_t listnum, int32_t value);
   // Counts up from 0.
-  uint32_t AllocateListNum(RunContext& ctx);
+  uint32_t AllocateListNum();
   // Makes a new list of values that ascend, each once: much faster than appending one after the other. Its number is
   // not 0, which can stand for no list.
-  uint32_t AddList(RunContext& ctx, std::span<const int32_t> values);
+  uint32_t AddList(std::span<const int32_t> values);
 
   // Reads a list. All other lists may be read and changed meanwhile.
   struct Cursor {
@@ -49,9 +49,7 @@ class IntegerLists {
   };
   // The next value, or endOfList.
   int32_t GetFirst(RunContext& ctx, uint32_t listnum, Cursor& cursor);
-  int32_t GetNext(RunContext& ctx, Cursor& cursor) {
-    return cursor.next <= cursor.last || ReadRun(ctx, cursor) ? cursor.next++ : endOfList;
-  }
+  int32_t GetNext(Cursor& cursor) { return cursor.next <= cursor.last || ReadRun(cursor) ? cursor.next++ : endOfList; }
 
   uint64_t CountValues(RunContext& ctx, uint32_t listnum);
   int32_t GetMaxValue(RunContext& ctx, uint32_t listnum);  // 0 for an empty list
@@ -112,19 +110,19 @@ class IntegerLists {
   static constexpr uint32_t pageSize = 64;
 
   List* FindLoaded(uint32_t listnum) const;
-  List& Load(RunContext& ctx, uint32_t listnum);
-  Elements GetElements(RunContext& ctx, uint32_t listnum);
+  List& Load(uint32_t listnum);
+  Elements GetElements(uint32_t listnum);
   uint32_t GetNumLists() const;
-  bool ReadRun(RunContext& ctx, Cursor& cursor);
+  bool ReadRun(Cursor& cursor);
 
   std::string GetName() const { return files ? files->GetDirectory() : "in memory"; }
-  void CheckWritable(RunContext& ctx);
+  void CheckWritable();
   void AddWaiting(RunContext& ctx);
   void Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);
-  void AppendLate(RunContext& ctx, uint32_t listnum, List& list, int32_t value);
-  void SortLateValuesIn(RunContext& ctx, uint32_t listnum, List& list);
-  std::vector<int32_t> GetMappedValues(RunContext& ctx, uint32_t listnum, std::span<const int32_t> map);
-  void WriteLists(RunContext& ctx, bool commitFollows);
+  void AppendLate(uint32_t listnum, List& list, int32_t value);
+  void SortLateValuesIn(uint32_t listnum, List& list);
+  std::vector<int32_t> GetMappedValues(uint32_t listnum, std::span<const int32_t> map);
+  void WriteLists(bool commitFollows);
   // Takes them out of the memory.
   void ForgetLists();
   void MakeRoomInMemory(RunContext& ctx);

@@ -7,32 +7,32 @@
 
 void IntegerLists::AppendListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
                                   std::span<const int32_t> map) {
-  CheckWritable(ctx);
+  CheckWritable();
   AddWaiting(ctx);
   other.AddWaiting(ctx);
   if (!map.empty()) {
-    for (int32_t value : other.GetMappedValues(ctx, otherListnum, map)) Add(ctx, listnum, value, value);
+    for (int32_t value : other.GetMappedValues(otherListnum, map)) Add(ctx, listnum, value, value);
   } else if (&other != this || otherListnum != listnum) {
-    for (Cursor cursor = {otherListnum}; other.ReadRun(ctx, cursor);) Add(ctx, listnum, cursor.next, cursor.last);
+    for (Cursor cursor = {otherListnum}; other.ReadRun(cursor);) Add(ctx, listnum, cursor.next, cursor.last);
   }
 }
 
 void IntegerLists::RenumberValues(RunContext& ctx, std::span<const int32_t> map) {
-  CheckWritable(ctx);
+  CheckWritable();
   AddWaiting(ctx);
   uint32_t numLists = GetNumLists();
   for (uint32_t n = 0; n < numLists; n++) {
     if (ListIsEmpty(ctx, n)) continue;
-    std::vector<int32_t> values = GetMappedValues(ctx, n, map);
+    std::vector<int32_t> values = GetMappedValues(n, map);
     ClearList(ctx, n);
     for (int32_t value : values) Add(ctx, n, value, value);
   }
 }
 
 // In ascending order, in which they are added fastest.
-std::vector<int32_t> IntegerLists::GetMappedValues(RunContext& ctx, uint32_t listnum, std::span<const int32_t> map) {
+std::vector<int32_t> IntegerLists::GetMappedValues(uint32_t listnum, std::span<const int32_t> map) {
   std::vector<int32_t> values;
-  for (Cursor cursor = {listnum}; ReadRun(ctx, cursor);) {
+  for (Cursor cursor = {listnum}; ReadRun(cursor);) {
     if (static_cast<size_t>(cursor.last) >= map.size()) throw InternalError();
     values.insert(values.end(), map.begin() + cursor.next, map.begin() + cursor.last + 1);
   }
@@ -55,7 +55,7 @@ void IntegerLists::GatherLeavesRecursive(RunContext& ctx, uint32_t listnum, std:
     Cursor cursor;
     uint32_t parent = parents.back();
     parents.pop_back();
-    for (int32_t child = GetFirst(ctx, parent, cursor); child != endOfList; child = GetNext(ctx, cursor)) {
+    for (int32_t child = GetFirst(ctx, parent, cursor); child != endOfList; child = GetNext(cursor)) {
       if (static_cast<size_t>(child) >= flags.size()) throw InternalError();
       if (!leavesOnly || ListIsEmpty(ctx, child)) {
         flags[child] = true;

@@ -7,7 +7,7 @@
 IntegerLists::Statistics IntegerLists::GetListsStatistics(RunContext& ctx) {
   AddWaiting(ctx);
   Statistics statistics;
-  for (uint32_t n = 0; n < GetNumLists(); n++) statistics.used += 16 + sizeof(int32_t) * GetElements(ctx, n).size();
+  for (uint32_t n = 0; n < GetNumLists(); n++) statistics.used += 16 + sizeof(int32_t) * GetElements(n).size();
   statistics.allocated = statistics.used + (files ? files->GetPoolSize() : 0);
   return statistics;
 }
@@ -17,8 +17,8 @@ void IntegerLists::Dump(RunContext& ctx, std::ostream& out) {
       << ", poolSize=" << (files ? files->GetPoolSize() : 0) << "\n";
   for (uint32_t n = 0; n < GetNumLists(); n++) {
     if (ListIsEmpty(ctx, n)) continue;
-    out << "listnum=" << n << ", length=" << GetElements(ctx, n).size() << ": ";
-    for (Cursor cursor = {n}; ReadRun(ctx, cursor);) {
+    out << "listnum=" << n << ", length=" << GetElements(n).size() << ": ";
+    for (Cursor cursor = {n}; ReadRun(cursor);) {
       out << cursor.next;
       if (cursor.last != cursor.next) out << "-" << cursor.last;
       out << " ";
@@ -31,16 +31,16 @@ void IntegerLists::Dump(RunContext& ctx, std::ostream& out) {
 
 void IntegerLists::PrintHierarchy(RunContext& ctx, const std::string& fieldName, ItemNums& items) {
   auto textOf = [&](uint32_t itemnum) {
-    const char* text = items.GetItemFromNum(ctx, itemnum);
+    const char* text = items.GetItemFromNum(itemnum);
     return "\"" + std::string(text ? text : "") + "\" (" + std::to_string(itemnum) + ")";
   };
-  DebugLine(ctx, '*', "The sub", fieldName, "s hierarchy:\n");
+  DebugLine(Debug::Always, "The sub", fieldName, "s hierarchy:\n");
   for (uint32_t n = 1; n < GetNumLists(); n++) {
     if (ListIsEmpty(ctx, n)) continue;
-    DebugLine(ctx, '*', "Sub", fieldName, "s of ", textOf(n), ":");
+    DebugLine(Debug::Always, "Sub", fieldName, "s of ", textOf(n), ":");
     Cursor cursor;
-    for (int32_t v = GetFirst(ctx, n, cursor); v != endOfList; v = GetNext(ctx, cursor))
-      DebugLine(ctx, '*', "  ", textOf(v));
-    DebugLine(ctx, '*', "");
+    for (int32_t v = GetFirst(ctx, n, cursor); v != endOfList; v = GetNext(cursor))
+      DebugLine(Debug::Always, "  ", textOf(v));
+    DebugLine(Debug::Always, "");
   }
 }

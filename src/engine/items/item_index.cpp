@@ -7,6 +7,8 @@
 #include "base/file_replacement.h"
 #include "base/files.h"
 
+class RunContext;
+
 // The file: this header, then the slots. An item stands in the slot of its hash (modulo their number, which is a power
 // of two), or in the next free one behind it.
 struct ItemIndex::Header {
@@ -30,8 +32,8 @@ void ItemIndex::Clear() {
   usedSlots = numItems = 0;
 }
 
-bool ItemIndex::UseFile(RunContext& ctx) {
-  file.emplace(ctx, path, readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite);
+bool ItemIndex::UseFile(RunContext&) {
+  file.emplace(path, readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite);
   size_t count = file->Size() < sizeof(Header) ? 0 : (file->Size() - sizeof(Header)) / sizeof(Slot);
   if (!std::has_single_bit(count) || FileHeader().ignoresCase != ignoresCase) return false;
   seeds = FileHeader().seeds;
@@ -94,7 +96,7 @@ void ItemIndex::Double() {
 void ItemIndex::Save(RunContext& ctx) {
   if (file || readOnly || path.empty()) return;
   const Header header = {seeds, ignoresCase, numItems};
-  FileReplacement replacement(ctx, path);
+  FileReplacement replacement(path);
   replacement.SkipFlushToDisk();
   replacement.Write({reinterpret_cast<const char*>(&header), sizeof header});
   replacement.Write({reinterpret_cast<const char*>(slots.data()), slots.size_bytes()});

@@ -11,6 +11,8 @@
 #include "engine/items/large_page_allocator.h"
 #include "engine/items/text_hash.h"
 
+class RunContext;
+
 // Finds the number of an item by its text. A file keeps this hash table from one process to the next, so that the first
 // text costs no more than the others.
 class ItemIndex {

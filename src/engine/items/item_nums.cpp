@@ -19,7 +19,7 @@ ItemNums::ItemNums(RunContext& ctx, const std::string& directory, const ItemRule
 
 void ItemNums::Open(RunContext& ctx) {
   texts.emplace(ctx, directory, readOnly);
-  if (!readOnly && GetNumItems() == 0) texts->Store(ctx, 1, StoredForm(""));
+  if (!readOnly && GetNumItems() == 0) texts->Store(1, StoredForm(""));
 }
 
 // What ItemTexts holds for an item. Good until the next call.
@@ -41,51 +41,51 @@ bool ItemNums::IgnoresCase(std::string_view form) const {
 
 void ItemNums::OpenIndex(RunContext& ctx) {
   index.emplace(ctx, directory.empty() ? "" : directory + "index", !rules.caseSensitive, readOnly);
-  if (!IsIndexRight(ctx)) index->Clear();
-  IndexNewItems(ctx);
+  if (!IsIndexRight()) index->Clear();
+  IndexNewItems();
 }
 
 // When the whole machine stopped, pages of the index may be older than its header.
-bool ItemNums::IsIndexRight(RunContext& ctx) {
+bool ItemNums::IsIndexRight() {
   constexpr uint32_t enough = 8;
   uint32_t highest = index->GetNumItems();
   if (highest > GetNumItems()) return false;
   for (uint32_t n = highest; n > 0 && n + enough > highest; n--) {
-    uint32_t offset = texts->FindOffset(ctx, n);
+    uint32_t offset = texts->FindOffset(n);
     if (offset == 0) continue;
-    std::string_view form = texts->GetText(ctx, offset);
-    if (!FindInIndex(ctx, form, Hash(form))) return false;
+    std::string_view form = texts->GetText(offset);
+    if (!FindInIndex(form, Hash(form))) return false;
   }
   return true;
 }
 
 // Of items with the same text the newest is found.
-void ItemNums::IndexNewItems(RunContext& ctx) {
+void ItemNums::IndexNewItems() {
   const uint32_t highest = GetNumItems();
   for (uint32_t n = index->GetNumItems() + 1; n <= highest; n++) {
-    uint32_t offset = texts->FindOffset(ctx, n);
+    uint32_t offset = texts->FindOffset(n);
     if (offset == 0) continue;
-    std::string_view form = texts->GetText(ctx, offset);
+    std::string_view form = texts->GetText(offset);
     uint32_t hash = Hash(form);
-    index->Set({hash, n, offset}, FindInIndex(ctx, form, hash));
+    index->Set({hash, n, offset}, FindInIndex(form, hash));
   }
   index->SetNumItems(highest);
 }
 
-inline const ItemIndex::Slot* ItemNums::FindInIndex(RunContext& ctx, std::string_view form, uint32_t hash) {
+inline const ItemIndex::Slot* ItemNums::FindInIndex(std::string_view form, uint32_t hash) {
   return index->Find(hash, [&](const ItemIndex::Slot& item) {
-    const char* stored = texts->GetText(ctx, item.offset);
+    const char* stored = texts->GetText(item.offset);
     if (!texts->HasRoomFor(stored, form.size()) || stored[form.size()] != '\0') return false;
     if (memcmp(stored, form.data(), form.size()) == 0) return true;
     return IgnoresCase(form) && EqualsIgnoreCase({stored, form.size()}, form);
   });
 }
 
-uint32_t ItemNums::FindNum(RunContext& ctx, std::string_view form, uint32_t hash) {
-  const ItemIndex::Slot* found = FindInIndex(ctx, form, hash);
+uint32_t ItemNums::FindNum(std::string_view form, uint32_t hash) {
+  const ItemIndex::Slot* found = FindInIndex(form, hash);
   if (!found && index->GetNumItems() != GetNumItems()) {  // another process has added some
-    IndexNewItems(ctx);
-    found = FindInIndex(ctx, form, hash);
+    IndexNewItems();
+    found = FindInIndex(form, hash);
   }
   return found ? found->itemnum : 0;
 }
@@ -94,53 +94,53 @@ uint32_t ItemNums::GetNumFromItem(RunContext& ctx, std::string_view item, bool a
   if (!index) OpenIndex(ctx);
   const std::string_view form = StoredForm(item);
   const uint32_t hash = Hash(form);
-  if (uint32_t itemnum = FindNum(ctx, form, hash)) return itemnum;
+  if (uint32_t itemnum = FindNum(form, hash)) return itemnum;
   // No text of the table has a NUL in it, so that such an item always comes here.
   if (size_t nul = item.find('\0'); nul != item.npos) return GetNumFromItem(ctx, item.substr(0, nul), add);
   if (!add || readOnly) return 0;
   const uint32_t itemnum = GetNumItems() + 1;
-  index->Set({hash, itemnum, texts->Store(ctx, itemnum, form)}, nullptr);
+  index->Set({hash, itemnum, texts->Store(itemnum, form)}, nullptr);
   index->SetNumItems(itemnum);
   return itemnum;
 }
 
 // --- By number
 
-const char* ItemNums::GetItemFromNum(RunContext& ctx, uint32_t itemnum) {
+const char* ItemNums::GetItemFromNum(uint32_t itemnum) {
   if (itemnum == 0 || itemnum == UINT32_MAX)
     throw PlainError("Internal Error: GetItemFromNum() called with itemnum=" + std::to_string(itemnum) + " for " +
                      directory);
-  const uint32_t offset = texts->FindOffset(ctx, itemnum);
+  const uint32_t offset = texts->FindOffset(itemnum);
   if (offset == 0) return nullptr;
-  const char* form = texts->GetText(ctx, offset);
+  const char* form = texts->GetText(offset);
   if (!rules.packsIpAddresses) return form;
   if (*form == textTag) return form + 1;
   UnpackIpAddress(form, address);
   return address;
 }
 
-void ItemNums::AddItemWithNum(RunContext& ctx, uint32_t itemnum, std::string_view item) {
+void ItemNums::AddItemWithNum(uint32_t itemnum, std::string_view item) {
   if (readOnly)
     throw PlainError("Internal Error: attempt to add itemnum=" + std::to_string(itemnum) +
                      "; item=" + std::string(item) + " to read-only itemnum table at " + directory);
   if (itemnum == 0 || itemnum == UINT32_MAX) throw InternalError();
   const std::string_view form = StoredForm(item.substr(0, item.find('\0')));
-  const uint32_t old = texts->FindOffset(ctx, itemnum);
-  if (old != 0 && texts->GetText(ctx, old) == form) return;
-  if (itemnum <= GetNumItems()) ForgetIndex(ctx);  // it takes this number for done
-  texts->Store(ctx, itemnum, form);
+  const uint32_t old = texts->FindOffset(itemnum);
+  if (old != 0 && texts->GetText(old) == form) return;
+  if (itemnum <= GetNumItems()) ForgetIndex();  // it takes this number for done
+  texts->Store(itemnum, form);
 }
 
-void ItemNums::ForgetIndex(RunContext& ctx) {
+void ItemNums::ForgetIndex() {
   index.reset();
-  if (!directory.empty()) DeleteFileRetry(ctx, directory + "index");
+  if (!directory.empty()) DeleteFileRetry(directory + "index");
 }
 
 void ItemNums::CopyItemsTo(RunContext& ctx, ItemNums& other) {
   const bool wasReadOnly = other.readOnly;
   other.SetReadOnly(ctx, false);
   for (uint32_t n = 1; n <= GetNumItems(); n++) {
-    if (const char* item = GetItemFromNum(ctx, n)) other.AddItemWithNum(ctx, n, item);
+    if (const char* item = GetItemFromNum(n)) other.AddItemWithNum(n, item);
   }
   other.SetReadOnly(ctx, wasReadOnly);
 }
@@ -156,7 +156,7 @@ void ItemNums::WriteCacheToDisk(RunContext& ctx, const std::string& newDirectory
 void ItemNums::Save(RunContext& ctx) {
   if (readOnly || directory.empty()) return;
   if (!index) OpenIndex(ctx);
-  IndexNewItems(ctx);
+  IndexNewItems();
   index->Save(ctx);
 }
 

@@ -33,13 +33,13 @@ class ItemNums {
   uint32_t GetNumFromItem(RunContext& ctx, std::string_view item, bool add);
   // The text of an item, or null when nothing has this number. Good as long as the table is open, but an IP address
   // only until the next call.
-  const char* GetItemFromNum(RunContext& ctx, uint32_t itemnum);
+  const char* GetItemFromNum(uint32_t itemnum);
   bool ContainsItem(RunContext& ctx, std::string_view item) { return GetNumFromItem(ctx, item, false) != 0; }
   // The highest number.
   uint32_t GetNumItems() const { return texts->GetNumItems(); }
 
   // Stores a text under a number of the caller's choice, in place of what had it.
-  void AddItemWithNum(RunContext& ctx, uint32_t itemnum, std::string_view item);
+  void AddItemWithNum(uint32_t itemnum, std::string_view item);
   void CopyItemsTo(RunContext& ctx, ItemNums& other);
   // Copies the table, which may live in memory only, to files in a directory that has none.
   void WriteCacheToDisk(RunContext& ctx, const std::string& newDirectory);
@@ -61,7 +61,7 @@ class ItemNums {
   // Shows the sizes of the files, and returns the sums.
   Statistics PrintStatistics(RunContext& ctx, const std::string& fieldName, std::ostream& out);
   // Finds items without a text. Repairing gives each a text of its own.
-  void CheckAndRepair(RunContext& ctx, bool repair, std::ostream& out);
+  void CheckAndRepair(bool repair, std::ostream& out);
 
  private:
   void Open(RunContext& ctx);
@@ -70,11 +70,11 @@ class ItemNums {
   uint32_t Hash(std::string_view form) const { return index->Hash(form, IgnoresCase(form)); }
 
   void OpenIndex(RunContext& ctx);
-  bool IsIndexRight(RunContext& ctx);
-  void IndexNewItems(RunContext& ctx);
-  void ForgetIndex(RunContext& ctx);
-  const ItemIndex::Slot* FindInIndex(RunContext& ctx, std::string_view form, uint32_t hash);
-  uint32_t FindNum(RunContext& ctx, std::string_view form, uint32_t hash);
+  bool IsIndexRight();
+  void IndexNewItems();
+  void ForgetIndex();
+  const ItemIndex::Slot* FindInIndex(std::string_view form, uint32_t hash);
+  uint32_t FindNum(std::string_view form, uint32_t hash);
 
   std::string directory;  // with a "/" at its end; empty for a table in memory
   ItemRules rules;

@@ -5,12 +5,12 @@
 
 void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
   if (!index) OpenIndex(ctx);
-  IndexNewItems(ctx);
+  IndexNewItems();
   const std::span<const ItemIndex::Slot> slots = index->GetSlots();
   out << "---- Dumping items from itemnum table " << directory << " (cache=" << directory.empty() << "): \n"
       << "Hash table size: " << slots.size() << "\nnumitems: " << GetNumItems() << "\n";
   for (uint32_t n = 1; n <= GetNumItems(); n++) {
-    const char* item = GetItemFromNum(ctx, n);
+    const char* item = GetItemFromNum(n);
     out << "  num " << n << ": " << (item ? item : "") << "\n";
   }
   for (size_t i = 0; i < slots.size(); i++) {
@@ -18,7 +18,7 @@ void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
   }
   out << "offsets_by_num_size: " << texts->GetNumOffsets() << "\n";
   for (uint32_t n = 1; n <= GetNumItems(); n++) {
-    if (uint32_t offset = texts->FindOffset(ctx, n)) out << "  num " << n << " -> offset " << offset << "\n";
+    if (uint32_t offset = texts->FindOffset(n)) out << "  num " << n << " -> offset " << offset << "\n";
   }
   out << "---------- END OF DUMP\n";
 }
@@ -42,18 +42,18 @@ ItemNums::Statistics ItemNums::PrintStatistics(RunContext& ctx, const std::strin
   return statistics;
 }
 
-void ItemNums::CheckAndRepair(RunContext& ctx, bool repair, std::ostream& out) {
+void ItemNums::CheckAndRepair(bool repair, std::ostream& out) {
   uint32_t errors = 0;
   for (uint32_t n = 2; n <= GetNumItems(); n++) {
-    const char* item = GetItemFromNum(ctx, n);
+    const char* item = GetItemFromNum(n);
     if (item && *item != '\0') continue;
     errors++;
     out << "    !!! Corrupt item detected with itemnum=" << n << "; item is empty and not itemnum=1\n";
     if (!repair) continue;
     std::string value = "item#" + std::to_string(n);
     out << "        REPAIRING: Setting itemnum " << n << " to '" << value << "', in the " << directory << " field\n";
-    AddItemWithNum(ctx, n, value);
-    out << "        REPAIRED: NOW itemnum " << n << " is '" << GetItemFromNum(ctx, n) << "'\n";
+    AddItemWithNum(n, value);
+    out << "        REPAIRED: NOW itemnum " << n << " is '" << GetItemFromNum(n) << "'\n";
   }
   out << "  Done checking itemnums for " << directory << "; checked items 1 through " << GetNumItems() << "; found "
       << errors << " errors\n";

@@ -8,6 +8,8 @@
 #include "base/errors.h"
 #include "base/files.h"
 
+class RunContext;
+
 // Three files, all of little-endian 32-bit words but for the texts:
 //
 //   header          12, the highest item number, 0
@@ -29,20 +31,20 @@ constexpr uint32_t noOffset = 0xFFFFFFFF;
 
 }  // namespace
 
-ItemTexts::ItemTexts(RunContext& ctx, const std::string& directory, bool readOnly) : directory(directory) {
+ItemTexts::ItemTexts(RunContext&, const std::string& directory, bool readOnly) : directory(directory) {
   bool isInMemory = directory.empty() || (readOnly && !FileExists(directory + "header"));
   MappedFile::Access access = readOnly && !isInMemory ? MappedFile::ReadOnly : MappedFile::ReadWrite;
   auto path = [&](const char* name) { return isInMemory ? std::string() : directory + name; };
-  if (!readOnly && !isInMemory) CreateParentDirectories(ctx, path("header"));
+  if (!readOnly && !isInMemory) CreateParentDirectories(path("header"));
 
-  pool.emplace(ctx, path("pool"), access, firstPoolSize);
-  offsets.emplace(ctx, path("offsets_by_num"), access, firstOffsets * sizeof(uint32_t));
+  pool.emplace(path("pool"), access, firstPoolSize);
+  offsets.emplace(path("offsets_by_num"), access, firstOffsets * sizeof(uint32_t));
   // Whoever reads a new table finds it when it is complete.
   constexpr std::string_view emptyHeader("\x0C\0\0\0\0\0\0\0\0\0\0\0", headerSize);
-  if (!readOnly && !isInMemory && !FileExists(path("header"))) WriteTemporaryFile(ctx, emptyHeader, path("header"));
-  header.emplace(ctx, path("header"), access, headerSize);
+  if (!readOnly && !isInMemory && !FileExists(path("header"))) WriteTemporaryFile(emptyHeader, path("header"));
+  header.emplace(path("header"), access, headerSize);
   const uint32_t highest = header->Size() < headerSize ? 0 : GetNumItems();
-  if (highest >= GetNumOffsets()) offsets->FollowGrowth(ctx);  // another process has just added some
+  if (highest >= GetNumOffsets()) offsets->FollowGrowth();  // another process has just added some
   if (header->Size() < headerSize || pool->Size() < sizeof(uint32_t) || highest >= GetNumOffsets() ||
       (!readOnly && GetUsedPool() > pool->Size()))
     throw Error("$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
@@ -68,23 +70,23 @@ void ItemTexts::RepairSizes() {
   }
 }
 
-uint32_t ItemTexts::FindOffset(RunContext& ctx, uint32_t itemnum) {
+uint32_t ItemTexts::FindOffset(uint32_t itemnum) {
   if (itemnum > GetNumItems()) return 0;
   if (itemnum >= GetNumOffsets()) {
-    offsets->FollowGrowth(ctx);
+    offsets->FollowGrowth();
     if (itemnum >= GetNumOffsets()) return 0;
   }
   uint32_t offset = Word(offsets, itemnum);
   if (offset == 0 || offset == noOffset) return 0;
-  if (offset >= pool->Size()) pool->FollowGrowth(ctx);
+  if (offset >= pool->Size()) pool->FollowGrowth();
   return offset < pool->Size() ? offset : 0;
 }
 
 // Another process may have added texts.
-const char* ItemTexts::GetNewText(RunContext& ctx, uint32_t offset) {
+const char* ItemTexts::GetNewText(uint32_t offset) {
   // In this order: the file was already long enough for what its used size says.
   const uint32_t used = GetUsedPool();
-  pool->FollowGrowth(ctx);
+  pool->FollowGrowth();
   completeTexts = static_cast<uint32_t>(std::min<uint64_t>(used, pool->Size()));
   if (used <= pool->Size() && offset < used) return pool->Data() + offset;
 
@@ -94,28 +96,28 @@ const char* ItemTexts::GetNewText(RunContext& ctx, uint32_t offset) {
   return offset < pool->Size() ? pool->Data() + offset : end;
 }
 
-uint32_t ItemTexts::Store(RunContext& ctx, uint32_t itemnum, std::string_view text) {
-  uint32_t offset = AppendToPool(ctx, text);
-  GrowOffsets(ctx, itemnum);
+uint32_t ItemTexts::Store(uint32_t itemnum, std::string_view text) {
+  uint32_t offset = AppendToPool(text);
+  GrowOffsets(itemnum);
   Word(offsets, itemnum) = offset;
   if (itemnum > GetNumItems()) Word(header, 1) = itemnum;
   return offset;
 }
 
-uint32_t ItemTexts::AppendToPool(RunContext& ctx, std::string_view text) {
+uint32_t ItemTexts::AppendToPool(std::string_view text) {
   uint32_t start = Word(pool, 0);
   uint64_t end = start + text.size() + 1;
   if (end > largestPoolSize) throw Error("$lang_messages.ERROR_ITEM_TABLE_FULL", {directory});
-  if (end >= pool->Size()) pool->Resize(ctx, end + std::min(end, largestPoolGrowth));
+  if (end >= pool->Size()) pool->Resize(end + std::min(end, largestPoolGrowth));
   memcpy(pool->Data() + start, text.data(), text.size());
   pool->Data()[end - 1] = '\0';
   Word(pool, 0) = completeTexts = static_cast<uint32_t>(end);
   return start;
 }
 
-void ItemTexts::GrowOffsets(RunContext& ctx, uint32_t itemnum) {
+void ItemTexts::GrowOffsets(uint32_t itemnum) {
   size_t oldSize = GetNumOffsets();
   if (itemnum + size_t{1} < oldSize) return;
-  offsets->Resize(ctx, (itemnum + size_t{1}) * 2 * sizeof(uint32_t));
+  offsets->Resize((itemnum + size_t{1}) * 2 * sizeof(uint32_t));
   std::ranges::fill(offsets->Elements<uint32_t>().subspan(oldSize), noOffset);
 }

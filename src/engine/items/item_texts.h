@@ -8,6 +8,8 @@
 
 #include "base/mapped_file.h"
 
+class RunContext;
+
 // The texts of a table of items, by their numbers. While one process adds texts, others may read the same files: they
 // see each text that is complete. A writer that is killed leaves good files, with all texts that it had stored.
 class ItemTexts {
@@ -19,18 +21,16 @@ class ItemTexts {
   // The highest number.
   uint32_t GetNumItems() const { return Word(header, 1); }
   // Where the text of an item is; 0 when it has none.
-  uint32_t FindOffset(RunContext& ctx, uint32_t itemnum);
+  uint32_t FindOffset(uint32_t itemnum);
   // The text at such a place, with a NUL at its end; empty when there is none. Good as long as this object.
-  const char* GetText(RunContext& ctx, uint32_t offset) {
-    return offset < completeTexts ? pool->Data() + offset : GetNewText(ctx, offset);
-  }
+  const char* GetText(uint32_t offset) { return offset < completeTexts ? pool->Data() + offset : GetNewText(offset); }
   // Whether so many bytes can be read at such a text, and one behind them.
   bool HasRoomFor(const char* text, size_t bytes) const {
     return static_cast<ptrdiff_t>(bytes) < pool->Data() + pool->Size() - text;
   }
 
   // Gives a text a number, in place of the one that had it. Returns where it is. The text has no NUL in it.
-  uint32_t Store(RunContext& ctx, uint32_t itemnum, std::string_view text);
+  uint32_t Store(uint32_t itemnum, std::string_view text);
 
   // See MappedFile.
   void ReleaseMemory() const {
@@ -48,9 +48,9 @@ class ItemTexts {
     return std::atomic_ref(file->Elements<uint32_t>()[n]);
   }
   void RepairSizes();
-  const char* GetNewText(RunContext& ctx, uint32_t offset);
-  uint32_t AppendToPool(RunContext& ctx, std::string_view text);
-  void GrowOffsets(RunContext& ctx, uint32_t itemnum);
+  const char* GetNewText(uint32_t offset);
+  uint32_t AppendToPool(std::string_view text);
+  void GrowOffsets(uint32_t itemnum);
 
   const std::string directory;
   std::optional<MappedFile> header;

@@ -60,17 +60,17 @@ ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : 
   if (!directory.ends_with('/')) directory += "/";
   if (readOnly && !FileExists(directory + "header.dat"))
     throw PlainError("Internal error: mapping '" + path + "' read-only, but it does not exist");
-  if (!readOnly) CreateParentDirectories(ctx, directory);
+  if (!readOnly) CreateParentDirectories(directory);
 
-  lock.emplace(ctx, directory + "lock.lck", readOnly ? FileLock::Shared : FileLock::Exclusive);
+  lock.emplace(directory + "lock.lck", readOnly ? FileLock::Shared : FileLock::Exclusive);
   while (FileExists(directory + "changes.dat")) {
-    if (readOnly) lock.emplace(ctx, directory + "lock.lck", FileLock::Exclusive);
+    if (readOnly) lock.emplace(directory + "lock.lck", FileLock::Exclusive);
     RecoverChanges(ctx);
-    if (readOnly) lock.emplace(ctx, directory + "lock.lck", FileLock::Shared);
+    if (readOnly) lock.emplace(directory + "lock.lck", FileLock::Shared);
   }
-  if (!readOnly && !FileExists(directory + "header.dat")) Create(ctx);
+  if (!readOnly && !FileExists(directory + "header.dat")) Create();
   Open(ctx);
-  ReadHeader(ctx);
+  ReadHeader();
 }
 
 // Gives back the room that was taken in advance, also when the disk is full.
@@ -80,23 +80,23 @@ ListFiles::~ListFiles() {
   (void)!truncate((directory + "lists.dat").c_str(), static_cast<off_t>(areasStart + committedPoolPos));
 }
 
-void ListFiles::Create(RunContext& ctx) {
+void ListFiles::Create() {
   numLists = firstLists;
   std::vector<char> bytes = HeaderBytes();
   bytes.resize(HeaderSize() + numLists * EntrySize());
-  for (uint32_t n = 0; n < numLists; n++) EncodeEntry(ctx, {}, bytes.data() + HeaderSize() + n * EntrySize());
+  for (uint32_t n = 0; n < numLists; n++) EncodeEntry({}, bytes.data() + HeaderSize() + n * EntrySize());
   // Last the header, by which others see that there are lists.
-  MappedFile(ctx, directory + "lists.dat", MappedFile::ReadWrite, areasStart);
-  WriteTemporaryFile(ctx, {bytes.data(), bytes.size()}, directory + "header.dat");
+  MappedFile(directory + "lists.dat", MappedFile::ReadWrite, areasStart);
+  WriteTemporaryFile({bytes.data(), bytes.size()}, directory + "header.dat");
 }
 
-void ListFiles::Open(RunContext& ctx) {
+void ListFiles::Open(RunContext&) {
   MappedFile::Access access = readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite;
-  header.emplace(ctx, directory + "header.dat", access);
-  lists.emplace(ctx, directory + "lists.dat", access, areasStart);
+  header.emplace(directory + "header.dat", access);
+  lists.emplace(directory + "lists.dat", access, areasStart);
 }
 
-void ListFiles::ReadHeader(RunContext& ctx) {
+void ListFiles::ReadHeader() {
   const char* bytes = header->Data();
   uint32_t size = header->Size() >= sizeof(uint32_t) ? ReadInteger<uint32_t>(bytes) : 0;
   oldFormat = size == 36;
@@ -146,7 +146,7 @@ ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) const {
   return {ReadInteger<uint32_t>(bytes), ReadInteger<uint64_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 12)};
 }
 
-char* ListFiles::EncodeEntry(RunContext& ctx, const Entry& entry, char* place) const {
+char* ListFiles::EncodeEntry(const Entry& entry, char* place) const {
   place = WriteInteger(place, entry.length);
   if (oldFormat) {
     if (entry.offset != noOffset && entry.offset >= UINT32_MAX)
@@ -159,15 +159,15 @@ char* ListFiles::EncodeEntry(RunContext& ctx, const Entry& entry, char* place) c
 }
 
 // Of a list that no commit has told of yet the entry goes where it belongs: nobody else looks there.
-void ListFiles::SetEntry(RunContext& ctx, uint32_t listnum, const Entry& entry) {
+void ListFiles::SetEntry(uint32_t listnum, const Entry& entry) {
   if (listnum < committedNumLists) {
     written.SetValue(listnum, entry);
   } else {
-    EncodeEntry(ctx, entry, EntryPlace(listnum));
+    EncodeEntry(entry, EntryPlace(listnum));
   }
 }
 
-std::span<const int32_t> ListFiles::GetElements(RunContext& ctx, const Entry& entry) const {
+std::span<const int32_t> ListFiles::GetElements(const Entry& entry) const {
   if (entry.length == 0) return {};
   uint64_t room = (std::max(lists->Size(), areasStart) - areasStart) / sizeof(int32_t);
   if (entry.offset / sizeof(int32_t) > room || entry.length > room - entry.offset / sizeof(int32_t))
@@ -179,11 +179,10 @@ int32_t* ListFiles::Area(uint64_t offset) const {
   return reinterpret_cast<int32_t*>(lists->Data() + areasStart + offset);
 }
 
-void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added,
-                      bool commitFollows) {
-  if (listnum >= numLists) GrowNumLists(ctx, listnum);
+void ListFiles::Write(uint32_t listnum, uint32_t kept, std::span<const int32_t> added, bool commitFollows) {
+  if (listnum >= numLists) GrowNumLists(listnum);
   Entry entry = GetEntry(listnum);
-  std::span<const int32_t> old = GetElements(ctx, entry);
+  std::span<const int32_t> old = GetElements(entry);
   uint32_t length = kept + static_cast<uint32_t>(added.size());
   if (length == 0) {
     entry = {};
@@ -201,43 +200,43 @@ void ListFiles::Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::spa
     std::copy(added.begin() + common, added.end(), Area(entry.offset) + kept + common);
   } else {
     entry.max = length + length / 2 + 1;
-    entry.offset = TakeArea(ctx, entry.max);
+    entry.offset = TakeArea(entry.max);
     int32_t* area = std::copy(old.begin(), old.begin() + kept, Area(entry.offset));
     std::ranges::copy(added, area);
   }
   entry.length = length;
-  SetEntry(ctx, listnum, entry);
+  SetEntry(listnum, entry);
 }
 
-void ListFiles::WriteWhole(RunContext& ctx, uint32_t listnum, std::span<const int32_t> elements) {
-  if (listnum >= numLists) GrowNumLists(ctx, listnum);
+void ListFiles::WriteWhole(uint32_t listnum, std::span<const int32_t> elements) {
+  if (listnum >= numLists) GrowNumLists(listnum);
   Entry entry;
   if (!elements.empty()) {
     entry.length = entry.max = static_cast<uint32_t>(elements.size());
-    entry.offset = TakeArea(ctx, entry.max);
+    entry.offset = TakeArea(entry.max);
     std::ranges::copy(elements, Area(entry.offset));
   }
-  SetEntry(ctx, listnum, entry);
+  SetEntry(listnum, entry);
 }
 
 // Makes room for the list, and for as many again behind it.
-void ListFiles::GrowNumLists(RunContext& ctx, uint32_t listnum) {
+void ListFiles::GrowNumLists(uint32_t listnum) {
   header->ReleaseMemory();  // most lists are written once
   const uint64_t largestStep = largestGrowth / EntrySize();
   uint64_t newNumLists = std::min<uint64_t>(listnum + std::min<uint64_t>(listnum, largestStep) + 1, UINT32_MAX);
   uint64_t newSize = HeaderSize() + newNumLists * EntrySize();
-  if (newSize > header->Size()) header->Resize(ctx, newSize);
+  if (newSize > header->Size()) header->Resize(newSize);
   char* place = EntryPlace(numLists);
-  for (; numLists < newNumLists; numLists++) place = EncodeEntry(ctx, {}, place);
+  for (; numLists < newNumLists; numLists++) place = EncodeEntry({}, place);
 }
 
-uint64_t ListFiles::TakeArea(RunContext& ctx, uint32_t max) {
+uint64_t ListFiles::TakeArea(uint32_t max) {
   uint64_t offset = poolPos;
   poolPos += uint64_t{max} * sizeof(int32_t);
   uint64_t end = areasStart + poolPos;
   if (end > lists->Size()) {
     lists->ReleaseMemory();
-    lists->Resize(ctx, end + std::min(end, largestGrowth));
+    lists->Resize(end + std::min(end, largestGrowth));
   }
   return offset;
 }
@@ -254,27 +253,27 @@ void ListFiles::AddChange(Changes& changes, bool isInLists, uint64_t position, s
   }
 }
 
-void ListFiles::Commit(RunContext& ctx) {
+void ListFiles::Commit() {
   Changes changes = newEnds;
   char bytes[16];
   for (const auto& [listnum, entry] : written.GetSortedRecords()) {
-    char* end = EncodeEntry(ctx, entry, bytes);
+    char* end = EncodeEntry(entry, bytes);
     AddChange(changes, false, HeaderSize() + listnum * EntrySize(), {bytes, end});
   }
   poolSize = std::max(poolSize, poolPos);
   AddChange(changes, false, 0, HeaderBytes());
   static_assert(sizeof(Change) == 32);
-  WriteTemporaryFile(ctx, {reinterpret_cast<const char*>(changes.data()), changes.size() * sizeof(Change)},
+  WriteTemporaryFile({reinterpret_cast<const char*>(changes.data()), changes.size() * sizeof(Change)},
                      directory + "changes.dat");
 
   newEnds.clear();
   written = {};
   committedPoolPos = poolPos;
   committedNumLists = numLists;
-  ApplyChanges(ctx, changes);
+  ApplyChanges(changes);
 }
 
-void ListFiles::ApplyChanges(RunContext& ctx, const Changes& changes) {
+void ListFiles::ApplyChanges(const Changes& changes) {
   for (const Change& change : changes) {
     MappedFile& file = change.isInLists ? *lists : *header;
     if (change.size > sizeof change.bytes || change.position + change.size > file.Size())
@@ -285,12 +284,12 @@ void ListFiles::ApplyChanges(RunContext& ctx, const Changes& changes) {
 }
 
 // Finishes the commit of a process that was killed in the middle of it.
-void ListFiles::RecoverChanges(RunContext& ctx) {
+void ListFiles::RecoverChanges(RunContext&) {
   if (!FileExists(directory + "changes.dat")) return;  // somebody else was faster
-  std::string bytes = ReadWholeFile(ctx, directory + "changes.dat");
+  std::string bytes = ReadWholeFile(directory + "changes.dat");
   Changes changes(bytes.size() / sizeof(Change));
   memcpy(changes.data(), bytes.data(), changes.size() * sizeof(Change));
-  header.emplace(ctx, directory + "header.dat", MappedFile::ReadWrite);
-  lists.emplace(ctx, directory + "lists.dat", MappedFile::ReadWrite);
-  ApplyChanges(ctx, changes);
+  header.emplace(directory + "header.dat", MappedFile::ReadWrite);
+  lists.emplace(directory + "lists.dat", MappedFile::ReadWrite);
+  ApplyChanges(changes);
 }

@@ -32,16 +32,16 @@ class ListFiles {
   // The empty entry for a list that the files do not have.
   Entry GetEntry(uint32_t listnum) const;
   // Good until the list is written again.
-  std::span<const int32_t> GetElements(RunContext& ctx, const Entry& entry) const;
+  std::span<const int32_t> GetElements(const Entry& entry) const;
 
   uint32_t nextListNum = 0;  // for AllocateListNum
 
   // The list gets the first `kept` elements that it has in the files, and the added ones behind them. If nobody reads
   // it before Commit has ended, it need not be moved when only its end changes.
-  void Write(RunContext& ctx, uint32_t listnum, uint32_t kept, std::span<const int32_t> added, bool commitFollows);
+  void Write(uint32_t listnum, uint32_t kept, std::span<const int32_t> added, bool commitFollows);
   // The list gets these elements, and is not expected to change again.
-  void WriteWhole(RunContext& ctx, uint32_t listnum, std::span<const int32_t> elements);
-  void Commit(RunContext& ctx);
+  void WriteWhole(uint32_t listnum, std::span<const int32_t> elements);
+  void Commit();
 
   uint64_t GetDiskSize() const { return header->Size() + lists->Size(); }
   uint64_t GetPoolSize() const { return poolSize; }
@@ -57,21 +57,21 @@ class ListFiles {
   using Changes = std::vector<Change>;
 
   void Open(RunContext& ctx);
-  void Create(RunContext& ctx);
-  void ReadHeader(RunContext& ctx);
+  void Create();
+  void ReadHeader();
   std::vector<char> HeaderBytes() const;
   static void AddChange(Changes& changes, bool isInLists, uint64_t position, std::span<const char> bytes);
-  void ApplyChanges(RunContext& ctx, const Changes& changes);
+  void ApplyChanges(const Changes& changes);
   void RecoverChanges(RunContext& ctx);
 
   size_t HeaderSize() const { return oldFormat ? 36 : 60; }
   size_t EntrySize() const { return oldFormat ? 12 : 16; }
   // Returns the byte behind it.
-  char* EncodeEntry(RunContext& ctx, const Entry& entry, char* place) const;
+  char* EncodeEntry(const Entry& entry, char* place) const;
   char* EntryPlace(uint32_t listnum) const { return header->Data() + HeaderSize() + listnum * EntrySize(); }
-  void SetEntry(RunContext& ctx, uint32_t listnum, const Entry& entry);
-  void GrowNumLists(RunContext& ctx, uint32_t listnum);
-  uint64_t TakeArea(RunContext& ctx, uint32_t max);
+  void SetEntry(uint32_t listnum, const Entry& entry);
+  void GrowNumLists(uint32_t listnum);
+  uint64_t TakeArea(uint32_t max);
   int32_t* Area(uint64_t offset) const;
 
   std::string directory;  // with a "/" at its end

@@ -4,15 +4,17 @@
 
 #include <algorithm>
 
-void WaitingValues::MoveToFile(RunContext& ctx, const std::string& directory) {
+class RunContext;
+
+void WaitingValues::MoveToFile(RunContext&, const std::string& directory) {
   SortByBlock();
   if (!file) {
     std::string path = directory + "waiting.dat";
     unlink(path.c_str());
-    file.emplace(ctx, path, MappedFile::ReadWrite);
+    file.emplace(path, MappedFile::ReadWrite);
     unlink(path.c_str());
   }
-  file->Append(ctx, {reinterpret_cast<const char*>(recent.data()), recent.size() * sizeof(ListValue)});
+  file->Append({reinterpret_cast<const char*>(recent.data()), recent.size() * sizeof(ListValue)});
   runEnds.push_back(file->Size() / sizeof(ListValue));
   recent.clear();
 }

@@ -7,6 +7,8 @@
 
 #include "base/mapped_file.h"
 
+class RunContext;
+
 struct ListValue {
   uint32_t listnum;
   int32_t value;

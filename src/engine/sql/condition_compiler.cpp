@@ -18,7 +18,7 @@ struct Number {
 };
 
 // A number, or a date and time such as 2010-03-01 12:00:00 as seconds since 1970.
-std::optional<Number> ReadNumber(RunContext& ctx, std::string_view text) {
+std::optional<Number> ReadNumber(std::string_view text) {
   const char* end = text.data() + text.size();
   Number number;
   auto read = [&](auto& value) {
@@ -35,8 +35,8 @@ std::optional<Number> ReadNumber(RunContext& ctx, std::string_view text) {
   }
 
   if (text.size() != std::string_view("2010-03-01 12:00:00").size()) return {};
-  auto date = ParseLogDate(text.substr(0, 10), ParseDateFormatName(ctx, "yyyy-mm-dd"));
-  auto time = ParseLogTime(text.substr(11), ParseTimeFormatName(ctx, "hh:mm:ss"));
+  auto date = ParseLogDate(text.substr(0, 10), ParseDateFormatName("yyyy-mm-dd"));
+  auto time = ParseLogTime(text.substr(11), ParseTimeFormatName("hh:mm:ss"));
   if (IsCorrupt(date) || IsCorrupt(time)) return {};
   number.whole = ParseDateTimeToEpoch(std::string(date) + " " + time.c_str());
   number.exact = static_cast<double>(number.whole);
@@ -137,7 +137,7 @@ class Compiler {
     if (rightIsColumn) return CompareWithConstant(FindColumn(condition.right), Mirror(condition.type), condition.left);
 
     const std::string &left = condition.left.constant, &right = condition.right.constant;
-    std::optional<Number> leftNumber = ReadNumber(ctx, left), rightNumber = ReadNumber(ctx, right);
+    std::optional<Number> leftNumber = ReadNumber(left), rightNumber = ReadNumber(right);
     if (!leftNumber || !rightNumber) throw Error("$lang_messages.ERROR_KSQL_NO_COLUMN", {left, right});
     return Make<ConstantCondition>(Compare(condition.type, leftNumber->exact, rightNumber->exact));
   }
@@ -172,12 +172,12 @@ class Compiler {
   }
 
   Number GetNumber(const KSQLOperand& operand, const char* columnName) {
-    std::optional<Number> number = ReadNumber(ctx, operand.constant);
+    std::optional<Number> number = ReadNumber(operand.constant);
     if (!number) throw Error("$lang_messages.ERROR_KSQL_NOT_A_NUMBER", {operand.constant, columnName});
     return *number;
   }
 
-  colnum_t FindColumn(const KSQLOperand& operand) { return FindKSQLColumn(ctx, table, operand.column); }
+  colnum_t FindColumn(const KSQLOperand& operand) { return FindKSQLColumn(table, operand.column); }
 
   RunContext& ctx;
   Table& table;

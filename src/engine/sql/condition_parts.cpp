@@ -40,7 +40,7 @@ struct SourceColumn {
 
   std::optional<RowNumbers> FindRows(RunContext& ctx, const std::vector<int64_t>& values) const {
     auto rows = table->GetIndices().FindRows(ctx, col, values);
-    if (rows) DebugLine(ctx, 'Q', "Using the index on ", table->GetColumnName(col), " of ", table->GetName());
+    if (rows) DebugLine(Debug::Queries, "Using the index on ", table->GetColumnName(col), " of ", table->GetName());
     return rows;
   }
 };
@@ -71,9 +71,9 @@ std::optional<RowNumbers> FindRowsWithPartner(RunContext& ctx, Table& table, col
   return source->FindRows(ctx, values);
 }
 
-RowRanges FindRangesOfValues(RunContext& ctx, Table& table, colnum_t col, int64_t least, int64_t most) {
+RowRanges FindRangesOfValues(Table& table, colnum_t col, int64_t least, int64_t most) {
   auto source = FindSourceColumn(table, col);
-  return source ? source->table->FindRanges(ctx, source->col, least, most) : allRows;
+  return source ? source->table->FindRanges(source->col, least, most) : allRows;
 }
 
 }  // namespace
@@ -117,11 +117,11 @@ void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
 }
 
 template <class Value>
-RowRanges ComparisonWithConstant<Value>::FindRanges(RunContext& ctx) {
+RowRanges ComparisonWithConstant<Value>::FindRanges(RunContext&) {
   if constexpr (std::is_same_v<Value, int64_t>) {
     if (type == Type::NotEqual) return allRows;
     bool isLeast = type == Type::GreaterOrEqual || type == Type::Greater;
-    return FindRangesOfValues(ctx, table, col, isLeast ? constant : INT64_MIN, isLeast ? INT64_MAX : constant);
+    return FindRangesOfValues(table, col, isLeast ? constant : INT64_MIN, isLeast ? INT64_MAX : constant);
   }
   return allRows;
 }
@@ -173,9 +173,9 @@ std::optional<RowNumbers> OneOf::FindRows(RunContext& ctx) {
   return source ? source->FindRows(ctx, values) : std::nullopt;
 }
 
-RowRanges OneOf::FindRanges(RunContext& ctx) {
+RowRanges OneOf::FindRanges(RunContext&) {
   auto [least, most] = std::ranges::minmax(values);
-  return FindRangesOfValues(ctx, table, col, least, most);
+  return FindRangesOfValues(table, col, least, most);
 }
 
 void NullTest::Filter(RunContext& ctx, RowNumbers& rows) {

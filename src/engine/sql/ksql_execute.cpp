@@ -69,7 +69,7 @@ std::vector<bool> KSQLQuery::FindRowsToDelete(RunContext& ctx, DatabaseFiles& da
 }
 
 std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFiles& database) const {
-  if (IsDebugOn(ctx, 'U')) Dump(ctx, GetDebugStream(ctx, DebugCategory('U')));
+  if (IsDebugOn(Debug::QueryDumps)) Dump(GetDebugStream(Debug::QueryDumps));
   std::unique_ptr<LocalFileTable> table;
   switch (queryType) {
     case KSQLQueryType::Select:
@@ -89,7 +89,7 @@ std::unique_ptr<LocalFileTable> KSQLQuery::Execute(RunContext& ctx, DatabaseFile
       if (temporary) MakeTemporary(ctx, database, createTableName);
       break;
     case KSQLQueryType::DropTable:
-      Table::DropTable(ctx, database, dropTableName, true);
+      Table::DropTable(database, dropTableName, true);
       break;
     case KSQLQueryType::DeleteFrom:
       DeleteRows(ctx, database, *this);

@@ -41,8 +41,7 @@ struct OpenCondition {
 
 class KSQLParser {
  public:
-  KSQLParser(RunContext& ctx, KSQLQuery& query)
-      : ctx(ctx), query(query), tokens(SplitIntoKSQLTokens(ctx, query.queryText)) {}
+  KSQLParser(KSQLQuery& query) : query(query), tokens(SplitIntoKSQLTokens(query.queryText)) {}
 
   void ReadStatement();
 
@@ -84,9 +83,8 @@ class KSQLParser {
   bool Take(std::string_view word);
   void Expect(std::string_view word);
   [[noreturn]] void RaiseExpected(std::string_view what);
-  [[noreturn]] void Raise(const std::string& message) { RaiseKSQLError(ctx, query.queryText, Next(), message); }
+  [[noreturn]] void Raise(const std::string& message) { RaiseKSQLError(query.queryText, Next(), message); }
 
-  RunContext& ctx;
   KSQLQuery& query;
   std::vector<KSQLToken> tokens;
   size_t position = 0;
@@ -508,8 +506,8 @@ void KSQLParser::RaiseExpected(std::string_view what) {
 
 }  // namespace
 
-KSQLQuery::KSQLQuery(RunContext& ctx, const std::string& queryText) : queryText(queryText) {
-  DebugLine(ctx, 'q', "Parsing KSQL query: '", queryText, "'");
+KSQLQuery::KSQLQuery(const std::string& queryText) : queryText(queryText) {
+  DebugLine(Debug::Statements, "Parsing KSQL query: '", queryText, "'");
   const std::string_view text = TrimLeadingWhitespace(queryText);
   // It may name a profile, whose name can be anything.
   if (text.length() > 4 && EqualsIgnoreCase(text.substr(0, 4), "use ")) {
@@ -517,5 +515,5 @@ KSQLQuery::KSQLQuery(RunContext& ctx, const std::string& queryText) : queryText(
     useText = ToLowerASCII(text);
     return;
   }
-  KSQLParser(ctx, *this).ReadStatement();
+  KSQLParser(*this).ReadStatement();
 }

@@ -1,6 +1,7 @@
 #include "engine/sql/ksql_query.h"
 
-#include "base/run_context.h"
+#include "base/debug_output.h"
+#include "config/run_context.h"
 #include "engine/sql/ksql_tokens.h"
 
 const char* KSQLQuery::AggregationOperatorToString(KSQLAggregationOperator aggregationOperator) {
@@ -231,8 +232,8 @@ void DumpJoin(std::ostream& out, const KSQLJoin& join) {
 
 }  // namespace
 
-void KSQLQuery::Dump(RunContext& ctx, std::ostream* stream) const {
-  std::ostream& out = stream ? *stream : *ctx.outputStream;
+void KSQLQuery::Dump(std::ostream* stream) const {
+  std::ostream& out = stream ? *stream : OutputStream();
   out << "====  Dumping KSQL Query:\nQuery Type: " << GetTypeName(*this) << '\n';
   DumpLine(out, "Create table name: ", createTableName);
   DumpLine(out, "Drop table name: ", dropTableName);

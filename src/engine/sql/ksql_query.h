@@ -75,7 +75,7 @@ struct KSQLOrderBy {
 // Letters of names may be small or capital; in double quotes a name may be anything.
 struct KSQLQuery {
   // Raises when the text makes no sense, in a line that names the place.
-  KSQLQuery(RunContext& ctx, const std::string& queryText);
+  KSQLQuery(const std::string& queryText);
 
   std::string queryText;
   KSQLQueryType queryType = KSQLQueryType::Select;
@@ -118,7 +118,7 @@ struct KSQLQuery {
   // The statement from its parts, for other processes and servers. Reading it gives equal parts.
   std::string RebuildQueryString() const;
   // The parts, for people. Without a stream to standard output.
-  void Dump(RunContext& ctx, std::ostream* out = nullptr) const;
+  void Dump(std::ostream* out = nullptr) const;
 
   static const char* AggregationOperatorToString(KSQLAggregationOperator aggregationOperator);
 

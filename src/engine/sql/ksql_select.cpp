@@ -62,7 +62,7 @@ class Selection {
             LocalFileTable& target)
       : ctx(ctx), query(query), source(source), values(values), target(target) {
     for (colnum_t col = 0; col < values.size(); col++)
-      columns.push_back(MakeResultColumn(ctx, values[col], source, target, col));
+      columns.push_back(MakeResultColumn(values[col], source, target, col));
     for (const KSQLOrderBy& entry : query.orderBy)
       sortKeys.push_back(
           {FindResultColumn(entry.column), entry.itemnum ? SortType::Integer : SortType::Natural, !entry.descending});
@@ -88,7 +88,7 @@ class Selection {
   // ones have been written. So the groups keep the order in which they appear.
   void FormGroups(uint32_t groupsAtOnce) {
     std::vector<colnum_t> keys;
-    for (const KSQLColumn& column : query.groupByColumns) keys.push_back(FindKSQLColumn(ctx, source, column));
+    for (const KSQLColumn& column : query.groupByColumns) keys.push_back(FindKSQLColumn(source, column));
     RowsToReadAgain later(source.GetNumRows());
     bool isFirstPart = true;
     do {
@@ -158,7 +158,7 @@ class Selection {
 
     colnum_t col = find(query.selectColumns, wanted.columnName, &KSQLSelectColumn::asColumnName);
     if (col == noColumn && !wanted.tableName.empty()) {
-      col = find(values, FindKSQLColumn(ctx, source, wanted), &ResultValue::source);
+      col = find(values, FindKSQLColumn(source, wanted), &ResultValue::source);
     } else if (col == noColumn) {
       col = find(query.selectColumns, wanted.columnName, getColumnName);
       if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, "", wanted.columnName);
@@ -192,7 +192,7 @@ void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const s
 }
 
 // Its rows would change while they are read.
-void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const std::string& name) {
+void RequireOtherTable(const KSQLQuery& query, const std::string& name) {
   bool isSource = name == query.selectFromTableName;
   for (const KSQLJoin& join : query.joins) isSource |= name == join.joinTableName;
   if (isSource) throw Error("$lang_messages.ERROR_KSQL_READS_ITS_TARGET", {name});
@@ -202,9 +202,9 @@ void RequireOtherTable(RunContext& ctx, const KSQLQuery& query, const std::strin
 
 std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query,
                                                    const std::string& name, bool isTemporary, uint32_t groupsAtOnce) {
-  RequireOtherTable(ctx, query, name);
+  RequireOtherTable(query, name);
   std::unique_ptr<Table> source = GetJoinedTable(ctx, database, query);
-  std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
+  std::vector<ResultValue> values = FindResultValues(query, *source);
   OwnedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
   std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name);
   target->SetDropOnClose(isTemporary);
@@ -213,9 +213,9 @@ std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFile
 }
 
 void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target) {
-  RequireOtherTable(ctx, query, target.GetName());
+  RequireOtherTable(query, target.GetName());
   std::unique_ptr<Table> source = GetJoinedTable(ctx, target.GetDatabase(), query);
-  std::vector<ResultValue> values = FindResultValues(ctx, query, *source);
+  std::vector<ResultValue> values = FindResultValues(query, *source);
   if (values.size() != target.GetNumColumns())
     throw Error("$lang_messages.ERROR_KSQL_COLUMN_COUNT",
                 {target.GetName(), std::to_string(target.GetNumColumns()), std::to_string(values.size())});

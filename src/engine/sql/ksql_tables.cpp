@@ -14,7 +14,7 @@ colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
 
 std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique_ptr<Table> left,
                             const KSQLJoin& join) {
-  DebugLine(ctx, 'Q', "Getting joined table ", join.joinTableName);
+  DebugLine(Debug::Queries, "Getting joined table ", join.joinTableName);
   std::unique_ptr<Table> right = OpenKSQLTable(ctx, left->GetDatabase(), join.joinTableName, join.joinTableAlias);
   // The two sides of the equality may stand either way round.
   colnum_t leftColumn = TryFindColumn(*left, join.rightColumn);
@@ -38,7 +38,7 @@ std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique
 
 }  // namespace
 
-colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column) {
+colnum_t FindKSQLColumn(Table& table, const KSQLColumn& column) {
   colnum_t col = TryFindColumn(table, column);
   if (col != noColumn) return col;
   std::string columns;

@@ -13,4 +13,4 @@ std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, c
 std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query);
 
 // The column that a query means. Raises when there is none.
-colnum_t FindKSQLColumn(RunContext& ctx, Table& table, const KSQLColumn& column);
+colnum_t FindKSQLColumn(Table& table, const KSQLColumn& column);

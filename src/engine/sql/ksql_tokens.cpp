@@ -20,7 +20,7 @@ bool IsWordCharacter(char c) {
 
 class Tokenizer {
  public:
-  Tokenizer(RunContext& ctx, std::string_view query) : ctx(ctx), query(query) {}
+  Tokenizer(std::string_view query) : query(query) {}
 
   KSQLToken Next() {
     size_t start = std::min(query.find_first_not_of(whitespace, position), query.size());
@@ -62,7 +62,7 @@ class Tokenizer {
       token.text += query[position];
     }
     token.end = position;
-    RaiseKSQLError(ctx, query, token, std::string("Error parsing KSQL query; missing closing ") + quote);
+    RaiseKSQLError(query, token, std::string("Error parsing KSQL query; missing closing ") + quote);
   }
 
   void ReadDecimals(KSQLToken& token) {
@@ -72,7 +72,6 @@ class Tokenizer {
     token.text = query.substr(token.start, position - token.start);
   }
 
-  RunContext& ctx;
   std::string_view query;
   size_t position = 0;
 };
@@ -99,15 +98,15 @@ std::string KSQLToken::Shown() const {
   return Excerpt(text, 0, std::min(text.size(), excerptLength));
 }
 
-std::vector<KSQLToken> SplitIntoKSQLTokens(RunContext& ctx, std::string_view query) {
-  Tokenizer tokenizer(ctx, query);
+std::vector<KSQLToken> SplitIntoKSQLTokens(std::string_view query) {
+  Tokenizer tokenizer(query);
   std::vector<KSQLToken> tokens;
   do tokens.push_back(tokenizer.Next());
   while (tokens.back().kind != KSQLToken::Kind::End);
   return tokens;
 }
 
-void RaiseKSQLError(RunContext& ctx, std::string_view query, const KSQLToken& place, const std::string& message) {
+void RaiseKSQLError(std::string_view query, const KSQLToken& place, const std::string& message) {
   std::string before = Excerpt(query, place.start - std::min(place.start, excerptLength), place.start);
   if (place.kind == KSQLToken::Kind::End) throw PlainError(message + " at the end of: " + before);
   size_t end = std::min(place.end, place.start + excerptLength);

@@ -28,11 +28,10 @@ struct KSQLToken {
 };
 
 // The last one is of kind End.
-std::vector<KSQLToken> SplitIntoKSQLTokens(RunContext& ctx, std::string_view query);
+std::vector<KSQLToken> SplitIntoKSQLTokens(std::string_view query);
 
 // Raises the message, and says where in the query the mistake is.
-[[noreturn]] void RaiseKSQLError(RunContext& ctx, std::string_view query, const KSQLToken& place,
-                                 const std::string& message);
+[[noreturn]] void RaiseKSQLError(std::string_view query, const KSQLToken& place, const std::string& message);
 
 // Words that are names only in double quotes.
 bool IsKSQLKeyword(std::string_view word);

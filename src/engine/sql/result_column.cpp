@@ -131,7 +131,7 @@ class ItemTextColumn final : public NumberColumn<int64_t> {
     for (int64_t& itemnum : results) {
       if (itemnum <= 0) continue;
       auto [known, isNew] = targetNumbers.try_emplace(itemnum);
-      const char* text = isNew ? items.GetItemFromNum(ctx, static_cast<uint32_t>(itemnum)) : nullptr;
+      const char* text = isNew ? items.GetItemFromNum(static_cast<uint32_t>(itemnum)) : nullptr;
       if (text) known->second = target.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, true);
       itemnum = known->second;
     }
@@ -145,8 +145,8 @@ class ItemTextColumn final : public NumberColumn<int64_t> {
 // The distinct values of each group: items, or what sets of the source hold.
 class SetColumn final : public ResultColumn {
  public:
-  SetColumn(RunContext& ctx, Table& source, colnum_t sourceCol) : source(source), sourceCol(sourceCol) {
-    if (source.GetColumnType(sourceCol) == tct_float) RaiseNotCollectable(ctx, "float");
+  SetColumn(Table& source, colnum_t sourceCol) : source(source), sourceCol(sourceCol) {
+    if (source.GetColumnType(sourceCol) == tct_float) RaiseNotCollectable("float");
   }
 
   void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
@@ -156,7 +156,7 @@ class SetColumn final : public ResultColumn {
       GetCells(ctx, source, rows, sourceCol, cells);
       for (size_t i = 0; i < rows.size(); i++) {
         if (cells[i] <= 0) continue;  // 0 is no item
-        if (cells[i] >= IntegerLists::endOfList) RaiseNotCollectable(ctx, std::to_string(cells[i]));
+        if (cells[i] >= IntegerLists::endOfList) RaiseNotCollectable(std::to_string(cells[i]));
         AddValue(groups[i], cells[i]);
       }
     }
@@ -179,7 +179,7 @@ class SetColumn final : public ResultColumn {
   }
 
  private:
-  [[noreturn]] void RaiseNotCollectable(RunContext& ctx, const std::string& value) {
+  [[noreturn]] void RaiseNotCollectable(const std::string& value) {
     throw Error("$lang_messages.ERROR_KSQL_DISTINCT_VALUES",
                 {source.GetColumnName(sourceCol), source.GetName(), value});
   }
@@ -190,7 +190,7 @@ class SetColumn final : public ResultColumn {
     IntegerLists& lists = source.GetSetColumnIntegerLists(ctx, sourceCol);
     IntegerLists::Cursor cursor;
     int32_t value = lists.GetFirst(ctx, listnum, cursor);
-    for (; value != IntegerLists::endOfList; value = lists.GetNext(ctx, cursor)) AddValue(group, value);
+    for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor)) AddValue(group, value);
   }
 
   void AddValue(uint32_t group, int64_t value) {
@@ -209,7 +209,7 @@ class SetColumn final : public ResultColumn {
   std::vector<int64_t> cells;
 };
 
-void CheckTypes(RunContext& ctx, Table& source, const ResultValue& value, LocalFileTable& target, colnum_t col) {
+void CheckTypes(Table& source, const ResultValue& value, LocalFileTable& target, colnum_t col) {
   TableColumnType type = GetResultType(source, value);
   const TableColumn& column = target.GetColumn(col);
   // Whole numbers can also be written as floats.
@@ -231,14 +231,14 @@ TableColumnType GetResultType(Table& source, const ResultValue& value) {
   return type == tct_float ? tct_float : tct_int;
 }
 
-std::unique_ptr<ResultColumn> MakeResultColumn(RunContext& ctx, const ResultValue& value, Table& source,
-                                               LocalFileTable& target, colnum_t col) {
-  CheckTypes(ctx, source, value, target, col);
+std::unique_ptr<ResultColumn> MakeResultColumn(const ResultValue& value, Table& source, LocalFileTable& target,
+                                               colnum_t col) {
+  CheckTypes(source, value, target, col);
   if (value.source == noColumn) return std::make_unique<ConstantColumn>(value.constant);
   if (value.aggregationOperator == Operator::Count) return std::make_unique<CountColumn>();
   switch (GetResultType(source, value)) {
     case tct_set:
-      return std::make_unique<SetColumn>(ctx, source, value.source);
+      return std::make_unique<SetColumn>(source, value.source);
     case tct_float:
       return std::make_unique<NumberColumn<double>>(source, value.source, value.aggregationOperator);
     default:

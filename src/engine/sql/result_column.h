@@ -27,5 +27,5 @@ struct ResultValue {
 // Set for sets, tct_float for floats, tct_int for all that is written as a whole number.
 TableColumnType GetResultType(Table& source, const ResultValue& value);
 // Raises when the value does not suit the column of the target.
-std::unique_ptr<ResultColumn> MakeResultColumn(RunContext& ctx, const ResultValue& value, Table& source,
-                                               LocalFileTable& target, colnum_t col);
+std::unique_ptr<ResultColumn> MakeResultColumn(const ResultValue& value, Table& source, LocalFileTable& target,
+                                               colnum_t col);

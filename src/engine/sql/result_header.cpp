@@ -22,11 +22,11 @@ ResultValue MakeValue(Table& source, colnum_t col, Operator aggregationOperator)
   return {aggregationOperator, hasValue ? col : noColumn};
 }
 
-ResultValue FindValue(RunContext& ctx, Table& source, const KSQLSelectColumn& column) {
+ResultValue FindValue(Table& source, const KSQLSelectColumn& column) {
   if (column.aggregationOperator == Operator::Avg) throw PlainError("AVG aggregation operator is not yet implemented");
   const std::string& name = column.column.columnName;
   bool isNumber = column.column.tableName.empty() && name.find_first_not_of("0123456789") == std::string::npos;
-  if (!isNumber) return MakeValue(source, FindKSQLColumn(ctx, source, column.column), column.aggregationOperator);
+  if (!isNumber) return MakeValue(source, FindKSQLColumn(source, column.column), column.aggregationOperator);
   ResultValue constant;
   std::from_chars(name.c_str(), name.c_str() + name.length(), constant.constant);
   return constant;
@@ -69,10 +69,10 @@ ConfigNode* MakeColumnLikeSource(RunContext& ctx, Table& source, const ResultVal
 
 }  // namespace
 
-std::vector<ResultValue> FindResultValues(RunContext& ctx, const KSQLQuery& query, Table& source) {
+std::vector<ResultValue> FindResultValues(const KSQLQuery& query, Table& source) {
   std::vector<ResultValue> values;
   if (query.countStar) values.push_back({Operator::Count, 0});
-  for (const KSQLSelectColumn& column : query.selectColumns) values.push_back(FindValue(ctx, source, column));
+  for (const KSQLSelectColumn& column : query.selectColumns) values.push_back(FindValue(source, column));
   for (colnum_t col = 0; query.selectAllColumns && col < source.GetNumColumns(); col++)
     values.push_back(MakeValue(source, col, query.aggregated ? Operator::Sum : Operator::None));
   return values;

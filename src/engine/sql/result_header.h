@@ -3,7 +3,7 @@
 #include "engine/sql/result_column.h"
 
 // What a query selects from its source.
-std::vector<ResultValue> FindResultValues(RunContext& ctx, const KSQLQuery& query, Table& source);
+std::vector<ResultValue> FindResultValues(const KSQLQuery& query, Table& source);
 
 // The header of a new table for these values: with the columns that "create table" names, or else with columns like
 // those of the source. The caller deletes it.

@@ -40,14 +40,14 @@ rownum_t RowFilter::EstimateMatchCount() const {
 
 const std::vector<rownum_t>& RowFilter::NextRows(RunContext& ctx) {
   do {
-    TakeCandidates(ctx);
+    TakeCandidates();
     if (rows.empty()) break;
     condition->Filter(ctx, rows);
   } while (rows.empty());
   return rows;
 }
 
-void RowFilter::TakeCandidates(RunContext& ctx) {
+void RowFilter::TakeCandidates() {
   rows.clear();
   if (candidates) {
     size_t count = std::min(rowsAtOnce, candidates->size() - nextCandidate);
@@ -60,7 +60,7 @@ void RowFilter::TakeCandidates(RunContext& ctx) {
   for (; nextRange < ranges.size() && rows.size() < rowsAtOnce; nextRange++) {
     auto& [first, end] = ranges[nextRange];
     const rownum_t stop = std::min(end, first + rowsAtOnce - rows.size());
-    for (; first < stop && (knowsItsLength || table.RowExists(ctx, first)); first++) rows.push_back(first);
+    for (; first < stop && (knowsItsLength || table.RowExists(first)); first++) rows.push_back(first);
     if (first == stop && stop < end) break;
   }
 }

@@ -21,7 +21,7 @@ class RowFilter {
   rownum_t EstimateMatchCount() const;
 
  private:
-  void TakeCandidates(RunContext& ctx);
+  void TakeCandidates();
 
   Table& table;
   std::unique_ptr<CompiledCondition> condition;

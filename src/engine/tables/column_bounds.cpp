@@ -50,9 +50,9 @@ ColumnBounds::ColumnBounds(const Table& table, size_t rowSize, const std::string
 }
 
 // Without a file, or with one that does not fit the columns, no rows are known.
-void ColumnBounds::Read(RunContext& ctx) {
+void ColumnBounds::Read() {
   if (std::exchange(isRead, true)) return;
-  auto bytes = ReadFileIfExists(ctx, path);
+  auto bytes = ReadFileIfExists(path);
   uint64_t header[2];
   if (!bytes || bytes->size() < sizeof header) return;
   memcpy(header, bytes->data(), sizeof header);
@@ -63,38 +63,38 @@ void ColumnBounds::Read(RunContext& ctx) {
   numRows = header[0];
 }
 
-void ColumnBounds::Save(RunContext& ctx) {
+void ColumnBounds::Save() {
   if (!std::exchange(isChanged, false) || numRows < rowsPerBlock) return;
   uint64_t header[2] = {numRows, integers.size()};
   std::string bytes(reinterpret_cast<const char*>(header), sizeof header);
   bytes.append(reinterpret_cast<const char*>(bounds.data()), bounds.size() * sizeof(Bounds));
-  WriteTemporaryFile(ctx, bytes, path);
+  WriteTemporaryFile(bytes, path);
 }
 
-void ColumnBounds::Forget(RunContext& ctx) {
-  DeleteFileRetry(ctx, path);
+void ColumnBounds::Forget() {
+  DeleteFileRetry(path);
   isRead = true;
   numRows = 0;
   bounds.clear();
 }
 
 // The bounds of the last block may stay wider than its rows.
-void ColumnBounds::CutRows(RunContext& ctx, rownum_t rowCount) {
-  Read(ctx);
+void ColumnBounds::CutRows(rownum_t rowCount) {
+  Read();
   if (rowCount >= numRows) return;
-  DeleteFileRetry(ctx, path);
+  DeleteFileRetry(path);
   numRows = rowCount;
   bounds.resize(CountBlocks(rowCount) * integers.size());
   isChanged = true;
 }
 
-void ColumnBounds::AddRows(RunContext& ctx, CachingBuffer& rows, rownum_t rowsInFile, rownum_t rowCount) {
+void ColumnBounds::AddRows(CachingBuffer& rows, rownum_t rowsInFile, rownum_t rowCount) {
   if (rowCount < rowsPerBlock) return;
-  Read(ctx);
+  Read();
   while (numRows < rowCount) {
     rownum_t endOfBlock = (numRows / rowsPerBlock + 1) * rowsPerBlock;
     rownum_t count = std::min(endOfBlock, numRows < rowsInFile ? rowsInFile : rowCount) - numRows;
-    AddBlockRows(rows.GetBytes(ctx, numRows * rowSize, count * rowSize), count);
+    AddBlockRows(rows.GetBytes(numRows * rowSize, count * rowSize), count);
     isChanged = true;
   }
 }
@@ -129,9 +129,9 @@ bool ColumnBounds::MayLackRows(const Bounds* block) const {
                      [](const Bounds& column) { return column.least <= 0 && column.greatest >= 0; });
 }
 
-RowRanges ColumnBounds::Find(RunContext& ctx, colnum_t col, int64_t least, int64_t most) {
+RowRanges ColumnBounds::Find(colnum_t col, int64_t least, int64_t most) {
   if (placeOfColumn[col] == noPlace) return allRows;
-  Read(ctx);
+  Read();
   RowRanges ranges;
   auto add = [&](rownum_t first, rownum_t end) {
     if (!ranges.empty() && ranges.back().end == first) {

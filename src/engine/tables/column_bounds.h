@@ -17,19 +17,19 @@ class ColumnBounds {
 
   // All rows with a cell from `least` to `most` are in these ranges. Those that nobody has taken in can hold anything,
   // and so can those that had left the file (LocalFileTable::LeaveOutRows) before.
-  RowRanges Find(RunContext& ctx, colnum_t col, int64_t least, int64_t most);
+  RowRanges Find(colnum_t col, int64_t least, int64_t most);
 
   // For the writer: takes in the rows that it does not know yet, those in the file and those still to be written.
-  void AddRows(RunContext& ctx, CachingBuffer& rows, rownum_t rowsInFile, rownum_t rowCount);
+  void AddRows(CachingBuffer& rows, rownum_t rowsInFile, rownum_t rowCount);
   // Before rows are cut off the end.
-  void CutRows(RunContext& ctx, rownum_t rowCount);
+  void CutRows(rownum_t rowCount);
   // Before a cell changes in its place.
-  void PrepareChange(RunContext& ctx, rownum_t row) {
-    if (row < numRows || !isRead) Forget(ctx);
+  void PrepareChange(rownum_t row) {
+    if (row < numRows || !isRead) Forget();
   }
   // Before other rows take the place of these.
-  void Forget(RunContext& ctx);
-  void Save(RunContext& ctx);
+  void Forget();
+  void Save();
 
  private:
   struct Bounds {
@@ -37,7 +37,7 @@ class ColumnBounds {
     int64_t greatest = INT64_MIN;
   };
 
-  void Read(RunContext& ctx);
+  void Read();
   bool MayLackRows(const Bounds* block) const;
   void AddBlockRows(const char* rows, rownum_t count);
 

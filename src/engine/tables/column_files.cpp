@@ -10,8 +10,8 @@
 
 namespace {
 
-std::string CheckedFileName(RunContext& ctx, std::string name) {
-  CheckTableFileName(ctx, name);
+std::string CheckedFileName(std::string name) {
+  CheckTableFileName(name);
   return name;
 }
 
@@ -28,7 +28,7 @@ std::string ColumnFiles::GetItemsDirectory(RunContext& ctx) {
     name += std::to_string(col);
     break;
   }
-  return table.GetFilesDirectory(ctx) + "/itemnums/" + CheckedFileName(ctx, name);
+  return table.GetFilesDirectory() + "/itemnums/" + CheckedFileName(name);
 }
 
 ItemNums& ColumnFiles::GetItemNums(RunContext& ctx) {
@@ -42,14 +42,14 @@ ItemNums& ColumnFiles::GetItemNums(RunContext& ctx) {
   return *itemNums;
 }
 
-std::string ColumnFiles::GetListsDirectory(RunContext& ctx) {
+std::string ColumnFiles::GetListsDirectory() {
   const std::string& columnName = table.GetColumn(col).name;
   std::string fileName = ReplaceAll(columnName, ":", "_");
   for (colnum_t other = 0; other < col; other++) {
     if (table.GetColumnType(other) == tct_set && table.GetColumn(other).name == columnName)
       fileName += std::to_string(col);
   }
-  return table.GetFilesDirectory(ctx) + "/sets/" + CheckedFileName(ctx, fileName);
+  return table.GetFilesDirectory() + "/sets/" + CheckedFileName(fileName);
 }
 
 IntegerLists& ColumnFiles::GetLists(RunContext& ctx) {
@@ -57,7 +57,7 @@ IntegerLists& ColumnFiles::GetLists(RunContext& ctx) {
   if (table.GetColumnType(col) != tct_set)
     throw PlainError("Internal: Attempt to get IntegerLists for non-set column '" + std::to_string(col) +
                      "' of table " + table.GetName());
-  std::string path = GetListsDirectory(ctx);
+  std::string path = GetListsDirectory();
   lists = std::make_unique<IntegerLists>(ctx, FileExists(path + "/header.dat") ? path : "", true);
   return *lists;
 }
@@ -65,7 +65,7 @@ IntegerLists& ColumnFiles::GetLists(RunContext& ctx) {
 IntegerLists& ColumnFiles::GetListsForWriting(RunContext& ctx) {
   if (!listsAreWritable) {
     lists.reset();  // it keeps writers away
-    lists = std::make_unique<IntegerLists>(ctx, GetListsDirectory(ctx), false, table.GetDatabase().GetListLimits());
+    lists = std::make_unique<IntegerLists>(ctx, GetListsDirectory(), false, table.GetDatabase().GetListLimits());
     listsAreWritable = true;
   }
   return *lists;
@@ -76,8 +76,8 @@ IntegerLists& ColumnFiles::GetListsForWriting(RunContext& ctx) {
 uint32_t ColumnFiles::GetFreeListNum(RunContext& ctx) {
   if (nextListNum == listNumsEnd) {
     GetListsForWriting(ctx);
-    nextListNum = lists->AllocateListNum(ctx);
-    for (uint32_t i = 1; i < listNumsAtOnce; i++) lists->AllocateListNum(ctx);
+    nextListNum = lists->AllocateListNum();
+    for (uint32_t i = 1; i < listNumsAtOnce; i++) lists->AllocateListNum();
     listNumsEnd = nextListNum + listNumsAtOnce;
     listNumsAtOnce *= 2;
     if (nextListNum == 0) nextListNum = 1;  // 0 stands for no list

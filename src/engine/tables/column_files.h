@@ -25,7 +25,7 @@ class ColumnFiles {
 
  private:
   std::string GetItemsDirectory(RunContext& ctx);
-  std::string GetListsDirectory(RunContext& ctx);
+  std::string GetListsDirectory();
 
   LocalFileTable& table;
   const colnum_t col;

@@ -9,8 +9,7 @@
 #include "base/errors.h"
 #include "base/system_facts.h"
 
-FileWatch::FileWatch(RunContext& ctx, const std::string& path)
-    : path(path), descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
+FileWatch::FileWatch(const std::string& path) : path(path), descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
   if (!descriptor.IsOpen()) throw Error("$lang_messages.ERROR_OPENING_MAPPED_FILE", {path, SystemErrorText(errno)});
 }
 

@@ -9,7 +9,7 @@ class RunContext;
 // Remembers the file or directory to which a path leads, to notice when another one has taken its place.
 class FileWatch {
  public:
-  FileWatch(RunContext& ctx, const std::string& path);
+  FileWatch(const std::string& path);
 
   bool IsReplaced() const;
   // Shows other processes that somebody uses a directory, until this object or its process ends.

@@ -35,7 +35,7 @@ ConfigNode* MakeHeader(RunContext& ctx, Table& left, Table& right) {
   return header;
 }
 
-void CheckJoinColumn(RunContext& ctx, Table& table, colnum_t col) {
+void CheckJoinColumn(Table& table, colnum_t col) {
   TableColumnType type = table.GetColumnType(col);
   if (type == tct_float || type == tct_set)
     throw Error("$lang_messages.ERROR_CANNOT_JOIN_COLUMN", {table.GetColumnName(col), table.GetName()});
@@ -51,8 +51,8 @@ JoinTable::JoinTable(RunContext& ctx, std::unique_ptr<Table> leftTable, colnum_t
       right(std::move(rightTable)),
       leftJoinColumn(leftColumn),
       rightJoinColumn(rightColumn) {
-  CheckJoinColumn(ctx, *left, leftJoinColumn);
-  CheckJoinColumn(ctx, *right, rightJoinColumn);
+  CheckJoinColumn(*left, leftJoinColumn);
+  CheckJoinColumn(*right, rightJoinColumn);
   joinIndex = right->GetUniqueIndex(ctx, rightJoinColumn);
   numRows = left->GetNumRows();
 }
@@ -167,9 +167,9 @@ ItemNums& JoinTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
   return right->GetColumnItemNums(ctx, col - left->GetNumColumns());
 }
 
-void JoinTable::Verify(RunContext& ctx) {
-  left->Verify(ctx);
-  right->Verify(ctx);
+void JoinTable::Verify() {
+  left->Verify();
+  right->Verify();
 }
 
 colnum_t FindColumnNumFromTableAliasAndFieldName(Table& table, std::string_view tableOrAlias, std::string_view field) {

@@ -39,7 +39,7 @@ class JoinTable final : public Table {
   IntegerLists& GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) override;
   ItemNums& GetColumnItemNums(RunContext& ctx, colnum_t col) override;
 
-  void Verify(RunContext& ctx) override;
+  void Verify() override;
 
  private:
   std::span<const rownum_t> GetLeftRows(std::span<const rownum_t> rows, std::vector<rownum_t>& buffer) const;

@@ -54,7 +54,7 @@ constexpr size_t windowBytes = 256 << 10;
 ConfigNode* ReadHeader(RunContext& ctx, const std::string& directory) {
   OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
   std::string path = directory + "/header.cfg";
-  ReadConfigFromString(ctx, header.get(), ReadWholeFile(ctx, path), path);
+  ReadConfigFromString(ctx, header.get(), ReadWholeFile(path), path);
   return header.Release();
 }
 
@@ -70,21 +70,21 @@ std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles
   }
   std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, database, name, ownHeader, false));
   std::string newDirectory = HiddenSiblingPath(table->directory);
-  CreateParentDirectories(ctx, newDirectory + "/");
-  WriteTemporaryFile(ctx, ToConfigText(ctx, ownHeader), newDirectory + "/header.cfg");
-  ScopedFile(ctx, newDirectory + "/data.tbl", "wb").Close();
-  ReplaceTableDirectory(ctx, table->directory, newDirectory);
+  CreateParentDirectories(newDirectory + "/");
+  WriteTemporaryFile(ToConfigText(ctx, ownHeader), newDirectory + "/header.cfg");
+  ScopedFile(newDirectory + "/data.tbl", "wb").Close();
+  ReplaceTableDirectory(table->directory, newDirectory);
   table->isNew = true;
-  table->directoryWatch = std::make_unique<FileWatch>(ctx, table->directory);
+  table->directoryWatch = std::make_unique<FileWatch>(table->directory);
   table->OpenRows(ctx);
   return table;
 }
 
 std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name,
                                                    bool readOnly) {
-  std::string directory = GetTableDirectory(ctx, database, name);
-  while (Table::TableExists(ctx, database, name)) {
-    auto watch = std::make_unique<FileWatch>(ctx, directory);
+  std::string directory = GetTableDirectory(database, name);
+  while (Table::TableExists(database, name)) {
+    auto watch = std::make_unique<FileWatch>(directory);
     std::unique_ptr<LocalFileTable> table(
         new LocalFileTable(ctx, database, name, ReadHeader(ctx, directory), readOnly));
     table->directoryWatch = std::move(watch);
@@ -99,9 +99,8 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFile
 LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header,
                                bool readOnly)
     : Table(ctx, database, name, header),
-      ctx(ctx),
       readOnly(readOnly),
-      directory(GetTableDirectory(ctx, database, name)),
+      directory(GetTableDirectory(database, name)),
       nextNumbers(*this),
       indices(*this) {
   for (colnum_t col = 0; col < GetNumColumns(); col++) {
@@ -117,9 +116,9 @@ LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::st
 void LocalFileTable::OpenRows(RunContext& ctx) {
   std::optional<std::string> mark;
   do {
-    dataWatch.emplace(ctx, directory + dataName);
-    data.emplace(ctx, directory + dataName, readOnly);
-    mark = ReadFileIfExists(ctx, directory + savedRowsName);
+    dataWatch.emplace(directory + dataName);
+    data.emplace(directory + dataName, readOnly);
+    mark = ReadFileIfExists(directory + savedRowsName);
   } while (dataWatch->IsReplaced());
   numRows = rowSize == 0 ? 0 : data->GetFileSize() / rowSize;
   const rownum_t limit = readOnly ? database.GetRowLimit(name) : DatabaseFiles::noLimit;
@@ -134,7 +133,7 @@ void LocalFileTable::OpenRows(RunContext& ctx) {
   window.clear();
   if (!readOnly) {
     if (mark) ForgetLastRows(ctx, numRows);
-    data->Truncate(ctx, numRows * rowSize);  // a writer that was killed may have left others, and a part of one
+    data->Truncate(numRows * rowSize);  // a writer that was killed may have left others, and a part of one
   }
   indices.SetRows(numRows);
 }
@@ -145,7 +144,7 @@ LocalFileTable::~LocalFileTable() {
   CloseFiles();
   if (!isOwn) return;
   if (isNew || dropOnClose) {
-    DeleteDirectoryTree(ctx, directory, {.raiseOnFailure = false});
+    DeleteDirectoryTree(directory, {.raiseOnFailure = false});
   } else {
     GiveBackSpace();
   }
@@ -163,7 +162,7 @@ void LocalFileTable::Close(RunContext& ctx) {
   // Of a table that was dropped meanwhile nothing must reach the one that has its name now.
   if (!readOnly && !dropOnClose && !AreRowsReplaced()) Save(ctx);
   CloseFiles();
-  if (dropOnClose) DeleteDirectoryTree(ctx, directory);
+  if (dropOnClose) DeleteDirectoryTree(directory);
 }
 
 void LocalFileTable::SetDropOnClose(bool drop) {
@@ -182,11 +181,11 @@ void LocalFileTable::Save(RunContext& ctx) {
   for (ColumnFiles& files : columnFiles) files.SaveItems(ctx);
   // The rows must not count before all that can go wrong is done.
   bool notesFollow = nextNumbers.HaveChanged() || numRows >= ColumnBounds::rowsPerBlock;
-  if (notesFollow && numRows > rowsInFile) MarkSavedRows(ctx);
+  if (notesFollow && numRows > rowsInFile) MarkSavedRows();
   WriteRows(ctx);
   nextNumbers.Save(ctx);
-  bounds->Save(ctx);
-  if (isMarked) DeleteFileRetry(ctx, directory + savedRowsName);
+  bounds->Save();
+  if (isMarked) DeleteFileRetry(directory + savedRowsName);
   isMarked = isNew = false;
   savedRows = numRows;
 }
@@ -194,7 +193,7 @@ void LocalFileTable::Save(RunContext& ctx) {
 // To have all rows in one piece, or to make room for more.
 void LocalFileTable::Flush(RunContext& ctx) {
   if (numRows == rowsInFile) return;
-  MarkSavedRows(ctx);
+  MarkSavedRows();
   WriteRows(ctx);
 }
 
@@ -202,31 +201,31 @@ void LocalFileTable::Flush(RunContext& ctx) {
 void LocalFileTable::WriteRows(RunContext& ctx) {
   if (!dropOnClose) {
     for (ColumnFiles& files : columnFiles) files.SaveLists(ctx);
-    bounds->AddRows(ctx, *data, rowsInFile, numRows);
+    bounds->AddRows(*data, rowsInFile, numRows);
   }
-  data->Flush(ctx);
+  data->Flush();
   rowsInFile = numRows;
 }
 
-void LocalFileTable::MarkSavedRows(RunContext& ctx) {
+void LocalFileTable::MarkSavedRows() {
   if (dropOnClose || isMarked) return;
-  WriteTemporaryFile(ctx, std::to_string(savedRows), directory + savedRowsName);
+  WriteTemporaryFile(std::to_string(savedRows), directory + savedRowsName);
   isMarked = true;
 }
 
 // --- Rows
 
-const char* LocalFileTable::GetRow(RunContext& ctx, rownum_t row) {
+const char* LocalFileTable::GetRow(rownum_t row) {
   if (row >= numRows)
     throw PlainError("Internal: attempt to read row " + std::to_string(row) + " of table " + name +
                      ", which has only " + std::to_string(numRows) + " rows");
-  return data->GetBytes(ctx, row * rowSize, rowSize);
+  return data->GetBytes(row * rowSize, rowSize);
 }
 
 const char* LocalFileTable::GetRows(RunContext& ctx) {
   if (numRows == 0) return "";
   Flush(ctx);
-  return data->GetBytes(ctx, 0, numRows * rowSize);
+  return data->GetBytes(0, numRows * rowSize);
 }
 
 const char* LocalFileTable::ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const {
@@ -238,9 +237,9 @@ char* LocalFileTable::GetRowForWriting(RunContext& ctx, rownum_t row) {
   if (row >= numRows) return AddRowsAt(ctx, row, 1);
   if (row < rowsInFile) {
     indices.PrepareChange(ctx, row);
-    bounds->PrepareChange(ctx, row);
+    bounds->PrepareChange(row);
   }
-  return data->GetBytesForWriting(ctx, row * rowSize, rowSize);
+  return data->GetBytesForWriting(row * rowSize, rowSize);
 }
 
 char* LocalFileTable::AddRows(RunContext& ctx, rownum_t count) {
@@ -252,8 +251,8 @@ char* LocalFileTable::AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count)
   constexpr uint64_t largestFile = uint64_t{1} << 60;
   if (rowSize == 0 || first + count > largestFile / rowSize) throw InternalError();
   if ((first + count - rowsInFile) * rowSize > mostWaitingBytes) Flush(ctx);
-  if ((first - rowsInFile) * rowSize > mostWaitingBytes) MarkSavedRows(ctx);  // the file grows up to there at once
-  char* rows = data->GetBytesForWriting(ctx, first * rowSize, count * rowSize);
+  if ((first - rowsInFile) * rowSize > mostWaitingBytes) MarkSavedRows();  // the file grows up to there at once
+  char* rows = data->GetBytesForWriting(first * rowSize, count * rowSize);
   numRows = first + count;
   return rows;
 }
@@ -261,17 +260,17 @@ char* LocalFileTable::AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count)
 // --- Cells
 
 int64_t LocalFileTable::GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) {
-  int64_t value = ReadIntCell(GetRow(ctx, row), GetColumn(col));
+  int64_t value = ReadIntCell(GetRow(row), GetColumn(col));
   if (GetColumnType(col) != tct_set || value == 0) return value;
   return static_cast<int64_t>(GetSetColumnIntegerLists(ctx, col).CountValues(ctx, static_cast<uint32_t>(value)));
 }
 
-uint32_t LocalFileTable::GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) {
-  return static_cast<uint32_t>(ReadIntCell(GetRow(ctx, row), GetColumn(col)));
+uint32_t LocalFileTable::GetSetCellListNum(RunContext&, rownum_t row, colnum_t col) {
+  return static_cast<uint32_t>(ReadIntCell(GetRow(row), GetColumn(col)));
 }
 
-double LocalFileTable::GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) {
-  return ReadCell<double>(GetRow(ctx, row), GetColumn(col));
+double LocalFileTable::GetFloatCell(RunContext&, rownum_t row, colnum_t col) {
+  return ReadCell<double>(GetRow(row), GetColumn(col));
 }
 
 // Memory that holds these rows. Rows that lie close together are read in one go, with some that follow them: the next
@@ -279,7 +278,7 @@ double LocalFileTable::GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col)
 LocalFileTable::RowsInMemory LocalFileTable::FindInMemory(RunContext& ctx, std::span<const rownum_t> rows) {
   if (!readOnly || rows.empty()) return {GetRows(ctx), 0};
   auto [first, last] = std::ranges::minmax(rows);
-  if (last >= numRows) GetRow(ctx, last);  // raises
+  if (last >= numRows) GetRow(last);  // raises
   if (first >= firstInWindow && last < firstInWindow + window.size() / rowSize) return {window.data(), firstInWindow};
   if (last - first > 4 * rows.size()) return {GetRows(ctx), 0};
   rownum_t count = std::min(std::max(last - first + 1, windowBytes / rowSize), numRows - first);
@@ -334,7 +333,7 @@ void LocalFileTable::SetFloatCell(RunContext& ctx, rownum_t row, colnum_t col, d
 
 // --- Items and sets
 
-std::string LocalFileTable::GetFilesDirectory(RunContext& ctx) const {
+std::string LocalFileTable::GetFilesDirectory() const {
   if (!readOnly) return directory;
   // They are opened late: by then another table may have the name of the one that a reader has open, whose own files
   // have been moved away and stay for a while.
@@ -362,7 +361,7 @@ uint32_t LocalFileTable::GetListForWriting(RunContext& ctx, rownum_t row, colnum
 }
 
 uint32_t LocalFileTable::AddSet(RunContext& ctx, colnum_t col, std::span<const int32_t> values) {
-  return values.empty() ? 0 : columnFiles[col].GetListsForWriting(ctx).AddList(ctx, values);
+  return values.empty() ? 0 : columnFiles[col].GetListsForWriting(ctx).AddList(values);
 }
 
 void LocalFileTable::AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value) {
@@ -388,12 +387,12 @@ void LocalFileTable::MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, T
                                                          otherListnum);
 }
 
-RowRanges LocalFileTable::FindRanges(RunContext& ctx, colnum_t col, int64_t least, int64_t most) {
-  RowRanges ranges = numRows < ColumnBounds::rowsPerBlock ? allRows : bounds->Find(ctx, col, least, most);
+RowRanges LocalFileTable::FindRanges(colnum_t col, int64_t least, int64_t most) {
+  RowRanges ranges = numRows < ColumnBounds::rowsPerBlock ? allRows : bounds->Find(col, least, most);
   return AreRowsReplaced() ? allRows : ranges;  // the file may be that of other rows
 }
 
-void LocalFileTable::Verify(RunContext& ctx) {
-  DebugLine(ctx, 'Q', "Verifying table ", name);
+void LocalFileTable::Verify() {
+  DebugLine(Debug::Queries, "Verifying table ", name);
   if (GetNumColumns() == 0) throw PlainError("Table " + name + " failed verification");
 }

@@ -58,7 +58,7 @@ class LocalFileTable final : public Table {
   // The first rows, up to `end`, can be kept elsewhere. Here they become a hole in the file, which takes no room on the
   // disk, and read as 0 until they are put back. False where the file system knows no holes; then the rows stay.
   bool LeaveOutRows(rownum_t end) const;
-  void PutRowsBack(RunContext& ctx, rownum_t first, std::string_view rows) const;
+  void PutRowsBack(rownum_t first, std::string_view rows) const;
 
   // Leaves the first rows and cuts off the others, in place: nobody may be reading these.
   void CutRows(RunContext& ctx, rownum_t count);
@@ -70,14 +70,14 @@ class LocalFileTable final : public Table {
   // A column that counts the rows from 1 is counted anew.
   void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter = noColumn);
 
-  void Verify(RunContext& ctx) override;
+  void Verify() override;
 
   TableIndices& GetIndices() { return indices; }
   std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col) override {
     return indices.GetUnique(ctx, col);
   }
   // All rows with a cell from `least` to `most` are in these ranges, which are small in columns that mostly ascend.
-  RowRanges FindRanges(RunContext& ctx, colnum_t col, int64_t least, int64_t most);
+  RowRanges FindRanges(colnum_t col, int64_t least, int64_t most);
 
   // For the classes that keep files beside the rows.
   bool IsReadOnly() const { return readOnly; }
@@ -86,7 +86,7 @@ class LocalFileTable final : public Table {
   // The same directory after another table has taken its place, too, as long as this object lives.
   std::string GetLastingDirectory() const { return directoryWatch->GetLastingPath(); }
   // Where the files of the columns are. Raises when the table has been deleted.
-  std::string GetFilesDirectory(RunContext& ctx) const;
+  std::string GetFilesDirectory() const;
   // Whether a new version of the rows, or another table, has taken their place.
   bool AreRowsReplaced() const { return dataWatch->IsReplaced(); }
 
@@ -100,11 +100,11 @@ class LocalFileTable final : public Table {
   void OpenRows(RunContext& ctx);
   void Flush(RunContext& ctx);
   void WriteRows(RunContext& ctx);
-  void MarkSavedRows(RunContext& ctx);
+  void MarkSavedRows();
   void CloseFiles();
   void GiveBackSpace();
 
-  const char* GetRow(RunContext& ctx, rownum_t row);
+  const char* GetRow(rownum_t row);
   char* GetRowForWriting(RunContext& ctx, rownum_t row);
   char* AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count);
   uint32_t GetListForWriting(RunContext& ctx, rownum_t row, colnum_t col);
@@ -114,14 +114,13 @@ class LocalFileTable final : public Table {
   };
   RowsInMemory FindInMemory(RunContext& ctx, std::span<const rownum_t> rows);
 
-  void RequireWritable(RunContext& ctx);
+  void RequireWritable();
   // Changes what is noted about the rows from this one on.
   void ForgetLastRows(RunContext& ctx, rownum_t first);
   // For a file of rows that ReplaceRows then puts in the place of data.tbl.
-  std::string GetNewDataPath(RunContext& ctx);
+  std::string GetNewDataPath();
   void ReplaceRows(RunContext& ctx, const std::string& newDataPath);
 
-  RunContext& ctx;  // for the destructor
   bool readOnly;
   bool dropOnClose = false;
   bool isClosed = false;

@@ -14,7 +14,7 @@ bool LocalFileTable::LeaveOutRows(rownum_t end) const {
   return fallocate(file.Get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(end * rowSize)) == 0;
 }
 
-void LocalFileTable::PutRowsBack(RunContext& ctx, rownum_t first, std::string_view rows) const {
+void LocalFileTable::PutRowsBack(rownum_t first, std::string_view rows) const {
   const std::string path = directory + "/data.tbl";
   const Descriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC));
   auto position = static_cast<off_t>(first * rowSize);

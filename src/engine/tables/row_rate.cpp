@@ -23,7 +23,7 @@ RowRate::RowRate(RunContext& ctx, std::string work, rownum_t first, rownum_t end
       startTime(GetTimeMicroseconds()),
       reportTime(startTime),
       reportedRow(first) {
-  bool isWanted = IsDebugOn(ctx, 'Q') || ctx.processState.volatileNode->FindSubnode(ctx, lastRowOption);
+  bool isWanted = IsDebugOn(Debug::Queries) || ctx.processState.volatileNode->FindSubnode(ctx, lastRowOption);
   nextReport = isWanted ? first + rowsBetweenReports : static_cast<rownum_t>(-1);
 }
 
@@ -35,7 +35,7 @@ void RowRate::Report(rownum_t row) {
   char percent[20];
   snprintf(percent, sizeof percent, "%.2f",
            100.0 * static_cast<double>(row - first) / static_cast<double>(end - first));
-  DebugLine(ctx, 'Q', work, " performance: ", perSecond(reportedRow, reportTime), " current r/s; ",
+  DebugLine(Debug::Queries, work, " performance: ", perSecond(reportedRow, reportTime), " current r/s; ",
             perSecond(first, startTime), " avg r/s (row ", row, " in range ", first, "-", end - 1, "; ", percent,
             "% done)");
   reportedRow = row;
@@ -44,7 +44,7 @@ void RowRate::Report(rownum_t row) {
 
   ConfigNode* lastRow = ctx.processState.volatileNode->FindSubnode(ctx, lastRowOption);
   if (!lastRow || row < lastRow->GetUint64Value(ctx)) return;
-  *ctx.outputStream << "#### DEBUG EXIT AT ROW " << row << " because volatile." << lastRowOption << "="
-                    << lastRow->GetText(ctx) << std::endl;
+  OutputStream() << "#### DEBUG EXIT AT ROW " << row << " because volatile." << lastRowOption << "="
+                 << lastRow->GetText(ctx) << std::endl;
   _exit(0);
 }

@@ -9,7 +9,7 @@
 #include "engine/tables/table_cells.h"
 #include "engine/tables/table_info.h"
 
-void LocalFileTable::RequireWritable(RunContext& ctx) {
+void LocalFileTable::RequireWritable() {
   if (readOnly) throw PlainError("Attempt to change the rows of table " + name + ", which was opened for reading");
 }
 
@@ -18,19 +18,19 @@ void LocalFileTable::ForgetLastRows(RunContext& ctx, rownum_t first) {
     TableInfo info(ctx, directory, TableInfo::Change);
     if (info.CutRows(ctx, first)) info.Write(ctx);
   }
-  bounds->CutRows(ctx, first);
+  bounds->CutRows(first);
   indices.CutRows(first);
 }
 
 void LocalFileTable::CutRows(RunContext& ctx, rownum_t count) {
-  RequireWritable(ctx);
+  RequireWritable();
   if (count >= numRows) return;
   ForgetLastRows(ctx, count);
   if (count < savedRows) {
     savedRows = count;
-    if (std::exchange(isMarked, false)) MarkSavedRows(ctx);
+    if (std::exchange(isMarked, false)) MarkSavedRows();
   }
-  data->Truncate(ctx, count * rowSize);
+  data->Truncate(count * rowSize);
   numRows = count;
   rowsInFile = std::min(rowsInFile, count);
 }
@@ -38,10 +38,10 @@ void LocalFileTable::CutRows(RunContext& ctx, rownum_t count) {
 // --- A new version of the rows is written beside data.tbl and takes its place when it is complete. Who has the old one
 // open keeps it.
 
-std::string LocalFileTable::GetNewDataPath(RunContext& ctx) {
-  RequireWritable(ctx);
+std::string LocalFileTable::GetNewDataPath() {
+  RequireWritable();
   std::string path = directory + "/data.tbl.new";
-  DeleteFileRetry(ctx, path);  // a writer that was killed may have left one
+  DeleteFileRetry(path);  // a writer that was killed may have left one
   return path;
 }
 
@@ -51,8 +51,8 @@ void LocalFileTable::ReplaceRows(RunContext& ctx, const std::string& newDataPath
   }
   TableInfo info(ctx, directory, TableInfo::Change);
   if (info.ForgetRows(ctx)) info.Write(ctx);
-  bounds->Forget(ctx);
-  if (isMarked) DeleteFileRetry(ctx, directory + "/saved_rows");
+  bounds->Forget();
+  if (isMarked) DeleteFileRetry(directory + "/saved_rows");
   std::string dataPath = directory + "/data.tbl";
   if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
     throw Error("$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
@@ -60,14 +60,14 @@ void LocalFileTable::ReplaceRows(RunContext& ctx, const std::string& newDataPath
 }
 
 void LocalFileTable::Clear(RunContext& ctx) {
-  std::string newDataPath = GetNewDataPath(ctx);
-  ScopedFile(ctx, newDataPath, "wb").Close();
+  std::string newDataPath = GetNewDataPath();
+  ScopedFile(newDataPath, "wb").Close();
   ReplaceRows(ctx, newDataPath);
 }
 
 void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter) {
-  std::string newDataPath = GetNewDataPath(ctx);
-  CachingBuffer kept(ctx, newDataPath, false);
+  std::string newDataPath = GetNewDataPath();
+  CachingBuffer kept(newDataPath, false);
   const char* rows = GetRows(ctx);
   std::vector<char> keptRow(rowSize);
   int64_t count = 0;
@@ -76,8 +76,8 @@ void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t
     memcpy(keptRow.data(), rows + row * rowSize, rowSize);
     count++;
     if (rowCounter != noColumn) WriteIntCell(keptRow.data(), GetColumn(rowCounter), count);
-    kept.Write(ctx, kept.GetFileSize(), keptRow.data(), rowSize);
+    kept.Write(kept.GetFileSize(), keptRow.data(), rowSize);
   }
-  kept.Flush(ctx);
+  kept.Flush();
   ReplaceRows(ctx, newDataPath);
 }

@@ -94,7 +94,7 @@ void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col
                        : column.type == tct_custom_itemnum ? &table.GetColumnItemNums(ctx, col)
                                                            : nullptr;
   auto getText = [&](int32_t itemnum) {
-    const char* text = itemNums && itemnum > 0 ? itemNums->GetItemFromNum(ctx, itemnum) : nullptr;
+    const char* text = itemNums && itemnum > 0 ? itemNums->GetItemFromNum(itemnum) : nullptr;
     return text ? text : "";
   };
   using Order = StoredField::Order;

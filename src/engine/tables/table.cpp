@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/sstring.h"
@@ -32,7 +33,7 @@ bool ResolvesItemnums(RunContext& ctx) {
   return option && option->GetBoolValue(ctx);
 }
 
-[[noreturn]] void RaiseNoField(RunContext& ctx, const char* operation, colnum_t col) {
+[[noreturn]] void RaiseNoField(const char* operation, colnum_t col) {
   throw PlainError(std::string("Internal: Table::") + operation + "(); columnDbfieldnums[" + std::to_string(col) +
                    "]: -1");
 }
@@ -97,11 +98,11 @@ colnum_t Table::GetColumnNumber(RunContext& ctx, std::string_view wanted) {
 
 const TableColumn& Table::RequireColumn(RunContext& ctx, std::string_view wanted) {
   const colnum_t col = GetColumnNumber(ctx, wanted);
-  if (col == noColumn) RaiseDamaged(ctx);
+  if (col == noColumn) RaiseDamaged();
   return columns[col];
 }
 
-void Table::RaiseDamaged(RunContext& ctx) const {
+void Table::RaiseDamaged() const {
   throw Error("$lang_messages.ERROR_TABLE_DAMAGED", {name});
 }
 
@@ -125,10 +126,10 @@ std::string Table::GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t 
   if (value == nullInt) return "NULL";
   const char* item = nullptr;
   if (resolveItemnums && column.type == tct_custom_itemnum) {
-    item = value > 0 ? GetColumnItemNums(ctx, col).GetItemFromNum(ctx, static_cast<uint32_t>(value)) : "";
+    item = value > 0 ? GetColumnItemNums(ctx, col).GetItemFromNum(static_cast<uint32_t>(value)) : "";
   } else if (resolveItemnums && column.type == tct_database_itemnum) {
-    if (column.dbfieldnum == -1) RaiseNoField(ctx, "GetCellValueAsString", col);
-    item = value > 0 ? database.GetItems(ctx, column.dbfieldnum).GetItemFromNum(ctx, static_cast<uint32_t>(value)) : "";
+    if (column.dbfieldnum == -1) RaiseNoField("GetCellValueAsString", col);
+    item = value > 0 ? database.GetItems(ctx, column.dbfieldnum).GetItemFromNum(static_cast<uint32_t>(value)) : "";
   } else {
     return std::to_string(value);
   }
@@ -145,7 +146,7 @@ void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, st
     case tct_float:
       throw PlainError(attempt + "float column");
     case tct_database_itemnum: {
-      if (column.dbfieldnum == -1) RaiseNoField(ctx, "SetCellValueAsString", col);
+      if (column.dbfieldnum == -1) RaiseNoField("SetCellValueAsString", col);
       uint32_t itemnum = database.GetItems(ctx, column.dbfieldnum).GetNumFromItem(ctx, text, true);
       if (itemnum == 0)
         throw PlainError(attempt + "read-only database, and that value does not exist in the " +
@@ -160,7 +161,7 @@ void Table::SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, st
 }
 
 void Table::Dump(RunContext& ctx, std::ostream* out) {
-  if (!out) out = ctx.outputStream.get();
+  if (!out) out = &OutputStream();
   *out << "==== DUMPING TABLE '" << name << "' (" << numRows << " rows):\n  Columns: ";
   for (colnum_t col = 0; col < GetNumColumns(); col++)
     *out << (col ? ", " : "") << TableColumnTypeToString(columns[col].type) << ' ' << columns[col].name;
@@ -198,39 +199,39 @@ const char* Table::TableColumnTypeToString(TableColumnType type) {
   return std::ranges::find(typeTexts, type, &TypeText::type)->text;
 }
 
-void Table::RaiseReadOnly(RunContext& ctx, const char* what) {
+void Table::RaiseReadOnly(const char* what) {
   throw PlainError(std::string("Attempt to ") + what + " read-only " + GetKind());
 }
-void Table::SetIntCell(RunContext& ctx, rownum_t, colnum_t, int64_t) {
-  RaiseReadOnly(ctx, "set integer cell in");
+void Table::SetIntCell(RunContext&, rownum_t, colnum_t, int64_t) {
+  RaiseReadOnly("set integer cell in");
 }
-void Table::SetFloatCell(RunContext& ctx, rownum_t, colnum_t, double) {
-  RaiseReadOnly(ctx, "set float cell in");
+void Table::SetFloatCell(RunContext&, rownum_t, colnum_t, double) {
+  RaiseReadOnly("set float cell in");
 }
-void Table::AddSetValue(RunContext& ctx, rownum_t, colnum_t, int32_t) {
-  RaiseReadOnly(ctx, "add set value to cell in");
+void Table::AddSetValue(RunContext&, rownum_t, colnum_t, int32_t) {
+  RaiseReadOnly("add set value to cell in");
 }
-void Table::MergeSetCell(RunContext& ctx, rownum_t, colnum_t, Table&, rownum_t, colnum_t) {
-  RaiseReadOnly(ctx, "merge set into cell of");
+void Table::MergeSetCell(RunContext&, rownum_t, colnum_t, Table&, rownum_t, colnum_t) {
+  RaiseReadOnly("merge set into cell of");
 }
-void Table::Clear(RunContext& ctx) {
-  RaiseReadOnly(ctx, "clear");
+void Table::Clear(RunContext&) {
+  RaiseReadOnly("clear");
 }
-void Table::Sort(RunContext& ctx, const std::vector<SortKey>&) {
-  RaiseReadOnly(ctx, "sort");
+void Table::Sort(RunContext&, const std::vector<SortKey>&) {
+  RaiseReadOnly("sort");
 }
-std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext& ctx, colnum_t) {
+std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext&, colnum_t) {
   throw PlainError("Table::GetUniqueIndex is not implemented for non-local tables");
 }
 
-bool Table::TableExists(RunContext& ctx, const DatabaseFiles& database, std::string_view name) {
-  return FileExists(GetTableDirectory(ctx, database, name) + "/data.tbl");
+bool Table::TableExists(const DatabaseFiles& database, std::string_view name) {
+  return FileExists(GetTableDirectory(database, name) + "/data.tbl");
 }
 
-void Table::DropTable(RunContext& ctx, const DatabaseFiles& database, std::string_view name, bool mustExist) {
-  std::string directory = GetTableDirectory(ctx, database, name);
+void Table::DropTable(const DatabaseFiles& database, std::string_view name, bool mustExist) {
+  std::string directory = GetTableDirectory(database, name);
   if (FileExists(directory)) {
-    RemoveTableDirectory(ctx, directory);
+    RemoveTableDirectory(directory);
   } else if (mustExist) {
     throw PlainError("Trying to drop table " + std::string(name) + ", but it doesn't exist");
   }

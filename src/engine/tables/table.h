@@ -85,7 +85,7 @@ class Table {
   DatabaseFiles& GetDatabase() const { return database; }
   rownum_t GetNumRows() const { return numRows; }
   // For tables that do not know their length: makes the row available. Ask for row 0, 1, 2 ... until there is none.
-  virtual bool RowExists(RunContext&, rownum_t) { return true; }
+  virtual bool RowExists(rownum_t) { return true; }
 
   // The description of the columns: a subnode for each, in their order.
   ConfigNode* GetHeader() const { return header.get(); }
@@ -99,7 +99,7 @@ class Table {
   colnum_t GetColumnNumber(RunContext& ctx, std::string_view wanted);
   // A column without which the table is damaged: raises when it is not there.
   const TableColumn& RequireColumn(RunContext& ctx, std::string_view wanted);
-  [[noreturn]] void RaiseDamaged(RunContext& ctx) const;
+  [[noreturn]] void RaiseDamaged() const;
 
   // For a set the number of its values.
   virtual int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) = 0;
@@ -127,7 +127,7 @@ class Table {
   virtual std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col);
 
   // Raises when the table is broken.
-  virtual void Verify(RunContext&) {}
+  virtual void Verify() {}
 
   // The cell for people: a temporary string, "NULL" for nothing. Items are shown as their numbers, or as their texts
   // when the option "resolve_sql_itemnums" says so.
@@ -142,8 +142,8 @@ class Table {
   bool TablesEqual(RunContext& ctx, Table& other);
 
   // The tables of a database, by their names.
-  static bool TableExists(RunContext& ctx, const DatabaseFiles& database, std::string_view name);
-  static void DropTable(RunContext& ctx, const DatabaseFiles& database, std::string_view name, bool mustExist);
+  static bool TableExists(const DatabaseFiles& database, std::string_view name);
+  static void DropTable(const DatabaseFiles& database, std::string_view name, bool mustExist);
 
   // "int", "float", "database_itemnum", "custom_itemnum" or "set".
   static const char* TableColumnTypeToString(TableColumnType type);
@@ -159,7 +159,7 @@ class Table {
  private:
   void ReadDescription(RunContext& ctx);
   void ReadColumnType(RunContext& ctx, ConfigNode* node, TableColumn& column);
-  [[noreturn]] void RaiseReadOnly(RunContext& ctx, const char* what);
+  [[noreturn]] void RaiseReadOnly(const char* what);
 
   OwnedNode header;
   std::vector<TableColumn> columns;

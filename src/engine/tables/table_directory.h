@@ -7,12 +7,12 @@ class DatabaseFiles;
 class RunContext;
 
 // Names of tables, columns and indices become names of files. Raises for one that would lead elsewhere.
-void CheckTableFileName(RunContext& ctx, std::string_view name);
+void CheckTableFileName(std::string_view name);
 // The directory of a table, without a "/" at its end.
-std::string GetTableDirectory(RunContext& ctx, const DatabaseFiles& database, std::string_view name);
+std::string GetTableDirectory(const DatabaseFiles& database, std::string_view name);
 // The lock that whoever uses the indices of a table holds, since he finds them by their paths.
 std::string GetIndexLockPath(const std::string& tableDirectory);
 
-void RemoveTableDirectory(RunContext& ctx, const std::string& directory);
+void RemoveTableDirectory(const std::string& directory);
 // Puts a new table in the place of an older one, if there is one. At each moment there is one or the other.
-void ReplaceTableDirectory(RunContext& ctx, const std::string& directory, const std::string& newDirectory);
+void ReplaceTableDirectory(const std::string& directory, const std::string& newDirectory);

@@ -65,10 +65,10 @@ struct TableIndices::LockedIndex {
         directory(indices.table.GetDirectory() + "/indices/" + name),
         lock(FileLock::LockLater, GetIndexLockPath(indices.table.GetLastingDirectory())),
         noCellChanges(FileLock::LockLater, GetChangesLockPath(indices.table.GetDirectory())) {
-    CheckTableFileName(ctx, name);
+    CheckTableFileName(name);
     indices.cellChanges.reset();
-    lock.Acquire(ctx);
-    isForTheseRows = !indices.table.AreRowsReplaced() && noCellChanges.TryAcquire(ctx);
+    lock.Acquire();
+    isForTheseRows = !indices.table.AreRowsReplaced() && noCellChanges.TryAcquire();
     TableInfo info(ctx, indices.table.GetDirectory(), TableInfo::Look);
     ConfigNode* entry = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
     if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
@@ -100,7 +100,7 @@ std::string TableIndices::Find(RunContext& ctx, colnum_t col, std::string_view t
 
 void TableIndices::Register(RunContext& ctx, const std::string& name, std::string_view columnName, const char* type) {
   GetIntegerColumn(ctx, columnName);
-  CheckTableFileName(ctx, name);
+  CheckTableFileName(name);
   TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
   ConfigNode* index = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
   index->DeleteAllSubnodes(ctx);
@@ -127,7 +127,7 @@ void TableIndices::Drop(RunContext& ctx, const std::string& name) {
                      index.directory + "]");
   if (entry) indices->DeleteSubnode(ctx, entry);
   info.Write(ctx);
-  DeleteDirectoryTree(ctx, index.directory);
+  DeleteDirectoryTree(index.directory);
 }
 
 bool TableIndices::Update(RunContext& ctx, std::string_view columnName) {
@@ -140,7 +140,7 @@ bool TableIndices::Update(RunContext& ctx, std::string_view columnName) {
 }
 
 void TableIndices::Forget(RunContext& ctx) {
-  cellChanges.emplace(ctx, GetChangesLockPath(table.GetDirectory()), FileLock::Shared);
+  cellChanges.emplace(GetChangesLockPath(table.GetDirectory()), FileLock::Shared);
   TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
   if (info.ForgetRows(ctx)) info.Write(ctx);
 }
@@ -160,10 +160,10 @@ bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t co
   const rownum_t numRows = table.GetNumRows();
   if (!index.isForTheseRows || numRows > largestIndexedTable) return false;
   if (index.rowsIndexed >= numRows) return true;
-  DebugLine(ctx, 'Q', "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
+  DebugLine(Debug::Queries, "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
             ", starting from row ", index.rowsIndexed);
   const char* row = table.GetRows(ctx) + index.rowsIndexed * table.GetRowSize();
-  if (index.rowsIndexed == 0) DeleteDirectoryTree(ctx, index.directory);
+  if (index.rowsIndexed == 0) DeleteDirectoryTree(index.directory);
   IntegerLists lists(ctx, index.directory, false, table.GetDatabase().GetListLimits());
   const TableColumn& column = table.GetColumn(col);
   RowRate rate(ctx, "ADD INDEX " + index.name, index.rowsIndexed, numRows, "exit_index_after_rows");
@@ -198,7 +198,7 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, col
   for (int64_t value : values) {
     IntegerLists::Cursor cursor;
     int32_t entry = lists.GetFirst(ctx, static_cast<uint32_t>(value), cursor);
-    for (; entry != IntegerLists::endOfList; entry = lists.GetNext(ctx, cursor)) {
+    for (; entry != IntegerLists::endOfList; entry = lists.GetNext(cursor)) {
       // The index may know rows that were added after this table was opened.
       if (static_cast<rownum_t>(entry) <= numRows) rows.push_back(entry - 1);
     }
@@ -223,15 +223,15 @@ std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(RunContext& ctx, cons
   std::string path = index.directory + "/data.tbl";
   if (!index.isForTheseRows) return MakeUnique(ctx, col);
   if (index.rowsIndexed >= table.GetNumRows() && FileExists(path)) {
-    auto file = std::make_unique<MappedFile>(ctx, path, MappedFile::ReadOnly);
+    auto file = std::make_unique<MappedFile>(path, MappedFile::ReadOnly);
     return std::make_unique<UniqueIndex>(std::move(file), table.GetNumRows());
   }
 
   std::unique_ptr<UniqueIndex> made = MakeUnique(ctx, col);
   std::span<const int32_t> rowOfValue = made->GetRowOfValue();
-  CreateParentDirectories(ctx, path);
-  WriteTemporaryFile(ctx, uniqueIndexHeader, index.directory + "/header.cfg");
-  WriteTemporaryFile(ctx, {reinterpret_cast<const char*>(rowOfValue.data()), rowOfValue.size_bytes()}, path);
+  CreateParentDirectories(path);
+  WriteTemporaryFile(uniqueIndexHeader, index.directory + "/header.cfg");
+  WriteTemporaryFile({reinterpret_cast<const char*>(rowOfValue.data()), rowOfValue.size_bytes()}, path);
   // Values that lie too far apart are not kept: each user makes the index anew.
   if (!rowOfValue.empty()) NoteIndexedRows(ctx, index);
   return made;

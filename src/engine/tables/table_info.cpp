@@ -6,12 +6,12 @@
 
 TableInfo::TableInfo(RunContext& ctx, const std::string& tableDirectory, Purpose purpose)
     : path(tableDirectory + "/info.cfg"), node(ctx, NewNode(ctx, nullptr, "info")) {
-  if (purpose == Change) lock.emplace(ctx, tableDirectory + "/info.lock");
-  if (auto text = ReadFileIfExists(ctx, path)) ReadConfigFromString(ctx, node.get(), *text, path);
+  if (purpose == Change) lock.emplace(tableDirectory + "/info.lock");
+  if (auto text = ReadFileIfExists(path)) ReadConfigFromString(ctx, node.get(), *text, path);
 }
 
 void TableInfo::Write(RunContext& ctx) {
-  WriteTemporaryFile(ctx, ToConfigText(ctx, node.get()) + "\n", path);
+  WriteTemporaryFile(ToConfigText(ctx, node.get()) + "\n", path);
 }
 
 ConfigNode* TableInfo::GetOrAdd(RunContext& ctx, std::string_view name, ConfigNode* parent) {

@@ -13,14 +13,14 @@ constexpr rownum_t rowsAtOnce = 64 * RowBlock::mostRows;  // for which a thread 
 
 // Shows the rows to readers, each of which has a thread and gets some of them, in their order.
 template <class MakeReader>
-auto ScanSideBySide(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
+auto ScanSideBySide(RunContext&, LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
   const std::vector<RowRange> pieces = CutIntoParts(ranges, table.GetNumRows(), rowsAtOnce);
   std::vector<decltype(makeReader())> readers;
   for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetProcessorCount()); i++)
     readers.push_back(makeReader());
   std::atomic<size_t> nextPiece = 0;
   std::atomic<bool> isComplete = true;
-  RunSideBySide(ctx, readers.size(), [&](size_t thread) {
+  RunSideBySide(readers.size(), [&](size_t thread) {
     std::vector<char> buffer;
     for (size_t piece; (piece = nextPiece++) < pieces.size();) {
       for (rownum_t row = pieces[piece].first; row < pieces[piece].end; row += RowBlock::mostRows) {

@@ -12,7 +12,6 @@
 namespace {
 
 struct RowSorter {
-  RunContext& ctx;
   size_t rowSize;
   std::vector<SortValues> keys = {};
   std::vector<SortEntry> entries = {}, room = {};
@@ -30,12 +29,12 @@ struct RowSorter {
     constexpr uint32_t ahead = 16;  // rows to fetch from memory before they are needed
     for (uint32_t i = 0; i < count; i++, position += rowSize) {
       __builtin_prefetch(rows + entries[std::min(i + ahead, count - 1)].row * rowSize);
-      target.Write(ctx, position, rows + entries[i].row * rowSize, rowSize);
+      target.Write(position, rows + entries[i].row * rowSize, rowSize);
     }
   }
 
   void MergeRuns(CachingBuffer& buffer, rownum_t numRows, rownum_t rowsPerRun, CachingBuffer& target) {
-    const char* runs = buffer.GetBytes(ctx, 0, numRows * rowSize);
+    const char* runs = buffer.GetBytes(0, numRows * rowSize);
     struct Head {
       uint64_t value;  // of the first key
       const char* row;
@@ -60,7 +59,7 @@ struct RowSorter {
       if (row % rowsPerRun == 0) buffer.ReleaseMemory();
       Head head = heads.top();
       heads.pop();
-      target.Write(ctx, row * rowSize, head.row, rowSize);
+      target.Write(row * rowSize, head.row, rowSize);
       push(head.row + rowSize, head.end);
     }
   }
@@ -69,8 +68,8 @@ struct RowSorter {
 }  // namespace
 
 void LocalFileTable::SortInRuns(RunContext& ctx, const std::vector<SortKey>& keys, rownum_t rowsPerRun) {
-  std::string newDataPath = GetNewDataPath(ctx);
-  RowSorter sorter{ctx, rowSize};
+  std::string newDataPath = GetNewDataPath();
+  RowSorter sorter{rowSize};
   for (const SortKey& key : keys) {
     GetHeader()->GetSubnodeByNumber(ctx, key.column);  // raises when there is no such column
     sorter.keys.emplace_back(ctx, *this, key);
@@ -80,20 +79,20 @@ void LocalFileTable::SortInRuns(RunContext& ctx, const std::vector<SortKey>& key
 
   std::string runsPath = directory + "/data.tbl.runs";
   bool isOneRun = numRows <= rowsPerRun;
-  DeleteFileRetry(ctx, runsPath);
+  DeleteFileRetry(runsPath);
   {
-    CachingBuffer runs(ctx, isOneRun ? newDataPath : runsPath, false);
+    CachingBuffer runs(isOneRun ? newDataPath : runsPath, false);
     for (rownum_t first = 0; first < numRows; first += rowsPerRun) {
       sorter.WriteSorted(rows + first * rowSize, static_cast<uint32_t>(std::min(numRows - first, rowsPerRun)), runs);
       data->ReleaseMemory();
     }
-    runs.Flush(ctx);
+    runs.Flush();
     if (!isOneRun) {
-      CachingBuffer target(ctx, newDataPath, false);
+      CachingBuffer target(newDataPath, false);
       sorter.MergeRuns(runs, numRows, rowsPerRun, target);
-      target.Flush(ctx);
+      target.Flush();
     }
   }
-  DeleteFileRetry(ctx, runsPath);
+  DeleteFileRetry(runsPath);
   ReplaceRows(ctx, newDataPath);
 }

@@ -17,7 +17,7 @@ std::string NewTemporaryTableName() {
   return std::string(temporaryPrefix) + std::to_string(GetProcessId()) + "_" + std::to_string(counter++);
 }
 
-void RemoveAbandonedTables(RunContext& ctx, const DatabaseFiles& database) {
+void RemoveAbandonedTables(const DatabaseFiles& database) {
   constexpr int64_t timeToMakeATable = 600;  // seconds; far more than it takes
   const std::string directory = database.GetDirectory() + "Tables/";
   if (!FileExists(directory)) return;
@@ -25,6 +25,6 @@ void RemoveAbandonedTables(RunContext& ctx, const DatabaseFiles& database) {
     const std::string path = directory + name;
     bool isTemporary = name.starts_with(temporaryPrefix) || IsHiddenSiblingName(name);
     if (isTemporary && GetFileAgeSeconds(path) > timeToMakeATable && !FileWatch::IsHeld(path))
-      DeleteDirectoryTree(ctx, path, {.raiseOnFailure = false});
+      DeleteDirectoryTree(path, {.raiseOnFailure = false});
   }
 }

@@ -10,4 +10,4 @@ class RunContext;
 std::string NewTemporaryTableName();
 
 // Deletes such tables whose process was killed, and what it left of tables that it was just making.
-void RemoveAbandonedTables(RunContext& ctx, const DatabaseFiles& database);
+void RemoveAbandonedTables(const DatabaseFiles& database);

@@ -134,7 +134,7 @@ void Totals::AddSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>
     for (auto [group, listNum] : worker->sets[number]) {
       IntegerLists::Cursor cursor;
       for (int32_t value = lists.GetFirst(ctx, listNum, cursor); value != IntegerLists::endOfList;
-           value = lists.GetNext(ctx, cursor)) {
+           value = lists.GetNext(cursor)) {
         groups.push_back(group);
         values.push_back(value);
         if (values.size() == valuesAtOnce) addValues();

@@ -72,8 +72,8 @@ void SubprofileRows::Send(Request& request) {
   if (usesTls) reason = request.socket->StartTLS(host);
   if (!reason.empty()) RaiseLost(reason);
   request.proof = MakeRequestProof(secret, request.target, time(nullptr));
-  const bool isSent = request.socket->WriteString(
-      ctx, "GET " + request.target + " HTTP/1.0\r\nHost: " + host + "\r\nKorvane-Proof: " + request.proof + "\r\n\r\n");
+  const bool isSent = request.socket->WriteString("GET " + request.target + " HTTP/1.0\r\nHost: " + host +
+                                                  "\r\nKorvane-Proof: " + request.proof + "\r\n\r\n");
   if (!isSent) RaiseLost(request.socket->DescribeEnd());
 }
 
@@ -81,13 +81,13 @@ void SubprofileRows::Send(Request& request) {
 
 SubprofileRows::AnswerHead SubprofileRows::ReadHead(PISocket& socket) {
   constexpr size_t mostLines = 100;
-  const std::string statusLine = socket.ReadLine(ctx);
+  const std::string statusLine = socket.ReadLine();
   if (statusLine.empty()) RaiseLost(socket.DescribeEnd());
   AnswerHead answer;
   const size_t status = statusLine.starts_with("HTTP/") ? std::min(statusLine.find(' '), statusLine.size() - 1) + 1 : 0;
   answer.status = atoi(statusLine.c_str() + status);
   for (size_t i = 0; i < mostLines; i++) {
-    const std::string line = socket.ReadLine(ctx);
+    const std::string line = socket.ReadLine();
     if (line.empty()) return answer;
     const std::string header = ToLowerASCII(line.substr(0, line.find(':')));
     const std::string value(
@@ -116,7 +116,7 @@ SubprofileRows::AnswerHead SubprofileRows::WaitForAnswer(Request& request) {
 void SubprofileRows::CheckAnswer(const Request& request, const AnswerHead& answer) {
   constexpr int ok = 200;
   if (answer.status != ok && answer.type.starts_with("text/plain"))
-    throw PlainError(MakePlainLine(request.socket->ReadLine(ctx)));
+    throw PlainError(MakePlainLine(request.socket->ReadLine()));
   if (answer.status != ok || answer.numbering.empty()) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
   if (!EqualInConstantTime(answer.proof, MakeAnswerProof(secret, request.proof, answer.numbering)))
     throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
@@ -130,12 +130,12 @@ std::string SubprofileRows::Receive(Request& request, const LineSink& take) {
   PISocket& socket = *request.socket;
   std::string line;
   for (uint64_t received = 0; received < answer.length;) {
-    const std::string lengthLine = socket.ReadLine(ctx);
+    const std::string lengthLine = socket.ReadLine();
     const uint64_t length = ReadLength(lengthLine);
     if (lengthLine.empty()) RaiseLost(socket.DescribeEnd());
     if (length > longestLine) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
     line.resize(length + lineEnd.size());
-    if (socket.ReadBytes(ctx, line.data(), line.size()) != line.size()) RaiseLost(socket.DescribeEnd());
+    if (socket.ReadBytes(line.data(), line.size()) != line.size()) RaiseLost(socket.DescribeEnd());
     take(std::string_view(line).substr(0, length));
     received += lengthLine.size() + lineEnd.size() + line.size();
   }

@@ -36,7 +36,7 @@ std::vector<Subprofile> GetSubprofiles(RunContext& ctx, const Profile& merged) {
   return subprofiles;
 }
 
-Subprofile ParseSubprofile(RunContext& ctx, std::string_view text) {
+Subprofile ParseSubprofile(RunContext&, std::string_view text) {
   const size_t divider = text.rfind('/');
   if (divider == text.npos) return {.profile = std::string(text)};
   const bool hasTls = text.starts_with(tlsScheme);
@@ -48,7 +48,7 @@ Subprofile ParseSubprofile(RunContext& ctx, std::string_view text) {
   return {std::string(text.substr(divider + 1)), (hasTls ? std::string(tlsScheme) : "") + address->host, port};
 }
 
-void CheckSubprofiles(RunContext& ctx, const std::vector<Subprofile>& subprofiles) {
+void CheckSubprofiles(RunContext&, const std::vector<Subprofile>& subprofiles) {
   if (subprofiles.empty()) throw Error("$lang_messages.ERROR_NO_SUBPROFILES");
   for (auto subprofile = subprofiles.begin(); subprofile != subprofiles.end(); ++subprofile) {
     if (!IsProfileName(subprofile->profile)) throw Error("$lang_messages.ERROR_SUBPROFILE_NAME", {subprofile->profile});

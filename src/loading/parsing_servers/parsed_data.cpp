@@ -38,7 +38,7 @@ char* WriteReal(char* at, double value) {
 }
 
 // The text up to the next line end, and moves behind that.
-std::string_view TakeLine(RunContext& ctx, std::string_view& data) {
+std::string_view TakeLine(std::string_view& data) {
   const size_t end = data.find('\n');
   if (end == data.npos) throw PlainError("Invalid format of PARSED response from parsing server");
   const std::string_view line = data.substr(0, end);
@@ -180,14 +180,14 @@ ParsedDataReader::ParsedDataReader(const std::vector<SentField>& sentFields, Ite
 }
 
 // One section, whose name has been read.
-void ParsedDataReader::ReadItems(RunContext& ctx, std::string_view& data, EntryBlock& block) {
-  const std::string_view name = TakeLine(ctx, data);
+void ParsedDataReader::ReadItems(std::string_view& data, EntryBlock& block) {
+  const std::string_view name = TakeLine(data);
   auto field = std::ranges::find_if(fields, [&](const Field& f) { return f.sent.name == name && f.sent.HasItems(); });
   if (field == fields.end()) {
     throw PlainError("Parsing server returned itemnums list for unknown database field '" + std::string(name) + "'");
   }
   const size_t mostItems = data.size();
-  for (std::string_view line = TakeLine(ctx, data); line != endOfItems; line = TakeLine(ctx, data)) {
+  for (std::string_view line = TakeLine(data); line != endOfItems; line = TakeLine(data)) {
     size_t number = 0;
     const char* behind = ReadValue(line.data(), line.data() + line.size(), number);
     if (!behind || !line.substr(behind - line.data()).starts_with('=') || number == 0 || number > mostItems)
@@ -231,7 +231,7 @@ const char* ParsedDataReader::ReadRecord(const char* at, const char* end, EntryB
   return at != end && *at == '\n' ? at + 1 : nullptr;
 }
 
-EntryBlock ParsedDataReader::Read(RunContext& ctx, std::string_view data) {
+EntryBlock ParsedDataReader::Read(std::string_view data) {
   EntryBlock block;
   block.plan = plan;
   block.newItems.resize(plan->texts.size());
@@ -242,8 +242,8 @@ EntryBlock ParsedDataReader::Read(RunContext& ctx, std::string_view data) {
     field.items.clear();
   }
 
-  while (!data.starts_with(endOfSections)) ReadItems(ctx, data, block);
-  TakeLine(ctx, data);
+  while (!data.starts_with(endOfSections)) ReadItems(data, block);
+  TakeLine(data);
   const char* at = data.data();
   const char* end = at + data.size();
   while (!std::string_view(at, end).starts_with(endOfRecords)) {

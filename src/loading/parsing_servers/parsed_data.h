@@ -76,7 +76,7 @@ class ParsedDataReader {
   ParsedDataReader(const std::vector<SentField>& fields, ItemForm form);
 
   // Raises when the text is anything else. Then the reader is of no more use.
-  EntryBlock Read(RunContext& ctx, std::string_view data);
+  EntryBlock Read(std::string_view data);
 
  private:
   struct Field {
@@ -86,7 +86,7 @@ class ParsedDataReader {
     std::vector<uint32_t> items{};  // by their numbers in the text at hand: one more than their number in `known`
   };
 
-  void ReadItems(RunContext& ctx, std::string_view& data, EntryBlock& block);
+  void ReadItems(std::string_view& data, EntryBlock& block);
   const char* ReadRecord(const char* at, const char* end, EntryBlock& block) const;
 
   ItemForm form;

@@ -24,7 +24,7 @@ constexpr std::chrono::seconds timeForStranger(10);
 constexpr size_t mostStrangers = 50;
 constexpr size_t longestWelcome = 4 << 20;  // his first line holds a profile
 
-uint16_t ReadPort(RunContext& ctx, const std::string& text) {
+uint16_t ReadPort(const std::string& text) {
   if (!IsAllDigits(text) || text.empty() || text.size() > 5 || std::stoi(text) > UINT16_MAX)
     throw Error("$lang_messages.ERROR_PARSING_SERVER_PORT", {text});
   return static_cast<uint16_t>(std::stoi(text));
@@ -45,7 +45,7 @@ ParsingServer::ParsingServer(RunContext& ctx) : ctx(ctx) {
   const std::string host = GetNodeString(ctx, ctx.processState.commandLine, "parsing_server_hostname");
   const std::string port = GetNodeString(ctx, ctx.processState.commandLine, "parsing_server_port");
   std::string reason;
-  listener = ListenDescriptor(host, ReadPort(ctx, port), reason);
+  listener = ListenDescriptor(host, ReadPort(port), reason);
   if (listener < 0) throw Error("$lang_messages.ERROR_STARTING_PARSING_SERVER", {port, host, reason});
 }
 
@@ -69,8 +69,8 @@ void ParsingServer::AcceptStranger() {
   SendWithoutDelay(descriptor);
   NoticeLostMachine(descriptor);
   if (strangers.size() == mostStrangers) strangers.pop_front();
-  strangers.push_back({std::make_unique<PISocket>(descriptor), MakeChallenge(ctx), Clock::now() + timeForStranger});
-  SendLine(ctx, *strangers.back().socket, std::string(greeting) + " " + strangers.back().challenge);
+  strangers.push_back({std::make_unique<PISocket>(descriptor), MakeChallenge(), Clock::now() + timeForStranger});
+  SendLine(*strangers.back().socket, std::string(greeting) + " " + strangers.back().challenge);
 }
 
 std::unique_ptr<PISocket> ParsingServer::FindFeeder(std::string& challenge) {
@@ -97,7 +97,7 @@ bool ParsingServer::Serve(PISocket& socket, const std::string& challenge) {
   } catch (const Error& error) {
     const std::string reason = MakePlainLine(GetErrorText(ctx, error));
     ReportWarning(ctx, "$lang_messages.MSG_PARSING_SERVER_LOST_FEEDER", {host, reason});
-    SendLine(ctx, socket, "500 " + reason);
+    SendLine(socket, "500 " + reason);
     return true;
   }
 }

@@ -11,6 +11,7 @@
 #include "base/hexadecimal.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/encrypted_values.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "net/sockets.h"
@@ -43,8 +44,8 @@ Proofs::Proofs(const std::string& secret, const std::string& serverChallenge, co
     : ofFeeder(SignWithKey(secret, "feeder " + serverChallenge + " " + feederChallenge)),
       ofServer(SignWithKey(secret, "server " + serverChallenge + " " + feederChallenge)) {}
 
-std::string MakeChallenge(RunContext& ctx) {
-  return ToHexadecimal(MakeRandomBytes(ctx, 16));
+std::string MakeChallenge() {
+  return ToHexadecimal(MakeRandomBytes(16));
 }
 
 void SendWithoutDelay(int descriptor) {
@@ -52,35 +53,35 @@ void SendWithoutDelay(int descriptor) {
   setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
-void SendLine(RunContext& ctx, PISocket& socket, std::string_view line) {
-  socket.WriteString(ctx, std::string(line) + "\r\n");
+void SendLine(PISocket& socket, std::string_view line) {
+  socket.WriteString(std::string(line) + "\r\n");
 }
 
-static void RaiseLostPeer(RunContext& ctx, const PISocket& socket) {
+static void RaiseLostPeer(const PISocket& socket) {
   throw PlainError(socket.timedOut ? "it does not answer" : "it closed the connection");
 }
 
-std::string ReceiveLine(RunContext& ctx, PISocket& socket) {
-  std::string line = socket.ReadLine(ctx);
-  if (line.empty() && (socket.timedOut || !socket.IsOpen())) RaiseLostPeer(ctx, socket);
+std::string ReceiveLine(PISocket& socket) {
+  std::string line = socket.ReadLine();
+  if (line.empty() && (socket.timedOut || !socket.IsOpen())) RaiseLostPeer(socket);
   return line;
 }
 
-void RaiseComplaint(RunContext& ctx, const std::string& line) {
+void RaiseComplaint(const std::string& line) {
   if (!line.starts_with("500 ") && !line.starts_with("ERROR ")) return;
   const size_t start = line.find(' ') + 1;
   throw PlainError("it says: " + line.substr(start, line.find("\\n") - start));
 }
 
-std::string ReceiveOk(RunContext& ctx, PISocket& socket) {
-  std::string line = ReceiveLine(ctx, socket);
-  RaiseComplaint(ctx, line);
+std::string ReceiveOk(PISocket& socket) {
+  std::string line = ReceiveLine(socket);
+  RaiseComplaint(line);
   if (!line.starts_with("200")) throw PlainError("it answered '" + line + "'");
   return line;
 }
 
-void ReceiveBytes(RunContext& ctx, PISocket& socket, char* bytes, size_t size) {
-  if (socket.ReadBytes(ctx, bytes, size) != size) RaiseLostPeer(ctx, socket);
+void ReceiveBytes(PISocket& socket, char* bytes, size_t size) {
+  if (socket.ReadBytes(bytes, size) != size) RaiseLostPeer(socket);
 }
 
 std::string MakePlainLine(std::string_view message) {

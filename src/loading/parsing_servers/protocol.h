@@ -50,19 +50,19 @@ struct Proofs {
   Proofs(const std::string& secret, const std::string& serverChallenge, const std::string& feederChallenge);
   std::string ofFeeder, ofServer;
 };
-std::string MakeChallenge(RunContext& ctx);
+std::string MakeChallenge();
 
 // Small lines go out at once: the other side waits for them.
 void SendWithoutDelay(int descriptor);
-void SendLine(RunContext& ctx, PISocket& socket, std::string_view line);
+void SendLine(PISocket& socket, std::string_view line);
 // The next line. Raises when none comes.
-std::string ReceiveLine(RunContext& ctx, PISocket& socket);
+std::string ReceiveLine(PISocket& socket);
 // Raises when the line is the complaint of a server: what it says, without further lines.
-void RaiseComplaint(RunContext& ctx, const std::string& line);
+void RaiseComplaint(const std::string& line);
 // An answer, which must begin with "200".
-std::string ReceiveOk(RunContext& ctx, PISocket& socket);
+std::string ReceiveOk(PISocket& socket);
 // Raises when not all came.
-void ReceiveBytes(RunContext& ctx, PISocket& socket, char* bytes, size_t size);
+void ReceiveBytes(PISocket& socket, char* bytes, size_t size);
 
 // Makes an error fit to be shown: it may repeat what a stranger has sent, who could fill the log or change the
 // terminal.

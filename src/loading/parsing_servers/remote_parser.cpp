@@ -19,7 +19,7 @@ namespace {
 constexpr unsigned longestConnecting = 10;   // seconds: the server may be at work for another feeder
 constexpr size_t mostParsedBytes = 1 << 30;  // nothing that a block of log lines gives is as long
 
-int Connect(RunContext& ctx, const ParsingPlace& server, const Patience& patience) {
+int Connect(const ParsingPlace& server, const Patience& patience) {
   std::string reason;
   const int descriptor = ConnectDescriptor(server.host, server.port, false, reason, patience);
   if (descriptor < 0) throw PlainError(reason);
@@ -60,10 +60,8 @@ FeederSettings::FeederSettings(RunContext& ctx, Profile& profile)
       version(GetParsingVersion(ctx)),
       secondsOfSilence(static_cast<unsigned>(std::max(GetOptionInt(ctx, "miscellaneous.ipc_timeout", 60), 1))) {}
 
-RemoteParser::RemoteParser(RunContext& ctx, const ParsingPlace& server, const FeederSettings& settings,
-                           std::function<void()> whenIdle)
-    : ctx(ctx),
-      socket(Connect(ctx, server, {std::min(settings.secondsOfSilence, longestConnecting), whenIdle})),
+RemoteParser::RemoteParser(const ParsingPlace& server, const FeederSettings& settings, std::function<void()> whenIdle)
+    : socket(Connect(server, {std::min(settings.secondsOfSilence, longestConnecting), whenIdle})),
       reader(settings.fields, ItemForm::Escaped) {
   socket.timeoutSeconds = std::min(settings.secondsOfSilence, longestConnecting);
   socket.whenIdle = std::move(whenIdle);
@@ -77,23 +75,22 @@ RemoteParser::~RemoteParser() {
   // The answer is of no interest.
   socket.whenIdle = nullptr;
   socket.timeoutSeconds = 1;
-  SendLine(ctx, socket, "GOODBYE");
+  SendLine(socket, "GOODBYE");
 }
 
 // Sends no lines yet: first the server has to prove who it is.
 void RemoteParser::Introduce(const FeederSettings& settings) {
-  const std::string welcome = ReceiveOk(ctx, socket);
+  const std::string welcome = ReceiveOk(socket);
   if (!welcome.starts_with(greeting)) throw PlainError("it answered '" + welcome + "'");
   const std::string serverChallenge(TrimLeadingWhitespace(std::string_view(welcome).substr(greeting.size())));
-  const std::string challenge = MakeChallenge(ctx);
+  const std::string challenge = MakeChallenge();
   const Proofs proofs(settings.secret, serverChallenge, challenge);
-  SendLine(ctx, socket,
-           "LOG 0 " + WriteInfo({{"key", proofs.ofFeeder},
-                                 {"challenge", challenge},
-                                 {"version", settings.version},
-                                 {"language", settings.languageName},
-                                 {"parsing", settings.parsing}}));
-  if (!ReceiveOk(ctx, socket).ends_with(proofs.ofServer))
+  SendLine(socket, "LOG 0 " + WriteInfo({{"key", proofs.ofFeeder},
+                                         {"challenge", challenge},
+                                         {"version", settings.version},
+                                         {"language", settings.languageName},
+                                         {"parsing", settings.parsing}}));
+  if (!ReceiveOk(socket).ends_with(proofs.ofServer))
     throw PlainError("it does not know the password parsing_servers.password");
   EntryBlock nothing;
   ReceiveParsedData(nothing);
@@ -103,11 +100,11 @@ void RemoteParser::Introduce(const FeederSettings& settings) {
 void RemoteParser::Parse(LogBlock& block) {
   const std::string headers = file == block.file ? "" : block.file->headers;
   file = block.file;
-  SendLine(ctx, socket,
+  SendLine(socket,
            "LOG " + std::to_string(headers.size() + block.size) + " " + WriteInfo({{"pathname", file->pathname}}));
-  ReceiveOk(ctx, socket);
-  socket.WriteBytes(ctx, headers);
-  socket.WriteBytes(ctx, {block.text.data(), block.size});
+  ReceiveOk(socket);
+  socket.WriteBytes(headers);
+  socket.WriteBytes({block.text.data(), block.size});
 
   EntryBlock entries;
   LineCounts counts = ReceiveParsedData(entries);
@@ -119,24 +116,24 @@ void RemoteParser::Parse(LogBlock& block) {
 }
 
 LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
-  const std::string line = ReceiveLine(ctx, socket);
-  RaiseComplaint(ctx, line);
+  const std::string line = ReceiveLine(socket);
+  RaiseComplaint(line);
   const std::vector<uint64_t> numbers = ReadNumbers(std::string_view(line).substr(std::min<size_t>(7, line.size())));
   if (!line.starts_with("PARSED ") || numbers.size() != 8 || numbers[0] > mostParsedBytes)
     throw PlainError("it answered '" + line + "'");
 
-  SendLine(ctx, socket, "200 Ready for parsed data");
+  SendLine(socket, "200 Ready for parsed data");
   // Memory only for what really comes.
   constexpr size_t step = 4 << 20;
   data.clear();
   while (data.size() < numbers[0]) {
     const size_t received = data.size();
     data.resize(std::min<size_t>(numbers[0], received + step));
-    ReceiveBytes(ctx, socket, data.data() + received, data.size() - received);
+    ReceiveBytes(socket, data.data() + received, data.size() - received);
   }
-  entries = reader.Read(ctx, {data.data(), data.size()});
-  SendLine(ctx, socket, "200 Parsed data received");
-  ReceiveOk(ctx, socket);
+  entries = reader.Read({data.data(), data.size()});
+  SendLine(socket, "200 Parsed data received");
+  ReceiveOk(socket);
   return {.lines = numbers[1],
           .accepted = numbers[2],
           .headers = numbers[4],

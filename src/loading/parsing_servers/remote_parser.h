@@ -29,8 +29,7 @@ constexpr const char* sentProfileName = "sent_by_feeder";
 class RemoteParser : public BlockParser {
  public:
   // Connects. `whenIdle` is called several times a second while the server is silent, and may throw.
-  RemoteParser(RunContext& ctx, const ParsingPlace& server, const FeederSettings& settings,
-               std::function<void()> whenIdle);
+  RemoteParser(const ParsingPlace& server, const FeederSettings& settings, std::function<void()> whenIdle);
   ~RemoteParser() override;
 
   void Parse(LogBlock& block) override;
@@ -39,7 +38,6 @@ class RemoteParser : public BlockParser {
   void Introduce(const FeederSettings& settings);
   LineCounts ReceiveParsedData(EntryBlock& entries);
 
-  RunContext& ctx;
   PISocket socket;
   ParsedDataReader reader;
   std::shared_ptr<const ParsedFile> file;  // of the last block

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/debug_output.h"
 #include "base/digests.h"
 #include "base/errors.h"
 #include "config/messages.h"
@@ -75,14 +76,14 @@ ServedFeeder::~ServedFeeder() = default;
 bool ServedFeeder::Serve() {
   for (;;) {
     socket.timeoutSeconds = secondsBetweenBlocks;
-    const std::string command = socket.ReadLine(ctx);
+    const std::string command = socket.ReadLine();
     socket.timeoutSeconds = secondsOfSilence;
     const bool mayEndServer = !proof.empty();
     if (command == "QUIT" && mayEndServer) {
-      SendLine(ctx, socket, "200 Ok; quitting [" + std::to_string(getpid()) + "]");
+      SendLine(socket, "200 Ok; quitting [" + std::to_string(getpid()) + "]");
       return true;
     }
-    if (command == "GOODBYE") SendLine(ctx, socket, "200 Goodbye");
+    if (command == "GOODBYE") SendLine(socket, "200 Goodbye");
     if (command == "GOODBYE" || !socket.IsOpen() || socket.timedOut) return false;
     if (!command.starts_with("LOG ")) throw PlainError("Expected 'LOG {N}'; got '" + command + "'");
     if (command.starts_with("LOG AT ")) {
@@ -125,12 +126,12 @@ void ServedFeeder::ParseLines(std::string_view command) {
   OwnedNode info(ctx, ReadInfo(ctx, command.substr(std::min(command.find(' '), command.size()))));
   const bool isIntroduction = proof.empty();
   if (isIntroduction) Introduce(info.get());
-  SendLine(ctx, socket, std::string(readyForLog) + (isIntroduction ? " " + proof : ""));
+  SendLine(socket, std::string(readyForLog) + (isIntroduction ? " " + proof : ""));
 
   LogBlock block;
   block.text.resize(size);
   block.size = size;
-  ReceiveBytes(ctx, socket, block.text.data(), size);
+  ReceiveBytes(socket, block.text.data(), size);
   if (!run) StartRun();
   const std::string_view pathname = OptionText(ctx, info.get(), "pathname");
   if (!run->file || run->file->pathname != pathname) run->file = std::make_shared<ParsedFile>(std::string(pathname));
@@ -173,8 +174,8 @@ void ServedFeeder::SendParsedData(const LogBlock& block, ParsedDataWriter& write
   for (const EntryBlock& entries : block.entries) writer.Add(entries);
   const std::string data = writer.Finish();
   if (!problem.empty()) {
-    *ctx.outputStream << "#### ERROR IN PARSING SERVER PARSING: " << problem << std::endl;
-    SendLine(ctx, socket, "ERROR " + ReplaceAll(problem, "\n", "\\n"));
+    OutputStream() << "#### ERROR IN PARSING SERVER PARSING: " << problem << std::endl;
+    SendLine(socket, "ERROR " + ReplaceAll(problem, "\n", "\\n"));
   }
   const LineCounts& counts = block.counts;
   std::string line = "PARSED " + std::to_string(data.size());
@@ -186,9 +187,9 @@ void ServedFeeder::SendParsedData(const LogBlock& block, ParsedDataWriter& write
     for (uint64_t count : {counts.headers, counts.rejectedByFormat, counts.rejectedByDate, counts.rejectedByFilter})
       add(count);
   }
-  SendLine(ctx, socket, line);
-  ReceiveOk(ctx, socket);
-  socket.WriteBytes(ctx, data);
-  ReceiveOk(ctx, socket);
-  SendLine(ctx, socket, "200 Parse cycle complete");
+  SendLine(socket, line);
+  ReceiveOk(socket);
+  socket.WriteBytes(data);
+  ReceiveOk(socket);
+  SendLine(socket, "200 Parse cycle complete");
 }

@@ -76,7 +76,7 @@ class OrderSearch {
 
 bool OrderSearch::GoesOnBehindFile(LogDataReader& reader) {
   constexpr size_t blockSize = 256 << 10;
-  LineCutter cutter(ctx, options.format);
+  LineCutter cutter(options.format);
   std::string text;
   for (size_t n = 1; n > 0;) {
     const size_t rest = text.size();

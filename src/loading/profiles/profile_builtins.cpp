@@ -3,11 +3,11 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/task_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
+#include "config/task_files.h"
 #include "loading/profiles/profile_creation.h"
 #include "logs/formats/format_detection.h"
 #include "logs/formats/log_sample.h"
@@ -56,7 +56,7 @@ static Value AutodetectLogFormat(Call& call) {
   ConfigNode* sources = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   std::string id(call.Text(2));
-  std::string samplePath = GetAutodetectedDataPath(ctx, id);
+  std::string samplePath = GetAutodetectedDataPath(id);
   result->DeleteAllSubnodes(ctx);
   result->SetStringValue(ctx, "");
 
@@ -69,8 +69,8 @@ static Value AutodetectLogFormat(Call& call) {
   SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", false);
   LogSample sample = TryToReadSample(ctx, sources);
   // CreateProfile finds the data again by the same id.
-  CreateParentDirectories(ctx, samplePath);
-  WriteStringToFile(ctx, sample.data, samplePath);
+  CreateParentDirectories(samplePath);
+  WriteStringToFile(sample.data, samplePath);
 
   int number = 1;
   for (const DetectedFormat& format : WithoutGenericFormats(AutoDetectLogFormat(ctx, sample))) {

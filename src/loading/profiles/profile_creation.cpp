@@ -7,9 +7,9 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "config/cfg_reader.h"
 #include "config/database_fields.h"
+#include "config/installation.h"
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/node_saving.h"
@@ -89,7 +89,7 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
   for (ConfigNode* entry : logs->Subnodes(ctx)) SplitLogAddress(ctx, entry);
   const std::string id(OptionText(ctx, answers, "autodetecting_id"));
   if (!id.empty()) {
-    std::string path = GetAutodetectedDataPath(ctx, id);
+    std::string path = GetAutodetectedDataPath(id);
     if (FileExists(path)) {
       OwnedNode sources(ctx, NewNode(ctx, nullptr, "source"));
       SetNodeString(ctx, sources.get(), "0.type", "local");
@@ -187,8 +187,8 @@ void RemoveLog(RunContext& ctx, ConfigNode* profile) {
 // Of several processes that make a profile of the same name, one does.
 void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(ctx, locks);
-  FileLock lock(ctx, locks + "/new_profile.lock");
+  CreateDirectoryPath(locks);
+  FileLock lock(locks + "/new_profile.lock");
   if (!isMadeAgain && FileExists(profile->GetFilePath(ctx))) {
     throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
   }

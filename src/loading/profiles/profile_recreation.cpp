@@ -1,3 +1,4 @@
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -13,7 +14,7 @@ static void AddAnswer(RunContext& ctx, ConfigNode* answers, const char* path, Co
 }
 
 static void Tell(RunContext& ctx, const char* message, const std::string& entries) {
-  if (!entries.empty()) *ctx.outputStream << GetMessageText(ctx, message, {entries}) << std::endl;
+  if (!entries.empty()) OutputStream() << GetMessageText(ctx, message, {entries}) << std::endl;
 }
 
 void RecreateProfileAction(RunContext& ctx) {

@@ -104,7 +104,7 @@ struct FieldCollector {
 
 FieldCollector ReadFieldCollector(Call& call) {
   FieldCollector collector;
-  collector.expression = CompileRegexp(call.ctx, call.Text(0));
+  collector.expression = CompileRegexp(call.Text(0));
   const LogFieldSet& logFields = CurrentEntries(call).GetProfile().GetLogFields(call.ctx);
   for (const sstring& name : SplitString(call.Text(1), ",")) {
     if (name == "*KEY*") collector.keyGroup = collector.fields.size() + 1;
@@ -208,7 +208,7 @@ Value CollectListed(Call& call) {
 Value CollectListedUsingRegexp(Call& call) {
   auto& layout = call.Prepared<ListLayout>([&] {
     ListLayout made = ReadListLayout(call, 1);
-    made.expression = CompileRegexp(call.ctx, call.Text(0));
+    made.expression = CompileRegexp(call.Text(0));
     return made;
   });
   if (MatchLine(call, layout.expression, layout.match)) {

@@ -76,12 +76,12 @@ std::string_view LogEntry::FinishDateTime(RunContext& ctx) {
 }
 
 // What a script has put into date_time when that was finished already, in whatever layout.
-std::string_view LogEntry::NormalizeDateTime(RunContext& ctx, std::string_view text) {
+std::string_view LogEntry::NormalizeDateTime(std::string_view text) {
   if (IsNormalizedDateTime(text)) return text;
   auto date = ParseLogDate(text, layout->dateFormat, layout->missingYear);
   auto time = ParseLogTime(text, layout->timeFormat);
-  if (IsCorrupt(date)) date = ParseLogDate(text, ParseDateFormatName(ctx, "auto"), layout->missingYear);
-  if (IsCorrupt(time)) time = ParseLogTime(text, ParseTimeFormatName(ctx, "auto"));
+  if (IsCorrupt(date)) date = ParseLogDate(text, ParseDateFormatName("auto"), layout->missingYear);
+  if (IsCorrupt(time)) time = ParseLogTime(text, ParseTimeFormatName("auto"));
   const std::string_view clock = HoldsOnlyDate(text) ? beginOfDay : std::string_view(time);
   if (IsCorrupt(date) || clock == corruptDateTime) return corruptDateTime;
   return texts.Copy(std::string(date).append(" ").append(clock));

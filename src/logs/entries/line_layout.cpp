@@ -51,7 +51,7 @@ LineLayout::LineLayout(RunContext& ctx, Profile& profile) {
   format = GetLineFormat(ctx, profile);
   if (format == LineFormat::Columns) LoadColumns(set, options.format);
   if (format == LineFormat::Pattern) {
-    pattern = CompileRegexp(ctx, options.format.parsingRegularExpression);
+    pattern = CompileRegexp(options.format.parsingRegularExpression);
     for (size_t i = 0; i < set.GetNumFields(); i++) {
       fieldOfGroup.push_back(set.GetField(i).IsDerived() ? -1 : static_cast<int>(i));
     }

@@ -179,7 +179,7 @@ void LineParser::Parse(RunContext& ctx, LogEntry& entry) {
 
 void LineParser::Reject(RunContext& ctx, LogEntry& entry) {
   entry.rejectedByFormat = true;
-  TraceMessage(ctx, 'p', "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
+  TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
 }
 
 void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
@@ -195,11 +195,11 @@ void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
 }
 
 // What a script has set stays.
-static void StoreText(RunContext& ctx, LogEntry& entry, int field, std::string_view text) {
+static void StoreText(LogEntry& entry, int field, std::string_view text) {
   if (field == -1 || entry.HasValue(field)) return;
   entry.StoreView(field, text);
-  if (IsDebugOn(ctx, 'p')) {
-    DebugLine(ctx, 'p', "Setting log field ", entry.Layout().fields[field].name, " to ", text);
+  if (IsDebugOn(Debug::Parsing)) {
+    DebugLine(Debug::Parsing, "Setting log field ", entry.Layout().fields[field].name, " to ", text);
   }
 }
 
@@ -207,39 +207,39 @@ void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
   if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line)) return Reject(ctx, entry);
   ColumnCutter cutter(layout, entry.line, entry.texts);
-  if (layout.beginsWithClient) StoreText(ctx, entry, layout.virtualHost, cutter.SkipToClient());
-  bool tracing = IsDebugOn(ctx, 'p');
+  if (layout.beginsWithClient) StoreText(entry, layout.virtualHost, cutter.SkipToClient());
+  bool tracing = IsDebugOn(Debug::Parsing);
   for (int i = 1; i < static_cast<int>(layout.columns.size()); i++) {
     const bool isClient = i == 1 && layout.beginsWithClient;
     std::string_view text = isClient ? cutter.NextClient() : i == layout.userColumn ? cutter.NextUser() : cutter.Next();
     const LineColumn& column = layout.columns[i];
     if (tracing) {
-      TraceMessage(ctx, 'p', "$lang_messages.MSG_GOT_LOG_TOKEN");
-      DebugLine(ctx, 'p', " '", text, "' (index=", i, ")");
+      TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_GOT_LOG_TOKEN");
+      DebugLine(Debug::Parsing, " '", text, "' (index=", i, ")");
     }
-    StoreText(ctx, entry, column.field, text);
-    if (!column.words.empty()) StoreWords(ctx, entry, column, text);
+    StoreText(entry, column.field, text);
+    if (!column.words.empty()) StoreWords(entry, column, text);
   }
 }
 
-void LineParser::StoreWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text) {
+void LineParser::StoreWords(LogEntry& entry, const LineColumn& column, std::string_view text) {
   size_t at = 0;
   for (size_t i = 0; i < column.words.size(); i++) {
     while (at < text.size() && IsBlank(text[at])) at++;
-    if (i == column.pageWord) return StorePageWords(ctx, entry, column, text.substr(at));
+    if (i == column.pageWord) return StorePageWords(entry, column, text.substr(at));
     size_t start = at;
     while (at < text.size() && !IsBlank(text[at])) at++;
-    StoreText(ctx, entry, column.words[i], text.substr(start, at - start));
+    StoreText(entry, column.words[i], text.substr(start, at - start));
   }
 }
 
 // "/my file.html HTTP/1.1": the words behind the page are counted from the end.
-void LineParser::StorePageWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text) {
+void LineParser::StorePageWords(LogEntry& entry, const LineColumn& column, std::string_view text) {
   while (!text.empty() && IsBlank(text.back())) text.remove_suffix(1);
   for (size_t i = column.words.size() - 1; i > column.pageWord; i--) {
     size_t blank = text.rfind(' ');
-    StoreText(ctx, entry, column.words[i], blank == text.npos ? std::string_view() : text.substr(blank + 1));
+    StoreText(entry, column.words[i], blank == text.npos ? std::string_view() : text.substr(blank + 1));
     text = text.substr(0, blank);
   }
-  StoreText(ctx, entry, column.words[column.pageWord], text);
+  StoreText(entry, column.words[column.pageWord], text);
 }

@@ -15,7 +15,7 @@ class LineParser {
  private:
   static void ParseByPattern(RunContext& ctx, LogEntry& entry);
   static void ParseColumns(RunContext& ctx, LogEntry& entry);
-  static void StoreWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text);
-  static void StorePageWords(RunContext& ctx, LogEntry& entry, const LineColumn& column, std::string_view text);
+  static void StoreWords(LogEntry& entry, const LineColumn& column, std::string_view text);
+  static void StorePageWords(LogEntry& entry, const LineColumn& column, std::string_view text);
   static void Reject(RunContext& ctx, LogEntry& entry);
 };

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/run_context.h"
+#include "config/run_context.h"
 
 class LogEntry;
 class Profile;
@@ -66,7 +66,7 @@ class LogEntries {
 // What scripts find of a log run. Null while no log is being read.
 struct LogScriptState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::LogParse;
-  explicit LogScriptState(RunContext&) {}
+  explicit LogScriptState() {}
 
   LogEntries* entries = nullptr;
   LogEntry* currentEntry = nullptr;  // the one that a filter reads and writes

@@ -100,7 +100,7 @@ void LogEntry::SetField(RunContext& ctx, int field, std::string_view value) {
   // What was final stays as it is set, so that a filter can put a finished date and time into date_time. An empty text
   // stays one, too.
   State state = states[field] == State::Final || value.empty() ? State::Final : State::Raw;
-  if (field == numbers.dateTime && state == State::Final && !value.empty()) value = NormalizeDateTime(ctx, value);
+  if (field == numbers.dateTime && state == State::Final && !value.empty()) value = NormalizeDateTime(value);
   StoreField(field, value);
   states[field] = state;
   for (int dependent : layout->fields[field].dependents) ClearField(dependent);

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/regexp.h"
-#include "base/run_context.h"
+#include "config/run_context.h"
 #include "logs/entries/text_arena.h"
 
 class LogEntries;
@@ -101,7 +101,7 @@ class LogEntry {
   std::string_view RawValue(RunContext& ctx, int field);
   void FinishField(RunContext& ctx, int field);
   std::string_view FinishDateTime(RunContext& ctx);
-  std::string_view NormalizeDateTime(RunContext& ctx, std::string_view text);
+  std::string_view NormalizeDateTime(std::string_view text);
   std::string_view FinishPage(RunContext& ctx, std::string_view page);
   void ForgetDateTime();
 

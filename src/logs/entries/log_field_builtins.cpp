@@ -38,9 +38,9 @@ Value CurrentLogPathname(Call& call) {
 
 // "name->value|name->value". The pairs may also stand on lines of their own, in a file too: "file:/path".
 using ValueMap = std::map<std::string, std::string, std::less<>>;
-ValueMap ReadValueMap(RunContext& ctx, std::string_view source) {
+ValueMap ReadValueMap(std::string_view source) {
   std::string text(source);
-  if (source.starts_with("file:")) text = ReadWholeFile(ctx, sstring(source.substr(5)));
+  if (source.starts_with("file:")) text = ReadWholeFile(sstring(source.substr(5)));
   ValueMap map;
   for (size_t at = 0; at < text.size();) {
     size_t end = text.find('|', at);
@@ -55,7 +55,7 @@ ValueMap ReadValueMap(RunContext& ctx, std::string_view source) {
 }
 
 Value ConvertFieldMap(Call& call) {
-  const ValueMap& map = call.Prepared<ValueMap>([&] { return ReadValueMap(call.ctx, call.Text(1)); });
+  const ValueMap& map = call.Prepared<ValueMap>([&] { return ReadValueMap(call.Text(1)); });
   LogEntry& entry = CurrentEntry(call);
   int field = GetLogFieldNum(call.ctx, entry.GetProfile(), call.Text(0));
   auto found = map.find(entry.GetFieldValue(call.ctx, field));

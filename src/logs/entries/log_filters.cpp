@@ -36,19 +36,20 @@ FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayo
   const std::vector<LineLayout::Filter>& filters = (*layout).*list;
   if (filters.empty()) return FilterResult::Accept;
   CurrentEntry current(ctx, entry, list == &LineLayout::filters);
-  bool tracing = IsDebugOn(ctx, 'f');
+  bool tracing = IsDebugOn(Debug::Scripts);
   for (size_t i = 0; i < filters.size(); i++) {
     ConfigNode* filter = filters[i].node.Get();
     if (!filter) continue;
     if (filters[i].disabled) {
-      if (tracing) TraceMessage(ctx, 'f', "$lang_messages.MSG_SKIPPING_DISABLED_FILTER", {std::to_string(i)});
+      if (tracing)
+        TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_SKIPPING_DISABLED_FILTER", {std::to_string(i)});
       continue;
     }
-    if (tracing) DebugLine(ctx, 'f', "Evaluating filter ", i, ": ", filter->GetStringValue(ctx));
+    if (tracing) DebugLine(Debug::Scripts, "Evaluating filter ", i, ": ", filter->GetStringValue(ctx));
     Value answer = RunLogScript(ctx, entry.GetProfile(), filter);
     std::string_view text = answer.Text(ctx);
     if (text == "reject") {
-      TraceMessage(ctx, 'f', "$lang_messages.MSG_LOG_FILTER_REJECTED", {std::to_string(i)});
+      TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_LOG_FILTER_REJECTED", {std::to_string(i)});
       return FilterResult::Reject;
     }
     if (text == "done") break;
@@ -63,7 +64,7 @@ Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script) {
   // A "return" or "last" at the end of one script must not silence the next one.
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
   Value answer = GetCompiledCode(ctx, script, FieldNames::Log);
-  profile.CheckIsAlive(ctx);
+  profile.CheckIsAlive();
   SetCurrentProfile(ctx, profile.GetNode());
   return answer;
 }
@@ -73,7 +74,7 @@ FilterResult ApplyPreprocessorFilter(RunContext& ctx, LogEntry& entry) {
   if (!preprocessor) return FilterResult::Accept;
   CurrentEntry current(ctx, entry);
   if (RunLogScript(ctx, entry.GetProfile(), preprocessor).Text(ctx) != "reject") return FilterResult::Accept;
-  TraceMessage(ctx, 'f', "$lang_messages.MSG_LOG_FILTER_REJECTED", {"PREPROCESSOR"});
+  TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_LOG_FILTER_REJECTED", {"PREPROCESSOR"});
   return FilterResult::Reject;
 }
 
@@ -83,6 +84,6 @@ FilterResult ApplyParsingFilters(RunContext& ctx, LogEntry& entry) {
 
 FilterResult ApplyLogFilters(RunContext& ctx, LogEntry& entry) {
   FilterResult result = ApplyFilters(ctx, entry, &LineLayout::filters);
-  if (result == FilterResult::Accept) TraceMessage(ctx, 'f', "$lang_messages.MSG_ACCEPTING_FILTER_DEFAULT");
+  if (result == FilterResult::Accept) TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_ACCEPTING_FILTER_DEFAULT");
   return result;
 }

@@ -43,8 +43,8 @@ void LogOptions::Load(RunContext& ctx, Profile& profile) {
   format.discardExpiredEntries = log.Bool("discard_expired_entries", true);
   const std::string dateFormat = log.Text("date_format");
   const std::string timeFormat = log.Text("time_format");
-  format.dateFormat = ParseDateFormatName(ctx, dateFormat.empty() ? "auto" : dateFormat);
-  format.timeFormat = ParseTimeFormatName(ctx, timeFormat.empty() ? "auto" : timeFormat);
+  format.dateFormat = ParseDateFormatName(dateFormat.empty() ? "auto" : dateFormat);
+  format.timeFormat = ParseTimeFormatName(timeFormat.empty() ? "auto" : timeFormat);
 
   Group process(ctx, profile, "log.processing");
   processing.defaultLogDateYear = ReadMissingYear(process.Text("default_log_date_year"));

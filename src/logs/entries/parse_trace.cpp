@@ -5,12 +5,12 @@
 #include "base/debug_output.h"
 #include "config/messages.h"
 
-void TraceMessage(RunContext& ctx, char letter, const char* message,
+void TraceMessage(RunContext& ctx, Debug category, const char* message,
                   std::initializer_list<std::string_view> parameters) {
-  if (!IsDebugOn(ctx, letter)) return;
-  DebugLine(ctx, letter, GetMessageText(ctx, message, parameters));
+  if (!IsDebugOn(category)) return;
+  DebugLine(category, GetMessageText(ctx, message, parameters));
 }
 
 void TraceField(RunContext& ctx, const char* message, std::string_view field, std::string_view value) {
-  if (IsDebugOn(ctx, 'p')) TraceMessage(ctx, 'p', message, {field, value});
+  if (IsDebugOn(Debug::Parsing)) TraceMessage(ctx, Debug::Parsing, message, {field, value});
 }

@@ -245,7 +245,7 @@ void FeedReportedField(FormatFields& fields, const ReportedField& field, string_
   }
 }
 
-[[noreturn]] void RaiseUnknownCode(RunContext& ctx, char letter) {
+[[noreturn]] void RaiseUnknownCode(char letter) {
   throw Error("$lang_messages.ERROR_UNRECOGNIZED_FORMAT_CODE", {std::string(letter ? 1 : 0, letter)});
 }
 
@@ -257,7 +257,7 @@ char FirstCharacter(string_view rest) {
 }
 
 // "{Referer}i": returns what follows it.
-string_view AddBracedCode(RunContext& ctx, Conversion& conversion, string_view format) {
+string_view AddBracedCode(Conversion& conversion, string_view format) {
   size_t end = std::min(format.find('}'), format.size());
   std::string name(format.substr(1, end - 1));
   string_view rest = format.substr(std::min(end + 1, format.size()));
@@ -307,7 +307,7 @@ void FormatCodesToRegexp(FormatFields& fields, const char* format) {
     }
     if (rest.starts_with('>')) rest.remove_prefix(1);
     if (rest.starts_with('{')) {
-      rest = AddBracedCode(fields.ctx, conversion, rest);
+      rest = AddBracedCode(conversion, rest);
       continue;
     }
     char letter = rest.empty() ? '\0' : rest[0];
@@ -317,7 +317,7 @@ void FormatCodesToRegexp(FormatFields& fields, const char* format) {
       continue;
     }
     const Code* code = FindCode(serverCodes, letter);
-    if (!code) RaiseUnknownCode(fields.ctx, letter);
+    if (!code) RaiseUnknownCode(letter);
     conversion.AddCode(*code, FirstCharacter(rest));
   }
   conversion.Store("^", "$");
@@ -331,7 +331,7 @@ void SpaceFormatCodesToRegexp(FormatFields& fields, const char* format) {
       continue;
     }
     const Code* code = FindCode(proxyCodes, *++p);
-    if (!code) RaiseUnknownCode(fields.ctx, *p);
+    if (!code) RaiseUnknownCode(*p);
     conversion.AddCode(*code, p[1]);
   }
   conversion.Store();

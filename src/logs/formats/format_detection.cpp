@@ -34,14 +34,14 @@ FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
   rule.format.isGeneric = Contains(rule.format.name, "(Generic)") || Contains(label, "(Generic)");
 
   if (ConfigNode* expression = node->GetSubnodeByPath(ctx, "log.format.autodetect_regular_expression")) {
-    rule.expression = CompileRegexp(ctx, expression->GetStringValue(ctx));
+    rule.expression = CompileRegexp(expression->GetStringValue(ctx));
   } else {
     rule.script = node->GetSubnodeByPath(ctx, "log.format.autodetect_expression");
     if (!rule.script) throw Error("$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {label});
   }
   if (ConfigNode* named = node->GetSubnodeByPath(ctx, "log.format.autodetect_named_files")) {
-    rule.filename = CompileRegexp(ctx, GetNodeString(ctx, named, "filename_regular_expression"));
-    rule.lineOfNamedFile = CompileRegexp(ctx, GetNodeString(ctx, named, "line_regular_expression"));
+    rule.filename = CompileRegexp(GetNodeString(ctx, named, "filename_regular_expression"));
+    rule.lineOfNamedFile = CompileRegexp(GetNodeString(ctx, named, "line_regular_expression"));
   }
   return rule;
 }

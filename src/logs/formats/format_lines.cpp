@@ -268,7 +268,7 @@ class HeaderLine {
     } else {
       fields.AddLogField(name, type, layout);
     }
-    TraceMessage(ctx, 'p', "$lang_messages.MSG_SET_FIELD",
+    TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_SET_FIELD",
                  {name, std::to_string(column), std::to_string(layout.subindex)});
   }
 
@@ -299,7 +299,7 @@ class HeaderLine {
   }
 
   void AddCommonLogFormat() {
-    TraceMessage(ctx, 'p', "$lang_messages.MSG_DETECTED_COMMON_LOG_FORMAT");
+    TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_DETECTED_COMMON_LOG_FORMAT");
     SetDateTimeFormats("dd/mmm/yyyy:hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss");
     SetNodeBool(ctx, format, "treat_brackets_as_quotes", true);
     SetNodeBool(ctx, format, "common_log_format", true);
@@ -335,7 +335,7 @@ class HeaderLine {
 // Kept beside the database, so that one can see what its columns were read from.
 void RecordFormatLine(RunContext& ctx, string_view line) {
   sstring directory = std::string(OptionText(ctx, ctx.processState.volatileNode, "database_directory"));
-  if (IsDirectory(directory)) WriteStringToFile(ctx, line, directory + "last_format_line.txt");
+  if (IsDirectory(directory)) WriteStringToFile(line, directory + "last_format_line.txt");
 }
 
 }  // namespace
@@ -374,7 +374,7 @@ void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const ch
     if (!line.starts_with(fieldsPrefix) && !line.starts_with(datePrefix)) return;
     RecordFormatLine(ctx, line);
   }
-  TraceMessage(ctx, 'p', kind->message);
-  DebugLine(ctx, 'p', line);
+  TraceMessage(ctx, Debug::Parsing, kind->message);
+  DebugLine(Debug::Parsing, line);
   HeaderLine(fields, line, *kind, hasDate).Read();
 }

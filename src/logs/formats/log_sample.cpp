@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "logs/sources/log_data_reader.h"
 
 namespace {
@@ -58,7 +58,7 @@ LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) 
   return sample;
 }
 
-std::string GetAutodetectedDataPath(RunContext& ctx, const std::string& id) {
+std::string GetAutodetectedDataPath(const std::string& id) {
   // Ids come from the browser.
   auto isAllowed = [](unsigned char c) { return isalnum(c) || c == '_' || c == '-'; };
   if (id.empty() || !std::all_of(id.begin(), id.end(), isAllowed)) {

@@ -21,4 +21,4 @@ struct LogSample {
 LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount);
 
 // Where the detection that has this id keeps the data that it read: "TemporaryFiles/AutodetectedData/<id>.log".
-std::string GetAutodetectedDataPath(RunContext& ctx, const std::string& id);
+std::string GetAutodetectedDataPath(const std::string& id);

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "base/ip_address.h"
-#include "base/run_context.h"
+#include "config/run_context.h"
 #include "logs/recognition/item_descriptions.h"
 
 namespace {

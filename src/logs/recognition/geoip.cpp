@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/ip_address.h"
+#include "config/installation.h"
 #include "logs/recognition/item_descriptions.h"
 #include "logs/recognition/recognition_state.h"
 #include "logs/recognition/region_names.h"
@@ -30,7 +30,7 @@ constexpr DatabaseFiles nameFiles[] = {
 };
 
 // Null when the database is not there.
-GeoIP* Open(RunContext& ctx, GeoIPDatabase& database, const DatabaseFiles& files) {
+GeoIP* Open(GeoIPDatabase& database, const DatabaseFiles& files) {
   if (database.unavailable) return nullptr;
   if (database.handle) return database.handle.get();
 
@@ -95,7 +95,7 @@ void GeoIPCloser::operator()(GeoIPTag* database) const {
 
 const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address, bool isWanted) {
   RecognitionState& state = ctx.State<RecognitionState>();
-  GeoIP* database = isWanted ? Open(ctx, state.cities, cityFiles) : nullptr;
+  GeoIP* database = isWanted ? Open(state.cities, cityFiles) : nullptr;
   if (!database) {
     if (!state.unknownLocation) state.unknownLocation = std::make_unique<GeoLocation>(Describe(ctx, nullptr));
     return *state.unknownLocation;
@@ -107,7 +107,7 @@ const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address, boo
 const char* LookUpGeoName(RunContext& ctx, GeoName kind, std::string_view address, bool isWanted) {
   RecognitionState& state = ctx.State<RecognitionState>();
   size_t number = static_cast<size_t>(kind);
-  GeoIP* database = isWanted ? Open(ctx, state.nameDatabases[number], nameFiles[number]) : nullptr;
+  GeoIP* database = isWanted ? Open(state.nameDatabases[number], nameFiles[number]) : nullptr;
   if (!database || !IsNumericIPAddress(address)) return UnknownName(ctx, kind).c_str();
 
   TextCache<sstring>& known = state.geoNames[number];
@@ -119,7 +119,7 @@ const char* LookUpGeoName(RunContext& ctx, GeoName kind, std::string_view addres
 sstring LookUpNetworkRange(RunContext& ctx, const char* address, bool isWanted) {
   size_t number = static_cast<size_t>(GeoName::Organization);
   GeoIPDatabase& names = ctx.State<RecognitionState>().nameDatabases[number];
-  GeoIP* database = isWanted ? Open(ctx, names, nameFiles[number]) : nullptr;
+  GeoIP* database = isWanted ? Open(names, nameFiles[number]) : nullptr;
   char** range = database ? GeoIP_range_by_ip(database, address) : nullptr;
   if (!range) return "unknown-unknown";
   sstring text = sstring(range[0]) + "-" + range[1];

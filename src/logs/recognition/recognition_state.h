@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/regexp.h"
-#include "base/run_context.h"
+#include "config/run_context.h"
 #include "logs/recognition/geoip.h"
 #include "logs/recognition/item_descriptions.h"
 #include "logs/recognition/substring_matcher.h"
@@ -44,7 +44,7 @@ struct GeoIPDatabase {
 // What the recognisers keep for each context: their lists, read on first use, and what they found.
 struct RecognitionState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Recognition;
-  explicit RecognitionState(RunContext&) {}
+  explicit RecognitionState() {}
 
   std::unique_ptr<ItemDescriptions> descriptions;
   std::unique_ptr<LabelledSubstrings> spiders;

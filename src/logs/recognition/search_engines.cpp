@@ -43,7 +43,7 @@ Search ExtractSearchPhrase(RunContext& ctx, std::string_view url) {
     std::string phrase(list->match[1]);
     if (!engine.phraseCharset.empty()) {
       phrase = UrlDecode(phrase);
-      std::string converted = ConvertCharset(ctx, phrase, engine.phraseCharset, "UTF-8");
+      std::string converted = ConvertCharset(phrase, engine.phraseCharset, "UTF-8");
       if (!converted.empty()) phrase = std::move(converted);
     }
     return {engine.name, std::move(phrase)};

@@ -28,7 +28,7 @@ void FileLogSource::Open(RunContext& ctx) {
           IsOneFile() ? "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST" : "$lang_messages.ERROR_NO_LOG_FILE_FITS",
           {GetAddress()});
     }
-    CheckFiles(ctx);
+    CheckFiles();
   }
   if (mode == ReadMode::Sample) return;
   if (IsSwitchedOn(ctx, "log.processing.skip_most_recent_file")) LeaveOutNewestFile(ctx);
@@ -37,7 +37,8 @@ void FileLogSource::Open(RunContext& ctx) {
 
 void FileLogSource::LeaveOutNewestFile(RunContext& ctx) {
   if (files.empty()) return;
-  DebugLine(ctx, 'l', GetMessageText(ctx, "$lang_messages.MSG_SKIPPING_MOST_RECENT_FILE", {files.back().path}));
+  DebugLine(Debug::LogSources,
+            GetMessageText(ctx, "$lang_messages.MSG_SKIPPING_MOST_RECENT_FILE", {files.back().path}));
   files.pop_back();
 }
 
@@ -59,10 +60,10 @@ bool FileLogSource::OpenNextFile(RunContext& ctx) {
     current = files[next++];
     fileState = mode == ReadMode::All || mode == ReadMode::New ? FindFileState(current) : "";
     if (IsToBeSkipped(ctx)) {
-      DebugLine(ctx, 'l', "Skipping already-processed file: ", current.path);
+      DebugLine(Debug::LogSources, "Skipping already-processed file: ", current.path);
       continue;
     }
-    DebugLine(ctx, 'l', "Opening file ", current.path, " for reading");
+    DebugLine(Debug::LogSources, "Opening file ", current.path, " for reading");
     std::string reason;
     file = OpenText(ctx, reason);
     if (file) {

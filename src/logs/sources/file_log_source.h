@@ -33,7 +33,7 @@ class FileLogSource : public LogSource {
   // Finds the files that there are now, in any order.
   virtual std::vector<ListedFile> ListFiles(RunContext& ctx) = 0;
   // Raises when none of them can be read.
-  virtual void CheckFiles(RunContext&) {}
+  virtual void CheckFiles() {}
   // The state of the file at this moment, as GetFileState describes it; empty when nobody knows. Also brings up to date
   // what was listed.
   virtual std::string FindFileState(ListedFile& listed) = 0;

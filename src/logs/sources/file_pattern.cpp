@@ -11,7 +11,7 @@ FilePattern::FilePattern(RunContext& ctx, ConfigNode* entry, std::string_view pa
   if (name.empty()) name = "*";
   if (isRegularExpression) expression = Regexp(name);
   matchesWholeName = !expression.IsValid();  // "*.log" is no regular expression, but clear enough
-  if (matchesWholeName) expression = CompileRegexp(ctx, WildcardToRegexp(name, false));
+  if (matchesWholeName) expression = CompileRegexp(WildcardToRegexp(name, false));
 }
 
 bool FilePattern::IsOneName() const {

@@ -38,7 +38,7 @@ class LocalFileLogSource : public FileLogSource {
     return FindLocalFiles(ctx, pattern, IsSwitchedOn(ctx, "log.processing.allow_empty_log_source"));
   }
 
-  void CheckFiles(RunContext& ctx) override {
+  void CheckFiles() override {
     int error = 0;
     const auto isReadable = [&](const ListedFile& found) {
       if (access(found.path.c_str(), R_OK) == 0 || errno == ENOENT) return true;
@@ -46,7 +46,7 @@ class LocalFileLogSource : public FileLogSource {
       return false;
     };
     if (std::ranges::any_of(files, isReadable)) return;
-    RaiseIfClosed(ctx, files.back().path, error);
+    RaiseIfClosed(files.back().path, error);
     throw Error("$lang_messages.ERROR_READ_FILE_MSG", {files.back().path, SystemErrorText(error)});
   }
 

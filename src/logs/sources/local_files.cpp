@@ -57,7 +57,7 @@ void FileSearch::Search(const std::string& directory, bool isInFolder) {
     int error = errno;
     if (mayBeUnreadable) return;
     constexpr const char* message = "$lang_messages.ERROR_READ_DIR_CONTENTS";
-    if (!isInFolder) RaiseIfClosed(ctx, directory, error);
+    if (!isInFolder) RaiseIfClosed(directory, error);
     if (!isInFolder) throw Error(message, {directory, SystemErrorText(error)});
     return ReportMissingLogData(ctx, message, {directory, SystemErrorText(error)});
   }
@@ -87,7 +87,7 @@ std::vector<ListedFile> FileSearch::TakeFiles() {
 
 }  // namespace
 
-void RaiseIfClosed(RunContext& ctx, const std::string& path, int error) {
+void RaiseIfClosed(const std::string& path, int error) {
   if (error != EACCES) return;
   const std::string user = GetCurrentUserName();
   throw Error("$lang_messages.ERROR_LOG_CLOSED", {path, user.empty() ? std::to_string(geteuid()) : user});
@@ -103,7 +103,7 @@ std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& patte
   const std::string path = pattern.directory + pattern.name;
   struct stat status {};
   if (stat(path.c_str(), &status) != 0) {
-    if (!mayBeUnreadable) RaiseIfClosed(ctx, path, errno);
+    if (!mayBeUnreadable) RaiseIfClosed(path, errno);
     return {};
   }
   return {Describe(path, status)};

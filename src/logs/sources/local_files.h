@@ -15,4 +15,4 @@ std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& patte
 
 // When the error number says that this user may not read a log or its directory, raises the error that tells whom to
 // let.
-void RaiseIfClosed(RunContext& ctx, const std::string& path, int error);
+void RaiseIfClosed(const std::string& path, int error);

@@ -107,7 +107,7 @@ void LogDataReader::SkipSeenData() {
   while (ahead.size() < SeenData::beginningSize && ReadAhead()) {
   }
   seen->beginning = ahead.substr(0, SeenData::beginningSize);
-  uint64_t known = seen->Recognise(ctx);
+  uint64_t known = seen->Recognise();
   if (known > 0) SkipKnownText(known);
   seen->processed = position;
 }

@@ -8,8 +8,9 @@
 
 #include "base/directories.h"
 #include "base/errors.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
+#include "config/permissions.h"
 
 size_t LogFile::Read(char* buffer, size_t size) {
   if (aheadStart == ahead.size()) return ReadData(buffer, size);
@@ -73,7 +74,7 @@ class PlainFile : public LogFile {
 // A copy that nobody else sees, and that goes with its descriptor.
 std::unique_ptr<LogFile> CopyToTemporaryFile(RunContext& ctx, LogFile& file) {
   const std::string folder = GetLogAnalysisInfoDirectory() + "TempLogs";
-  CreateDirectoryPath(ctx, folder, true, PermissionsOption(ctx, "security.temporary_profile_permissions"));
+  CreateDirectoryPath(folder, true, PermissionsOption(ctx, "security.temporary_profile_permissions"));
   std::string path = folder + "/archive_XXXXXX";
   int descriptor = mkostemp(path.data(), O_CLOEXEC);
   if (descriptor >= 0) unlink(path.c_str());

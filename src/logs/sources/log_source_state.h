@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "base/run_context.h"
 #include "base/sstring.h"
+#include "config/run_context.h"
 #include "logs/sources/seen_data.h"
 #include "net/sockets.h"
 #include "script/interp/handle_table.h"
@@ -16,7 +16,7 @@ struct ScriptConnection {
 // What the log sources keep for each context.
 struct LogSourceState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::LogSource;
-  explicit LogSourceState(RunContext&) {}
+  explicit LogSourceState() {}
 
   SeenData seenData;
   std::vector<std::string> missingData;       // what the run could not read, and why

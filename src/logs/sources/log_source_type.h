@@ -12,4 +12,4 @@ struct LogSourceType {
 
 // For sources that wait for data: reads from a descriptor as soon as something is there, and calls `whenIdle` several
 // times a second until then. 0 at the end.
-size_t ReadWhenReady(RunContext& ctx, int descriptor, char* buffer, size_t size, const std::function<void()>& whenIdle);
+size_t ReadWhenReady(int descriptor, char* buffer, size_t size, const std::function<void()>& whenIdle);

@@ -4,9 +4,9 @@
 
 #include "base/debug_output.h"
 #include "base/digests.h"
-#include "base/encrypted_values.h"
 #include "base/errors.h"
 #include "base/sstring.h"
+#include "config/encrypted_values.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "logs/sources/log_source_state.h"
@@ -49,7 +49,7 @@ class ODBCLogSource : public LogSource {
       : LogSource(mode),
         server{GetNodeString(ctx, entry, "server.dsn"), std::string(OptionText(ctx, entry, "server.database_name")),
                std::string(OptionText(ctx, entry, "server.username")),
-               DecryptIfEncrypted(ctx, OptionText(ctx, entry, "server.password"))},
+               DecryptIfEncrypted(OptionText(ctx, entry, "server.password"))},
         query(OptionText(ctx, entry, "query")),
         name("odbc://" + server.dataSource + "/" + server.database),
         lastRow{ComputeMD5HexOfString(name + "\n" + query), "0"} {
@@ -60,7 +60,7 @@ class ODBCLogSource : public LogSource {
   // Whether the database answers; it may be long until it is asked for rows.
   void Open(RunContext& ctx) override {
     ScanForMatches(ctx);
-    OdbcConnection attempt(ctx, server);
+    OdbcConnection attempt(server);
   }
   bool OpenNextFile(RunContext& ctx) override;
   size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
@@ -78,8 +78,8 @@ class ODBCLogSource : public LogSource {
   std::string GetProgressLabel(RunContext& ctx) override { return GetReadingMessage(ctx); }
 
  private:
-  void RunQuery(RunContext& ctx);
-  bool FetchRow(RunContext& ctx);
+  void RunQuery();
+  bool FetchRow();
   std::string MakeHeader() const;
   std::string MakeLine(const std::string& first);
 
@@ -103,23 +103,23 @@ bool ODBCLogSource::OpenNextFile(RunContext& ctx) {
     if (auto found = known.find(lastRow.table); found != known.end()) lastRow.value = found->second;
   }
   firstValue = lastRow.value;
-  RunQuery(ctx);
+  RunQuery();
   return true;
 }
 
 // Each time with a new connection: the old one may have ended while the rows were stored.
-void ODBCLogSource::RunQuery(RunContext& ctx) {
-  DebugLine(ctx, 'l', "Asking ", name, " for rows behind ", firstValue);
-  connection = std::make_unique<OdbcConnection>(ctx, server);
+void ODBCLogSource::RunQuery() {
+  DebugLine(Debug::LogSources, "Asking ", name, " for rows behind ", firstValue);
+  connection = std::make_unique<OdbcConnection>(server);
   connection->Run(query, firstValue);
   hasRows = false;
 }
 
 // Makes the next row the current line. False after the last one.
-bool ODBCLogSource::FetchRow(RunContext& ctx) {
+bool ODBCLogSource::FetchRow() {
   while (!connection->FetchRow()) {
     if (!hasRows || !connection->HasPlaceForValue() || mode == ReadMode::Sample) return false;
-    RunQuery(ctx);
+    RunQuery();
   }
   hasRows = true;
   const std::string first = connection->ReadValue(0).value_or("");
@@ -162,7 +162,7 @@ std::string ODBCLogSource::MakeLine(const std::string& first) {
 size_t ODBCLogSource::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
   size_t done = 0;
   try {
-    while (isComplete && (!line.empty() || FetchRow(ctx))) {
+    while (isComplete && (!line.empty() || FetchRow())) {
       if (done > 0 && line.size() > size - done) break;
       const size_t n = line.copy(buffer + done, size - done);
       line.erase(0, n);

@@ -23,7 +23,7 @@ void SeenData::StartRun(RunContext& ctx, Profile* profile, ReadMode newMode) {
   mode = newMode;
   if (!profile) return;
   std::string_view expression = profile->GetOption(ctx, "log.processing.ignore_regexp_for_skip_checksum");
-  if (!expression.empty()) ignored = CompileRegexp(ctx, expression);
+  if (!expression.empty()) ignored = CompileRegexp(expression);
   if (mode == ReadMode::New) Load(ctx, *profile);
 }
 
@@ -98,11 +98,11 @@ bool SeenData::HasRecordOf(std::string_view name) const {
   });
 }
 
-uint64_t SeenData::Recognise(RunContext& ctx) {
+uint64_t SeenData::Recognise() {
   const SeenDataRecord* record = beginning.empty() ? nullptr : FindRecord(beginning);
   if (!record) return 0;
   current = *record;
-  DebugLine(ctx, 'l', "Seen before: ", current.bytesAlreadyProcessed, " bytes of ", pathname, ", then called ",
+  DebugLine(Debug::LogSources, "Seen before: ", current.bytesAlreadyProcessed, " bytes of ", pathname, ", then called ",
             current.logFilename);
   return current.bytesAlreadyProcessed;
 }

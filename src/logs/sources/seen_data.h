@@ -30,7 +30,7 @@ class SeenData {
   void StartRun(RunContext& ctx, Profile* profile, ReadMode mode);
   void StartFile(const sstring& pathname);
   // How much of the file was processed in earlier runs. Its beginning must be known.
-  uint64_t Recognise(RunContext& ctx);
+  uint64_t Recognise();
   // The record of the file that begins so; null when it was never read.
   const SeenDataRecord* FindRecord(std::string_view beginning) const;
   // Whether a file of this name is among them.

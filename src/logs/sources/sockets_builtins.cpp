@@ -31,7 +31,7 @@ std::string& ResizeData(Call& call) {
   return data->bytes;  // the variable keeps it
 }
 
-void CheckConnection(RunContext& ctx, const ScriptConnection& connection, bool isWhole) {
+void CheckConnection(const ScriptConnection& connection, bool isWhole) {
   if (isWhole && !connection.socket->timedOut) return;
   throw Error("$lang_messages.ERROR_CONNECTION_LOST", {connection.server, connection.socket->DescribeEnd()});
 }
@@ -39,7 +39,7 @@ void CheckConnection(RunContext& ctx, const ScriptConnection& connection, bool i
 Value Connect(Call& call) {
   const std::string host(call.Text(0));
   const auto port = static_cast<uint16_t>(call.Int(1));
-  auto socket = ConnectUnixSocket(call.ctx, host, port);
+  auto socket = ConnectUnixSocket(host, port);
   return std::to_string(Connections(call.ctx).Add({host + ":" + std::to_string(port), std::move(socket)}));
 }
 
@@ -52,14 +52,14 @@ Value Disconnect(Call& call) {
 Value ReadFromSocket(Call& call) {
   const ScriptConnection& connection = FindConnection(call);
   std::string& data = ResizeData(call);
-  data.resize(connection.socket->Read(call.ctx, data.data(), data.size()));
-  CheckConnection(call.ctx, connection, true);
+  data.resize(connection.socket->Read(data.data(), data.size()));
+  CheckConnection(connection, true);
   return {};
 }
 
 Value WriteToSocket(Call& call) {
   const ScriptConnection& connection = FindConnection(call);
-  CheckConnection(call.ctx, connection, connection.socket->WriteBytes(call.ctx, ResizeData(call)));
+  CheckConnection(connection, connection.socket->WriteBytes(ResizeData(call)));
   return {};
 }
 

@@ -15,8 +15,7 @@
 #include "config/node_access.h"
 #include "logs/sources/log_source_type.h"
 
-size_t ReadWhenReady(RunContext& ctx, int descriptor, char* buffer, size_t size,
-                     const std::function<void()>& whenIdle) {
+size_t ReadWhenReady(int descriptor, char* buffer, size_t size, const std::function<void()>& whenIdle) {
   constexpr int idleMilliseconds = 100;
   for (;;) {
     pollfd waiting{descriptor, POLLIN, 0};
@@ -47,15 +46,15 @@ class CommandLogSource : public LogSource {
     matchedPathnames = {GetMessageText(ctx, "$lang_admin.log_source.data_from_command")};
   }
 
-  bool OpenNextFile(RunContext& ctx) override {
+  bool OpenNextFile(RunContext&) override {
     if (std::exchange(started, true)) return false;
-    process = StartShellCommand(ctx, command, output);
+    process = StartShellCommand(command, output);
     return true;
   }
 
   size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
     if (process == 0) return 0;
-    size_t n = ReadWhenReady(ctx, output, buffer, size, whenIdle);
+    size_t n = ReadWhenReady(output, buffer, size, whenIdle);
     if (n > 0) return n;
     close(output);
     const int status = WaitForEnd();
@@ -104,8 +103,8 @@ class StdinLogSource : public LogSource {
     matchedPathnames = {GetMessageText(ctx, "$lang_messages.MSG_STDIN_SCAN_FORM_MATCHES")};
   }
   bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
-  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
-    return ReadWhenReady(ctx, STDIN_FILENO, buffer, size, whenIdle);
+  size_t ReadRaw(RunContext&, char* buffer, size_t size) override {
+    return ReadWhenReady(STDIN_FILENO, buffer, size, whenIdle);
   }
 
   sstring GetTypeName() const override { return "stdin"; }

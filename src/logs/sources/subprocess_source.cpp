@@ -27,8 +27,8 @@ class SubprocessLogSource : public LogSource {
 
   bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
 
-  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
-    while (piece || WaitForPiece(ctx)) {
+  size_t ReadRaw(RunContext&, char* buffer, size_t size) override {
+    while (piece || WaitForPiece()) {
       if (size_t n = piece->Read(buffer, size)) return n;
       sstring damage = piece->TakeDamage();
       if (!damage.empty()) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {piecePath, damage});
@@ -50,14 +50,14 @@ class SubprocessLogSource : public LogSource {
 
  private:
   // False when there are no more.
-  bool WaitForPiece(RunContext& ctx) {
+  bool WaitForPiece() {
     for (;;) {
       // Asked first: the last piece may arrive between two questions.
       bool complete = FileExists(directory + "no_more_log_data");
       if (FileExists(piecePath)) {
         piece = OpenPlainFile(piecePath);
         if (!piece) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {piecePath, SystemErrorText(errno)});
-        DebugLine(ctx, 'l', "Found another buffer of data at ", piecePath);
+        DebugLine(Debug::LogSources, "Found another buffer of data at ", piecePath);
         return true;
       }
       if (complete) return false;

@@ -15,9 +15,9 @@ static std::string WithSlash(const std::string& directory) {
   return directory.ends_with('/') || directory.ends_with('\\') ? directory : directory + "/";
 }
 
-LoadFile::LoadFile(RunContext& ctx, const SQLServer& server, std::string_view text)
+LoadFile::LoadFile(const SQLServer& server, std::string_view text)
     : server(server), name(MakeLoadFileName() + ".tsv"), path(WithSlash(server.loadDirectory) + name) {
-  WriteTemporaryFile(ctx, text, path);
+  WriteTemporaryFile(text, path);
 }
 
 LoadFile::~LoadFile() {

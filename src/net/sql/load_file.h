@@ -8,7 +8,7 @@
 // Rows in a file that the server reads itself, in the directory that both know. The file goes with the object.
 class LoadFile {
  public:
-  LoadFile(RunContext& ctx, const SQLServer& server, std::string_view text);
+  LoadFile(const SQLServer& server, std::string_view text);
   ~LoadFile();
   LoadFile(const LoadFile&) = delete;
   LoadFile& operator=(const LoadFile&) = delete;

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <functional>
 
-#include "base/encrypted_values.h"
 #include "base/errors.h"
+#include "config/encrypted_values.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "net/server_address.h"
@@ -20,7 +20,7 @@ std::string SQLServer::GetFullTableName(std::string_view name) const {
   return ToLowerASCII(tablePrefix + std::string(name) + tableSuffix);
 }
 
-static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
+static SQLServer ReadServer(std::string_view profileName,
                             const std::function<std::string(const std::string& option)>& get) {
   auto need = [&](const char* option) {
     std::string value = get(option);
@@ -30,7 +30,7 @@ static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
     }
     return value;
   };
-  SQLServer server{.type = GetSQLServerType(ctx, get("type"))};
+  SQLServer server{.type = GetSQLServerType(get("type"))};
   if (server.type == SQLServerType::Internal) throw InternalError();
   if (server.type != SQLServerType::MySQL) {
     server.dataSource = need("dsn");
@@ -45,7 +45,7 @@ static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
     server.port = address->port;
   }
   server.username = get("username");
-  server.password = DecryptIfEncrypted(ctx, get("password"));
+  server.password = DecryptIfEncrypted(get("password"));
   server.database = get("database_name");
   if (server.database.empty()) server.database = profileName;
   server.tablePrefix = get("sql_table_name_prefix");
@@ -62,13 +62,13 @@ static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
 }
 
 SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
-  return ReadServer(ctx, profile.GetName(), [&](const std::string& option) {
+  return ReadServer(profile.GetName(), [&](const std::string& option) {
     return std::string(profile.GetOption(ctx, "database.options.server." + option));
   });
 }
 
 SQLServer GetSQLServer(RunContext& ctx, std::string_view profileName, ConfigNode* options) {
-  return ReadServer(ctx, profileName,
+  return ReadServer(profileName,
                     [&](const std::string& option) { return std::string(OptionText(ctx, options, option)); });
 }
 

@@ -16,15 +16,13 @@ std::unique_ptr<SQLTableLoader> SQLTableLoader::New(RunContext& ctx, SQLConnecti
                                                     std::vector<SQLColumn> columns) {
   const SQLServer& server = connection.GetServer();
   if (server.type == SQLServerType::MySQL) {
-    return std::make_unique<MySQLTableLoader>(ctx, dynamic_cast<MySQLConnection&>(connection), table,
-                                              std::move(columns));
+    return std::make_unique<MySQLTableLoader>(dynamic_cast<MySQLConnection&>(connection), table, std::move(columns));
   }
   if (!server.readsLoadFiles) {
-    return std::make_unique<OdbcTableLoader>(ctx, dynamic_cast<OdbcSQLConnection&>(connection), table,
-                                             std::move(columns));
+    return std::make_unique<OdbcTableLoader>(dynamic_cast<OdbcSQLConnection&>(connection), table, std::move(columns));
   }
   if (server.type == SQLServerType::MSSQL) {
-    return std::make_unique<BulkInsertLoader>(ctx, connection, table, std::move(columns));
+    return std::make_unique<BulkInsertLoader>(connection, table, std::move(columns));
   }
   return std::make_unique<SqlldrLoader>(ctx, connection, table, std::move(columns));
 }

@@ -5,13 +5,9 @@
 // The server begins to work when it has a block, and has to keep what it does for one until the block is complete.
 constexpr size_t sizeOfBlock = 4 << 20;
 
-TextTableLoader::TextTableLoader(RunContext& ctx, SQLConnection& connection, std::string_view table,
-                                 std::vector<SQLColumn> itsColumns, const Format& format)
-    : ctx(ctx),
-      connection(connection),
-      table(connection.GetTableName(table)),
-      columns(std::move(itsColumns)),
-      format(format) {}
+TextTableLoader::TextTableLoader(SQLConnection& connection, std::string_view table, std::vector<SQLColumn> itsColumns,
+                                 const Format& format)
+    : connection(connection), table(connection.GetTableName(table)), columns(std::move(itsColumns)), format(format) {}
 
 void TextTableLoader::EndValue() {
   if (++column < columns.size()) {

@@ -19,12 +19,11 @@ class TextTableLoader : public SQLTableLoader {
     std::string_view emptyText;
   };
 
-  TextTableLoader(RunContext& ctx, SQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns,
+  TextTableLoader(SQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns,
                   const Format& format);
   // Raises unless the server takes that many rows.
   virtual void Send(std::string_view lines, uint64_t numRows) = 0;
 
-  RunContext& ctx;
   SQLConnection& connection;
   const std::string table;  // as it stands in statements
   const std::vector<SQLColumn> columns;

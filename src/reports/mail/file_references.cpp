@@ -6,8 +6,8 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/split_string.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 
@@ -47,8 +47,8 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
   }
   const std::string copy = directory + "/" + file;
   if (GetModificationTime(copy) < GetModificationTime(source)) {
-    CreateParentDirectories(ctx, copy);
-    CopyFile(ctx, source, copy);
+    CreateParentDirectories(copy);
+    CopyFile(source, copy);
   }
   const bool isForMail = OptionBool(ctx, ctx.processState.volatileNode, "generate_mime_files", false);
   return isForMail ? "cid:" + ComputeMD5HexOfString(file) : file;

@@ -6,8 +6,8 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -36,12 +36,12 @@ static Value SendEmail(Call& call) {
 static void CountRecipientsOfViewer(RunContext& ctx, std::string_view recipients) {
   if (IsAllowed(ctx, Right::Administer)) return;
   constexpr int64_t hour = 3'600;
-  const FileLock lock(ctx, GetLogAnalysisInfoDirectory() + "Locks/viewer_mails.lock");
+  const FileLock lock(GetLogAnalysisInfoDirectory() + "Locks/viewer_mails.lock");
   const std::string user(OptionText(ctx, ctx.processState.userNode, "username"));
   const std::string name = "ViewerMails_" + ComputeMD5HexOfString(user);
   int64_t begin = 0;
   size_t count = 0;
-  std::istringstream(ReadFileIfExists(ctx, GetIpcFilePath(name)).value_or("")) >> begin >> count;
+  std::istringstream(ReadFileIfExists(GetIpcFilePath(name)).value_or("")) >> begin >> count;
   const int64_t now = time(nullptr);
   if (now - begin >= hour) begin = now, count = 0;
   count += SplitAddresses(recipients).size();
@@ -49,7 +49,7 @@ static void CountRecipientsOfViewer(RunContext& ctx, std::string_view recipients
   if (count > static_cast<size_t>(std::max(most, 0))) {
     throw Error("$lang_messages.ERROR_MAIL_LIMIT", {std::to_string(most)});
   }
-  WriteIpcFile(ctx, name, std::to_string(begin) + " " + std::to_string(count));
+  WriteIpcFile(name, std::to_string(begin) + " " + std::to_string(count));
 }
 
 // For pages: sends the mail in volatile.mail and returns what keeps it from its way, or "".

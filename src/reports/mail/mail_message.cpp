@@ -199,8 +199,7 @@ std::string_view GetBareAddress(std::string_view address) {
   return address.substr(start + 1, address.size() - start - 2);
 }
 
-std::string CompleteMail(RunContext& ctx, std::string_view message, std::string_view sender,
-                         std::string_view hostName) {
+std::string CompleteMail(std::string_view message, std::string_view sender, std::string_view hostName) {
   std::string text = ReplaceAll(message, "\r\n", "\n");
   std::vector<Header> headers = TakeHeaders(text);
   auto find = [&](std::string_view name) {
@@ -211,7 +210,7 @@ std::string CompleteMail(RunContext& ctx, std::string_view message, std::string_
   };
   addMissing("From", std::string(sender));
   addMissing("Date", GetDate());
-  addMissing("Message-ID", "<" + ToHexadecimal(MakeRandomBytes(ctx, 16)) + "@" + std::string(hostName) + ">");
+  addMissing("Message-ID", "<" + ToHexadecimal(MakeRandomBytes(16)) + "@" + std::string(hostName) + ">");
   addMissing("MIME-Version", "1.0");
   addMissing("Auto-Submitted", "auto-generated");
   addMissing("Content-Type", "text/plain; charset=UTF-8");

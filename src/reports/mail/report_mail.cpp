@@ -17,10 +17,10 @@ static std::vector<MailPicture> TakePictures(RunContext& ctx, const std::string&
     const std::string ending = file.path().extension().string();
     const std::string_view type =
         OptionText(ctx, ctx.processState.preferences, "miscellaneous.mime_types" + ending, "application/octet-stream");
-    pictures.push_back({file.path().lexically_relative(directory).string(), std::string(type),
-                        ReadWholeFile(ctx, file.path().string())});
+    pictures.push_back(
+        {file.path().lexically_relative(directory).string(), std::string(type), ReadWholeFile(file.path().string())});
   }
-  DeleteDirectoryTree(ctx, directory);
+  DeleteDirectoryTree(directory);
   return pictures;
 }
 

@@ -8,9 +8,9 @@
 #include "base/base64.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/ipc_files.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -39,7 +39,7 @@ bool IsSameMachine(const PISocket& socket) {
 }
 
 // Raises unless the address can stand in a command.
-std::string CheckAddress(RunContext& ctx, std::string_view address) {
+std::string CheckAddress(std::string_view address) {
   const std::string bare(GetBareAddress(address));
   if (bare.empty() || HasControlCharacter(bare) || bare.find_first_of(" <>") != bare.npos) {
     throw Error("$lang_messages.ERROR_MAIL_ADDRESS", {address});
@@ -58,8 +58,8 @@ std::string GetPlace(const MailServer& server) {
 
 class SmtpConnection {
  public:
-  SmtpConnection(RunContext& ctx, const MailServer& server) : ctx(ctx), server(server) {
-    socket = ConnectUnixSocket(ctx, server.host, server.port, false);
+  SmtpConnection(const MailServer& server) : server(server) {
+    socket = ConnectUnixSocket(server.host, server.port, false);
     if (socket->failed) {
       throw TryLater("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)});
     }
@@ -78,7 +78,7 @@ class SmtpConnection {
 
   // Returns the answer; nothing is checked.
   std::string Ask(const std::string& command) {
-    socket->WriteString(ctx, command + "\r\n");
+    socket->WriteString(command + "\r\n");
     return ReadAnswer();
   }
   void Expect(std::string_view code, const std::string& answer) {
@@ -94,8 +94,8 @@ class SmtpConnection {
     std::string text = ReplaceAll(mail, "\r\n.", "\r\n..");
     if (text.starts_with('.')) text.insert(0, ".");
     socket->timeoutSeconds = secondsForDelivery;
-    socket->WriteBytes(ctx, text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
-    const std::string answer = ReadFTPResponse(ctx, *socket);
+    socket->WriteBytes(text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
+    const std::string answer = ReadFTPResponse(*socket);
     if (answer.empty()) throw Error(MakeLoss());  // perhaps it was delivered: a second one would be too many
     Expect("250", answer);
   }
@@ -109,7 +109,7 @@ class SmtpConnection {
 
  private:
   std::string ReadAnswer() {
-    const std::string answer = ReadFTPResponse(ctx, *socket);
+    const std::string answer = ReadFTPResponse(*socket);
     if (answer.empty()) throw MakeLoss();
     return answer;
   }
@@ -145,7 +145,7 @@ class SmtpConnection {
 
   // Neither debug output nor an error shows what is sent here, even if the server repeats it.
   std::string AskSecretly(const std::string& text) {
-    socket->WriteBytes(ctx, text + "\r\n");
+    socket->WriteBytes(text + "\r\n");
     const std::string answer = ReadAnswer();
     return text.empty() ? answer : ReplaceAll(answer, text, "*****");
   }
@@ -172,7 +172,6 @@ class SmtpConnection {
     }
   }
 
-  RunContext& ctx;
   const MailServer& server;
   std::unique_ptr<PISocket> socket;
   bool hasTLS = false;
@@ -225,7 +224,7 @@ class Delivery {
 
  private:
   void OfferToAllWhoWait() {
-    SmtpConnection connection(ctx, server);
+    SmtpConnection connection(server);
     connection.Expect("250", connection.Ask("MAIL FROM:<" + std::string(GetBareAddress(sender)) + ">"));
     std::vector<std::string> accepted, later;
     std::string refusals, postponements;
@@ -243,7 +242,7 @@ class Delivery {
     if (!refusals.empty()) AddToList(refused, refusals);
     waiting = accepted;
     waiting.insert(waiting.end(), later.begin(), later.end());
-    if (!accepted.empty()) connection.SendText(CompleteMail(ctx, message, sender, connection.clientName));
+    if (!accepted.empty()) connection.SendText(CompleteMail(message, sender, connection.clientName));
     for (const std::string& address : accepted) AddToList(delivered, address);
     waiting = later;
     postponed = postponements;
@@ -281,13 +280,13 @@ MailServer GetMailServer(RunContext& ctx, std::string_view address) {
 
 void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
                      std::string_view message, std::span<const std::chrono::seconds> pauses) {
-  CheckAddress(ctx, sender);
+  CheckAddress(sender);
   std::vector<std::string> addresses;
-  for (const std::string& address : SplitAddresses(recipients)) addresses.push_back(CheckAddress(ctx, address));
+  for (const std::string& address : SplitAddresses(recipients)) addresses.push_back(CheckAddress(address));
   if (addresses.empty()) throw Error("$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
 
   const std::string place = GetPlace(server);
-  const bool wasAway = ReadIpcFile(ctx, serverAway) == place + "\n";
+  const bool wasAway = ReadIpcFile(serverAway) == place + "\n";
   if (wasAway) pauses = {};
   const bool mayWait = !pauses.empty();
 
@@ -301,7 +300,7 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
     }
     isDone = delivery.Attempt();
   }
-  if (mayWait && delivery.IsServerAway()) WriteIpcFile(ctx, serverAway, place);
-  if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(ctx, serverAway);
+  if (mayWait && delivery.IsServerAway()) WriteIpcFile(serverAway, place);
+  if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(serverAway);
   delivery.Finish();
 }

@@ -15,7 +15,7 @@ static Value CaptureValue(Call& call) {
   std::string_view text = call.Text(0);
   size_t number = 0;
   std::from_chars(text.data(), text.data() + text.size(), number);
-  return GetLastMatch(call.ctx).Group(call.ctx, number);
+  return GetLastMatch(call.ctx).Group(number);
 }
 
 static Value DefineVariable(Call& call) {

@@ -108,7 +108,7 @@ const Regexp& Call::Pattern(size_t i) {
   auto& compiled = Prepared<CompiledPattern>([] { return CompiledPattern{}; });
   std::string_view pattern = Text(i);
   if (!compiled.expression.IsValid() || compiled.pattern != pattern) {
-    compiled = {std::string(pattern), CompileRegexp(ctx, pattern)};
+    compiled = {std::string(pattern), CompileRegexp(pattern)};
   }
   return compiled.expression;
 }
@@ -119,5 +119,5 @@ void Call::Trace(const char* message, std::initializer_list<std::string_view> pa
   for (std::string_view value : parameters) {
     SetMessageParameter(ctx, ("param" + std::to_string(++number)).c_str(), value);
   }
-  DebugLine(ctx, 'f', ExpandText(ctx, message));
+  DebugLine(Debug::Scripts, ExpandText(ctx, message));
 }

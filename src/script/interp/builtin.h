@@ -68,7 +68,7 @@ class Call {
   const Regexp& Pattern(size_t i);
 
   // Debug lines of category "f" (evaluation). A text that came from outside may be passed as it is.
-  bool Tracing() const { return IsDebugOn(ctx, 'f'); }
+  bool Tracing() const { return IsDebugOn(Debug::Scripts); }
   void Trace(const char* message, std::initializer_list<std::string_view> parameters);
 
  private:

@@ -21,14 +21,14 @@ static Value NowInMicroseconds(Call&) {
 
 // The layout that the second argument names; looked up again only when the name changes.
 template <class Layout>
-static const Layout* GetLayout(Call& call, const Layout* (*parseName)(RunContext&, std::string_view)) {
+static const Layout* GetLayout(Call& call, const Layout* (*parseName)(std::string_view)) {
   struct NamedLayout {
     std::string name;
     const Layout* layout = nullptr;
   };
   auto& known = call.Prepared<NamedLayout>([] { return NamedLayout(); });
   std::string_view name = call.Text(1);
-  if (!known.layout || known.name != name) known = {std::string(name), parseName(call.ctx, name)};
+  if (!known.layout || known.name != name) known = {std::string(name), parseName(name)};
   return known.layout;
 }
 

@@ -15,7 +15,7 @@ static Value Md5Digest(Call& call) {
 static Value ConvertToCharset(Call& call) {
   std::string_view text = call.Text(0);
   sstring from = std::string(call.Text(1));
-  return ConvertCharset(call.ctx, text, from, std::string(call.Text(2)));
+  return ConvertCharset(text, from, std::string(call.Text(2)));
 }
 
 // The program works in UTF-8, and so do the systems it runs on.

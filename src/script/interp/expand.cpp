@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 #include "base/errors.h"
-#include "base/hooks.h"
+#include "config/hooks.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -70,7 +70,7 @@ void Show(RunContext& ctx, std::string& output, std::string_view text, TextKind 
     output += text;
     return;
   }
-  CheckStackDepth(ctx);
+  CheckStackDepth();
   const std::string copy(text);  // statements in it may change where it came from
   Expansion(ctx, output, copy, source).Run();
 }
@@ -137,11 +137,11 @@ void Expansion::InsertVariable(std::string_view name, size_t position) {
   if (IsAllDigits(name)) {
     size_t number = 0;
     for (char digit : name) number = std::min<size_t>(10 * number + (digit - '0'), 1'000'000);
-    output += GetLastMatch(ctx).Group(ctx, number);
+    output += GetLastMatch(ctx).Group(number);
     return;
   }
   ConfigNode* node = FindVariable(ctx, name, source.Get());
-  if (!node) RaiseUnknownVariable(ctx, name, Place(position));
+  if (!node) RaiseUnknownVariable(name, Place(position));
   Show(ctx, output, node->GetText(ctx), node->GetTextKind(ctx), node);
 }
 
@@ -195,18 +195,6 @@ size_t Expansion::InsertStatements(size_t start) {
   return start + openingLength + length;
 }
 
-// The debug lines of evaluation stay off while the texts of such lines are made.
-class WithoutTrace {
- public:
-  explicit WithoutTrace(RunContext& ctx) : ctx(ctx), wasOn(ctx.verboseMask & traceBit) { ctx.verboseMask &= ~traceBit; }
-  ~WithoutTrace() { ctx.verboseMask |= wasOn; }
-
- private:
-  static constexpr uint32_t traceBit = 0x40;
-  RunContext& ctx;
-  uint32_t wasOn;
-};
-
 // The node that the script prints: "print(templates.head)", "print(@'templates.head')". Null for other texts.
 ConfigNode* GetPrintedNode(Call& call) {
   static const NodeKind* const nodeValue = FindNodeKind("node_value");
@@ -218,7 +206,7 @@ ConfigNode* GetPrintedNode(Call& call) {
 // "expand" and "print".
 Value ExpandArgument(Call& call) {
   RunContext& ctx = call.ctx;
-  CheckStackDepth(ctx);
+  CheckStackDepth();
   ConfigNode* node = GetPrintedNode(call);
   const Value message = node ? Value::Of(ctx, node) : call.Argument(0);
   if (!message.IsText()) return message;
@@ -234,7 +222,7 @@ std::string ExpandApart(RunContext& ctx, std::string_view text, ConfigNode* sour
   // Without a tree, at the very start and end of the program, there is nothing to refer to.
   if (!ctx.processState.root) return output = text;
   SeparateFlow flow(ctx);
-  WithoutTrace silence(ctx);
+  WithoutDebugLines silence(Debug::Scripts);
   Show(ctx, output, text, TextKind::Template, source);
   return output;
 }

@@ -9,6 +9,7 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
 #include "script/interp/interpreter.h"
@@ -77,36 +78,36 @@ static Value PathExists(Call& call) {
 // --- Whole files and directories
 
 static Value DeleteFile(Call& call) {
-  DeleteFileRetry(call.ctx, std::string(call.Text(0)));
+  DeleteFileRetry(std::string(call.Text(0)));
   return {};
 }
 
 static Value MoveFile(Call& call) {
   std::string_view source = call.Text(0);
-  RenameFileRetry(call.ctx, std::string(source), std::string(call.Text(1)));
+  RenameFileRetry(std::string(source), std::string(call.Text(1)));
   return {};
 }
 
 static Value RemoveDirectory(Call& call) {
-  DeleteDirectoryTree(call.ctx, std::string(call.Text(0)));
+  DeleteDirectoryTree(std::string(call.Text(0)));
   return {};
 }
 
 static Value MakeDirectory(Call& call) {
-  CreateDirectoryRecursive(call.ctx, std::string(call.Text(0)),
+  CreateDirectoryRecursive(std::string(call.Text(0)),
                            PermissionsOption(call.ctx, "security.database_directory_permissions"));
   return {};
 }
 
 static Value ReadFile(Call& call) {
-  return ReadFileToString(call.ctx, std::string(call.Text(0)));
+  return ReadFileToString(std::string(call.Text(0)));
 }
 
 static Value WriteFile(Call& call) {
   sstring path = std::string(call.Text(0));
   std::string_view text = call.Text(1);
-  CreateParentDirectories(call.ctx, path, PermissionsOption(call.ctx, "security.server_directory_permissions"));
-  WriteStringToFile(call.ctx, text, path);
+  CreateParentDirectories(path, PermissionsOption(call.ctx, "security.server_directory_permissions"));
+  WriteStringToFile(text, path);
   return {};
 }
 
@@ -131,16 +132,16 @@ static FILE*& OpenedFile(Call& call) {
 static Value Open(Call& call) {
   sstring path = std::string(call.Text(0));
   std::string mode(call.Text(1));
-  return OpenFiles().Add(OpenFile(call.ctx, path, mode.c_str()));
+  return OpenFiles().Add(OpenFile(path, mode.c_str()));
 }
 
 static Value ReadNextLine(Call& call) {
-  return ReadLine(call.ctx, OpenedFile(call));
+  return ReadLine(OpenedFile(call));
 }
 
 static Value WriteString(Call& call) {
   std::string_view text = call.Text(1);
-  WriteBytes(call.ctx, OpenedFile(call), text.data(), text.size());
+  WriteBytes(OpenedFile(call), text.data(), text.size());
   return {};
 }
 
@@ -152,7 +153,7 @@ static Value IsAtEnd(Call& call) {
 static Value Close(Call& call) {
   FILE* file = OpenedFile(call);
   OpenFiles().Remove(call.Int(0));  // also when writing the rest fails: the stream is gone then, too
-  CloseFile(call.ctx, file);
+  CloseFile(file);
   return {};
 }
 
@@ -170,17 +171,17 @@ static Value CreateLock(Call& call) {
 }
 
 static Value AcquireLock(Call& call) {
-  Lock(call).Acquire(call.ctx);
+  Lock(call).Acquire();
   return {};
 }
 
 static Value ReleaseLock(Call& call) {
-  Lock(call).Release(call.ctx);
+  Lock(call).Release();
   return {};
 }
 
 static Value CheckLock(Call& call) {
-  return FileLock::IsLocked(call.ctx, std::string(call.Text(0)));
+  return FileLock::IsLocked(std::string(call.Text(0)));
 }
 
 static const BuiltinFamily family{

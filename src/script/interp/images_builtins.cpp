@@ -13,8 +13,9 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/installation.h"
+#include "config/installation.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
 #include "script/interp/image_argument.h"
@@ -76,7 +77,7 @@ static Value AddText(Call& call) {
 }
 
 // The file of a font. Its name may come from a request, so it must not lead out of the folder.
-static std::string FontPath(Call& call, std::string_view font) {
+static std::string FontPath(Call&, std::string_view font) {
   std::filesystem::path name = std::filesystem::path(font).relative_path().lexically_normal();
   if (name.empty() || *name.begin() == "..") {
     throw PlainError("Error in add_freetype_text_to_image(): '" + std::string(font) +
@@ -176,7 +177,7 @@ static Value GetHeight(Call& call) {
 
 static Value ReadImage(Call& call) {
   sstring path = std::string(call.Text(0));
-  ScopedFile file(call.ctx, path, "rb");
+  ScopedFile file(path, "rb");
   sstring lowered = path;
   lowered = ToLowerASCII(lowered);
   if (lowered.ends_with(".png")) return KeepImage(gdImageCreateFromPng(file));
@@ -193,8 +194,8 @@ static Value WriteImage(Call& call) {
   bool gif = strcasecmp(format.c_str(), "gif") == 0;
   bool png = strcasecmp(format.c_str(), "png") == 0;
 
-  CreateParentDirectories(ctx, path, PermissionsOption(ctx, "security.server_directory_permissions"));
-  ScopedFile file(ctx, path, gif || png ? "wb" : "ab");  // with an unknown format, a file that is there stays whole
+  CreateParentDirectories(path, PermissionsOption(ctx, "security.server_directory_permissions"));
+  ScopedFile file(path, gif || png ? "wb" : "ab");  // with an unknown format, a file that is there stays whole
   if (!gif && !png) throw PlainError("Unknown format in write_image_to_disk(): '" + format + "'");
   const ImagePointer small = CopyWithPalette(image);
   (gif ? gdImageGif : gdImagePng)(small ? small.get() : image, file);

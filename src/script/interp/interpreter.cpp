@@ -19,7 +19,7 @@ Value Evaluate(RunContext& ctx, const ParseNode& node) {
   if (IsLeaving(ctx)) return {};
   if (node.IsConstant()) return node.constant;
   const char here = 0;
-  if (&here < stackLimit) CheckStackDepth(ctx);
+  if (&here < stackLimit) CheckStackDepth();
   Call call(ctx, node);
   return node.run(call);
 }
@@ -95,7 +95,7 @@ void LastMatch::Record(std::string_view text, const RegexpMatch& match) {
   recorded = true;
 }
 
-std::string_view LastMatch::Group(RunContext& ctx, size_t number) const {
+std::string_view LastMatch::Group(size_t number) const {
   if (!recorded) {
     throw PlainError("Reference to $" + std::to_string(number) + ", but last regular expression did not match");
   }
@@ -120,7 +120,7 @@ static const char* FindStackLimit() {
   return static_cast<const char*>(start) + size / 8;
 }
 
-void CheckStackDepth(RunContext& ctx) {
+void CheckStackDepth() {
   if (!stackLimit) stackLimit = FindStackLimit();
   const char here = 0;
   if (&here < stackLimit) throw PlainError("The script calls itself without end, or is nested too deeply");

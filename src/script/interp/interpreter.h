@@ -21,7 +21,7 @@ struct LastMatch {
 
   void Record(std::string_view text, const RegexpMatch& match);
   // Raises when nothing has matched yet. A group that took no part, or that there was not, is empty.
-  std::string_view Group(RunContext& ctx, size_t number) const;
+  std::string_view Group(size_t number) const;
 };
 LastMatch& GetLastMatch(RunContext& ctx);
 
@@ -141,4 +141,4 @@ class SeparateFlow {
 };
 
 // Raises before nested calls use up the stack of the thread.
-void CheckStackDepth(RunContext& ctx);
+void CheckStackDepth();

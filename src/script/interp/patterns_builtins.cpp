@@ -38,7 +38,7 @@ static Value MatchesWildcardExpression(Call& call) {
   if (call.Tracing()) call.Trace("$lang_messages.MSG_MATCHING_WILDCARD_EXPRESSION", {text, wildcard});
   auto& prepared = call.Prepared<Wildcard>([] { return Wildcard(); });
   if (!prepared.expression.IsValid() || prepared.text != wildcard) {
-    prepared = {std::string(wildcard), CompileRegexp(call.ctx, WildcardToRegexp(wildcard, false))};
+    prepared = {std::string(wildcard), CompileRegexp(WildcardToRegexp(wildcard, false))};
   }
   std::string_view result = prepared.expression.MatchesWhole(text) ? "true" : "false";
   if (call.Tracing()) {

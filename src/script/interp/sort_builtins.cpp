@@ -37,8 +37,7 @@ struct SortedNode {
 
 }  // namespace
 
-[[noreturn]] static void RaiseSortError(Call& call, const char* message, const char* parameter,
-                                        std::string_view value) {
+[[noreturn]] static void RaiseSortError(Call&, const char* message, const char* parameter, std::string_view value) {
   throw Error(message).With(parameter, value);
 }
 

@@ -39,15 +39,15 @@ static void Bind(RunContext& ctx, const Parameter& parameter, const Value& argum
   } else {
     argument.AssignTo(ctx, variable);
   }
-  if (IsDebugOn(ctx, 'f')) {
-    DebugLine(ctx, 'f', "Set subroutine parameter '", parameter.name, "' to '", variable->GetText(ctx), "'");
+  if (IsDebugOn(Debug::Scripts)) {
+    DebugLine(Debug::Scripts, "Set subroutine parameter '", parameter.name, "' to '", variable->GetText(ctx), "'");
   }
 }
 
 static Value CallSubroutine(Call& call) {
   RunContext& ctx = call.ctx;
   const Subroutine& subroutine = *static_cast<Subroutine*>(call.node.prepared.get());
-  CheckStackDepth(ctx);
+  CheckStackDepth();
   if (!subroutine.body) throw PlainError("Subroutine " + subroutine.name + "() is called before it is defined");
   if (call.Count() != subroutine.bodyParameters.size()) {
     throw PlainError("Subroutine " + subroutine.name + "() now has " +
@@ -65,12 +65,12 @@ static Value CallSubroutine(Call& call) {
   std::shared_ptr<const ParseTree> tree = subroutine.tree;
   const ParseNode* body = subroutine.body;
 
-  DebugLine(ctx, 'f', "Calling subroutine '", subroutine.name, "'");
+  DebugLine(Debug::Scripts, "Calling subroutine '", subroutine.name, "'");
   FrameScope frame(ctx, &subroutine.name, &call.node);
   for (size_t i = 0; i < arguments.size(); ++i) Bind(ctx, subroutine.bodyParameters[i], arguments[i]);
   Value result = Evaluate(ctx, *body);
   EndStatement(ctx, result);  // it may refer to the parameters
-  DebugLine(ctx, 'f', "Done calling subroutine '", subroutine.name, "'");
+  DebugLine(Debug::Scripts, "Done calling subroutine '", subroutine.name, "'");
   ctx.returnFlag = false;
   result.Own();
   return result;

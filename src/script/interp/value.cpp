@@ -30,9 +30,9 @@ Value Value::Of(RunContext& ctx, ConfigNode* node) {
     case NodeType::Float:
       return node->GetFloatValue(ctx);
     case NodeType::Table:
-      return node->GetTableValue(ctx);
+      return node->GetTableValue();
     case NodeType::Data:
-      return node->GetDataValue(ctx);
+      return node->GetDataValue();
     case NodeType::NodeReference:
       return node->GetNodeValue(ctx);
     default:

@@ -80,10 +80,10 @@ ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, Con
   if (createDotted && name.find('.') != name.npos) {
     return ctx.processState.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
   }
-  RaiseUnknownVariable(ctx, name);
+  RaiseUnknownVariable(name);
 }
 
-void RaiseUnknownVariable(RunContext& ctx, std::string_view name, std::string_view location) {
+void RaiseUnknownVariable(std::string_view name, std::string_view location) {
   throw Error("$lang_messages.ERROR_UNKNOWN_VARIABLE").With("variable_name", name).With("parsing_location", location);
 }
 

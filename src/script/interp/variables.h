@@ -19,8 +19,7 @@ ConfigNode* FindVariable(RunContext& ctx, std::string_view name, ConfigNode* sou
 ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, ConfigNode* source = nullptr,
                                      bool createDotted = false);
 // `location` tells the reader where the name was met.
-[[noreturn]] void RaiseUnknownVariable(RunContext& ctx, std::string_view name,
-                                       std::string_view location = "expression");
+[[noreturn]] void RaiseUnknownVariable(std::string_view name, std::string_view location = "expression");
 // The variable that a piece of a script designates: by name, or by a reference to its node. Remembered
 // on the parse node, so that loops look a name up once.
 ConfigNode* ResolveVariableTarget(RunContext& ctx, const ParseNode& designator, bool createDotted);

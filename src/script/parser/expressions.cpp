@@ -2,8 +2,8 @@
 
 #include <charconv>
 
-#include "base/installation.h"
 #include "config/database_fields.h"
+#include "config/installation.h"
 #include "config/log_fields.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/subroutines.h"
@@ -48,7 +48,7 @@ constexpr BinaryOperator binaryOperators[] = {
 }  // namespace
 
 ParseNode* ScriptReader::ReadExpression(int level) {
-  CheckStackDepth(ctx);
+  CheckStackDepth();
   ParseNode* left = ReadOperand();
   while (!AtExpressionEnd()) {
     ParseNode* combined = ReadOperator(left, level);

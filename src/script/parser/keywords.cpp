@@ -4,8 +4,8 @@
 #include <unordered_map>
 
 #include "base/errors.h"
-#include "base/installation.h"
 #include "config/cfg_writer.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/evaluate.h"

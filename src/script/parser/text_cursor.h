@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "base/run_context.h"
+#include "config/run_context.h"
 
 // Names of variables, built-ins and subroutines are made of these; "." joins the names of a path.
 inline bool IsNameCharacter(char c) {

@@ -162,7 +162,7 @@ void MySQLConnection::RaiseLastError(std::string_view statement) const {
 }
 
 bool MySQLConnection::Send(std::string_view statement) {
-  DebugLine(ctx, 'q', "Running SQL query [conn=", this, "]: ", statement);
+  DebugLine(Debug::Statements, "Running SQL query [conn=", this, "]: ", statement);
   return mysql_real_query(connection, statement.data(), statement.size()) == 0;
 }
 

@@ -2,16 +2,15 @@
 
 #include "net/sql/load_file.h"
 
-MySQLTableLoader::MySQLTableLoader(RunContext& ctx, MySQLConnection& connection, std::string_view table,
-                                   std::vector<SQLColumn> columns)
-    : TextTableLoader(ctx, connection, table, std::move(columns), {.hasBackslashes = true, .lineEnd = "\n"}),
+MySQLTableLoader::MySQLTableLoader(MySQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns)
+    : TextTableLoader(connection, table, std::move(columns), {.hasBackslashes = true, .lineEnd = "\n"}),
       connection(connection) {}
 
 void MySQLTableLoader::Send(std::string_view lines, uint64_t numRows) {
   const std::string target =
       " into table " + table + " character set utf8mb4 (" + connection.GetColumnNames(columns) + ")";
   if (connection.GetServer().readsLoadFiles) {
-    LoadFile file(ctx, connection.GetServer(), lines);
+    LoadFile file(connection.GetServer(), lines);
     connection.Load("load data infile " + file.GetQuotedPath() + target, "", numRows);
   } else {
     connection.Load("load data local infile 'rows'" + target, lines, numRows);

@@ -6,8 +6,7 @@
 // Sends the rows as a file that "load data" reads.
 class MySQLTableLoader : public TextTableLoader {
  public:
-  MySQLTableLoader(RunContext& ctx, MySQLConnection& connection, std::string_view table,
-                   std::vector<SQLColumn> columns);
+  MySQLTableLoader(MySQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns);
 
  private:
   void Send(std::string_view lines, uint64_t numRows) override;

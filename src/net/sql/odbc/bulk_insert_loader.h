@@ -5,7 +5,7 @@
 // Has an MS SQL server read the rows from files in a directory that it shares with us.
 class BulkInsertLoader : public TextTableLoader {
  public:
-  BulkInsertLoader(RunContext& ctx, SQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns);
+  BulkInsertLoader(SQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns);
 
  private:
   void Send(std::string_view lines, uint64_t numRows) override;

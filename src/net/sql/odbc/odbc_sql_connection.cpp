@@ -53,10 +53,10 @@ class OdbcResult : public SQLQueryResult {
 
 OdbcSQLConnection::OdbcSQLConnection(RunContext& ctx, const SQLServer& server, Mode mode)
     : SQLConnection(ctx, server),
-      connection(ctx, {.dataSource = server.dataSource,
-                       .username = server.username,
-                       .password = server.password,
-                       .timeout = server.timeout}) {
+      connection({.dataSource = server.dataSource,
+                  .username = server.username,
+                  .password = server.password,
+                  .timeout = server.timeout}) {
   if (server.type == SQLServerType::MSSQL) SelectDatabase(mode);  // in Oracle each user has one
 }
 
@@ -72,7 +72,7 @@ void OdbcSQLConnection::SelectDatabase(Mode mode) {
 }
 
 uint64_t OdbcSQLConnection::Run(std::string_view statement) {
-  DebugLine(ctx, 'q', "Running SQL query [conn=", this, "]: ", statement);
+  DebugLine(Debug::Statements, "Running SQL query [conn=", this, "]: ", statement);
   connection.Run(std::string(statement));
   return connection.GetNumChangedRows();
 }

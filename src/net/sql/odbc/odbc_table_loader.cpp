@@ -16,9 +16,9 @@ static size_t GetSize(const SQLColumn& column) {
   return column.type == SQLColumn::Text ? 4 * static_cast<size_t>(std::max(1, column.length)) : 24;
 }
 
-OdbcTableLoader::OdbcTableLoader(RunContext& ctx, OdbcSQLConnection& itsConnection, std::string_view table,
+OdbcTableLoader::OdbcTableLoader(OdbcSQLConnection& itsConnection, std::string_view table,
                                  std::vector<SQLColumn> itsColumns)
-    : ctx(ctx), connection(itsConnection.GetOdbc()), columns(std::move(itsColumns)), values(columns.size()) {
+    : connection(itsConnection.GetOdbc()), columns(std::move(itsColumns)), values(columns.size()) {
   std::string places;
   size_t rowSize = 0;
   for (const SQLColumn& column : columns) {
@@ -102,6 +102,6 @@ void OdbcTableLoader::AddNull() {
 void OdbcTableLoader::AddText(std::string_view text) {
   std::string characters;
   for (int length = 0; length < columns[column].length && !text.empty(); length++) characters += TakeCharacter(text);
-  const std::u16string wide = ConvertUTF8ToUCS2(ctx, characters);
+  const std::u16string wide = ConvertUTF8ToUCS2(characters);
   AddValue({reinterpret_cast<const char*>(wide.data()), 2 * wide.size()});
 }

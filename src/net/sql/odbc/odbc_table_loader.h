@@ -6,8 +6,7 @@
 // Inserts many rows with one call. All values go as texts, which every driver turns into what the column holds.
 class OdbcTableLoader : public SQLTableLoader {
  public:
-  OdbcTableLoader(RunContext& ctx, OdbcSQLConnection& connection, std::string_view table,
-                  std::vector<SQLColumn> columns);
+  OdbcTableLoader(OdbcSQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns);
   ~OdbcTableLoader() override;
 
   void AddText(std::string_view text) override;
@@ -29,7 +28,6 @@ class OdbcTableLoader : public SQLTableLoader {
   void SendRows();
   void Check(SQLRETURN result) const;
 
-  RunContext& ctx;
   OdbcConnection& connection;
   const std::vector<SQLColumn> columns;
   std::string query;

@@ -6,13 +6,13 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_replacement.h"
-#include "base/installation.h"
 #include "base/processes.h"
+#include "config/installation.h"
 #include "net/sql/load_file.h"
 
 SqlldrLoader::SqlldrLoader(RunContext& ctx, SQLConnection& connection, std::string_view table,
                            std::vector<SQLColumn> itsColumns)
-    : TextTableLoader(ctx, connection, table, std::move(itsColumns), {.hasBackslashes = false, .lineEnd = "\n"}) {
+    : TextTableLoader(connection, table, std::move(itsColumns), {.hasBackslashes = false, .lineEnd = "\n"}) {
   std::string fields;
   for (const SQLColumn& column : columns) {
     fields += (fields.empty() ? "" : ", ") + QuoteName(ctx, SQLServerType::Oracle, column.name);
@@ -23,8 +23,8 @@ SqlldrLoader::SqlldrLoader(RunContext& ctx, SQLConnection& connection, std::stri
            "\nFIELDS TERMINATED BY X'09'\nTRAILING NULLCOLS\n  ( " + fields + " )\nBEGINDATA\n";
 }
 
-static void WriteOwnFile(RunContext& ctx, const std::string& path, std::initializer_list<std::string_view> texts) {
-  FileReplacement file(ctx, path, 0600);
+static void WriteOwnFile(const std::string& path, std::initializer_list<std::string_view> texts) {
+  FileReplacement file(path, 0600);
   file.SkipFlushToDisk();
   for (std::string_view text : texts) file.Write(text);
   file.Finish();
@@ -35,14 +35,14 @@ static void WriteOwnFile(RunContext& ctx, const std::string& path, std::initiali
 void SqlldrLoader::Send(std::string_view lines, uint64_t) {
   const SQLServer& server = connection.GetServer();
   const std::string directory = GetLogAnalysisInfoDirectory() + "TemporaryFiles/";
-  CreateDirectoryPath(ctx, directory);
+  CreateDirectoryPath(directory);
   const std::string path = directory + MakeLoadFileName();
   const std::string control = path + ".ctl", parameters = path + ".par", log = path + ".log", bad = path + ".bad";
-  WriteOwnFile(ctx, control, {header, lines});
-  WriteOwnFile(ctx, parameters, {"userid=", server.username, "/\"", server.password, "\"\n"});
-  const int status = RunForegroundProcess(ctx, "sqlldr",
-                                          {"parfile=" + parameters, "control=" + control, "log=" + log, "bad=" + bad,
-                                           "silent=feedback,header", "errors=0", "DIRECT=TRUE"});
+  WriteOwnFile(control, {header, lines});
+  WriteOwnFile(parameters, {"userid=", server.username, "/\"", server.password, "\"\n"});
+  const int status =
+      RunForegroundProcess("sqlldr", {"parfile=" + parameters, "control=" + control, "log=" + log, "bad=" + bad,
+                                      "silent=feedback,header", "errors=0", "DIRECT=TRUE"});
   unlink(parameters.c_str());
   unlink(control.c_str());
   if (WIFEXITED(status) && WEXITSTATUS(status) == 127) throw Error("$lang_messages.ERROR_SQLLDR_MISSING");

@@ -1,6 +1,10 @@
-#include "base/installation.h"
+#include "config/installation.h"
 
 #include <unistd.h>
+
+#include "base/debug_output.h"
+#include "base/directories.h"
+#include "base/file_trees.h"
 
 ProcessSwitches processSwitches;
 
@@ -13,6 +17,14 @@ const sstring& GetLogAnalysisInfoDirectory() {
 void SetLogAnalysisInfoDirectory(const sstring& path) {
   logAnalysisInfoDirectory = path;
   if (!path.empty() && !path.ends_with('/')) logAnalysisInfoDirectory += '/';
+  SetTrashFolder(path.empty() ? "" : logAnalysisInfoDirectory + "TemporaryFiles/DeleteMe");
+  outputSwitches.messageLog = processSwitches.messageLogging ? logAnalysisInfoDirectory + "Messages.log" : "";
+}
+
+std::string GetLockPath(std::string_view name) {
+  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
+  CreateDirectoryPath(locks);
+  return locks + "/" + std::string(name) + ".lock";
 }
 
 bool MayWriteInstallation() {

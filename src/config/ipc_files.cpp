@@ -1,7 +1,8 @@
-#include "base/ipc_files.h"
+#include "config/ipc_files.h"
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
@@ -13,8 +14,8 @@
 #include "base/file_replacement.h"
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 
 static std::atomic<long> masterProcessId = 0;  // read by the threads that watch it
 
@@ -22,11 +23,11 @@ sstring GetIpcFilePath(const sstring& name) {
   return GetLogAnalysisInfoDirectory() + "IPC/" + name;
 }
 
-void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
+void WriteIpcFile(const sstring& name, std::string_view text) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
-  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  CreateDirectoryPath(GetIpcFilePath(""));
   auto write = [&] {
-    FileReplacement file(ctx, GetIpcFilePath(name), 0666);
+    FileReplacement file(GetIpcFilePath(name), 0666);
     file.SkipFlushToDisk();
     file.Write(text);
     file.Write("\n");
@@ -39,38 +40,49 @@ void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text) {
     if (remove((GetLogAnalysisInfoDirectory() + "EmergencySpace").c_str()) != 0) throw;
     write();
   }
-  DebugLine(ctx, 'c', "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
+  DebugLine(Debug::Files, "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
 }
 
-std::optional<std::string> ReadIpcFile(RunContext& ctx, const sstring& name) {
+std::optional<std::string> ReadIpcFile(const sstring& name) {
   const std::string path = GetIpcFilePath(name);
   if (access(path.c_str(), R_OK) != 0 && errno == EACCES) return {};
-  return ReadFileIfExists(ctx, path);
+  return ReadFileIfExists(path);
 }
 
 bool IpcFileExists(const sstring& name) {
   return FileExists(GetIpcFilePath(name));
 }
 
-void DeleteIpcFile(RunContext& ctx, const sstring& name) {
-  DeleteFileRetry(ctx, GetIpcFilePath(name), false);
-  DebugLine(ctx, 'c', "Deleted IPC file: ", GetIpcFilePath(name));
+void DeleteIpcFile(const sstring& name) {
+  DeleteFileRetry(GetIpcFilePath(name), false);
+  DebugLine(Debug::Files, "Deleted IPC file: ", GetIpcFilePath(name));
 }
 
-bool CheckIpcFileLock(RunContext& ctx, const sstring& name) {
-  return FileLock::IsLocked(ctx, GetIpcFilePath(name));
+bool CheckIpcFileLock(const sstring& name) {
+  return FileLock::IsLocked(GetIpcFilePath(name));
 }
 
-long AcquireMasterProcessLock(RunContext& ctx) {
+long AcquireMasterProcessLock() {
   if (processSwitches.cgiMode) return 0;
   if (masterProcessId != 0) return masterProcessId;
   masterProcessId = GetProcessId();
   sstring path = GetIpcFilePath("MasterProcessLock." + std::to_string(masterProcessId));
   LogToMessagesFile("We are master process; creating and locking " + path);
-  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  CreateDirectoryPath(GetIpcFilePath(""));
   // Held until the process ends.
-  static FileLock lock(ctx, path);
+  static FileLock lock(path);
   return masterProcessId;
+}
+
+void CompleteOwnArguments(std::vector<std::string>& arguments, bool independent) {
+  const auto holds = [&](const char* argument) { return std::ranges::find(arguments, argument) != arguments.end(); };
+  const std::string& installation = GetLogAnalysisInfoDirectory();
+  if (!installation.empty() && !holds("-laid")) arguments.insert(arguments.end(), {"-laid", installation});
+  if (!independent) arguments.insert(arguments.end(), {"-mpi", std::to_string(AcquireMasterProcessLock())});
+  if (holds("-v")) return;
+  std::string letters = GetDebugLetters();
+  std::erase(letters, 'g');  // the banner
+  arguments.insert(arguments.end(), {"-v", letters.empty() ? "0" : letters});
 }
 
 void SetMasterProcessId(long pid) {

@@ -1,4 +1,4 @@
-#include "base/task_files.h"
+#include "config/task_files.h"
 
 #include <unistd.h>
 
@@ -11,11 +11,11 @@
 #include "base/directories.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/hooks.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
-#include "base/run_context.h"
 #include "base/system_facts.h"
+#include "config/hooks.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
+#include "config/run_context.h"
 
 namespace {
 
@@ -42,28 +42,28 @@ const time_t processStart = time(nullptr);
 
 // An earlier process may have had the same id; what it left must not act on this one. The names are all known, which
 // saves a look at thousands of files each time a page is made.
-void RemoveFilesOfEarlierTask(RunContext& ctx, long taskId) {
+void RemoveFilesOfEarlierTask(long taskId) {
   for (size_t i = 0; i < std::size(endings); i++) {
     const auto file = static_cast<TaskFile>(i);
     if (file == TaskFile::Lock) continue;
     const std::string name = GetTaskFileName(taskId, file);
-    if (GetFileAgeSeconds(GetIpcFilePath(name)) > time(nullptr) - processStart + 1) DeleteIpcFile(ctx, name);
+    if (GetFileAgeSeconds(GetIpcFilePath(name)) > time(nullptr) - processStart + 1) DeleteIpcFile(name);
   }
 }
 
 // The lock by which others see that the task lives. The process has one, whichever of its contexts comes first, and
 // holds it to its end. Everything else of the task is written under it: the clean-up removes the files of a dead
 // task under the same lock. False when the process has it already.
-bool LockTask(RunContext& ctx, long taskId) {
+bool LockTask(long taskId) {
   static std::mutex mutex;
   static std::unique_ptr<FileLock> taskLock;
   std::lock_guard guard(mutex);
   const std::string path = GetTaskFilePath(taskId, TaskFile::Lock);
   if (taskLock && path == taskLock->GetPathname()) return false;
-  CreateDirectoryPath(ctx, GetIpcFilePath(""));
+  CreateDirectoryPath(GetIpcFilePath(""));
   // Nobody else can be this task: a lock that is closed to this user was left by another one.
   if (access(path.c_str(), R_OK) != 0 && errno == EACCES) unlink(path.c_str());
-  taskLock = std::make_unique<FileLock>(ctx, path);
+  taskLock = std::make_unique<FileLock>(path);
   return true;
 }
 
@@ -84,7 +84,7 @@ long GetTaskOfFile(std::string_view name) {
 void RegisterTask(RunContext& ctx) {
   if (ctx.taskId != 0 || GetLogAnalysisInfoDirectory().empty() || !MayWriteInstallation()) return;
   ctx.taskId = GetProcessId();
-  if (LockTask(ctx, ctx.taskId)) RemoveFilesOfEarlierTask(ctx, ctx.taskId);
+  if (LockTask(ctx.taskId)) RemoveFilesOfEarlierTask(ctx.taskId);
   WriteTaskFile(ctx, TaskFile::StartTime, std::to_string(time(nullptr)));
   WriteTaskFile(ctx, TaskFile::Pid, std::to_string(ctx.taskId));
   const std::string user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : "";
@@ -94,9 +94,9 @@ void RegisterTask(RunContext& ctx) {
 }
 
 void WriteTaskFile(RunContext& ctx, TaskFile file, std::string_view text) {
-  if (ctx.taskId != 0) WriteIpcFile(ctx, GetTaskFileName(ctx.taskId, file), text);
+  if (ctx.taskId != 0) WriteIpcFile(GetTaskFileName(ctx.taskId, file), text);
 }
 
-bool IsTaskRunning(RunContext&, long taskId) {
+bool IsTaskRunning(long taskId) {
   return FileLock::SeemsLocked(GetTaskFilePath(taskId, TaskFile::Lock));
 }

@@ -15,12 +15,12 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
-#include "base/hooks.h"
-#include "base/installation.h"
-#include "base/ipc_files.h"
 #include "base/system_facts.h"
-#include "base/task_files.h"
 #include "base/threads.h"
+#include "config/hooks.h"
+#include "config/installation.h"
+#include "config/ipc_files.h"
+#include "config/task_files.h"
 #include "support/child_process.h"
 #include "support/plain_context.h"
 #include "support/scratch_directory.h"
@@ -44,35 +44,35 @@ TEST_F(Processes, ALockDiesWithItsOwnerThoughItsChildrenLive) {
   ASSERT_EQ(pipe(toParent), 0);
   pid_t owner = fork();
   if (owner == 0) {
-    FileLock lock(ctx, scratch + "lock");
-    long child = SpawnBackgroundProcess(ctx, "sleep", {"60"}, true);
+    FileLock lock(scratch + "lock");
+    long child = SpawnBackgroundProcess("sleep", {"60"}, true);
     if (write(toParent[1], &child, sizeof child) < 0) _exit(1);
     pause();
   }
   long child = 0;
   ASSERT_EQ(read(toParent[0], &child, sizeof child), static_cast<ssize_t>(sizeof child));
   FileLock own(FileLock::LockLater, scratch + "lock");
-  EXPECT_TRUE(FileLock::IsLocked(ctx, scratch + "lock"));
-  EXPECT_FALSE(own.TryAcquire(ctx));
+  EXPECT_TRUE(FileLock::IsLocked(scratch + "lock"));
+  EXPECT_FALSE(own.TryAcquire());
 
   kill(owner, SIGKILL);
   waitpid(owner, nullptr, 0);
   EXPECT_EQ(kill(child, 0), 0) << "the child must have outlived the owner";
-  EXPECT_FALSE(FileLock::IsLocked(ctx, scratch + "lock"));
-  EXPECT_TRUE(own.TryAcquire(ctx));
+  EXPECT_FALSE(FileLock::IsLocked(scratch + "lock"));
+  EXPECT_TRUE(own.TryAcquire());
   kill(child, SIGKILL);
 }
 
 TEST_F(Processes, LocksOfOneProcessExcludeEachOther) {
-  FileLock first(ctx, scratch + "lock", FileLock::Shared);
-  FileLock second(ctx, scratch + "lock", FileLock::Shared);
+  FileLock first(scratch + "lock", FileLock::Shared);
+  FileLock second(scratch + "lock", FileLock::Shared);
   FileLock writer(FileLock::LockLater, scratch + "lock");
-  EXPECT_FALSE(writer.TryAcquire(ctx));
-  first.Release(ctx);
-  second.Release(ctx);
-  EXPECT_TRUE(writer.TryAcquire(ctx));
-  EXPECT_FALSE(FileLock::IsLocked(ctx, scratch + "missing"));
-  EXPECT_THROW(FileLock(ctx, scratch + "no/such/directory"), Error);
+  EXPECT_FALSE(writer.TryAcquire());
+  first.Release();
+  second.Release();
+  EXPECT_TRUE(writer.TryAcquire());
+  EXPECT_FALSE(FileLock::IsLocked(scratch + "missing"));
+  EXPECT_THROW(FileLock(scratch + "no/such/directory"), Error);
 }
 
 TEST_F(Processes, RemovingLockFilesNeverLetsTwoHoldOneLock) {
@@ -82,12 +82,12 @@ TEST_F(Processes, RemovingLockFilesNeverLetsTwoHoldOneLock) {
   for (int i = 0; i < 6; i++) {
     children.push_back(StartProcess([&] {
       for (int round = 0; round < 500; round++) {
-        FileLock lock(ctx, scratch + "lock");
+        FileLock lock(scratch + "lock");
         if (holders->fetch_add(1) != 0) return 1;
         sched_yield();
         holders->fetch_sub(1);
-        lock.Release(ctx);
-        FileLock::RemoveIfFree(ctx, scratch + "lock");
+        lock.Release();
+        FileLock::RemoveIfFree(scratch + "lock");
       }
       return 0;
     }));
@@ -99,77 +99,72 @@ TEST_F(Processes, RemovingLockFilesNeverLetsTwoHoldOneLock) {
 TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
   InstallProcessSignalHandlers();
   sstring output = scratch + "out";
-  int status = RunForegroundProcess(ctx, "/bin/sh",
-                                    {"-c", "printf '%s|' \"$@\" > \"$0\"; exit 7", output, "a b", "", "$x\\\"'*"});
+  int status =
+      RunForegroundProcess("/bin/sh", {"-c", "printf '%s|' \"$@\" > \"$0\"; exit 7", output, "a b", "", "$x\\\"'*"});
   EXPECT_EQ(WEXITSTATUS(status), 7);
   EXPECT_EQ(scratch.Read("out"), "a b||$x\\\"'*|");
-  EXPECT_EQ(WEXITSTATUS(RunForegroundProcess(ctx, "/no/such/program", {})), 127);
-  EXPECT_THROW(SpawnBackgroundProcess(ctx, "/no/such/program", {}), Error);
+  EXPECT_EQ(WEXITSTATUS(RunForegroundProcess("/no/such/program", {})), 127);
+  EXPECT_THROW(SpawnBackgroundProcess("/no/such/program", {}), Error);
 
   // A finished background process leaves no zombie.
-  long child = SpawnBackgroundProcess(ctx, "/bin/true", {}, true);
+  long child = SpawnBackgroundProcess("/bin/true", {}, true);
   for (int i = 0; i < 30000 && kill(child, 0) == 0; i++) SleepMilliseconds(10);
   EXPECT_NE(kill(child, 0), 0);
   signal(SIGCHLD, SIG_DFL);
 }
 
 TEST_F(Processes, IpcFilesAppearWhole) {
-  StartThread(ctx, [] {}).joinable();  // threads are off: nothing runs
-  processSwitches.singleThreaded = false;
+  StartThread([] {}).joinable();  // threads are off: nothing runs
+  EnableThreads(true);
   const std::string text(3'000'000, 'x');
-  std::thread writer = StartThread(ctx, [&] {
+  std::thread writer = StartThread([&] {
     PlainContext writerContext;
-    WriteIpcFile(writerContext, "answer", text);
+    WriteIpcFile("answer", text);
   });
   while (!IpcFileExists("answer")) SleepMilliseconds(0);
   EXPECT_EQ(scratch.Read("IPC/answer").size(), text.size() + 1);
   writer.join();
-  processSwitches.singleThreaded = true;
+  EnableThreads(false);
 }
 
 TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
   hooks.currentProfileName = [](RunContext&) { return sstring("site"); };
   const std::string prefix = "Task-" + std::to_string(GetProcessId()) + "-";
   // Left by an earlier process with the same id.
-  WriteIpcFile(ctx, prefix + "ErrorMessage", "old");
+  WriteIpcFile(prefix + "ErrorMessage", "old");
   const timespec old[2] = {{1, 0}, {1, 0}};
   utimensat(AT_FDCWD, GetIpcFilePath(prefix + "ErrorMessage").c_str(), old, 0);
   RegisterTask(ctx);
   EXPECT_FALSE(IpcFileExists(prefix + "ErrorMessage"));
   EXPECT_EQ(scratch.Read("IPC/" + prefix + "Config"), "site\n");
-  EXPECT_TRUE(CheckIpcFileLock(ctx, prefix + "Lock"));
-  DeleteIpcFile(ctx, prefix + "PID");
+  EXPECT_TRUE(CheckIpcFileLock(prefix + "Lock"));
+  DeleteIpcFile(prefix + "PID");
   RegisterTask(ctx);
   EXPECT_FALSE(IpcFileExists(prefix + "PID"));
 }
 
 TEST_F(Processes, VerboseLettersSwitchDebugLines) {
-  static sstring letters;
-  hooks.readOption = [](RunContext&, std::string_view) { return letters; };
-  auto linesWith = [&](const char* option) {
-    letters = option;
-    PlainContext fresh;
-    std::ostringstream out;
-    fresh.outputStream = std::make_unique<std::ostream>(out.rdbuf());
-    DebugLine(fresh, 'c', "command");
-    DebugLine(fresh, 'P', "progress");
-    DebugLine(fresh, '*', "always");
-    return out.str();
+  auto linesWith = [&](const char* letters) {
+    SetDebugCategories(letters);
+    testing::internal::CaptureStdout();
+    DebugLine(Debug::Files, "command");
+    DebugLine(Debug::Progress, "progress");
+    DebugLine(Debug::Always, "always");
+    return testing::internal::GetCapturedStdout();
   };
   EXPECT_EQ(linesWith("egbP"), "[P]: progress\n[*]: always\n");
   EXPECT_EQ(linesWith("0"), "[*]: always\n");
   EXPECT_THAT(linesWith("cu"), testing::StartsWith("{pid=" + std::to_string(getpid())));
-  // Reporting the unknown letter writes debug lines itself.
-  letters = "cx";
-  EXPECT_THROW(DebugLine(ctx, 'c', "command"), Error);
-  EXPECT_NO_THROW(DebugLine(ctx, 'q', "query"));
+  EXPECT_THROW(SetDebugCategories("cx"), Error);
+  EXPECT_EQ(GetDebugLetters(), "cu");
+  SetDebugCategories("egbP");
 }
 
 TEST_F(Processes, TheMessageLogHidesPasswords) {
-  processSwitches.messageLogging = true;
-  RunForegroundProcess(ctx, "/bin/true", {"-password", "my word", "a b"});
+  outputSwitches.messageLog = scratch + "Messages.log";
+  RunForegroundProcess("/bin/true", {"-password", "my word", "a b"});
   LogToMessagesFile("one\ntwo");
-  processSwitches.messageLogging = false;
+  outputSwitches.messageLog.clear();
   std::string log = scratch.Read("Messages.log");
   EXPECT_THAT(log, testing::HasSubstr("Running foreground process: /bin/true -password ***** \"a b\"\n"));
   EXPECT_THAT(log, testing::EndsWith("message=one two\n"));

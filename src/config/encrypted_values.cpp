@@ -1,4 +1,4 @@
-#include "base/encrypted_values.h"
+#include "config/encrypted_values.h"
 
 #include <fcntl.h>
 #include <openssl/evp.h>
@@ -13,8 +13,8 @@
 #include "base/file_replacement.h"
 #include "base/files.h"
 #include "base/hexadecimal.h"
-#include "base/installation.h"
 #include "base/system_facts.h"
+#include "config/installation.h"
 
 // An encrypted value: "KEA1", then in hexadecimal digits
 //   nonce       12 bytes, random for every value
@@ -35,7 +35,7 @@ unsigned char* Bytes(std::string& text) {
 }
 
 // Several processes may do this at once: the first key to get the name is everybody's.
-void MakeKeyFile(RunContext& ctx, const sstring& path) {
+void MakeKeyFile(const sstring& path) {
   std::string key(keyLength, '\0');
   sstring newPath = HiddenSiblingPath(path);
   int file = RAND_bytes(Bytes(key), keyLength) == 1
@@ -49,10 +49,10 @@ void MakeKeyFile(RunContext& ctx, const sstring& path) {
   if (!made) throw Error("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(error)});
 }
 
-std::string ReadKey(RunContext& ctx) {
+std::string ReadKey() {
   sstring path = GetLogAnalysisInfoDirectory() + "EncryptionKey";
-  if (!FileExists(path)) MakeKeyFile(ctx, path);
-  std::string key = ReadWholeFile(ctx, path);
+  if (!FileExists(path)) MakeKeyFile(path);
+  std::string key = ReadWholeFile(path);
   if (key.size() != keyLength) throw Error("$lang_messages.ERROR_ENCRYPTION_KEY", {path});
   return key;
 }
@@ -65,8 +65,8 @@ bool ReadEncryptedForm(std::string_view text, std::string& value) {
 
 }  // namespace
 
-sstring EncryptText(RunContext& ctx, std::string_view text) {
-  std::string key = ReadKey(ctx);
+sstring EncryptText(std::string_view text) {
+  std::string key = ReadKey();
   std::string value(nonceLength + text.size() + tagLength, '\0');
   unsigned char* nonce = Bytes(value);
   unsigned char* ciphertext = nonce + nonceLength;
@@ -83,10 +83,10 @@ sstring EncryptText(RunContext& ctx, std::string_view text) {
   return std::string(marker) + ToHexadecimal(value);
 }
 
-sstring DecryptText(RunContext& ctx, std::string_view encrypted) {
+sstring DecryptText(std::string_view encrypted) {
   std::string value;
   if (!ReadEncryptedForm(encrypted, value)) throw Error("$lang_messages.ERROR_DECRYPT_VALUE");
-  std::string key = ReadKey(ctx);
+  std::string key = ReadKey();
   std::string text(value.size() - nonceLength - tagLength, '\0');
   unsigned char* ciphertext = Bytes(value) + nonceLength;
   CipherContext cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
@@ -99,11 +99,11 @@ sstring DecryptText(RunContext& ctx, std::string_view encrypted) {
   return text;
 }
 
-sstring DecryptIfEncrypted(RunContext& ctx, std::string_view text) {
+sstring DecryptIfEncrypted(std::string_view text) {
   std::string ignored;
-  return ReadEncryptedForm(text, ignored) ? DecryptText(ctx, text) : sstring(text);
+  return ReadEncryptedForm(text, ignored) ? DecryptText(text) : sstring(text);
 }
 
-std::string SignText(RunContext& ctx, std::string_view text) {
-  return SignWithKey(ReadKey(ctx), text);
+std::string SignText(std::string_view text) {
+  return SignWithKey(ReadKey(), text);
 }

@@ -1,22 +1,23 @@
 #pragma once
 
 #include "base/sstring.h"
+#include "config/installation.h"
 
 // What all threads of the process share about the installation: set at start-up, before any other thread runs.
 
 // The directory of the installation's data, with a "/" at its end; "" until it has been located.
 const sstring& GetLogAnalysisInfoDirectory();
 void SetLogAnalysisInfoDirectory(const sstring& path);
+// The file for a lock of the installation: "Locks/users.lock". Its directory exists then.
+std::string GetLockPath(std::string_view name);
 // Whether this user may write there. Others can do what needs no file of its own, such as lists and process_logs.
 bool MayWriteInstallation();
 
 // The switches that start-up reads from the command line and the KORVANE_ environment variables.
 struct ProcessSwitches {
-  bool singleThreaded = true;   // locks between threads are skipped
   bool cgiMode = false;         // standard output carries a response: no console output
   bool background = false;      // started by another process of the installation: nobody reads its standard output
   bool debug = false;           // debug lines reach standard output
-  bool printsTable = false;     // for another program: the lines of "verbose" go to the error stream
   bool messageLogging = false;  // events go to Messages.log
   bool parsingDebug = false;
   bool configParsingDebug = false;

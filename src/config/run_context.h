@@ -2,11 +2,10 @@
 
 #include <array>
 #include <cstdint>
-#include <cstdio>
-#include <map>
 #include <memory>
 #include <ostream>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "base/sstring.h"
@@ -46,8 +45,7 @@ class RunContext {
 
   ProcessState& processState;
   sstring productName = "Korvane";
-  long taskId = 0;        // of the task that this process is, once RegisterTask made it one
-  int threadNumber = -1;  // of the web worker that owns the context; -1 for the main thread
+  long taskId = 0;  // of the task that this process is, once RegisterTask made it one
 
   // The interpreter. While one of the three flags is set, evaluations return an empty text.
   bool nextFlag = false;
@@ -55,21 +53,18 @@ class RunContext {
   bool returnFlag = false;
   uint64_t nodeModificationCounter = 1;  // source of the modification stamps of nodes
 
-  // Whole lines reach standard output; debug lines only with the debug switch on, none in CGI mode.
-  std::unique_ptr<std::ostream> outputStream;
+  // What scripts and the parsers of configuration files say of themselves: only with the debug switch on.
   std::unique_ptr<std::ostream> debugStream;
-  std::unique_ptr<std::ostream> diagnosticStream;  // to the error stream
-  bool printToConsole = true;
-  uint32_t verboseMask = 0;          // debug categories, computed from the verbose option on first use
-  bool verboseMaskComputed = false;  // to be cleared when the option may have changed
-
-  std::map<FILE*, std::string> openFileNames;
 
   // The state struct T of a folder, made on first use and destroyed with the context, later folders first.
   template <class T>
   T& State() {
     auto& state = folderStates[static_cast<size_t>(T::slot)];
-    if (!state) state = std::make_unique<T>(*this);
+    if constexpr (std::is_constructible_v<T, RunContext&>) {
+      if (!state) state = std::make_unique<T>(*this);
+    } else if (!state) {
+      state = std::make_unique<T>();
+    }
     return static_cast<T&>(*state);
   }
 

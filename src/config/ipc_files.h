@@ -1,7 +1,9 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/sstring.h"
 
@@ -14,19 +16,21 @@ class RunContext;
 sstring GetIpcFilePath(const sstring& name);
 
 // The text and a line end, in place of what the file held. Does nothing before the installation is known.
-void WriteIpcFile(RunContext& ctx, const sstring& name, std::string_view text);
+void WriteIpcFile(const sstring& name, std::string_view text);
 // What the file holds. Nothing when there is none, or only one that another user has left and that is closed to this
 // one.
-std::optional<std::string> ReadIpcFile(RunContext& ctx, const sstring& name);
+std::optional<std::string> ReadIpcFile(const sstring& name);
 bool IpcFileExists(const sstring& name);
-void DeleteIpcFile(RunContext& ctx, const sstring& name);
+void DeleteIpcFile(const sstring& name);
 
 // Whether a process holds the lock on this file.
-bool CheckIpcFileLock(RunContext& ctx, const sstring& name);
+bool CheckIpcFileLock(const sstring& name);
 
 // The master process is the one that the user started; the processes that it starts end with it. The first call makes
 // this process the master, unless it was started by one. 0 in CGI mode.
-long AcquireMasterProcessLock(RunContext& ctx);
+long AcquireMasterProcessLock();
+// What a copy of this program has to know: see base/processes.h.
+void CompleteOwnArguments(std::vector<std::string>& arguments, bool independent);
 void SetMasterProcessId(long pid);  // from the command line of a process that a master has started
 long GetMasterProcessId();          // 0 while there is none
 bool IsMasterProcess();

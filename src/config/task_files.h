@@ -41,4 +41,4 @@ void RegisterTask(RunContext& ctx);
 // Writes a file of the task that this process is; one that is not registered has none.
 void WriteTaskFile(RunContext& ctx, TaskFile file, std::string_view text);
 // Whether the process of this task is alive: it holds the task's lock file.
-bool IsTaskRunning(RunContext& ctx, long taskId);
+bool IsTaskRunning(long taskId);

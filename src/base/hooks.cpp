@@ -1,3 +1,0 @@
-#include "base/hooks.h"
-
-Hooks hooks;

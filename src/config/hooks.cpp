@@ -1,0 +1,3 @@
+#include "config/hooks.h"
+
+Hooks hooks;
