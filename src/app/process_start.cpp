@@ -101,6 +101,7 @@ ProcessArguments TakeEarlyOptions(std::vector<sstring> words) {
 
 void SetUpProcess(ProcessArguments& arguments) {
   ReturnLargeBlocksAtOnce();
+  RaiseOpenFileLimit();  // each column of a database has files of its own
   OpenStandardStreams();
   SetUpStandardStreams();
   InstallProcessSignalHandlers();

@@ -2,6 +2,7 @@
 
 #include <pwd.h>
 #include <sched.h>
+#include <sys/resource.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -29,6 +30,15 @@ unsigned GetProcessorCount() {
 
 long GetProcessId() {
   return getpid();
+}
+
+size_t RaiseOpenFileLimit() {
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = limit.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &limit);
+  getrlimit(RLIMIT_NOFILE, &limit);
+  return limit.rlim_cur;
 }
 
 std::string DetectPlatformArchitecture() {
@@ -77,5 +87,6 @@ void SleepMilliseconds(unsigned long milliseconds) {
 }
 
 sstring SystemErrorText(int error) {
+  if (error == EMFILE) return sstring(strerror(error)) + " ('ulimit -Hn' shows how many are allowed)";
   return strerror(error);
 }

@@ -8,6 +8,8 @@
 // Facts about the machine, the process and its user.
 uint64_t GetUsedMemoryBytes();  // of this process
 unsigned GetProcessorCount();   // those that the process may use
+// Lets the process open as many files at once as the system allows it, and returns how many that are.
+size_t RaiseOpenFileLimit();
 long GetProcessId();
 // What the programs that are built for this kind of machine have in their names: "x86_64_linux".
 std::string DetectPlatformArchitecture();

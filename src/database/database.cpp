@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/hexadecimal.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/sql_names.h"
 #include "database/database_place.h"
@@ -151,7 +152,9 @@ std::unique_ptr<SQLDatabase> SQLDatabase::Create(RunContext& ctx, Profile& profi
 
 bool SQLDatabase::IsBuilt(RunContext& ctx, Profile& profile) {
   profile.GetDatabaseInfo().Refresh();
-  return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);
+  // Earlier versions say it in the same words.
+  return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false) &&
+         !IsOfEarlierVersion(ctx, profile);
 }
 
 bool SQLDatabase::NeedsFirstBuild(RunContext& ctx, Profile& profile) {
@@ -322,7 +325,13 @@ void LookForNews(RunContext& ctx, Profile& profile) {
   std::string& lookedFor = ctx.State<DatabaseState>().lookedFor;
   if (!profile.IsMerged(ctx) || lookedFor == profile.GetName() || IsWritingDatabase(ctx)) return;
   lookedFor = profile.GetName();
-  if (SQLDatabase::IsBuilt(ctx, profile)) ctx.State<DatabaseState>().missingNews = FetchNews(ctx, profile);
+  if (!SQLDatabase::IsBuilt(ctx, profile)) return;
+  std::string& missing = ctx.State<DatabaseState>().missingNews;
+  try {
+    missing = FetchNews(ctx, profile);
+  } catch (const Error& error) {  // what is here can be read all the same, such as with a full disk
+    missing = GetErrorText(ctx, error);
+  }
 }
 
 void CheckNews(RunContext& ctx) {

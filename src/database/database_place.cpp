@@ -67,10 +67,15 @@ void NoteOwner(RunContext& ctx, Profile& profile) {
   info.Write(ctx);
 }
 
-void RequireKnownVersion(RunContext& ctx, const Profile& profile) {
+bool IsOfEarlierVersion(RunContext& ctx, const Profile& profile) {
   const std::string main = profile.GetMainDirectory(ctx);
-  if (!IsDirectory(main + "Tables/main_table") && HasTablesOfEarlierVersion(main))
-    throw Error("$lang_messages.ERROR_DATABASE_OF_EARLIER_VERSION", {profile.GetName(), main});
+  return !IsDirectory(main + "Tables/main_table") && HasTablesOfEarlierVersion(main);
+}
+
+void RequireKnownVersion(RunContext& ctx, const Profile& profile) {
+  if (IsOfEarlierVersion(ctx, profile))
+    throw Error("$lang_messages.ERROR_DATABASE_OF_EARLIER_VERSION",
+                {profile.GetName(), profile.GetDatabaseDirectory(ctx)});
 }
 
 void PutOldDatabaseAside(RunContext& ctx, const Profile& profile) {

@@ -14,7 +14,9 @@ void ForgetDamagedInfo(RunContext& ctx, Profile& profile);
 // Notes that the database belongs to the profile.
 void NoteOwner(RunContext& ctx, Profile& profile);
 
-// Raises when the database there was written by an earlier version, which this one cannot read.
+// Whether the database there was written by an earlier version, so that it has to be converted. The other one raises
+// then.
+bool IsOfEarlierVersion(RunContext& ctx, const Profile& profile);
 void RequireKnownVersion(RunContext& ctx, const Profile& profile);
 
 // For a new profile: moves a database that is already there into a directory of its own, and says where.

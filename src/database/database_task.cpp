@@ -31,7 +31,7 @@ LastTask FindLastTask(RunContext& ctx, Profile& profile) {
   const std::string_view state = OptionText(ctx, outcome.get(), "state");
   return {.id = OptionInt(ctx, outcome.get(), "task_id", 0),
           .isRunning = state == "running",
-          .ended = OptionInt(ctx, outcome.get(), "ended", 0),
+          .ended = static_cast<time_t>(outcome.get()->FindSubnode(ctx, "ended")->GetUint64Value(ctx)),
           .failure = std::string(state == "failed" ? OptionText(ctx, outcome.get(), "text") : "")};
 }
 

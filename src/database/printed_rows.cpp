@@ -1,5 +1,6 @@
 #include "database/printed_rows.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <sstream>
@@ -23,50 +24,73 @@ void AppendNumber(std::string& line, Number value) {
   line.append(text, std::to_chars(text, text + sizeof text, value).ptr);
 }
 
-void AppendItem(std::string& line, std::string_view item) {
-  if (item.starts_with(' ')) line += '\\';
-  for (size_t end; (end = item.find_first_of("\\,\n")) != item.npos; item.remove_prefix(end + 1)) {
-    line.append(item.substr(0, end)) += '\\';
-    line += item[end] == '\n' ? 'n' : item[end];
-  }
-  line += item;
+constexpr bool IsSpecial(char c) {
+  return c == ',' || c == '\\' || c == '\n';
 }
 
-void AppendCell(RunContext& ctx, LocalFileTable& table, rownum_t row, const char* cells, colnum_t number,
-                std::string& line) {
-  const TableColumn& column = table.GetColumn(number);
-  if (column.type == tct_float) {
-    const auto value = ReadCell<double>(cells, column);
-    return value == nullFloat ? void(line += "NULL") : AppendNumber(line, value);
+void AppendItem(std::string& line, std::string_view item) {
+  if (item.starts_with(' ')) line += '\\';
+  if (std::ranges::none_of(item, IsSpecial)) {
+    line += item;
+    return;
   }
-  const int64_t value = ReadIntCell(cells, column);
-  if (column.type == tct_int) return value == nullInt ? void(line += "NULL") : AppendNumber(line, value);
-  if (column.type == tct_set) {
-    std::ostringstream list;
-    if (value != 0) {
-      IntegerLists& lists = table.GetSetColumnIntegerLists(ctx, number);
-      lists.PrintValue(ctx, table.GetSetCellListNum(ctx, row, number), list);
-    }
-    line += "{" + list.str() + "}";
-  } else if (value > 0) {
-    ItemNums& items = column.type == tct_custom_itemnum ? table.GetColumnItemNums(ctx, number)
-                                                        : table.GetDatabase().GetItems(ctx, column.dbfieldnum);
-    if (const char* item = items.GetItemFromNum(static_cast<uint32_t>(value))) AppendItem(line, item);
+  for (const char c : item) {
+    if (IsSpecial(c)) line += '\\';
+    line += c == '\n' ? 'n' : c;
   }
 }
+
+// The cells of one column.
+class ColumnPrinter {
+ public:
+  ColumnPrinter(RunContext& ctx, LocalFileTable& table, colnum_t number)
+      : ctx(ctx), table(table), number(number), column(table.GetColumn(number)) {
+    if (column.type == tct_custom_itemnum) items = &table.GetColumnItemNums(ctx, number);
+    if (column.type == tct_database_itemnum) items = &table.GetDatabase().GetItems(ctx, column.dbfieldnum);
+  }
+
+  void Append(std::string& line, rownum_t row, const char* cells) const {
+    if (column.type == tct_float) {
+      const auto value = ReadCell<double>(cells, column);
+      return value == nullFloat ? void(line += "NULL") : AppendNumber(line, value);
+    }
+    const int64_t value = ReadIntCell(cells, column);
+    if (column.type == tct_int) return value == nullInt ? void(line += "NULL") : AppendNumber(line, value);
+    if (column.type == tct_set) return AppendSet(line, row);
+    const char* item = value > 0 ? items->GetItemFromNum(static_cast<uint32_t>(value)) : nullptr;
+    if (item) AppendItem(line, item);
+  }
+
+ private:
+  void AppendSet(std::string& line, rownum_t row) const {
+    std::ostringstream values;
+    if (const uint32_t list = table.GetSetCellListNum(ctx, row, number))
+      table.GetSetColumnIntegerLists(ctx, number).PrintValue(ctx, list, values);
+    line += "{" + values.str() + "}";
+  }
+
+  RunContext& ctx;
+  LocalFileTable& table;
+  const colnum_t number;
+  const TableColumn& column;
+  ItemNums* items = nullptr;  // of a column that has some
+};
 
 }  // namespace
 
 void PrintRows(RunContext& ctx, LocalFileTable& table, const LineSink& print) {
   print(std::string(printedHeader) + ToConfigLine(ToConfigText(ctx, table.GetHeader(), {.name = "header"})));
+  std::vector<ColumnPrinter> columns;
+  for (colnum_t number = 0; number < table.GetNumColumns(); number++) columns.emplace_back(ctx, table, number);
   const char* cells = table.GetNumRows() > 0 ? table.GetRows(ctx) : nullptr;
   std::string line;
   for (rownum_t row = 0; row < table.GetNumRows(); row++, cells += table.GetRowSize()) {
     line.clear();
-    for (colnum_t column = 0; column < table.GetNumColumns(); column++) {
-      if (column > 0) line += ',';
-      AppendCell(ctx, table, row, cells, column, line);
+    for (const ColumnPrinter& column : columns) {
+      column.Append(line, row, cells);
+      line += ',';
     }
+    line.pop_back();
     print(line);
   }
 }
@@ -98,8 +122,9 @@ void SplitPrintedRow(std::string_view line, std::vector<std::string_view>& cells
   buffer.clear();
   buffer.reserve(line.size());  // so that the cells in it stay where they are
   for (;;) {
-    size_t end = line.find_first_of(",\\");
-    if (end == line.npos || line[end] == ',') {
+    size_t end = 0;
+    while (end < line.size() && line[end] != ',' && line[end] != '\\') end++;
+    if (end == line.size() || line[end] == ',') {
       cells.push_back(line.substr(0, end));
     } else {
       const size_t start = buffer.size();

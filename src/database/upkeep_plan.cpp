@@ -63,8 +63,10 @@ Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
 XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& group) {
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, fields);
-  XrefTable table{
-      .name = GetXrefTableName(group), .markName = xrefMarks + group.id + ".cfg", .hasLevels = group.aggregated};
+  XrefTable table{.profile = std::string(database.GetProfile().GetName()),
+                  .name = GetXrefTableName(group),
+                  .markName = xrefMarks + group.id + ".cfg",
+                  .hasLevels = group.aggregated};
   for (int field : group.fields) {
     const DatabaseFieldDef& definition = fields.GetField(field);
     table.columns.push_back({.name = GetColumnName(columns, field),

@@ -48,6 +48,15 @@ bool XrefGroup::Contains(int databaseField) const {
   return std::ranges::find(fields, databaseField) != fields.end();
 }
 
+std::string XrefGroup::Describe(const DatabaseFieldSet& databaseFields) const {
+  std::string keys;
+  for (int number : fields) {
+    const DatabaseFieldDef& field = databaseFields.GetField(number);
+    if (field.GetType() == DatabaseFieldType::String) keys.append(keys.empty() ? "" : " x ").append(field.GetName());
+  }
+  return "(" + id + ": " + keys + ")";
+}
+
 size_t GetXrefGroupCount(RunContext& ctx, Profile& profile) {
   return profile.Prepared<XrefGroups>(ctx).groups.size();
 }

@@ -20,6 +20,8 @@ struct XrefGroup {
   std::vector<int> fields;     // database fields, without those of sessions, which have a table of their own
 
   bool Contains(int databaseField) const;
+  // For people: "(3: page x hostname)".
+  std::string Describe(const DatabaseFieldSet& databaseFields) const;
 };
 
 size_t GetXrefGroupCount(RunContext& ctx, Profile& profile);

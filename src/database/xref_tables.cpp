@@ -260,6 +260,7 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
         totals.AddRows(rows, mainTable.GetRowSize(), count);
         if (first + count < part.end && !totals.IsFull(parts.size())) return;
         totals.Finish(trees.ofKeys);
+        if (totals.HasUnknownItems()) throw Error("$lang_messages.ERROR_ENTRIES_DAMAGED", {xref.profile});
         std::lock_guard lock(writing);
         writer.Write(totals);
         totals.Clear();

@@ -20,6 +20,7 @@ struct XrefTable {
     std::string subitems;     // the table with the levels of a key that is an item
   };
 
+  std::string profile;  // for messages
   std::string name;
   std::string markName;  // of the file that says how far it goes, in the directory of the database
   std::vector<Column> columns;

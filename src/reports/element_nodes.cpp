@@ -68,7 +68,10 @@ class ElementWriter {
     ConfigNode* node = AddSubnode(ctx, cells, column.name, item);
     auto inside = scope.insideOf.find(column.field);
     std::string above = inside == scope.insideOf.end() ? "" : items.GetText(inside->second);
-    AddSubnode(ctx, node, "label", fields.GetLabels(column.field).GetShortLabel(item, above));
+    const ItemLabels& labels = fields.GetLabels(column.field);
+    const bool isSingle =
+        above.empty() && (element.type == "log_detail" || column.levels == ReportColumn::everyStoredItem);
+    AddSubnode(ctx, node, "label", isSingle ? labels.GetShortSingleLabel(item) : labels.GetShortLabel(item, above));
     if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(ctx, node, "has_subitems", "true");
   }
 

@@ -16,6 +16,14 @@ std::string ReadDisplayType(RunContext& ctx, const DatabaseFieldDef& field, cons
   return !type.empty() ? type : logField.GetType() == LogFieldType::DateTime ? "date_time" : "";
 }
 
+std::string Shorten(std::string label) {
+  constexpr size_t longest = 400;
+  if (label.size() <= longest) return label;
+  size_t end = longest;
+  while (end > 0 && (label[end] & 0xC0) == 0x80) end--;  // not within a character of UTF-8
+  return label.substr(0, end) + "\u2026";
+}
+
 }  // namespace
 
 ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField)
@@ -43,12 +51,12 @@ std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside)
 }
 
 std::string ItemLabels::GetShortLabel(std::string_view item, std::string_view inside) const {
-  constexpr size_t longest = 400;
-  std::string label = GetLabel(item, inside);
-  if (label.size() <= longest) return label;
-  size_t end = longest;
-  while (end > 0 && (label[end] & 0xC0) == 0x80) end--;  // not within a character of UTF-8
-  return label.substr(0, end) + "\u2026";
+  return Shorten(GetLabel(item, inside));
+}
+
+std::string ItemLabels::GetShortSingleLabel(std::string_view item) const {
+  std::string buffer;
+  return Shorten(std::string(GetSearchText(item, buffer)));
 }
 
 std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {

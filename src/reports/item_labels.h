@@ -17,6 +17,8 @@ class ItemLabels {
   std::string GetLabel(std::string_view item, std::string_view inside = "") const;
   // For pages: of the long addresses that attacks send only the beginning.
   std::string GetShortLabel(std::string_view item, std::string_view inside = "") const;
+  // The same where items stand without levels: "/docs/" needs no "(default page)" there.
+  std::string GetShortSingleLabel(std::string_view item) const;
   // The label without "(default page)": what people type to find the item. It lives as long as the item's text and
   // `buffer`.
   std::string_view GetSearchText(std::string_view item, std::string& buffer) const;

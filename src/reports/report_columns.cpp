@@ -29,6 +29,7 @@ std::vector<ReportColumn> ReadColumns(RunContext& ctx, Profile& profile, ConfigN
       continue;
     }
     ReportColumn column = MakeReportColumn(ctx, profile, fieldName);
+    if (node->HasSubnode(ctx, "label")) column.label = GetNodeLabel(ctx, node);
     column.levels = OptionInt(ctx, node, "subitems_level", 1);
     if (column.levels == 0) column.levels = 1;
     while (std::ranges::find(columns, column.name, &ReportColumn::name) != columns.end()) column.name += "_2";

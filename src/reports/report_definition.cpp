@@ -42,6 +42,8 @@ void ReportElement::ReadOrder(std::string_view order) {
   if (order.starts_with('-')) order.remove_prefix(1);
   sortColumn = FindColumn(order);
   if (sortColumn == -1) sortColumn = number;
+  // Shares are those of the number by which people look for the largest.
+  if (sortColumn != -1 && columns[sortColumn].isPartOfTotal) number = sortColumn;
 }
 
 ReportDefinition::ReportDefinition(RunContext& ctx, Profile& profile, ConfigNode* node)

@@ -4,7 +4,6 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/signalfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -14,6 +13,7 @@
 #include <tuple>
 #include <vector>
 
+#include "base/system_facts.h"
 #include "web/client_address.h"
 #include "web/peer_query.h"
 #include "web/server_certificate.h"
@@ -27,12 +27,7 @@ constexpr size_t descriptorsForTheRest = 100;  // of the process, besides those 
 
 // As many as the system allows this process. Each may also have a file open.
 size_t GetMostClients() {
-  rlimit limit = {};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  limit.rlim_cur = limit.rlim_max;
-  setrlimit(RLIMIT_NOFILE, &limit);
-  getrlimit(RLIMIT_NOFILE, &limit);
-  return std::clamp<size_t>(limit.rlim_cur, 4 * descriptorsForTheRest, 40'000) / 2 - descriptorsForTheRest;
+  return std::clamp<size_t>(RaiseOpenFileLimit(), 4 * descriptorsForTheRest, 40'000) / 2 - descriptorsForTheRest;
 }
 
 // The signals that end the server arrive as something to read.

@@ -63,7 +63,7 @@ TEST_F(DatabaseDeletionTest, LeavesDatabasesOfEarlierVersionsToBuilds) {
   Profile& profile = SetUpTestProfile(ctx, {});
   EXPECT_TRUE(SQLDatabase::NeedsFirstBuild(ctx, profile));
   const std::string main = "Databases/" + std::string(profile.GetName()) + "/main/";
-  installation.Write(main + "info.cfg", "database_info = { }");
+  installation.Write(main + "info.cfg", "database_info = { initial_build_done = \"true\" }");
   installation.Write(main + "main_table/0/table.dat", "rows");
   EXPECT_THAT(ErrorOf([&] { SQLDatabase::NeedsFirstBuild(ctx, profile); }),
               testing::HasSubstr("ERROR_DATABASE_OF_EARLIER_VERSION"));

@@ -281,6 +281,10 @@ TEST_F(IntegerListsTest, TellWhatIsWrong) {
     EXPECT_EQ(lists.CountValues(ctx, 4'000'000'000), 0u);
   }
   std::string header = scratch.Read("indices/page/header.dat");
+  header[59] = 5;  // the next list would make the file as large as its number
+  scratch.Write("indices/page/header.dat", header);
+  EXPECT_THROW(IntegerLists(ctx, directory).AllocateListNum(), Error);
+  header[59] = 0;
   header[60] = 5;  // a list whose elements are not in the file
   scratch.Write("indices/page/header.dat", header);
   EXPECT_THROW(IntegerLists(ctx, directory).CountValues(ctx, 0), Error);

@@ -83,9 +83,9 @@ TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
     const char* lists;
     const char* another;  // report, with its group and number
   } cases[] = {
-      {"apache_combined", "page_views", "page referrer search_phrase hostname web_browser hour_of_day",
+      {"apache_combined", "page_views", "page referrer errors hostname web_browser hour_of_day",
        "errors content hits"},
-      {"w3c_extended", "page_views", "cs_uri_stem referrer search_phrase c_ip web_browser hour_of_day",
+      {"w3c_extended", "page_views", "cs_uri_stem referrer errors c_ip web_browser hour_of_day",
        "entry_pages sessions "},
       {"haproxy", "hits", "backend server page server_response termination_state hour_of_day",
        "frontend participants hits"},
@@ -166,6 +166,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   filters->InsertSubnode(ctx, mine, filters->GetSubnodeByNumber(ctx, 0));
   SetNodeString(ctx, state.profile, "log.filters." + shipped + ".value", "hits = 3");
   SetNodeString(ctx, state.profile, "statistics.reports.mine.label", "Mine");
+  SetNodeString(ctx, state.profile, "statistics.reports.overview.report_elements.mine.label", "Mine");
   const std::string noted = "create_profile_wizard_info.first_entries.log.fields";
   SetNodeString(ctx, state.profile, noted, std::string(GetNodeString(ctx, state.profile, noted)) + " gone");
   SetNodeString(ctx, state.profile, "log.fields.gone.type", "flat");
@@ -175,6 +176,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_EQ(filters->GetSubnodeByNumber(ctx, 0)->GetText(ctx), "hits = 2");
   EXPECT_FALSE(filters->HasSubnode(ctx, shipped + ".value"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "statistics.reports.mine.label"), "Mine");
+  EXPECT_TRUE(state.profile->HasSubnode(ctx, "statistics.reports.overview.report_elements.mine"));
   EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.fields.gone"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.password"), "secret");
@@ -244,6 +246,16 @@ TEST_F(ProfileCreation, TheFormatIsThatOfMostOfTheLog) {
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "apache_combined");
 }
 
+// HAProxy writes connections that are no requests in another way.
+TEST_F(ProfileCreation, TheNextFormatIsTriedWhenTheFirstReadsNoLine) {
+  installation.Write(
+      "tcp.log",
+      "Feb  6 12:12:56 lb haproxy[143]: 10.0.1.2:333 [06/Feb/2009:12:12:51.443] fnt bck/srv1 0/0/5007 212 "
+      "-- 0/0/0/0/3 0/0\n");
+  CreateProfile(ctx, "site", Answers(installation.Path() + "tcp.log"));
+  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "syslog");
+}
+
 // Who needs a format of his own begins with a copy of the nearest one, which still knows the logs of that.
 TEST_F(ProfileCreation, CopiesOfFormatsGiveWayToTheShippedOne) {
   ConfigNode* formats = state.root->GetSubnodeByPath(ctx, "log_formats");
@@ -293,6 +305,27 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
   installation.Write("table.csv", "Date,Amount\n20240501,5\n");
   CreateProfile(ctx, "packed", Answers(installation.Path() + "table.csv"));
   EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "yyyymmdd");
+}
+
+// Whatever they call the column that has them. Numbers can be chosen, and sizes are numbers without that.
+TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
+  for (const char* table : {"born,created_at,amount,version,bytes\n1980-02-03,2024-05-01T10:11:12Z,5,1.2.3,9\n",
+                            "Datum;Zeit;amount;version;bytes\n01.05.2024;10:11:12;2.5;1.2.3;9\n",
+                            "\"Event Time\",amount,version,bytes\n\"May 1, 2024 10:11:12 AM\",-5,1.2.3,9\n",
+                            "Date,Uhrzeit,amount,version,bytes\n2024-05-01,10:11:12,5,1.2.3,9\n"}) {
+    installation.Write("table.csv", table);
+    ConfigNode* answers = Answers(installation.Path() + "table.csv");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    ConfigNode* preview = state.volatileNode->FindSubnode(ctx, "preview");
+    EXPECT_STREQ(GetNodeString(ctx, preview, "entries.0.date_time"), "01/May/2024 10:11:12") << table;
+    EXPECT_STREQ(GetNodeString(ctx, preview, "numbers.amount.default"), "false") << table;
+    EXPECT_STREQ(GetNodeString(ctx, preview, "numbers.bytes.default"), "true") << table;
+    EXPECT_FALSE(preview->HasSubnode(ctx, "numbers.version")) << table;
+
+    SetNodeBool(ctx, answers, "numerical_fields.amount", true);
+    CreateProfile(ctx, (std::string("t") + table).substr(0, 30).c_str(), answers);
+    EXPECT_STREQ(GetNodeString(ctx, state.profile, "database.fields.amount.type"), "float") << table;
+  }
 }
 
 // The names of the columns do not matter then.

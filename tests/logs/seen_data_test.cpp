@@ -45,7 +45,7 @@ TEST_F(SeenDataTest, UpdatesReadOnlyWhatIsNew) {
 
   directory.Write("big.log.1", big.substr(0, big.size() / 2));
   EXPECT_THAT(Update(), ElementsAre()) << "a part of what is known";
-  EXPECT_THAT(Build(), testing::SizeIs(4)) << "a new database has nothing";
+  EXPECT_THAT(Build(), testing::SizeIs(3)) << "a new database has nothing, and counts the copy once";
 }
 
 // Else each update would decompress all old logs.

@@ -56,6 +56,41 @@ TEST_F(DatabaseServerTest, IsTriedBeforeThereIsAProfile) {
             "false");
 }
 
+TEST_F(DatabaseServerTest, HasNotWhatBelongsToOtherKindsOfDatabases) {
+  AddServerProfile("server", GetServerGroup("mysql"));
+  AddServerProfile("files", "{ type = \"internal_sql\" }");
+  AddServerProfile("indexed_files", "{ type = \"internal\" }");
+  const struct {
+    const char* profile;
+    const char* action;
+    const char* error;
+  } cases[] = {
+      {"server", "print_database_statistics", "Database statistics are not available for MySQL databases"},
+      {"server", "check_main_table_integrity", "Database main table integrity checking is not available for MySQL"},
+      {"server", "check_cross_reference_tables_integrity", "Database xref integrity checking is not available"},
+      {"server", "check_itemnums_integrity", "Database itemnums integrity checking is not available for MySQL"},
+      {"server", "merge_database", "Database merge is not supported in SQL"},
+      {"files", "merge_database", "Database merge is not supported in SQL"},
+      {"indexed_files", "merge_database", "Internal: MergeDatabase() called, but is obsolete"},
+      {"files", "convert_70_database", "only necessary) when using MySQL"},
+      {"files", "convert_database_7_to_8", "You must specify the directory of the database to convert with -d"},
+  };
+  for (const auto& [profile, action, error] : cases) EXPECT_THAT(GetError(profile, action), HasSubstr(error));
+
+  // The tables of version 7 are in the place of the new ones.
+  MariaDBServer::Get().Run("create database test; create table test.pageitemnum (itemnum int, page text)");
+  const std::vector<std::string> convert = {
+      "-p", "server", "-a", "convert_database_7_to_8", "-d", logAnalysisInfo, "-sql_database_name", "old7"};
+  EXPECT_THAT(Run(convert).errors, HasSubstr("has a table pageitemnum already"));
+  MariaDBServer::Get().Run(
+      "drop database test; drop database if exists old7; create database old7; use old7;"
+      "create table bottomleveldateitemnum (itemnum int, item text); create table pageitemnum (itemnum int, item text);"
+      "insert into pageitemnum values (2, '/a'); create table logfile (date_time int, bottomleveldate int, page int, "
+      "hits int); insert into logfile values (1709251200, 0, 2, 1), (1709251200, 0, 2, 1)");
+  EXPECT_THAT(Run(convert).errors, HasSubstr("does not say which log data its entries come from"));
+  EXPECT_EQ(CountRows("server"), "n\n2\n");
+}
+
 TEST_F(DatabaseServerTest, ServesSeveralProfilesThatKeepTheirTablesApart) {
   const std::string server = GetServerGroup("mysql");
   AddServerProfile("one", server);

@@ -26,12 +26,17 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
        "15/Apr/2024 08:12:44,2,8,error,(13)Permission denied: AH00035: access to /private denied,203.0.113.9,core,"
        "https://www.example.org/",
        ",warn,PHP Warning:  Undefined variable $title in /srv/www/index.php on line 12,2001:db8::22,php,"},
+      {"apache_further",
+       "/a.html,HTML,203.0.113.7,(IP address),-,200,https://www.example.org/x,(empty),(empty),curl/7.88,",
+       "/b.html,HTML,203.0.113.8,(IP address),anna,200,-,(empty),(empty),curl/7.88,"},
       {"aws_load_balancer",
        "/cart?add=7,(empty),203.0.113.24,(IP address),shop.example.org:443,10.0.0.66:9000,200,GET,Firefox/125.0,",
        "05/Mar/2024 09:12:01,3,9,/{default},(empty),192.0.2.144,"},  // of a classic one
       {"csv",
-       "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,5316,"
-       "\"first visit, new customer\",1\n"},
+       "11/Mar/2024 08:15:00,2,8,203.0.113.24,(IP address),/index.html,HTML,(not a worm),200,"
+       "\"first visit, new customer\",1,5316\n"},
+      {"dated_lines", "05/Mar/2024 10:11:13,3,10,[1240] anna@shop ERROR:  relation \"orders\" does not exist",
+       "select *,1\n"},
       {"fortigate", "14/May/2024 09:31:09,3,9,deny,10.1.100.57,25,198.51.100.66,SMTP,traffic,forward,warning,0,",
        ",ssl-login-fail,198.51.100.31,"},
       // The server did not answer: its time counts neither for the sum nor for the number that divides it.
@@ -63,8 +68,8 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"syslog", "su,combo,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
       {"syslog_rfc5424", ",backup,srv3,notice,Done [2 warnings] after 14 s,1\n"},
       {"table",
-       "11/Mar/2024 08:15:00,2,8,203.0.113.24,/index.html,HTML,(not a worm),200,5316,Firefox/123.0,Linux,(empty),"
-       "first visit,1\n"},
+       "11/Mar/2024 08:15:00,2,8,203.0.113.24,/index.html,HTML,(not a worm),200,Firefox/123.0,Linux,(empty),"
+       "first visit,1,5316\n"},
       {"vsftpd", "\"/home/anna/2024, spring/plan.pdf\",anna,203.0.113.50,UPLOAD,OK,PDF,1,1,203.0.113.50,88120\n"},
       // The second half of this log has other columns.
       {"w3c_extended", "06/Feb/2024 08:30:00,3,8,GET,/orders/list.aspx,ASPX,(not a worm),(empty),198.51.100.14,"},
@@ -109,6 +114,17 @@ TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
     Output({"-a", "new_profile", "-name", c.name, "-log", logAnalysisInfo + "custom.log", "-format", c.format,
             "-log_format_string", c.string});
     EXPECT_THAT(Output({"-p", c.name, "-a", "process_logs"}), HasSubstr(c.entry));
+  }
+}
+
+// The W3C format has seconds for the time that a request took, and IIS writes milliseconds.
+TEST_F(NewProfileTest, TheTimeOfRequestsHasOneUnit) {
+  for (const auto& [name, time] : {std::pair("cloud", "0.25"), std::pair("iis", "250")}) {
+    WriteFile(
+        "w3c.log",
+        std::string("#Fields: date time c-ip cs-uri-stem time-taken\n2024-03-05 10:11:12 10.0.0.1 /a ") + time + "\n");
+    Output({"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + "w3c.log"});
+    EXPECT_THAT(Output({"-p", name, "-a", "process_logs"}), HasSubstr(",10.0.0.1,250\n"));
   }
 }
 

@@ -99,6 +99,10 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&f=page~notin~/docs/&f=server_response~in~200", "Hits <b>11</b>"},
       {"&f=page~like~*chairs*", "Hits <b>9</b>"},
       {"&r=page&in=/docs/", ">a.html</a>"},
+      {"&r=page&in=/docs/", "r=hostname&amp;f=page~in~/docs/\""},
+      {"&r=hostname&s=-size", "style=\"--share:0.500\">23.7%</td>"},
+      {"&r=errors", "?dp=report&amp;p=web&amp;f=page~in~/none\">/none</a>"},
+      {"&r=page&open=all", ">/shop/chairs/</a>"},
       {"&r=page&find=CHAIR", "1 of "},
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
       {"&d=2025", "No data for 01/Jan/2025 – 31/Dec/2025"},
@@ -139,7 +143,7 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
   const std::string reports = "    reports = {\n", lists = "        report_elements = {\n";
   const std::string table = "{ report_element_type = \"table\" header = ";
   profile.insert(profile.find(lists, profile.find(reports)) + lists.size(),
-                 "answers = " + table + "{ server_response = \"\" } }\n");
+                 "answers = " + table + "{ server_response = { label = \"What we said\" } } }\n");
   profile.insert(profile.find(reports) + reports.size(),
                  "mine = { label = \"Mine\" report_elements = { a = " + table + "{ page = \"\" hits = \"\" } } b = " +
                      table + "{ hostname = \"\" hits = \"\" } label = \"Who came\" } } }\n");
@@ -149,7 +153,7 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
   EXPECT_THAT(Page("/?dp=report&p=Site-2&r=mine"), HasSubstr("This profile has no data yet."));
   EXPECT_THAT(Page("/?dp=report&p=web&r=mine&s=page"),
               AllOf(HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
-  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">Server response</h2>"), HasSubstr(">404</a>")));
+  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">404</a>")));
   const std::string tables = logAnalysisInfo + "mine.csv";
   EXPECT_EQ(Output({"-p", "web", "-a", "export_csv_table", "-rn", "mine", "-of", tables}), "");
   EXPECT_THAT(ReadFile("mine.csv"), AllOf(HasSubstr("/docs/"), HasSubstr("10.0.0.1")));
@@ -233,6 +237,11 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   const std::string page = "/?dp=new_profile&path=" + logAnalysisInfo + "web.log";
   EXPECT_THAT(Page(page), HasSubstr("<td>/docs/a.html</td>"));
   EXPECT_THAT(Page("/?dp=new_profile&path=" + logAnalysisInfo + "pages.cfg"), HasSubstr("No log format recognises"));
+  // A format that cannot read the log leaves the form as it was.
+  const HttpResponse wrong = browser->Post(page, "log_format=squid&profile_name=Shop&count_hits=true&build=true");
+  EXPECT_EQ(wrong.status, 200);
+  EXPECT_THAT(wrong.body, AllOf(HasSubstr("fits the log format squid"), HasSubstr("value=\"squid\" selected"),
+                                HasSubstr("name=\"profile_name\" value=\"Shop\"")));
   const HttpResponse made = browser->Post(page,
                                           "log_format=&profile_name=Shop+%C3%84&count_hits=true&count_page_views=true&"
                                           "count_visitors=true&count_size=false&build=true");
@@ -255,6 +264,32 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_EQ(browser->Post("/?dp=settings&p=shop", "delete=true").status, 303);
   EXPECT_FALSE(Exists("profiles/shop.cfg"));
   EXPECT_FALSE(Exists("Databases/shop"));
+}
+
+TEST_F(ReportPagesTest, LogsAreAddedChangedAndLeftOut) {
+  const std::string settings = "/?dp=settings&p=web";
+  EXPECT_THAT(Page(settings), HasSubstr(logAnalysisInfo + "web.log"));
+  WriteFile("more.log", Line("10.0.0.9", "09/Mar/2024:14:00:00", "/more"));
+  WriteFile("command.log", Line("10.0.0.9", "09/Mar/2024:15:00:00", "/command"));
+  EXPECT_EQ(
+      browser
+          ->Post(settings, "new_log=" + logAnalysisInfo + "more.log&new_command=cat+" + logAnalysisInfo + "command.log")
+          .status,
+      303);
+  EXPECT_THAT(Output({"-p", "web", "-a", "update_database"}), HasSubstr("entries: 2."));
+
+  // An address is taken apart, wherever it was typed, and its password is encrypted.
+  const auto profile = [&] { return ReadFile("profiles/web.cfg"); };
+  EXPECT_THAT(browser->Post(settings, "new_log=ftp%3A%2F%2F").body, HasSubstr("is not a valid server"));
+  EXPECT_EQ(browser->Post(settings, "new_log=sftp%3A%2F%2Fanna%3Agreensleeves%40a.example.com%2Flogs%2Fx.log").status,
+            303);
+  EXPECT_THAT(profile(), AllOf(HasSubstr("hostname = \"sftp://a.example.com\""), HasSubstr("password = \"KEA")));
+  const std::string source = "log_DOT_source_DOT_3_DOT_";
+  EXPECT_EQ(browser->Post(settings, source + "hostname=sftp%3A%2F%2Fben%3Agreensleeves%40b.example.com").status, 303);
+  EXPECT_THAT(profile(), AllOf(HasSubstr("username = \"ben\""), HasSubstr("hostname = \"sftp://b.example.com\""),
+                               HasSubstr("pathname = \"logs/x.log\""), Not(HasSubstr("greensleeves"))));
+  EXPECT_EQ(browser->Post(settings, source + "hostname=").status, 303);
+  EXPECT_THAT(profile(), Not(HasSubstr("type = \"sftp\"")));
 }
 
 TEST_F(ReportPagesTest, NoPageShowsThePasswordOfALog) {

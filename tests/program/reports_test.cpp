@@ -219,7 +219,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
        R"(delete_node(subnode_by_name(element, "header")); set_subnode_value(element, "header.page", "");
         set_subnode_value(element, "header.all.field_name", "page");
         set_subnode_value(element, "header.all.subitems_level", "-1"); set_subnode_value(element, "header.hits", "");)",
-       "/docs/ /docs/a.html 2 \n/ (default page) / (default page) 1 \n/docs/ /docs/ (default page) 1 \n/docs/ /docs/b "
+       "/docs/ /docs/a.html 2 \n/ (default page) / 1 \n/docs/ /docs/ 1 \n/docs/ /docs/b "
        "1 \n"
        "/docs/ /docs/c.gif 1 \n/docs/ /docs/old/Garden-Tables.html 1 \n"
        "/gardens /gardens 1 \n/tables /tables 1 \n/tables? /tables?x=1 1 \nof 9"},
@@ -550,7 +550,7 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
-  WriteFile("rates.csv", "name;rate;Events;Domain\nanna;3;7;a.example\nben;5;8;b.example\n");
+  WriteFile("rates.csv", "name;rate;Events;Domain;true\nanna;3;7;a.example;a\nben;5;8;b.example;b\n");
   Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});
   std::string profile = ReadFile("profiles/rates.cfg");
   const std::string begin = "fields = {";
@@ -565,6 +565,8 @@ TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
                               std::pair{"domain", "Domain,Events\na.example,1\nb.example,1\n"}}) {
     EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", report}), rows);
   }
+  EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", "name", "-f", "true within 'a'"}),
+            "name,Events\nanna,1\n");
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {

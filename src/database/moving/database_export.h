@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 class RunContext;
 class SQLDatabase;
@@ -9,5 +8,3 @@ class SQLDatabase;
 // Writes the database as a folder of text files, which export_files.cpp describes. An empty folder or an older export
 // is replaced when the new one is complete; any other folder is refused.
 void ExportDatabase(RunContext& ctx, SQLDatabase& database, const std::string& directory);
-// The steps in which it shows its progress.
-std::vector<std::string> GetExportSteps();

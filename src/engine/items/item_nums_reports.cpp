@@ -43,18 +43,21 @@ ItemNums::Statistics ItemNums::PrintStatistics(RunContext& ctx, const std::strin
 }
 
 void ItemNums::CheckAndRepair(bool repair, std::ostream& out) {
+  constexpr uint32_t mostShown = 10;
   uint32_t errors = 0;
   for (uint32_t n = 2; n <= GetNumItems(); n++) {
     const char* item = GetItemFromNum(n);
     if (item && *item != '\0') continue;
-    errors++;
-    out << "    !!! Corrupt item detected with itemnum=" << n << "; item is empty and not itemnum=1\n";
+    const bool isShown = ++errors <= mostShown;
+    if (isShown) out << "    !!! Corrupt item detected with itemnum=" << n << "; item is empty and not itemnum=1\n";
     if (!repair) continue;
     std::string value = "item#" + std::to_string(n);
-    out << "        REPAIRING: Setting itemnum " << n << " to '" << value << "', in the " << directory << " field\n";
+    if (isShown)
+      out << "        REPAIRING: Setting itemnum " << n << " to '" << value << "', in the " << directory << " field\n";
     AddItemWithNum(n, value);
-    out << "        REPAIRED: NOW itemnum " << n << " is '" << GetItemFromNum(n) << "'\n";
+    if (isShown) out << "        REPAIRED: NOW itemnum " << n << " is '" << GetItemFromNum(n) << "'\n";
   }
+  if (errors > mostShown) out << "    !!! (Further corrupt items suppressed)\n";
   out << "  Done checking itemnums for " << directory << "; checked items 1 through " << GetNumItems() << "; found "
       << errors << " errors\n";
 }

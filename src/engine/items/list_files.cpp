@@ -38,6 +38,8 @@ namespace {
 
 constexpr uint64_t areasStart = 36;
 constexpr uint32_t firstLists = 5;
+// Numbers are taken before there are lists, as many again as a table has, and those of a killed writer stay unused.
+constexpr uint64_t mostUnusedLists = 1 << 16;
 constexpr uint64_t largestGrowth = 64 << 20;
 
 template <class Integer>
@@ -115,7 +117,7 @@ void ListFiles::ReadHeader() {
   }
   committedPoolPos = poolPos;
   committedNumLists = numLists;
-  if (HeaderSize() + numLists * EntrySize() > header->Size() ||
+  if (HeaderSize() + numLists * EntrySize() > header->Size() || nextListNum / 2 > numLists + mostUnusedLists ||
       poolPos > std::max(lists->Size(), areasStart) - areasStart)
     throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
 }

@@ -19,10 +19,11 @@ class ItemTree {
     return table.GetNumColumns() == 2 && table.GetRowSize() == 2 * sizeof(uint32_t);
   }
 
+  bool Contains(uint32_t item) const { return item <= root || item - root <= numRows; }
   // Of any item but the root. What has no item counts below the root, too. In damaged tables, also, each item has a
   // smaller one above it, so that every way up ends.
   uint32_t GetItemAbove(uint32_t item) const {
-    if (item <= root || item - root > numRows) return root;
+    if (item <= root || !Contains(item)) return root;
     uint32_t above;
     memcpy(&above, rows + (item - root - 1) * 2 * sizeof above, sizeof above);
     return above >= root && above < item ? above : root;

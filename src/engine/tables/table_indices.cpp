@@ -9,7 +9,6 @@
 #include "base/files.h"
 #include "config/node_access.h"
 #include "engine/items/database_files.h"
-#include "engine/items/integer_lists.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/row_rate.h"
 #include "engine/tables/table_cells.h"
@@ -175,6 +174,15 @@ bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t co
   lists.Save(ctx);
   NoteIndexedRows(ctx, index);
   return true;
+}
+
+std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(RunContext& ctx, std::string_view columnName) {
+  const colnum_t col = GetIntegerColumn(ctx, columnName);
+  const std::string name = Find(ctx, col, "nonunique");
+  if (name.empty()) return {};
+  LockedIndex index(ctx, *this, name);
+  if (!IndexNewRows(ctx, index, col)) return {};
+  return IntegerLists(ctx, index.directory, true).GetListsStatistics(ctx);
 }
 
 std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, colnum_t col,

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/file_lock.h"
+#include "engine/items/integer_lists.h"
 #include "engine/tables/unique_index.h"
 
 class LocalFileTable;
@@ -24,6 +25,9 @@ class TableIndices {
   void Drop(RunContext& ctx, const std::string& name);
   // Makes the index from Add on a column now, so that nobody waits for it later. False when there is none.
   bool Update(RunContext& ctx, std::string_view columnName);
+
+  // Of the index from Add on a column; nothing when there is none.
+  std::optional<IntegerLists::Statistics> GetStatistics(RunContext& ctx, std::string_view columnName);
 
   // The rows that have one of the values in a column, in their order. Nothing when the column has no index from Add, or
   // when these are more than one in so many, since reading all rows is faster then.

@@ -175,7 +175,9 @@ XrefTotals::TotalsAbove XrefTotals::AddLevels(size_t key, const ItemTree& tree) 
   size_t word = firstWords[key];
   std::vector<std::vector<uint32_t>> totalsAtDepth(1);
   for (uint32_t total = 0; total < numTotals; total++) {
-    size_t depth = tree.GetDepth(words[total * numWords + word]);
+    const uint32_t item = words[total * numWords + word];
+    hasUnknownItems |= !tree.Contains(item);
+    const size_t depth = tree.GetDepth(item);
     if (depth >= totalsAtDepth.size()) totalsAtDepth.resize(depth + 1);
     totalsAtDepth[depth].push_back(total);
   }

@@ -39,6 +39,8 @@ class XrefTotals {
   // Adds the totals of everything below each item, so that there is a total for each combination of items at any
   // levels. Keys without levels have null. No rows can be added afterwards.
   void Finish(const std::vector<const ItemTree*>& treesOfKeys);
+  // Whether a row had the number of an item that its key does not have.
+  bool HasUnknownItems() const { return hasUnknownItems; }
   // Forgets the totals, but keeps the memory.
   void Clear();
 
@@ -92,6 +94,7 @@ class XrefTotals {
   std::vector<size_t> firstWords;  // of the keys, in the words of a total
   size_t numWords = 0;             // 32 bits each
 
+  bool hasUnknownItems = false;
   size_t numTotals = 0;
   std::vector<uint32_t> words;
   std::vector<Value> numbers;

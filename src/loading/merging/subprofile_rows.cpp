@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
 
 #include "base/digests.h"
 #include "base/errors.h"
@@ -23,8 +24,8 @@ constexpr size_t mostRequests = 3;
 constexpr unsigned secondsToConnect = 10;
 constexpr unsigned secondsToAnswer = 150;  // the server itself gives up earlier
 // A server that has much to do says so.
-constexpr int mostAttempts = 120;
-constexpr int pauseInTenths = 50;
+constexpr auto longestWait = std::chrono::minutes(10);
+constexpr auto pauseBetweenAttempts = std::chrono::seconds(5);
 
 uint64_t ReadLength(std::string_view text) {
   uint64_t number = 0;
@@ -64,10 +65,12 @@ void SubprofileRows::Send(Request& request) {
   const bool usesTls = subprofile.hostname.starts_with(tls);
   const std::string host = subprofile.hostname.substr(usesTls ? tls.size() : 0);
   std::string reason;
-  const int descriptor = ConnectDescriptor(host, subprofile.port, false, reason, {.timeoutSeconds = secondsToConnect});
+  const auto whenIdle = [this] { StopIfCancelled(ctx); };
+  const int descriptor = ConnectDescriptor(host, subprofile.port, false, reason, {secondsToConnect, whenIdle});
   if (descriptor < 0) RaiseLost(reason);
   request.socket = std::make_unique<PISocket>(descriptor);
   request.socket->timeoutSeconds = secondsToAnswer;
+  request.socket->whenIdle = whenIdle;
   request.socket->ExpectPace();
   if (usesTls) reason = request.socket->StartTLS(host);
   if (!reason.empty()) RaiseLost(reason);
@@ -83,9 +86,8 @@ SubprofileRows::AnswerHead SubprofileRows::ReadHead(PISocket& socket) {
   constexpr size_t mostLines = 100;
   const std::string statusLine = socket.ReadLine();
   if (statusLine.empty()) RaiseLost(socket.DescribeEnd());
-  AnswerHead answer;
-  const size_t status = statusLine.starts_with("HTTP/") ? std::min(statusLine.find(' '), statusLine.size() - 1) + 1 : 0;
-  answer.status = atoi(statusLine.c_str() + status);
+  const size_t protocol = statusLine.starts_with("HTTP/") ? statusLine.find(' ') + 1 : 0;
+  AnswerHead answer{.status = statusLine.substr(protocol)};
   for (size_t i = 0; i < mostLines; i++) {
     const std::string line = socket.ReadLine();
     if (line.empty()) return answer;
@@ -101,11 +103,12 @@ SubprofileRows::AnswerHead SubprofileRows::ReadHead(PISocket& socket) {
 }
 
 SubprofileRows::AnswerHead SubprofileRows::WaitForAnswer(Request& request) {
-  constexpr int tooMuchToDo = 503;
-  for (int attempt = 1;; attempt++) {
+  using Clock = std::chrono::steady_clock;
+  const auto begin = Clock::now();
+  for (;;) {
     AnswerHead answer = ReadHead(*request.socket);
-    if (answer.status != tooMuchToDo || attempt == mostAttempts) return answer;
-    for (int i = 0; i < pauseInTenths; i++) {
+    if (!answer.status.starts_with("503") || Clock::now() - begin > longestWait) return answer;
+    for (const auto pause = Clock::now(); Clock::now() - pause < pauseBetweenAttempts;) {
       StopIfCancelled(ctx);
       SleepMilliseconds(100);
     }
@@ -114,10 +117,10 @@ SubprofileRows::AnswerHead SubprofileRows::WaitForAnswer(Request& request) {
 }
 
 void SubprofileRows::CheckAnswer(const Request& request, const AnswerHead& answer) {
-  constexpr int ok = 200;
-  if (answer.status != ok && answer.type.starts_with("text/plain"))
-    throw PlainError(MakePlainLine(request.socket->ReadLine()));
-  if (answer.status != ok || answer.numbering.empty()) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
+  const bool isOk = answer.status.starts_with("200");
+  if (!isOk && answer.type.starts_with("text/plain")) throw PlainError(MakePlainLine(request.socket->ReadLine()));
+  if (answer.status.starts_with('5')) RaiseLost(MakePlainLine(answer.status));
+  if (!isOk || answer.numbering.empty()) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
   if (!EqualInConstantTime(answer.proof, MakeAnswerProof(secret, request.proof, answer.numbering)))
     throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
 }
@@ -163,6 +166,7 @@ SubprofileRows::Piece SubprofileRows::ReadPiece(MergedEntries& entries) {
     entries.TakeRow(line);
     if (entries.GetLastRow() != request.first + ++rows) throw PlainError("Log entries are missing or came twice.");
   });
+  if (!hasHeader) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
   // Answers that are under way tell of a later moment. What was added meanwhile comes with the next update.
   piece.isLast = rows < request.end - request.first;
   hasMany = !piece.isLast;

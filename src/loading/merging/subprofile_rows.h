@@ -30,7 +30,7 @@ class SubprofileRows {
     std::unique_ptr<PISocket> socket;
   };
   struct AnswerHead {
-    int status = 0;
+    std::string status;  // "200 OK"
     std::string type, numbering, proof;
     uint64_t length = 0;  // of what follows the head
   };

@@ -6,6 +6,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
+#include "database/database.h"
 #include "net/server_address.h"
 
 namespace {
@@ -32,11 +33,11 @@ std::vector<Subprofile> GetSubprofiles(RunContext& ctx, const Profile& merged) {
                              hostname.empty() ? uint16_t{0} : static_cast<uint16_t>(port)});
     }
   }
-  CheckSubprofiles(ctx, subprofiles);
+  CheckSubprofiles(subprofiles);
   return subprofiles;
 }
 
-Subprofile ParseSubprofile(RunContext&, std::string_view text) {
+Subprofile ParseSubprofile(std::string_view text) {
   const size_t divider = text.rfind('/');
   if (divider == text.npos) return {.profile = std::string(text)};
   const bool hasTls = text.starts_with(tlsScheme);
@@ -48,7 +49,7 @@ Subprofile ParseSubprofile(RunContext&, std::string_view text) {
   return {std::string(text.substr(divider + 1)), (hasTls ? std::string(tlsScheme) : "") + address->host, port};
 }
 
-void CheckSubprofiles(RunContext&, const std::vector<Subprofile>& subprofiles) {
+void CheckSubprofiles(const std::vector<Subprofile>& subprofiles) {
   if (subprofiles.empty()) throw Error("$lang_messages.ERROR_NO_SUBPROFILES");
   for (auto subprofile = subprofiles.begin(); subprofile != subprofiles.end(); ++subprofile) {
     if (!IsProfileName(subprofile->profile)) throw Error("$lang_messages.ERROR_SUBPROFILE_NAME", {subprofile->profile});
@@ -79,6 +80,7 @@ void SetSubprofiles(RunContext& ctx, ConfigNode* merged, const std::vector<Subpr
 std::vector<SubprofileMark> ReadMarks(RunContext& ctx, Profile& merged, const std::vector<Subprofile>& subprofiles) {
   std::vector<SubprofileMark> marks(subprofiles.size());
   ConfigNode* group = merged.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, marksName);
+  if (!group && SQLDatabase::ReadExtent(ctx, merged).numRows > 0) return {};  // somebody has imported it
   if (!group) return marks;
   for (ConfigNode* node : group->Subnodes(ctx)) {
     const auto found = std::ranges::find(subprofiles, OptionText(ctx, node, "name"), &Subprofile::GetName);

@@ -13,7 +13,8 @@ constexpr Group groups[] = {{"log.fields", false},
                             {"log.filters", true},
                             {"database.fields", false},
                             {"database.cross_reference_groups", false},
-                            {"statistics.reports", true}};
+                            {"statistics.reports.overview.report_elements", false},
+                            {"statistics.reports", true}};  // behind its parts, with which it may be as it was
 
 std::string GetNotePath(const Group& group) {
   return std::string("create_profile_wizard_info.first_entries.") + group.path;

@@ -5,8 +5,8 @@
 class ConfigNode;
 class RunContext;
 
-// What users add to a profile: log filters, reports, and the fields that these need. It stays when the profile is made
-// anew.
+// What users add to a profile: log filters, reports, lists of the overview, and the fields that these need. It stays
+// when the profile is made anew.
 
 // Notes in a new profile which of these it has from the beginning.
 void NoteFirstEntries(RunContext& ctx, ConfigNode* profile);

@@ -11,6 +11,7 @@
 #include "loading/profiles/profile_creation.h"
 #include "logs/formats/format_detection.h"
 #include "logs/formats/log_sample.h"
+#include "net/server_address.h"
 #include "script/interp/builtin.h"
 #include "script/parser/parser.h"
 #include "tasks/task_progress.h"
@@ -32,13 +33,37 @@ static Value CreateMergedProfileBuiltin(Call& call) {
   return {};
 }
 
-// preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile.
+static void NoteReason(RunContext& ctx, const Error& error) {
+  const std::string reason = GetErrorText(ctx, error);
+  SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
+}
+
+// preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile. Whether the log can be read so;
+// "volatile.error_message" says why not.
 static Value PreviewProfileBuiltin(Call& call) {
   ConfigNode* answers = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   result->DeleteAllSubnodes(call.ctx);
-  PreviewProfile(call.ctx, answers, result);
-  return {};
+  try {
+    PreviewProfile(call.ctx, answers, result);
+    return true;
+  } catch (const Error& error) {
+    NoteReason(call.ctx, error);
+    return false;
+  }
+}
+
+// split_log_address('volatile.log'): see SplitLogAddress. Whether it is a path or a valid address;
+// "volatile.error_message" says why not.
+static Value SplitAddress(Call& call) {
+  ConfigNode* source = call.Node(0);
+  try {
+    SplitLogAddress(call.ctx, source);
+    return true;
+  } catch (const Error& error) {
+    NoteReason(call.ctx, error);
+    return false;
+  }
 }
 
 // Where the log cannot be read, the page says so and lets the user choose another source: no lines then.
@@ -89,8 +114,7 @@ static Value CheckLogFilter(Call& call) {
     ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
     return true;
   } catch (const Error& error) {
-    const std::string reason = GetErrorText(ctx, error);
-    SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
+    NoteReason(ctx, error);
     return false;
   }
 }
@@ -101,4 +125,5 @@ static const BuiltinFamily family{
     {"preview_profile", PreviewProfileBuiltin, Reach::Outside},
     {"autodetect_log_format", AutodetectLogFormat, Reach::Outside},
     {"check_log_filter", CheckLogFilter},
+    {"split_log_address", SplitAddress, Reach::Outside},
 };

@@ -1,6 +1,7 @@
 #include "loading/profiles/profile_creation.h"
 
 #include <algorithm>
+#include <memory>
 #include <string>
 
 #include "base/directories.h"
@@ -11,6 +12,7 @@
 #include "config/database_fields.h"
 #include "config/installation.h"
 #include "config/language.h"
+#include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/node_saving.h"
 #include "config/process_state.h"
@@ -205,6 +207,44 @@ void FillProfile(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogS
   SetUpFields(ctx, profile, answers);
 }
 
+// A profile made of the answers, and what the first lines of the log become with it.
+struct Draft {
+  std::unique_ptr<NewProfile> profile;
+  LogSample sample;
+  ProfileTrial trial;
+};
+
+Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, LogSample sample) {
+  Draft draft{std::make_unique<NewProfile>(ctx, name.c_str(), GetDefaultProfile(ctx)), std::move(sample), {}};
+  FillProfile(ctx, draft.profile->node, answers, draft.sample);
+  draft.trial = TryProfile(ctx, GetProfile(ctx, draft.profile->node), draft.sample);
+  return draft;
+}
+
+// Files of other formats, as a folder may hold them, are left out.
+Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, const LogSample& sample,
+                const DetectedFormat& format) {
+  LogSample own;
+  for (size_t file : format.files) own.files.push_back(sample.files[file]);
+  SetNodeString(ctx, answers, "log_format", format.name);
+  return MakeDraft(ctx, name, answers, std::move(own));
+}
+
+// Several formats may recognise a log; the first that can read it is taken.
+Draft MakeBestDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, LogSample sample) {
+  const std::vector<DetectedFormat> formats = FindFormatsToTry(ctx, answers, sample);
+  if (formats.empty()) return MakeDraft(ctx, name, answers, std::move(sample));
+  for (const DetectedFormat& format : formats) {
+    try {
+      Draft draft = MakeDraft(ctx, name, answers, sample, format);
+      if (!draft.trial.ShowsWrongFormat()) return draft;
+    } catch (const Error&) {
+      // What is wrong with the best one is said below.
+    }
+  }
+  return MakeDraft(ctx, name, answers, sample, formats[0]);
+}
+
 // Of a log that came through syslog, the format of the messages.
 std::string GetFormatName(RunContext& ctx, ConfigNode* answers) {
   return std::string(OptionText(ctx, answers, "log_format", OptionText(ctx, answers, "syslog_required_format")));
@@ -214,10 +254,33 @@ std::string GetLabel(RunContext& ctx, ConfigNode* field) {
   return ExpandText(ctx, OptionText(ctx, field, "label", field->GetName()));
 }
 
+void DescribeNumbers(RunContext& ctx, ConfigNode* profile, ConfigNode* result) {
+  ConfigNode* numbers = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
+  if (!numbers) return;
+  for (ConfigNode* number : numbers->Subnodes(ctx)) {
+    const std::string name = number->GetName();
+    if (!profile->HasSubnode(ctx, "database.fields." + name)) continue;  // not in this log
+    SetNodeString(ctx, result, "numbers." + name,
+                  ExpandText(ctx, OptionText(ctx, number, "label", LogFieldLabel(ctx, name))));
+    SetNodeBool(ctx, result, "numbers." + name + ".default", OptionBool(ctx, number, "default", true));
+  }
+}
+
+// What is counted, or derived from other fields, looks alike in all formats.
+bool TellsFormatsApart(RunContext& ctx, Profile& profile, const DatabaseFieldDef& field) {
+  ConfigNode* number =
+      profile.GetNode()->GetSubnodeByPath(ctx, std::string("database.numerical_fields.") + field.GetName());
+  if (number) return OptionBool(ctx, number, "requires_log_field", true) && OptionText(ctx, number, "type") != "unique";
+  const LogFieldSet& logFields = profile.GetLogFields(ctx);
+  const int source = logFields.FindField(field.GetLogFieldName());
+  if (source == -1 || !logFields.GetField(source).IsDerived()) return true;
+  return source == logFields.Numbers().dateTime || source == logFields.Numbers().webBrowser;
+}
+
 void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
-    if (fields.IsSessionField(static_cast<int>(i))) continue;
+    if (fields.IsSessionField(static_cast<int>(i)) || !TellsFormatsApart(ctx, profile, fields.GetField(i))) continue;
     const std::string name = fields.GetField(i).GetName();
     SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, fields.GetField(i).GetNode()));
     for (size_t n = 0; n < trial.entries.size(); n++) {
@@ -235,24 +298,23 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
   SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
   SetNodeString(ctx, ctx.processState.volatileNode, "new_profile_name", name);
 
-  NewProfile created(ctx, name.c_str(), GetDefaultProfile(ctx));
-  ConfigNode* profile = created.node;
-  FillProfile(ctx, profile, answers, sample);
-  CheckTrial(ctx, TryProfile(ctx, GetProfile(ctx, profile), sample), sample, GetFormatName(ctx, answers));
+  const Draft draft = MakeBestDraft(ctx, name, answers, std::move(sample));
+  ConfigNode* profile = draft.profile->node;
+  CheckTrial(ctx, draft.trial, draft.sample, GetFormatName(ctx, answers));
   RunFinalSteps(ctx, profile);
   RemoveSetupOptions(ctx, profile);
   NoteFirstEntries(ctx, profile);
   if (complete) complete(profile);
   profile->MarkModified(ctx, true, true);
   SaveNewProfile(ctx, profile, complete != nullptr);
-  created.Keep();
+  draft.profile->Keep();
 }
 
 void CreateMergedProfile(RunContext& ctx, const char* givenName, const std::string& names) {
   const std::string name = MakeProfileName(ctx, givenName);
   std::vector<Subprofile> subprofiles;
-  for (const std::string& word : SplitArguments(names)) subprofiles.push_back(ParseSubprofile(ctx, word));
-  CheckSubprofiles(ctx, subprofiles);
+  for (const std::string& word : SplitArguments(names)) subprofiles.push_back(ParseSubprofile(word));
+  CheckSubprofiles(subprofiles);
   NewProfile created(ctx, name.c_str(), FindOriginal(ctx, subprofiles));
   SetNodeString(ctx, created.node, "label", givenName);
   RemoveLog(ctx, created.node);
@@ -264,22 +326,17 @@ void CreateMergedProfile(RunContext& ctx, const char* givenName, const std::stri
 
 void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* result) {
   OwnedNode answers(ctx, givenAnswers->Clone(ctx));
-  LogSample sample = ReadSample(ctx, answers.get());
-  NewProfile preview(ctx, "preview_of_new_profile", GetDefaultProfile(ctx));
-  FillProfile(ctx, preview.node, answers.get(), sample);
-  Profile& profile = GetProfile(ctx, preview.node);
-  const ProfileTrial trial = TryProfile(ctx, profile, sample);
+  const LogSample sample = ReadSample(ctx, answers.get());
+  SetNodeString(ctx, result, "recognised_by", "");
+  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
+  SortByFitness(formats);
+  for (const DetectedFormat& format : formats) {
+    SetNodeString(ctx, result, "recognised_by." + format.name, "");
+  }
+  const Draft draft = MakeBestDraft(ctx, "preview_of_new_profile", answers.get(), sample);
   const std::string format = GetFormatName(ctx, answers.get());
   SetNodeString(ctx, result, "format", format);
-  SetNodeString(ctx, result, "format_label", OptionText(ctx, preview.node, "log.format.format_label"));
-  if (ConfigNode* numbers = preview.node->GetSubnodeByPath(ctx, "database.numerical_fields")) {
-    for (ConfigNode* number : numbers->Subnodes(ctx)) {
-      if (!preview.node->HasSubnode(ctx, std::string("database.fields.") + number->GetName())) continue;
-      const std::string label = LogFieldLabel(ctx, number->GetName());
-      SetNodeString(ctx, result, std::string("numbers.") + number->GetName(),
-                    ExpandText(ctx, OptionText(ctx, number, "label", label)));
-    }
-  }
-  DescribeEntries(ctx, profile, trial, result);
-  CheckTrial(ctx, trial, sample, format);
+  DescribeNumbers(ctx, draft.profile->node, result);
+  DescribeEntries(ctx, GetProfile(ctx, draft.profile->node), draft.trial, result);
+  CheckTrial(ctx, draft.trial, draft.sample, format);
 }

@@ -10,6 +10,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
+#include "loading/profiles/column_values.h"
 #include "loading/profiles/date_order.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
@@ -34,22 +35,6 @@ std::string ListFormatNames(RunContext& ctx) {
   return names;
 }
 
-// Answers which format it is. Files of other formats, as a folder may hold them, leave the sample.
-void DetectFormat(RunContext& ctx, ConfigNode* answers, LogSample& sample) {
-  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
-  const DetectedFormat* format = ChooseFormat(formats);
-  if (!format) {
-    throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
-  }
-  std::vector<LogSample::File> files;
-  for (size_t file : format->files) files.push_back(std::move(sample.files[file]));
-  sample.files = std::move(files);
-  std::string names;
-  for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
-  SetNodeString(ctx, answers, "log_format", format->name);
-  SetNodeString(ctx, answers, "autodetected_formats", names);
-}
-
 void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name) {
   ConfigNode* formats = ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
   ConfigNode* format = formats->FindSubnode(ctx, name);
@@ -57,15 +42,8 @@ void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name
   MergeNode(ctx, profile, format);
 }
 
-void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
   if (OptionText(ctx, answers, "log_format_type") == "standalone") {
-    if (OptionText(ctx, answers, "log_format").empty()) {
-      if (!OptionText(ctx, answers, "log_format_string").empty()) {
-        SetNodeString(ctx, answers, "log_format", apacheCustom);
-      } else {
-        DetectFormat(ctx, answers, sample);
-      }
-    }
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
   } else {
     OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_format"));
@@ -74,8 +52,8 @@ void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, L
 }
 
 // Tables have dates in many layouts, and nothing in their header says which: the layout that reads most entries is
-// taken, so that 31/12 tells which of two numbers is the month.
-void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<std::string>& lines) {
+// taken, so that 31/12 tells which of two numbers is the month. Returns false when none reads any.
+bool ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<std::string>& lines) {
   struct Layout {
     const char* date;
     const char* time;
@@ -96,18 +74,21 @@ void ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
     entry->StartLine(ctx, line);
     return entry->GetNormalizedDateTime(ctx) != corruptDateTime;
   };
-  if (GetProfile(ctx, profile).GetLogFields(ctx).Numbers().dateTime == -1) return;
+  if (GetProfile(ctx, profile).GetLogFields(ctx).Numbers().dateTime == -1) return false;
   const Layout* best = layouts;
   ptrdiff_t mostRead = 0;
   for (const Layout& layout : layouts) {
     use(layout);
-    ptrdiff_t read = std::count_if(lines.begin() + 1, lines.end(), isReadable);
+    ptrdiff_t read = std::ranges::count_if(lines, isReadable);
     if (read > mostRead) best = &layout;
     mostRead = std::max(mostRead, read);
   }
   use(*best);
-  if (mostRead > 0) return;
-  // Then it is a table without dates, whose entries count all the same.
+  return mostRead > 0;
+}
+
+// Of a table without dates, whose entries count all the same.
+void RemoveDateFields(RunContext& ctx, ConfigNode* profile) {
   ConfigNode* fields = profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
   for (const char* name : {"date_time", "day_of_week", "hour_of_day"}) {
     if (ConfigNode* field = fields->FindSubnode(ctx, name)) fields->DeleteSubnode(ctx, field);
@@ -148,14 +129,8 @@ void ReadFormatString(RunContext& ctx, FormatFields& fields, ConfigNode* answers
   }
 }
 
-// Fields that the format leaves to the log, or to the format string of the server.
-void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
-  FormatFields fields(ctx, profile, FormatFields::DatabaseFields::Add);
-  ReadFormatString(ctx, fields, answers);
-  if (GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) return;
-  bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
-  for (LogSample::File& file : sample.files) {
-    if (isCsv) JoinQuotedLines(file.lines);
+void ReadHeaders(FormatFields& fields, const LogSample& sample, bool isCsv) {
+  for (const LogSample::File& file : sample.files) {
     bool hasDate = false;
     for (size_t i = 0; i < file.lines.size(); i++) {
       if (file.lines[i].starts_with("#Date: ")) hasDate = true;
@@ -163,7 +138,46 @@ void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, 
       if (kind) DeriveFormatFromFieldsLine(fields, file.lines[i], kind, hasDate);
     }
   }
-  if (isCsv) ChooseDateFormats(ctx, profile, sample.files[0].lines);
+}
+
+// Behind the last header, which says what the columns are.
+std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample, bool isCsv) {
+  const std::vector<std::string>& lines = sample.files.back().lines;
+  size_t start = 0;
+  for (size_t i = 0; i < lines.size(); i++) {
+    if (FindFormatLineKind(lines[i], isCsv && i == 0)) start = i + 1;
+  }
+  return {lines.begin() + static_cast<ptrdiff_t>(start), lines.end()};
+}
+
+// What the names of the columns leave open, their values tell.
+void ReadColumns(FormatFields& fields, LogSample& sample) {
+  RunContext& ctx = fields.ctx;
+  ConfigNode* profile = fields.profile;
+  const bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
+  if (isCsv) {
+    for (LogSample::File& file : sample.files) JoinQuotedLines(file.lines);
+  }
+  ReadHeaders(fields, sample, isCsv);
+  const std::vector<std::string> lines = GetLinesOfLastHeader(sample, isCsv);
+  if (isCsv) {
+    bool hasDates = ChooseDateFormats(ctx, profile, lines);
+    if (FindDateColumns(ctx, profile, ReadColumnValues(ctx, profile, lines), hasDates)) {
+      ReadHeaders(fields, sample, isCsv);
+      hasDates = ChooseDateFormats(ctx, profile, lines);
+    }
+    if (!hasDates) RemoveDateFields(ctx, profile);
+  }
+  const std::vector<ColumnValues> columns = ReadColumnValues(ctx, profile, lines);
+  OfferNumbers(ctx, profile, columns, OptionBool(ctx, profile, "auto_setup.offer_numbers", false));
+  ChooseUnitOfTime(ctx, profile, columns);
+}
+
+// Fields that the format leaves to the log, or to the format string of the server.
+void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  FormatFields fields(ctx, profile, FormatFields::DatabaseFields::Add);
+  ReadFormatString(ctx, fields, answers);
+  if (!GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) ReadColumns(fields, sample);
 }
 
 // A format that splits lines into columns has none before a header line has named them.
@@ -179,8 +193,26 @@ void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample)
 
 }  // namespace
 
+std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answers, const LogSample& sample) {
+  if (OptionText(ctx, answers, "log_format_type") != "standalone") return {};
+  if (!OptionText(ctx, answers, "log_format").empty()) return {};
+  if (!OptionText(ctx, answers, "log_format_string").empty()) {
+    SetNodeString(ctx, answers, "log_format", apacheCustom);
+    return {};
+  }
+  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
+  if (formats.empty()) {
+    throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
+  }
+  SortByFitness(formats);
+  std::string names;
+  for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
+  SetNodeString(ctx, answers, "autodetected_formats", names);
+  return formats;
+}
+
 void SetLogFormat(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
-  OverlayFormats(ctx, profile, answers, sample);
+  OverlayFormats(ctx, profile, answers);
   ReadFieldsOfLog(ctx, profile, answers, sample);
   ChooseDateOrder(ctx, profile, answers, sample);
   CheckHasColumns(ctx, GetProfile(ctx, profile), sample);

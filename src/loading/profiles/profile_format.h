@@ -1,7 +1,12 @@
 #pragma once
 
-#include "logs/formats/log_sample.h"
+#include <vector>
 
-// Lays the log format that the answers name over a new profile, or else the one that fits most of the log. The first
-// lines say what the format leaves open, such as the names of the columns.
+#include "logs/formats/format_detection.h"
+
+// The formats that recognise the log, the best first; none when the answers say which it is. Raises when there is none.
+std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answers, const LogSample& sample);
+
+// Lays the log format that the answers name over a new profile. The first lines say what the format leaves open, such as
+// the names of the columns.
 void SetLogFormat(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample);

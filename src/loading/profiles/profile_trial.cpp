@@ -65,6 +65,10 @@ ProfileTrial TryProfile(RunContext& ctx, Profile& profile, const LogSample& samp
   return trial;
 }
 
+bool ProfileTrial::ShowsWrongFormat() const {
+  return reason != Reason::None && counts.accepted == 0 && counts.collected == 0 && counts.rejectedByFilter == 0;
+}
+
 void CheckTrial(RunContext& ctx, const ProfileTrial& trial, const LogSample& sample, const std::string& format) {
   const LineCounts& counts = trial.counts;
   if (counts.accepted > 0 || counts.collected > 0 || trial.reason == ProfileTrial::Reason::None) return;
@@ -73,7 +77,7 @@ void CheckTrial(RunContext& ctx, const ProfileTrial& trial, const LogSample& sam
   const std::string number = std::to_string(counts.lines - counts.headers);
   const std::string& path = sample.files[0].pathname;
   // Logs of many programs may begin with lines that the format passes over.
-  if (counts.rejectedByFilter > 0) return ReportWarning(ctx, "$lang_messages.MSG_NO_ENTRY_YET", {number, path, line});
+  if (!trial.ShowsWrongFormat()) return ReportWarning(ctx, "$lang_messages.MSG_NO_ENTRY_YET", {number, path, line});
   const char* message = trial.reason == ProfileTrial::Reason::Date ? "$lang_messages.ERROR_NO_LINE_HAS_DATE"
                                                                    : "$lang_messages.ERROR_NO_LINE_FITS_FORMAT";
   throw Error(message, {number, path, format, line});

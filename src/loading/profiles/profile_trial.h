@@ -17,6 +17,9 @@ struct ProfileTrial {
   enum class Reason { None, Format, Date, Filter };
   Reason reason = Reason::None;  // why the most lines without an entry gave none
   std::string line;              // one of them
+
+  // Not so when the format knows the lines, and passes over them.
+  bool ShowsWrongFormat() const;
 };
 ProfileTrial TryProfile(RunContext& ctx, Profile& profile, const LogSample& sample);
 

@@ -116,6 +116,8 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
   backslashEscapes = options.commonLogFormat;
   bool hasUserColumn = options.commonLogFormat && numbers.dateTime != -1;
   userColumn = hasUserColumn ? set.GetField(numbers.dateTime).GetIndex() - 1 : -1;
+  const size_t request = static_cast<size_t>(userColumn) + 2;
+  requestFollowsDate = hasUserColumn && request < columns.size() && !columns[request].words.empty();
   beginsWithClient = userColumn == 3;  // behind the name that the client gives itself
   virtualHost = set.FindField("virtual_host");
   if (virtualHost != -1 && set.GetField(virtualHost).HasColumn()) virtualHost = -1;

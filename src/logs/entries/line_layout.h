@@ -61,6 +61,7 @@ struct LineLayout {
   std::string separator;                 // empty: white space
   std::array<char, 256> closingQuote{};  // by the character that opens a quoted value; 0 for all others
   bool backslashEscapes = false;         // "\"" does not end a quoted value: web servers write quotes in requests so
+  bool requestFollowsDate = false;       // of the common log format, as it should
   int userColumn = -1;                   // of the common log format: the name in it may hold blanks and ends before "["
   bool beginsWithClient = false;         // what may stand in front of it is no column
   int virtualHost = -1;  // the field for the name of the site, where no column has it: it may stand there

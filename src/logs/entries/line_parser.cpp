@@ -155,9 +155,10 @@ class ColumnCutter {
   size_t at = 0;
 };
 
-// Lines of other logs get into the same folder or file.
-bool IsCommonLogFormat(std::string_view line) {
-  return !line.starts_with('[') && !line.starts_with('"') && line.find(" [") != line.npos;
+// Lines of other logs get into the same folder or file, also such with further columns in front of the request.
+bool IsCommonLogFormat(std::string_view line, bool requestFollowsDate) {
+  if (line.starts_with('[') || line.starts_with('"') || line.find(" [") == line.npos) return false;
+  return !requestFollowsDate || line.find("] \"") != line.npos || line.find('"') == line.npos;
 }
 
 }  // namespace
@@ -205,7 +206,7 @@ static void StoreText(LogEntry& entry, int field, std::string_view text) {
 
 void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
-  if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line)) return Reject(ctx, entry);
+  if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line, layout.requestFollowsDate)) return Reject(ctx, entry);
   ColumnCutter cutter(layout, entry.line, entry.texts);
   if (layout.beginsWithClient) StoreText(entry, layout.virtualHost, cutter.SkipToClient());
   bool tracing = IsDebugOn(Debug::Parsing);

@@ -16,6 +16,7 @@ constexpr int defaultLineCount = 10;
 
 struct FormatRule {
   DetectedFormat format;
+  bool isLast;        // asked when no other format recognises the log
   size_t lineCount;   // of the first lines that are tested
   Regexp expression;  // not valid when the rule is script
   ConfigNode* script = nullptr;
@@ -29,6 +30,7 @@ int GetLineCount(RunContext& ctx, ConfigNode* format) {
 FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
   FormatRule rule;
   rule.format.name = node->GetName();
+  rule.isLast = OptionBool(ctx, node, "log.format.autodetect_last", false);
   rule.lineCount = GetLineCount(ctx, node);
   sstring label = std::string(OptionText(ctx, node, "log.format.format_label"));
   rule.format.isGeneric = Contains(rule.format.name, "(Generic)") || Contains(label, "(Generic)");
@@ -71,6 +73,27 @@ bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& path
   return GetCompiledCode(ctx, rule.script).Bool();
 }
 
+std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample, std::vector<FormatRule>& rules,
+                                        bool asksLast) {
+  std::vector<DetectedFormat*> found;
+  for (size_t file = 0; file < sample.files.size(); file++) {
+    const LogSample::File& tested = sample.files[file];
+    for (size_t i = 0; i < tested.lines.size(); i++) {
+      for (FormatRule& rule : rules) {
+        if (rule.isLast != asksLast || i >= rule.lineCount) continue;
+        if (!Recognises(ctx, rule, tested.pathname, tested.lines[i])) continue;
+        DetectedFormat& format = rule.format;
+        if (format.files.empty()) found.push_back(&format);
+        if (format.files.empty() || format.files.back() != file) format.files.push_back(file);
+        format.weight += static_cast<double>(tested.size);
+      }
+    }
+  }
+  std::vector<DetectedFormat> formats;
+  for (DetectedFormat* format : found) formats.push_back(std::move(*format));
+  return formats;
+}
+
 void FindOutWhichShip(RunContext& ctx, std::vector<DetectedFormat>& formats) {
   ConfigNode* shipped = ctx.processState.root->GetSubnodeByPath(ctx, "checksums.files");
   if (!shipped) return;
@@ -97,21 +120,8 @@ int GetFormatDetectionLineLimit(RunContext& ctx) {
 
 std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample& sample) {
   std::vector<FormatRule> rules = ReadRules(ctx);
-  std::vector<DetectedFormat*> found;
-  for (size_t file = 0; file < sample.files.size(); file++) {
-    const LogSample::File& tested = sample.files[file];
-    for (size_t i = 0; i < tested.lines.size(); i++) {
-      for (FormatRule& rule : rules) {
-        if (i >= rule.lineCount || !Recognises(ctx, rule, tested.pathname, tested.lines[i])) continue;
-        DetectedFormat& format = rule.format;
-        if (format.files.empty()) found.push_back(&format);
-        if (format.files.empty() || format.files.back() != file) format.files.push_back(file);
-        format.weight += static_cast<double>(tested.size);
-      }
-    }
-  }
-  std::vector<DetectedFormat> formats;
-  for (DetectedFormat* format : found) formats.push_back(std::move(*format));
+  std::vector<DetectedFormat> formats = FindFormats(ctx, sample, rules, false);
+  if (formats.empty()) formats = FindFormats(ctx, sample, rules, true);
   if (formats.size() > 1) FindOutWhichShip(ctx, formats);
   return formats;
 }
@@ -121,12 +131,11 @@ std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> fo
   return formats;
 }
 
-const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats) {
+void SortByFitness(std::vector<DetectedFormat>& formats) {
   // Among the messages of one program there may be some that its format does not know.
-  auto weight = [](const DetectedFormat& format) { return format.weight * (format.isGeneric ? 1 : 2); };
-  auto best = std::max_element(formats.begin(), formats.end(), [&](const DetectedFormat& a, const DetectedFormat& b) {
-    if (weight(a) != weight(b)) return weight(a) < weight(b);
-    return std::pair(!a.isGeneric, a.ships) < std::pair(!b.isGeneric, b.ships);
+  const auto weight = [](const DetectedFormat& format) { return format.weight * (format.isGeneric ? 1 : 2); };
+  std::ranges::stable_sort(formats, [&](const DetectedFormat& a, const DetectedFormat& b) {
+    if (weight(a) != weight(b)) return weight(a) > weight(b);
+    return std::pair(!a.isGeneric, a.ships) > std::pair(!b.isGeneric, b.ships);
   });
-  return best == formats.end() ? nullptr : &*best;
 }

@@ -27,6 +27,6 @@ std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample
 
 // What to offer to a user: without the generic formats, unless there is only one format at all.
 std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> formats);
-// The one that fits most of the log; a generic one must fit more than twice as much as another, and one of the user's
-// own more than one that ships: he may have copied that for another log. Null when there is none.
-const DetectedFormat* ChooseFormat(const std::vector<DetectedFormat>& formats);
+// First comes the one that fits most of the log; a generic one must fit more than twice as much as another, and one of
+// the user's own more than one that ships: he may have copied that for another log.
+void SortByFitness(std::vector<DetectedFormat>& formats);

@@ -248,6 +248,9 @@ class HeaderLine {
     for (const RequestColumn& request : requestColumns) {
       if (EqualsIgnoreCase(request.name, name)) return AddRequest(request, column);
     }
+    // In tables the values may tell what the name does not.
+    if (IsColumnOf("time_column", name)) return AddTimeColumn(column);
+    if (IsColumnOf("date_column", name)) return AddDateColumn(column);
     for (const Column& known : columns) {
       if (!IsNamed(known.names, name)) continue;
       // In tables of any origin a "timestamp" may be anything.
@@ -259,6 +262,22 @@ class HeaderLine {
     std::string cleaned(name);
     std::erase_if(cleaned, [](char c) { return c == '"' || c == '%' || c == '\''; });
     if (!cleaned.empty() && cleaned != "-") Add(cleaned, "flat", flat, column);
+  }
+
+  bool IsColumnOf(const char* option, string_view name) {
+    const string_view field = isTable ? OptionText(ctx, format, option) : string_view();
+    return !field.empty() && field == MakeLogFieldName(name);
+  }
+
+  void AddTimeColumn(int column) { Add("time", "time", timeLayout, column); }
+
+  void AddDateColumn(int column) {
+    hasDate = true;
+    if (OptionText(ctx, format, "time_column").empty()) {
+      Add("date_time", "date_time", {}, column);
+    } else {
+      Add("date", "date", dateLayout, column);
+    }
   }
 
   void Add(string_view name, const char* type, LogFieldLayout layout, int column) {

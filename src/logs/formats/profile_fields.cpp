@@ -95,11 +95,13 @@ void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, 
   if (method == "max") label += " $lang_stats.field_labels.max_tag";
   if (method == "min") label += " $lang_stats.field_labels.min_tag";
 
+  ConfigNode* databaseFields = Group(ctx, profile, "database.fields");
+  if (ConfigNode* texts = databaseFields->FindSubnode(ctx, name)) databaseFields->DeleteSubnode(ctx, texts);
   DatabaseFieldLayout layout;
   layout.type = OptionText(ctx, field, "type", "int");
   layout.displayFormatType = OptionText(ctx, field, "display_format_type", "integer");
   fields.AddDatabaseField(name, label, logField, layout);
-  ConfigNode* added = Group(ctx, profile, "database.fields")->FindSubnode(ctx, name);
+  ConfigNode* added = databaseFields->FindSubnode(ctx, name);
   for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field"}) {
     if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, OptionText(ctx, field, option, ""));
   }

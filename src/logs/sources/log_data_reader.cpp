@@ -42,7 +42,12 @@ bool LogDataReader::NextFile() {
   seen->StartFile(pathname);
   SetNodeString(ctx, ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
-  if (source.mode != ReadMode::New || source.GetMemory() == LogSource::Memory::LastRow) return true;
+  if (source.GetMemory() == LogSource::Memory::LastRow) return true;
+  if (source.mode != ReadMode::New) {
+    // A run that begins anew knows its own files, so that a copy beside the log counts once.
+    if (source.mode == ReadMode::All && source.GetFileSize() > 0) SkipSeenData();
+    return true;
+  }
   SkipSeenData();
   if (position == 0 && seen->HasRecordOf(pathname)) begunAnew.push_back(pathname);
   const bool isUnknown = position == 0 && !seen->beginning.empty();
@@ -71,7 +76,9 @@ void LogDataReader::NoteFinishedFile(const sstring& nextState) {
 size_t LogDataReader::Read(char* buffer, size_t size) {
   size_t n = ahead.copy(buffer, size, aheadStart);
   aheadStart += n;
-  if (n == 0) n = text.Read(ctx, buffer, size);
+  // What is no file may keep its next bytes for long.
+  constexpr size_t leastRead = 1024;
+  if (n == 0 || (source.GetFileSize() > 0 && size - n >= leastRead)) n += text.Read(ctx, buffer + n, size - n);
   const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
   if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
     seen->beginning.append(buffer, std::min<size_t>(n, SeenData::beginningSize - position));

@@ -35,6 +35,7 @@ static void DescribeEntry(RunContext& ctx, const DirectoryEntry& entry, ConfigNo
     struct stat status {};
     stat(entry.path.c_str(), &status);  // a link that leads nowhere has size 0
     SetSubnode(ctx, node, "file_size", static_cast<uint64_t>(status.st_size));
+    SetSubnode(ctx, node, "modification_time", static_cast<int32_t>(status.st_mtime));
   }
   SetSubnode(ctx, node, "pathname", entry.path);
 }

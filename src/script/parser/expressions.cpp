@@ -1,5 +1,6 @@
 // Operands, operators and calls.
 
+#include <algorithm>
 #include <charconv>
 
 #include "config/database_fields.h"
@@ -172,8 +173,23 @@ bool ScriptReader::TakeConstantWord(std::string_view word) {
   return cursor.StartsWith(word) && (next == '_' || !IsNameCharacter(next)) && cursor.Take(word);
 }
 
+// A column of a table may be called "true". As a value the word is never compared in a filter.
+ParseNode* ScriptReader::ReadComparedField(int line) {
+  const size_t start = cursor.position;
+  const std::string_view name = ReadName();
+  cursor.SkipWhitespace();
+  const auto standsHere = [&](std::string_view comparison) { return cursor.StartsWith(comparison); };
+  constexpr std::string_view comparisons[] = {"within", "matches", "<", ">"};
+  ParseNode* field = std::ranges::any_of(comparisons, standsHere) ? FindField(name, line) : nullptr;
+  if (!field) cursor.position = start;
+  return field;
+}
+
 ParseNode* ScriptReader::ReadNamed() {
   int line = cursor.Line();
+  if (fieldNames == FieldNames::Database) {
+    if (ParseNode* field = ReadComparedField(line)) return field;
+  }
   if (TakeConstantWord("true")) return tree->NewConstant(true, line);
   if (TakeConstantWord("false")) return tree->NewConstant(false, line);
   if (TakeConstantWord("null")) return tree->NewConstant(static_cast<ConfigNode*>(nullptr), line);

@@ -85,6 +85,7 @@ static constinit NodeKind nodeKinds[] = {
     {"get_log_source_directory_contents", 99, Fixed, {"log_source", "result"}},
     {"get_files_matching_log_source", 110, Fixed, {"log_source", "result"}},
     {"take_login_from_address", NodeKind::unnumbered, Fixed, {"log_source"}},
+    {"split_log_address", NodeKind::unnumbered, Fixed, {"log_source"}},
     {"get_file_info", 100, Fixed, {"pathname", "result"}},
     {"file_exists", 101, Fixed, {"pathname"}},
     {"create_file_lock", 102, Fixed, {"pathname"}},

@@ -47,6 +47,7 @@ class ScriptReader {
   ParseNode* ReadText();
   ParseNode* ReadNumber();
   ParseNode* ReadDereference();
+  ParseNode* ReadComparedField(int line);
   ParseNode* ReadNamed();
   ParseNode* FindField(std::string_view name, int line);  // null when there is no such field, or none is wanted here
   std::string_view ReadName();

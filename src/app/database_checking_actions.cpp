@@ -1,0 +1,76 @@
+// The actions that look after the files of a database: how large they are, and whether they are whole.
+
+#include "app/actions.h"
+#include "app/stale_reports.h"
+#include "base/debug_output.h"
+#include "base/errors.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/sql_names.h"
+#include "config/task_files.h"
+#include "database/database.h"
+#include "database/database_checks.h"
+#include "database/database_statistics.h"
+#include "database/upkeep.h"
+#include "tasks/database_writing.h"
+
+namespace {
+
+// Databases that have their log entries on a server are the server's to check.
+Profile& GetProfileWithOwnFiles(RunContext& ctx, const char* what) {
+  Profile& profile = GetCurrentProfile(ctx);
+  if (GetSQLServerType(ctx, profile) != SQLServerType::Internal)
+    throw PlainError(std::string(what) + " not available for MySQL databases");
+  return profile;
+}
+
+void PrintDatabaseStatisticsAction(RunContext& ctx) {
+  GetProfileWithOwnFiles(ctx, "Database statistics are");
+  PrintDatabaseStatistics(ctx, GetCurrentDatabase(ctx), OutputStream());
+  OutputStream().flush();
+}
+
+std::string_view GetCheckOption(RunContext& ctx, const char* name) {
+  return OptionText(ctx, ctx.processState.volatileNode, name);
+}
+
+// Repairs when "-volatile.repair true" says so.
+void RunCheck(RunContext& ctx, Profile& profile, const std::function<void(const DatabaseCheck&)>& run) {
+  if (!OptionBool(ctx, ctx.processState.volatileNode, "repair", false)) {
+    run({ctx, GetCurrentDatabase(ctx), false, OutputStream()});
+  } else {
+    RegisterTask(ctx);
+    LockDatabaseForWriting(ctx, profile.GetName());
+    DeleteStaleReports(ctx, profile, DatabaseChange::Rebuilds);
+    SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
+    run({ctx, database, true, OutputStream()});
+    UpdateAllTables(ctx, database);
+  }
+  OutputStream().flush();
+}
+
+void CheckMainTableAction(RunContext& ctx) {
+  Profile& profile = GetProfileWithOwnFiles(ctx, "Database main table integrity checking is");
+  RunCheck(ctx, profile, CheckMainTable);
+}
+
+void CheckXrefTablesAction(RunContext& ctx) {
+  Profile& profile = GetProfileWithOwnFiles(ctx, "Database xref integrity checking is");
+  RunCheck(ctx, profile,
+           [&](const DatabaseCheck& check) { CheckXrefTables(check, GetCheckOption(ctx, "check_only_xref_group")); });
+}
+
+void CheckItemsAction(RunContext& ctx) {
+  Profile& profile = GetProfileWithOwnFiles(ctx, "Database itemnums integrity checking is");
+  RunCheck(ctx, profile,
+           [&](const DatabaseCheck& check) { CheckItems(check, GetCheckOption(ctx, "check_only_dbfield")); });
+}
+
+const ActionFamily actions({
+    {"print_database_statistics", "pds", PrintDatabaseStatisticsAction},
+    {"check_main_table_integrity", "cmti", CheckMainTableAction},
+    {"check_cross_reference_tables_integrity", "ccrti", CheckXrefTablesAction},
+    {"check_itemnums_integrity", "cii", CheckItemsAction},
+});
+
+}  // namespace

@@ -1,0 +1,193 @@
+#include "database/database_checks.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "config/display_format.h"
+#include "database/database.h"
+#include "database/derived_tables.h"
+#include "database/main_table.h"
+#include "database/table_access.h"
+#include "database/upkeep_plan.h"
+#include "database/xref_groups.h"
+#include "engine/tables/table_cells.h"
+
+namespace {
+
+struct ItemColumn {
+  const TableColumn* column;
+  int field;         // of the database
+  uint32_t highest;  // item of the field
+};
+
+std::string GetFieldName(const DatabaseCheck& check, int field) {
+  return check.database.GetFields(check.ctx).GetField(field).GetName();
+}
+
+// Gives each unknown number to the body.
+using FoundNumber = std::function<void(rownum_t row, const ItemColumn& column, uint32_t itemnum)>;
+void FindUnknownNumbers(const DatabaseCheck& check, const LocalFileTable& table, const std::vector<ItemColumn>& columns,
+                        const FoundNumber& found) {
+  ForEachBlock(check.ctx, table, {}, [&](const char* rows, rownum_t first, size_t count) {
+    for (const ItemColumn& column : columns) {
+      for (size_t i = 0; i < count; i++) {
+        const auto itemnum = ReadCell<uint32_t>(rows + i * table.GetRowSize(), *column.column);
+        if (itemnum > column.highest) found(first + i, column, itemnum);
+      }
+    }
+  });
+}
+
+std::string DescribeNumber(const DatabaseCheck& check, const ItemColumn& column, uint32_t itemnum) {
+  return "itemnum=" + std::to_string(itemnum) + " but numitem=" + std::to_string(column.highest) + ", for the " +
+         GetFieldName(check, column.field) + " field";
+}
+
+void PrintErrorCount(const DatabaseCheck& check, uint64_t errors) {
+  check.out << (errors > 0 ? "!!! " : "") << errors << " errors found\n";
+}
+
+// The place of an item's text takes room for all numbers below it, too. A number that no database of this size can have
+// gets none.
+bool IsTooHigh(const DatabaseCheck& check, const ItemColumn& column, uint32_t itemnum) {
+  return itemnum > column.highest + 10 * check.database.GetNumRows();
+}
+
+void AddMissingItem(const DatabaseCheck& check, const ItemColumn& column, uint32_t itemnum) {
+  ItemNums& items = check.database.GetItems(check.ctx, column.field);
+  if (itemnum <= items.GetNumItems() && items.GetItemFromNum(itemnum)) return;  // added before
+  const std::string item = "item#" + std::to_string(itemnum);
+  check.out << "        REPAIRING: Adding item '" << item << "' as itemnum " << itemnum << ", in the "
+            << GetFieldName(check, column.field) << " field\n";
+  items.AddItemWithNum(itemnum, item);
+  for (uint32_t n : {itemnum, itemnum - 1}) {
+    const char* text = items.GetItemFromNum(n);
+    check.out << "        REPAIRED: NOW itemnum " << n << " is '" << (text ? text : "") << "'\n";
+  }
+}
+
+// --- The main table
+
+std::vector<ItemColumn> GetItemColumns(const DatabaseCheck& check, LocalFileTable& mainTable) {
+  std::vector<ItemColumn> columns;
+  for (const MainTableColumn& column : GetMainTableColumns(check.ctx, check.database.GetFields(check.ctx))) {
+    if (column.kind != MainTableColumn::Item) continue;
+    columns.push_back({&mainTable.RequireColumn(check.ctx, column.name), column.field,
+                       check.database.GetItems(check.ctx, column.field).GetNumItems()});
+  }
+  return columns;
+}
+
+// The number of errors.
+uint64_t FindErrorsInMainTable(const DatabaseCheck& check, const LocalFileTable& table,
+                               const std::vector<ItemColumn>& columns) {
+  uint64_t errors = 0;
+  FindUnknownNumbers(check, table, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
+    if (errors++ == 0) {
+      check.out << "    !!! Found unknown itemnum in main table, segment 0, row " << row << "; "
+                << DescribeNumber(check, column, itemnum) << "\n    !!! (Further unknown itemnums suppressed)\n";
+    }
+    if (check.repairs && !IsTooHigh(check, column, itemnum)) AddMissingItem(check, column, itemnum);
+  });
+  return errors;
+}
+
+void TakeOutNumbersThatAreTooHigh(const DatabaseCheck& check, const std::vector<ItemColumn>& columns) {
+  auto table = OpenLocalFileTable(check.ctx, check.database.GetFiles(), "main_table", false);
+  table->CutRows(check.ctx, check.database.GetNumRows());
+  const auto reader = check.database.OpenMainTable(check.ctx);
+  FindUnknownNumbers(check, *reader, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
+    if (!IsTooHigh(check, column, itemnum)) return;
+    check.out << "        REPAIRING: Row " << row << " gets the item '(empty)' in place of itemnum " << itemnum
+              << ", in the " << GetFieldName(check, column.field) << " field\n";
+    const uint32_t empty = check.database.AddItem(check.ctx, column.field, "(empty)");
+    table->SetIntCell(check.ctx, row, table->GetColumnNumber(check.ctx, column.column->name), empty);
+  });
+  table->Close(check.ctx);
+}
+
+}  // namespace
+
+void CheckMainTable(const DatabaseCheck& check) {
+  SQLDatabase& database = check.database;
+  check.out << "Checking integrity of main table for '" << database.GetProfile().GetName() << "\n";
+  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable(check.ctx);
+  const std::vector<ItemColumn> columns = GetItemColumns(check, *table);
+  const uint64_t errors = FindErrorsInMainTable(check, *table, columns);
+  check.out << "Done checking main table integrity: " << table->GetNumRows() << " rows checked\n";
+  PrintErrorCount(check, errors);
+  if (!check.repairs || errors == 0) return;
+  ChangeRowNumbers(check.ctx, database, [&] {
+    TakeOutNumbersThatAreTooHigh(check, columns);
+    database.GetFiles().SaveItems(check.ctx);
+    database.KeepRows(check.ctx, [](rownum_t) { return true; });  // what indices know of the old ones is wrong
+  });
+}
+
+// --- The tables of cross-references
+
+static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64_t& slots) {
+  SQLDatabase& database = check.database;
+  const XrefGroup& group = GetXrefGroup(check.ctx, database.GetProfile(), number);
+  const std::string name = group.Describe(database.GetFields(check.ctx));
+  check.out << "  Checking integrity of xref table " << name << "\n";
+  const XrefTable xref = GetXrefTable(check.ctx, database, group);
+  if (!Table::TableExists(database.GetFiles(), xref.name)) return 0;
+  check.out << "    Checking segment 0 of xref table " << name << "\n";
+
+  const FileLock lock = LockDerivedTables(check.ctx, database.GetProfile());
+  const auto table = OpenLocalFileTable(check.ctx, database.GetFiles(), xref.name, true);
+  std::vector<ItemColumn> columns;
+  for (size_t i = 0; i < group.fields.size(); i++) {
+    const XrefTable::Column& column = xref.columns[i];
+    if (column.aggregation != Aggregation::None || !column.isItem) continue;
+    columns.push_back({&table->RequireColumn(check.ctx, column.name), group.fields[i],
+                       database.GetItems(check.ctx, group.fields[i]).GetNumItems()});
+  }
+  uint64_t errors = 0;
+  FindUnknownNumbers(check, *table, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
+    errors++;
+    check.out << "    !!! Found unknown itemnum in xref table " << name << ", segment 0, slot " << row << "; "
+              << DescribeNumber(check, column, itemnum) << "\n";
+    if (check.repairs && !IsTooHigh(check, column, itemnum)) AddMissingItem(check, column, itemnum);
+  });
+  slots += table->GetNumRows();
+  return errors;
+}
+
+void CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup) {
+  SQLDatabase& database = check.database;
+  check.out << "Checking integrity of cross-reference tables for '" << database.GetProfile().GetName() << "\n";
+  uint64_t slots = 0, allErrors = 0;
+  for (size_t group = 0; group < GetXrefGroupCount(check.ctx, database.GetProfile()); group++) {
+    if (!onlyGroup.empty() && onlyGroup != std::to_string(group)) {
+      check.out << "Not checking xref group "
+                << GetXrefGroup(check.ctx, database.GetProfile(), group).Describe(database.GetFields(check.ctx))
+                << ", because volatile.check_only_xref_group=" << onlyGroup << "\n";
+      continue;
+    }
+    const uint64_t errors = CheckXrefTable(check, group, slots);
+    if (check.repairs && errors > 0) ForgetXrefTable(check.ctx, database, group);
+    allErrors += errors;
+  }
+  check.out << "Done checking xref integrity: " << slots << " slots checked\n";
+  PrintErrorCount(check, allErrors);
+}
+
+// --- The items
+
+void CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
+  const DatabaseFieldSet& fields = check.database.GetFields(check.ctx);
+  check.out << "Checking integrity of itemnums for '" << check.database.GetProfile().GetName() << "\n";
+  for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
+    if (!fields.GetField(field).HasItemNums() || fields.IsSessionField(field)) continue;
+    const std::string name = GetFieldName(check, field);
+    if (!onlyField.empty() && onlyField != name) {
+      check.out << "Not checking field " << name << ", because volatile.check_only_dbfield=" << onlyField << "\n";
+      continue;
+    }
+    check.out << "Checking itemnums for " << name << "\n";
+    check.database.GetItems(check.ctx, field).CheckAndRepair(check.repairs, check.out);
+  }
+  if (check.repairs) check.database.GetFiles().SaveItems(check.ctx);
+}
