@@ -176,6 +176,8 @@ TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
   EXPECT_EQ(found.status, 303) << "to the stored page";
   EXPECT_THAT(found.Header("Location"), HasSubstr("f=page~in~/docs/"));
   EXPECT_THAT(Page("/?dp=report&p=web&f=page~in~/nowhere"), HasSubstr("chip bad"));
+  EXPECT_THAT(Page("/?dp=report&p=web&f=date_time~in~02/Mar/2024+10:01+-+02/Mar/2024+11:00:00"),
+              AllOf(HasSubstr("Hits <b>2</b>"), Not(HasSubstr("chip bad"))));
 }
 
 TEST_F(ReportPagesTest, LinksOfRowsLeadToWhatTheRowCounts) {
