@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <string_view>
+#include <vector>
 
 class RunContext;
 
@@ -33,5 +34,6 @@ class ActionFamily {
   ActionFamily(std::initializer_list<BuiltinAction> actions);
 };
 
+const std::vector<BuiltinAction>& GetBuiltinActions();
 // The action of this name or other name, or null.
 const BuiltinAction* FindBuiltinAction(std::string_view name);

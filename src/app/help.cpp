@@ -26,7 +26,10 @@ const std::vector<ConfigNode*>& GetTexts(RunContext& ctx, const char* group) {
 }
 
 std::string MakeLine(std::string name, size_t width, const char* text) {
-  name.resize(std::max(width, name.size() + 1), ' ');
+  if (name.size() >= width)
+    name += "\n  " + std::string(width, ' ');
+  else
+    name.resize(width, ' ');
   return "  " + name + text + "\n";
 }
 
