@@ -50,9 +50,9 @@ bool IsPath(const std::string& option, const std::string& value, const std::stri
                                         "directory",          "database_directory", "merge_database_directory",
                                         "load_data_directory"};
   if (value.empty() || value.starts_with('/')) return false;
-  // Log files may lie on another machine.
+  // Log files may lie on another machine. Those of this name in the folder of the program are not meant.
   return std::ranges::find(names, option) != std::end(names) ||
-         (option == "pathname" && FindsFiles(directory + "/" + value));
+         (option == "pathname" && (FindsFiles(directory + "/" + value) || FindsFiles(value)));
 }
 
 // The program itself works in its own folder.

@@ -14,6 +14,7 @@
 #include "database/server/server_tables.h"
 #include "database/upkeep.h"
 #include "loading/database_loader.h"
+#include "loading/log_reading.h"
 #include "loading/merging/merged_database.h"
 #include "reports/data_removal.h"
 #include "reports/report_view.h"
@@ -49,16 +50,34 @@ void LoadSubprofiles(RunContext& ctx, Profile& profile, ReadMode mode) {
   if (!fetched.missing.empty()) throw Error("$lang_messages.ERROR_ENTRIES_MISSING", {fetched.missing});
 }
 
-void LoadLogData(RunContext& ctx, Profile& profile, ReadMode mode) {
+// Whether there is something that should count now. What another program is writing may begin with lines that say
+// nothing.
+bool HasNews(ReadMode mode, const LineCounts& counts, bool goesOn) {
+  return mode == ReadMode::All ? !goesOn || counts.accepted > 0 : counts.lines > 0;
+}
+
+void LoadLogData(RunContext& ctx, Profile& profile, const ReadMode mode) {
   DefineLoadingSteps(ctx, profile, GetReadingSteps(ctx, profile));
-  DatabaseLoader loader(ctx, profile, mode);
-  LineCounts counts = ReadIntoDatabase(ctx, profile, loader, mode);
-  if (mode == ReadMode::All && counts.accepted == 0 && counts.CountUnreadable() > 0) {
-    ReportLineCounts(ctx, counts);
-    throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
+  LogReading reading(ctx, profile, mode);
+  LineCounts counts;
+  ReadMode modeOfRound = mode;
+  for (bool goesOn = true; goesOn;) {
+    DatabaseLoader loader(ctx, profile, modeOfRound);
+    const LineCounts round = ReadIntoDatabase(ctx, profile, loader, reading, goesOn);
+    counts += round;
+    if (modeOfRound == ReadMode::All && !goesOn && counts.accepted == 0 && counts.CountUnreadable() > 0) {
+      ReportLineCounts(ctx, counts);
+      throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
+    }
+    const bool hasNews = HasNews(modeOfRound, round, goesOn);
+    if (hasNews) loader.Finish(ctx);
+    if (!goesOn) {
+      CompleteDatabase(ctx, loader, mode == ReadMode::All);
+    } else if (hasNews) {
+      UpdateAllTables(ctx, loader.GetDatabase(ctx));
+      modeOfRound = ReadMode::New;
+    }
   }
-  if (mode == ReadMode::All || counts.lines > 0) loader.Finish(ctx);  // otherwise nothing is new
-  CompleteDatabase(ctx, loader, mode == ReadMode::All);
   ReportLineCounts(ctx, counts);
   CheckMissingLogSources(ctx);
 }

@@ -253,9 +253,7 @@ void StartAgain() {
   std::error_code ignored;
   std::filesystem::current_path(start.directory, ignored);
   signal(SIGPIPE, SIG_DFL);
-  sigset_t none;
-  sigemptyset(&none);
-  sigprocmask(SIG_SETMASK, &none, nullptr);
+  // Signals that this process holds back stay so, and the next one gets those that have come: none is lost between.
   execve(GetExecutablePathname().c_str(), argv.data(), environment.data());
   throw PlainError("Error starting " + GetExecutablePathname() + ": " + SystemErrorText(errno));
 }

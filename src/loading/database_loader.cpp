@@ -66,13 +66,15 @@ void LoadingPacker::ReachSafePoint(RunContext& ctx) {
   EntryPacker::ReachSafePoint(ctx);
 }
 
-LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, ReadMode mode) {
+LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, LogReading& reading,
+                            bool& goesOn) {
   if (std::vector<ParsingPlace> places = ChooseDistributedParsing(ctx, profile); !places.empty()) {
     ParserPool pool(ctx, profile, loader, std::move(places));
-    return ReadAllLogSources(ctx, profile, pool, mode);
+    return reading.ReadRound(pool, goesOn);
   }
   LoadingPacker packer(loader);
-  LineCounts counts = ReadAllLogSources(ctx, profile, packer, mode);
+  LogRun run(ctx, profile, packer);
+  const LineCounts counts = reading.ReadRound(run, goesOn);
   loader.Add(ctx, packer.TakeBlocks(), 0);
   return counts;
 }

@@ -11,6 +11,8 @@
 #include "loading/row_writer.h"
 #include "logs/sources/log_source.h"
 
+class LogReading;
+
 // Puts the entries of a log-processing run into the main table of a profile's database.
 class DatabaseLoader {
  public:
@@ -52,5 +54,7 @@ class LoadingPacker : public EntryPacker {
   DatabaseLoader& loader;
 };
 
-// Reads the log data of the profile and gives it to the loader: on as many processors as its lines and options allow.
-LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, ReadMode mode);
+// Reads a round of the log data of the profile and gives it to the loader: on as many processors as its lines and
+// options allow.
+LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, LogReading& reading,
+                            bool& goesOn);

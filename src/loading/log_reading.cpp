@@ -1,57 +1,109 @@
 #include "loading/log_reading.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/entries/log_options.h"
-#include "logs/sources/log_data_reader.h"
 #include "tasks/task_state.h"
 
 namespace {
 
-// Goes through the text of a log file. What a block begins and does not end waits for the next one.
-class FileReader {
- public:
-  FileReader(const LogOptions& options, LogDataReader& data, LineHandler& handler) : data(data), handler(handler) {
-    int64_t size = options.processing.readBlockSize;
-    blockSize = static_cast<size_t>(size > 0 ? std::clamp(size, smallestBlock, largestBlock) : usualBlock);
-  }
+size_t GetBlockSize(RunContext& ctx, Profile& profile) {
+  constexpr int64_t smallest = 4 << 10, usual = 256 << 10, largest = 1 << 20;
+  const int64_t size = profile.Prepared<LogOptions>(ctx).processing.readBlockSize;
+  return static_cast<size_t>(size > 0 ? std::clamp(size, smallest, largest) : usual);
+}
 
-  void ReadFile() {
-    size_t waiting = 0;  // bytes at the front of the text that are no whole line yet
-    for (;;) {
-      text.resize(std::max(text.size(), waiting + blockSize));
-      size_t n = data.Read(text.data() + waiting, blockSize);
-      if (n == 0) break;
-      bytes += n;
-      waiting = handler.HandleText(text, waiting + n, false);
-      data.MarkProcessed(waiting);
-      handler.ReachSafePoint();
-    }
-    // The last line of a file may lack its end.
-    if (waiting > 0 && !data.LeavesLastLine()) {
-      handler.HandleText(text, waiting, true);
-      data.MarkProcessed(0);
-    }
-  }
+std::unique_ptr<LogSource> CreateSource(RunContext& ctx, Profile& profile, ReadMode mode) {
+  if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_MERGED_WITHOUT_LOG", {profile.GetName()});
+  ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
+  return CreateLogSourcesFromNode(ctx, &profile, sources, mode);
+}
 
-  uint64_t GetBytes() const { return bytes; }
-
- private:
-  static constexpr int64_t smallestBlock = 4 << 10;
-  static constexpr int64_t usualBlock = 256 << 10;
-  static constexpr int64_t largestBlock = 1 << 20;
-
-  LogDataReader& data;
-  LineHandler& handler;
-  size_t blockSize;
-  std::vector<char> text;
-  uint64_t bytes = 0;
-};
+int64_t GetMilliseconds() {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
 
 }  // namespace
+
+LogReading::LogReading(RunContext& ctx, Profile& itsProfile, ReadMode mode)
+    : ctx(ctx),
+      profile(itsProfile),
+      mode(mode),
+      source(CreateSource(ctx, profile, mode)),
+      data(ctx, *source),
+      blockSize(GetBlockSize(ctx, profile)) {}
+
+// What comes slowly is being written now; a command that prints an old log is left alone until its end.
+bool LogReading::IsRoundOver() {
+  constexpr int silence = 500;
+  constexpr int64_t longestRound = 10'000;
+  constexpr uint64_t mostOfSlowLog = 10 << 20;
+  if (bytesOfRound == 0 || !source->IsStream()) return false;
+  if (GetMilliseconds() - roundBegin >= longestRound && bytesOfRound < mostOfSlowLog) return true;
+  return source->IsSilent(silence);
+}
+
+// Goes through the text of a log file. What a block begins and does not end waits for the next one.
+bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
+  for (;;) {
+    if (inRounds && IsRoundOver()) return false;
+    text.resize(std::max(text.size(), waiting + blockSize));
+    size_t n = data.Read(text.data() + waiting, blockSize);
+    if (n == 0) break;
+    bytes += n;
+    bytesOfRound += n;
+    waiting = handler.HandleText(text, waiting + n, false);
+    data.MarkProcessed(waiting);
+    handler.ReachSafePoint();
+  }
+  // The last line of a file may lack its end.
+  if (waiting > 0 && !data.LeavesLastLine()) {
+    handler.HandleText(text, waiting, true);
+    data.MarkProcessed(0);
+  }
+  waiting = 0;
+  return true;
+}
+
+void LogReading::CheckHasData() {
+  const bool mayBeEmpty =
+      mode == ReadMode::New || profile.GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
+  if (bytes > 0 || mayBeEmpty) return;
+  CheckMissingLogSources(ctx);
+  throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+}
+
+LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
+  source->whenIdle = [&handler] { handler.ReachSafePoint(); };
+  bytesOfRound = 0;
+  roundBegin = GetMilliseconds();
+  if (isInFile) handler.BeginLogFile(source->GetTypeName(), data.GetBeginning());
+  while (isInFile || data.NextFile()) {
+    if (!isInFile) handler.BeginLogFile(source->GetTypeName(), data.GetSkippedBeginning());
+    isInFile = !ReadFile(handler, inRounds);
+    if (isInFile) break;
+  }
+  if (!isInFile) CheckHasData();
+  const LineCounts counts = handler.FinishLogProcessing();
+  source->whenIdle = nullptr;
+  ctx.State<TaskState>().logEntriesAccepted += counts.accepted;
+  return counts;
+}
+
+LineCounts LogReading::ReadRound(LineHandler& handler, bool& goesOn) {
+  const LineCounts counts = Read(handler, true);
+  goesOn = isInFile;
+  return counts;
+}
+
+LineCounts LogReading::ReadAll(LineHandler& handler) {
+  return Read(handler, false);
+}
 
 LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode) {
   LogRun run(ctx, profile, sink);
@@ -59,24 +111,5 @@ LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink,
 }
 
 LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, LineHandler& handler, ReadMode mode) {
-  if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_MERGED_WITHOUT_LOG", {profile.GetName()});
-  ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
-  auto source = CreateLogSourcesFromNode(ctx, &profile, sources, mode);
-  source->whenIdle = [&handler] { handler.ReachSafePoint(); };
-
-  LogDataReader data(ctx, *source);
-  FileReader reader(profile.Prepared<LogOptions>(ctx), data, handler);
-  while (data.NextFile()) {
-    handler.BeginLogFile(source->GetTypeName(), data.GetSkippedBeginning());
-    reader.ReadFile();
-  }
-  bool mayBeEmpty = mode == ReadMode::New || profile.GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
-  if (reader.GetBytes() == 0 && !mayBeEmpty) {
-    CheckMissingLogSources(ctx);
-    throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
-  }
-
-  LineCounts counts = handler.FinishLogProcessing();
-  ctx.State<TaskState>().logEntriesAccepted = counts.accepted;
-  return counts;
+  return LogReading(ctx, profile, mode).ReadAll(handler);
 }

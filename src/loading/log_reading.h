@@ -1,9 +1,11 @@
 #pragma once
 
-#include <string_view>
+#include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "loading/log_run.h"
+#include "logs/sources/log_data_reader.h"
 #include "logs/sources/log_source.h"
 
 class Profile;
@@ -13,3 +15,37 @@ class RunContext;
 LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::Once);
 // The same for whoever handles the lines in a way of his own.
 LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, LineHandler& handler, ReadMode mode);
+
+// The log sources of a profile, read in rounds: a log that another program is writing has no end, and what came of it
+// should count meanwhile.
+class LogReading {
+ public:
+  LogReading(RunContext& ctx, Profile& profile, ReadMode mode);
+  LogReading(const LogReading&) = delete;
+  LogReading& operator=(const LogReading&) = delete;
+
+  // Reads on until such a log pauses, or has come for some time. Then `goesOn` is true, and another handler gets the
+  // rest.
+  LineCounts ReadRound(LineHandler& handler, bool& goesOn);
+  // To the end, however long that takes.
+  LineCounts ReadAll(LineHandler& handler);
+
+ private:
+  // False when the file goes on in another round.
+  bool ReadFile(LineHandler& handler, bool inRounds);
+  bool IsRoundOver();
+  LineCounts Read(LineHandler& handler, bool inRounds);
+  void CheckHasData();
+
+  RunContext& ctx;
+  Profile& profile;
+  const ReadMode mode;
+  std::unique_ptr<LogSource> source;
+  LogDataReader data;
+  size_t blockSize;
+  std::vector<char> text;
+  size_t waiting = 0;  // bytes at the front of the text that are no whole line yet
+  bool isInFile = false;
+  uint64_t bytes = 0, bytesOfRound = 0;
+  int64_t roundBegin = 0;  // in milliseconds
+};

@@ -37,7 +37,10 @@ void Flatten(RunContext& ctx, ConfigNode* node, const std::string& path, Summary
 
 // Where the log entries come from.
 std::string DescribeSource(RunContext& ctx, const Profile& profile) {
-  if (!profile.IsMerged(ctx)) return std::string(OptionText(ctx, profile.GetNode(), "log.source.0.pathname"));
+  if (!profile.IsMerged(ctx)) {
+    const std::string pathname(OptionText(ctx, profile.GetNode(), "log.source.0.pathname"));
+    return pathname.empty() ? std::string(OptionText(ctx, profile.GetNode(), "log.source.0.command")) : pathname;
+  }
   std::string names;
   for (const Subprofile& subprofile : GetSubprofiles(ctx, profile))
     names += (names.empty() ? "" : ", ") + subprofile.GetName();

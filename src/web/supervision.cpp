@@ -27,6 +27,7 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 constexpr int statusOfFailedRun = 255;
+constexpr int hasMadeRoom = -1;  // in place of the status of a server that had to end because of an update
 
 volatile sig_atomic_t isAskedToEnd = 0;
 
@@ -66,17 +67,19 @@ void DoRegularWork(RunContext& ctx) {
   }
 }
 
-// Returns the exit status of the server; 128 + n when signal n ended it.
+// Returns the exit status of the server, 128 + n when signal n ended it, or hasMadeRoom.
 int WaitForServer(RunContext& ctx, pid_t server, bool isOnTrial) {
   constexpr int mostRequests = 10;  // one each second; pages that are being made get five
   int status = 0;
+  bool makesRoom = false;
   for (int requests = 0; waitpid(server, &status, WNOHANG) == 0;) {
     const bool isTrialOver = isOnTrial && !IsUpdateRunning();
-    const bool mustEnd = isAskedToEnd || isTrialOver || AreServersInTheWay();
-    if (mustEnd) kill(server, ++requests > mostRequests ? SIGKILL : SIGTERM);
+    makesRoom = makesRoom || isTrialOver || AreServersInTheWay();
+    if (isAskedToEnd || makesRoom) kill(server, ++requests > mostRequests ? SIGKILL : SIGTERM);
     DoRegularWork(ctx);
     WaitForSignal();
   }
+  if (makesRoom) return hasMadeRoom;  // the update may have ended before the server
   return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
 }
 
@@ -113,7 +116,7 @@ void SuperviseSubordinateServer(RunContext& ctx, const std::vector<std::string>&
   for (bool isOnTrial = false;;) {
     const Clock::time_point start = Clock::now();
     const int status = WaitForServer(ctx, static_cast<pid_t>(StartOwnProcess(arguments)), isOnTrial);
-    if (!isAskedToEnd && (isOnTrial || AreServersInTheWay())) {
+    if (!isAskedToEnd && (isOnTrial || status == hasMadeRoom || AreServersInTheWay())) {
       MakeRoomForUpdate(ctx, files);
       isOnTrial = true;
       continue;

@@ -13,6 +13,7 @@
 #include "config/profile.h"
 #include "database/derived_tables.h"
 #include "database/server/server_tables.h"
+#include "loading/log_reading.h"
 #include "loading/log_run_fixture.h"
 #include "support/child_process.h"
 #include "support/database_types.h"
@@ -212,7 +213,9 @@ TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
     Set("log.processing.distributed.method", "some_processors");
     Set("log.processing.distributed.number_of_servers", parsers);
     DatabaseLoader loader(ctx, GetCurrentProfile(ctx), ReadMode::All);
-    LineCounts counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, ReadMode::All);
+    LogReading reading(ctx, GetCurrentProfile(ctx), ReadMode::All);
+    bool goesOn = true;
+    LineCounts counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, reading, goesOn);
     EXPECT_EQ(counts.rejectedByFilter, 900u);
     std::string& database = databases.emplace_back(loader.Finish(ctx).GetFiles().GetDirectory());
     std::string main = std::exchange(database, "");

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/threads.h"
 #include "loading/database_loader.h"
+#include "loading/log_reading.h"
 #include "loading/log_run_fixture.h"
 #include "loading/parsing_servers/parsing_server.h"
 #include "loading/parsing_servers/protocol.h"
@@ -94,7 +95,9 @@ class ParsingServersTest : public LogRunTest {
 
   void Load(ReadMode mode) {
     DatabaseLoader loader(ctx, GetCurrentProfile(ctx), mode);
-    counts += ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, mode);
+    LogReading reading(ctx, GetCurrentProfile(ctx), mode);
+    bool goesOn = true;
+    counts += ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, reading, goesOn);
     loader.Finish(ctx);
   }
   // Builds a database from two files, and goes on with what is written to one of them. Its rows and items.

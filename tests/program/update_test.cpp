@@ -1,3 +1,5 @@
+#include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -8,6 +10,7 @@
 #include <map>
 #include <sstream>
 
+#include "base/descriptor.h"
 #include "base/sstring.h"
 #include "logs/remote/servers.h"
 #include "paths.h"
@@ -239,6 +242,24 @@ TEST_F(UpdateTest, ComesBackToTheOldVersionWhenTheServerDoesNot) {
   EXPECT_THAT(run.errors, HasSubstr("its web server did not answer. Version 8.1.1.1 is back."));
   EXPECT_EQ(ReadFile("option_info.cfg"), before);
   ExpectServer(server, "8.1.1.1");
+}
+
+// It has asked the server to end, and is gone before that has ended.
+TEST_F(UpdateTest, BringsTheServerBackWhenItGivesUp) {
+  RunningServer server(logAnalysisInfo, {}, {program, "-laid"});
+  const pid_t subordinate = server.Processes("subordinate").at(0);
+  const std::string place = "/proc/" + std::to_string(subordinate);
+  kill(subordinate, SIGSTOP);
+  {
+    const Descriptor update(open((logAnalysisInfo + "Locks/update_phase.lock").c_str(), O_RDWR | O_CREAT, 0600));
+    flock(update.Get(), LOCK_EX);
+    WriteFile("IPC/Updating", "");
+    while (!Contains(ReadText(place + "/status"), "ShdPnd:\t0000000000004000")) usleep(10'000);  // SIGTERM waits
+  }
+  kill(subordinate, SIGCONT);
+  while (fs::exists(place)) usleep(10'000);
+  ExpectServer(server, "8.1.1.1");
+  EXPECT_EQ(server.End(SIGTERM), 0);
 }
 
 TEST_F(UpdateTest, LeavesAWholeVersionWhenItIsKilled) {

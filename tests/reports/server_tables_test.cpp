@@ -8,6 +8,7 @@
 #include "database/server/row_upload.h"
 #include "database/server/server_table.h"
 #include "loading/database_loader.h"
+#include "loading/log_reading.h"
 #include "loading/log_run_fixture.h"
 #include "reports/data_removal.h"
 #include "reports/report_view.h"
@@ -54,7 +55,9 @@ class ServerTablesTest : public LogRunTest {
   }
   void Load(ReadMode mode) {
     DatabaseLoader loader(ctx, GetCurrentProfile(ctx), mode);
-    const LineCounts counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, mode);
+    LogReading reading(ctx, GetCurrentProfile(ctx), mode);
+    bool goesOn = true;
+    const LineCounts counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, reading, goesOn);
     if (counts.lines > 0) loader.Finish(ctx);
     UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
     UpdateServerTables(ctx, loader.GetDatabase(ctx));

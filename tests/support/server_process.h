@@ -27,7 +27,8 @@ inline std::string GetOwnAddress() {
 class ServerProcess {
  public:
   // Returns when the program answers at the port, if it has one.
-  ServerProcess(const ScratchDirectory& directory, const std::vector<std::string>& command, uint16_t port = 0) {
+  ServerProcess(const ScratchDirectory& directory, const std::vector<std::string>& command, uint16_t port = 0)
+      : port(port) {
     const std::string output = directory + std::filesystem::path(command[0]).filename().string() + ".out";
     std::vector<char*> arguments;
     for (const std::string& word : command) arguments.push_back(const_cast<char*>(word.c_str()));
@@ -51,6 +52,9 @@ class ServerProcess {
     SignalConnections(SIGKILL);
     kill(process, SIGKILL);
     WaitForProcess(process);
+    // Until the last process of a connection is gone, it may keep the port open.
+    for (int i = 0; i < 1000 && port != 0 && Answers(port); i++) {
+    }
   }
   ServerProcess(const ServerProcess&) = delete;
   ServerProcess& operator=(const ServerProcess&) = delete;
@@ -78,5 +82,6 @@ class ServerProcess {
     return connect(connection.Get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
   }
 
+  const uint16_t port;
   pid_t process = 0;
 };

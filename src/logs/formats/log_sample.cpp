@@ -12,11 +12,17 @@ constexpr size_t mostFiles = 5;
 constexpr size_t blockSize = 64 << 10;
 constexpr size_t mostData = 1 << 20;  // a file without line ends is no log
 
-std::string ReadBeginning(LogDataReader& reader, size_t lineCount) {
+// Of what another program is writing, the lines that there are.
+bool HasPaused(LogSource& source, const std::string& data) {
+  constexpr int silence = 1000;
+  return data.ends_with('\n') && source.IsStream() && source.IsSilent(silence);
+}
+
+std::string ReadBeginning(LogDataReader& reader, LogSource& source, size_t lineCount) {
   std::string data;
   size_t lineEnds = 0;
   size_t n = 1;
-  while (n > 0 && lineEnds < lineCount && data.size() < mostData) {
+  while (n > 0 && lineEnds < lineCount && data.size() < mostData && !HasPaused(source, data)) {
     size_t known = data.size();
     data.resize(known + blockSize);
     n = reader.Read(data.data() + known, blockSize);
@@ -44,7 +50,7 @@ LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) 
   LogDataReader reader(ctx, *source);
   LogSample sample;
   while (sample.files.size() < mostFiles && reader.NextFile()) {
-    std::string data = ReadBeginning(reader, lineCount);
+    std::string data = ReadBeginning(reader, *source, lineCount);
     if (data.empty()) continue;
     uint64_t size = std::max<uint64_t>(source->GetFileSize(), data.size());
     sample.files.push_back({source->GetTypeName(), size, SplitLines(data, lineCount)});

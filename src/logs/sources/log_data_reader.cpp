@@ -110,8 +110,20 @@ bool LogDataReader::ReadAhead() {
   return ahead.size() > known;
 }
 
+// A log that is being written may take long to fill its beginning. The output of a command that only is slow must not
+// be taken for one: it would count twice.
+bool LogDataReader::HasStalled() {
+  constexpr int shortWait = 100, waits = 100;
+  if (ahead.empty() || !source.IsStream()) return false;
+  for (int i = 0; i < waits; i++) {
+    if (!source.IsSilent(shortWait)) return false;
+    if (source.whenIdle) source.whenIdle();
+  }
+  return true;
+}
+
 void LogDataReader::SkipSeenData() {
-  while (ahead.size() < SeenData::beginningSize && ReadAhead()) {
+  while (ahead.size() < SeenData::beginningSize && !HasStalled() && ReadAhead()) {
   }
   seen->beginning = ahead.substr(0, SeenData::beginningSize);
   uint64_t known = seen->Recognise();

@@ -6,9 +6,9 @@
 
 #include "logs/sources/log_source.h"
 #include "logs/sources/log_text.h"
+#include "logs/sources/seen_data.h"
 
 class TaskProgress;
-class SeenData;
 
 // Reads the text of all files of a log source, one after another. In the mode ReadMode::New it leaves out what earlier
 // runs have read. Shows the progress of the run.
@@ -26,6 +26,8 @@ class LogDataReader {
   // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
   // Lives until the next call of Read.
   std::string_view GetSkippedBeginning() const { return skippedBeginning; }
+  // What the file begins with, as far as it was read.
+  std::string_view GetBeginning() const { return seen ? std::string_view(seen->beginning) : std::string_view(); }
   // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written, or
   // its rest did not arrive, and a part of a line is worth nothing.
   bool LeavesLastLine() const {
@@ -39,6 +41,7 @@ class LogDataReader {
   void CheckRotatedLogs();
   void NoteFinishedFile(const sstring& nextState);
   void SkipSeenData();
+  bool HasStalled();
   void SkipKnownText(uint64_t known);
   void SkipText(uint64_t bytes);
   void SkipRestOfLine(char last);

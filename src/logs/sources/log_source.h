@@ -39,6 +39,10 @@ class LogSource {
   virtual bool OpenNextFile(RunContext& ctx) = 0;
   // At most `size` bytes of the file; 0 at its end.
   virtual size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) = 0;
+  // Whether another program may be writing the data at this moment, which then has no end. IsSilent waits: true when
+  // nothing has come for so long.
+  virtual bool IsStream() const { return false; }
+  virtual bool IsSilent(int /*milliseconds*/) { return false; }
   // Leaves out the next bytes of the file; false where only reading leads on.
   virtual bool SkipRaw(uint64_t) { return false; }
 

@@ -17,6 +17,8 @@ class MultiPartLogSourceFile : public LogSource {
   void Open(RunContext& ctx) override;
   bool OpenNextFile(RunContext& ctx) override;
   size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
+  bool IsStream() const override { return parts[current]->IsStream(); }
+  bool IsSilent(int milliseconds) override { return parts[current]->IsSilent(milliseconds); }
   bool SkipRaw(uint64_t bytes) override { return parts[current]->SkipRaw(bytes); }
 
   sstring GetTypeName() const override { return parts[current]->GetTypeName(); }

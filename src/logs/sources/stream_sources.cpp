@@ -30,6 +30,11 @@ size_t ReadWhenReady(int descriptor, char* buffer, size_t size, const std::funct
 
 namespace {
 
+bool IsSilentFor(int descriptor, int milliseconds) {
+  pollfd waiting{descriptor, POLLIN, 0};
+  return poll(&waiting, 1, milliseconds) == 0;
+}
+
 class CommandLogSource : public LogSource {
  public:
   CommandLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
@@ -66,6 +71,8 @@ class CommandLogSource : public LogSource {
                          {command, DescribeStatus(status)});
     return 0;
   }
+  bool IsStream() const override { return process != 0; }
+  bool IsSilent(int milliseconds) override { return process != 0 && IsSilentFor(output, milliseconds); }
 
   sstring GetTypeName() const override { return "command"; }
   sstring GetReadingMessage(RunContext& ctx) override {
@@ -106,6 +113,9 @@ class StdinLogSource : public LogSource {
   size_t ReadRaw(RunContext&, char* buffer, size_t size) override {
     return ReadWhenReady(STDIN_FILENO, buffer, size, whenIdle);
   }
+
+  bool IsStream() const override { return true; }
+  bool IsSilent(int milliseconds) override { return IsSilentFor(STDIN_FILENO, milliseconds); }
 
   sstring GetTypeName() const override { return "stdin"; }
   sstring GetReadingMessage(RunContext& ctx) override {
