@@ -83,8 +83,7 @@ TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
     const char* lists;
     const char* another;  // report, with its group and number
   } cases[] = {
-      {"apache_combined", "page_views", "page referrer errors hostname web_browser hour_of_day",
-       "errors content hits"},
+      {"apache_combined", "page_views", "page referrer errors hostname web_browser hour_of_day", "errors content hits"},
       {"w3c_extended", "page_views", "cs_uri_stem referrer errors c_ip web_browser hour_of_day",
        "entry_pages sessions "},
       {"haproxy", "hits", "backend server page server_response termination_state hour_of_day",
@@ -227,6 +226,13 @@ TEST_F(ProfileCreation, PreviewsShowTheFirstEntries) {
     EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, std::string("preview.") + path), value) << path;
   }
   EXPECT_EQ(state.profiles->GetSubnodeCount(ctx), 0u);
+  for (auto [log, isInUtc] :
+       {std::pair{"apache_combined", "false"}, std::pair{"squid", "true"}, std::pair{"json_access", "true"}}) {
+    Answers(std::string(KORVANE_SOURCE "/samples/") + log + ".log");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "preview.is_in_utc"), isInUtc) << log;
+  }
+  answers = Answers(KORVANE_SOURCE "/samples/apache_combined.log");
   EXPECT_EQ(state.profile, nullptr);
   SetNodeString(ctx, answers, "further_fields", "cookie");
   EXPECT_THROW(CreateProfile(ctx, "site", answers), Error);

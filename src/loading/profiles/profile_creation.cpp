@@ -8,6 +8,7 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
+#include "base/regexp.h"
 #include "config/cfg_reader.h"
 #include "config/database_fields.h"
 #include "config/installation.h"
@@ -254,6 +255,15 @@ std::string GetLabel(RunContext& ctx, ConfigNode* field) {
   return ExpandText(ctx, OptionText(ctx, field, "label", field->GetName()));
 }
 
+// Seconds since 1970, which are shown in UTC; other times are those that the log has. In JSON a script reads them.
+bool HasEpochSeconds(RunContext& ctx, ConfigNode* profile, const LogSample& sample) {
+  if (OptionText(ctx, profile, "log.format.date_format").starts_with("seconds_since")) return true;
+  const Regexp secondsInObject =
+      CompileRegexp("^[^\"]*[{].*\": *\"?1[0-9][0-9][0-9][0-9][0-9][0-9][0-9][0-9][0-9]([.][0-9]+)?[\",}]");
+  return OptionText(ctx, profile, "log.format.server_type") == "web_server" &&
+         secondsInObject.Matches(sample.files[0].lines[0]);
+}
+
 void DescribeNumbers(RunContext& ctx, ConfigNode* profile, ConfigNode* result) {
   ConfigNode* numbers = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
   if (!numbers) return;
@@ -336,6 +346,7 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
   const Draft draft = MakeBestDraft(ctx, "preview_of_new_profile", answers.get(), sample);
   const std::string format = GetFormatName(ctx, answers.get());
   SetNodeString(ctx, result, "format", format);
+  SetNodeBool(ctx, result, "is_in_utc", HasEpochSeconds(ctx, draft.profile->node, draft.sample));
   DescribeNumbers(ctx, draft.profile->node, result);
   DescribeEntries(ctx, GetProfile(ctx, draft.profile->node), draft.trial, result);
   CheckTrial(ctx, draft.trial, draft.sample, format);
