@@ -208,14 +208,14 @@ XrefGroupsBySize ListXrefGroups(RunContext& ctx, SQLDatabase& database) {
     if (group.disabled) continue;
     const XrefTable table = GetXrefTable(ctx, database, group);
     if (group.isForReports && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;  // not made yet
-    groups.emplace(CountXrefRows(ctx, database.GetFiles(), table), &group);
+    groups.emplace(std::pair(group.isForReports, CountXrefRows(ctx, database.GetFiles(), table)), &group);
   }
   return groups;
 }
 
 const XrefGroup* FindSmallestXrefGroup(const XrefGroupsBySize& groups, const std::vector<bool>& fields,
                                        bool withEntryCount) {
-  for (const auto& [numRows, group] : groups) {
+  for (const auto& [cost, group] : groups) {
     bool fits = group->countsEntries >= withEntryCount;
     for (size_t field = 0; field < fields.size(); field++) fits &= !fields[field] || group->Contains(field);
     if (fits) return group;

@@ -59,8 +59,9 @@ std::string GetXrefTableName(const XrefGroup& group);
 // The item above each item of a field, by their numbers; 0 above the root. Empty when all stand right below the root.
 std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field);
 
-// The groups whose tables are there, by the number of their rows.
-using XrefGroupsBySize = std::multimap<uint64_t, const XrefGroup*>;
+// The groups whose tables are there, by the number of their rows. Those for reports come last: they lack the totals of
+// levels, which others need not add up.
+using XrefGroupsBySize = std::multimap<std::pair<bool, uint64_t>, const XrefGroup*>;
 XrefGroupsBySize ListXrefGroups(RunContext& ctx, SQLDatabase& database);
 // The group with the smallest table that has all of these fields, and where it is asked for the number of log entries;
 // null when none has. The flags are by the numbers of the database fields.

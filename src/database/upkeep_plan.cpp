@@ -49,6 +49,15 @@ SessionSource GetSessionSource(RunContext& ctx, SQLDatabase& database) {
           .logoutPage = FindLogoutPage(ctx, database, numbers.sessionPage)}};
 }
 
+// Whether a group for reports that has no table yet can do without. Making it takes longer than pages of few entries
+// ever save.
+bool CanWait(const SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
+  constexpr uint64_t fewEntries = 5'000'000;
+  const bool mustReadAll = !database.IsOnServer() || database.GetFirstRowHere() > 0;
+  if (newGroups == UpkeepPlan::LeaveToUpdates && mustReadAll) return true;
+  return !database.IsOnServer() && database.GetNumRows() < fewEntries;
+}
+
 }  // namespace
 
 Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
@@ -88,7 +97,7 @@ UpkeepPlan::UpkeepPlan(RunContext& ctx, SQLDatabase& database, NewGroups newGrou
     const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
     if (group.disabled) continue;
     XrefTable table = GetXrefTable(ctx, database, group);
-    const bool canWait = newGroups == LeaveToUpdates && group.isForReports && database.GetFirstRowHere() > 0;
+    const bool canWait = group.isForReports && CanWait(database, newGroups);
     if (canWait && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;
     xrefs.push_back(std::move(table));
   }

@@ -15,8 +15,7 @@ struct XrefGroup;
 // What the derived tables of a database are made from, and how. It knows all that it needs of the profile, so any
 // thread can work by it.
 struct UpkeepPlan {
-  // A new group for reports whose log entries are on a server needs all of them once more. Updates do that, pages do
-  // without the group until then.
+  // A new group for reports needs all log entries once more. Updates do that, pages do without the group until then.
   enum NewGroups { Make, LeaveToUpdates };
   UpkeepPlan(RunContext& ctx, SQLDatabase& database, NewGroups newGroups = Make);
 

@@ -7,7 +7,6 @@
 #include "config/hooks.h"
 #include "config/node_access.h"
 #include "config/profile.h"
-#include "config/sql_names.h"
 
 namespace {
 
@@ -38,8 +37,7 @@ void XrefGroups::Load(RunContext& ctx, Profile& profile) {
   ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.cross_reference_groups");
   for (ConfigNode* group : node ? node->Subnodes(ctx) : std::vector<ConfigNode*>())
     groups.push_back(ReadGroup(ctx, group, profile.GetDatabaseFields(ctx), groups.size()));
-  if (GetSQLServerType(ctx, profile) != SQLServerType::Internal && hooks.groupsForReports)
-    hooks.groupsForReports(ctx, profile, groups);
+  if (hooks.groupsForReports) hooks.groupsForReports(ctx, profile, groups);
 }
 
 }  // namespace

@@ -9,8 +9,8 @@ class Profile;
 class RunContext;
 
 // A cross-reference group: database fields whose totals are kept ready in a table. The profile describes them under
-// "database.cross_reference_groups". Where the log entries lie on a server, the reports of the profile add groups of
-// their own, so that they need no entries: see reports/report_groups.cpp.
+// "database.cross_reference_groups". Where the log entries are many or lie on a server, the reports of the profile add
+// groups of their own, so that they need no entries: see reports/report_groups.cpp.
 struct XrefGroup {
   std::string id;  // in the names of its files: its number in the profile, or the fields of a group for reports
   bool disabled = false;

@@ -1,6 +1,7 @@
 #include "database/xref_tables.h"
 
 #include <algorithm>
+#include <bit>
 #include <mutex>
 #include <thread>
 
@@ -93,6 +94,7 @@ class TotalsWriter {
       : ctx(ctx), members(GetMembers(xref)), table(table), setsOfOne(members.size()) {}
 
   void Write(const XrefTotals& totals) {
+    recentSets = std::min<size_t>(std::bit_ceil(totals.GetNumTotals()), 1 << 20);
     for (size_t total = 0; total < totals.GetNumTotals(); total++) {
       char* row = table.AddRows(ctx, 1);
       for (colnum_t col = 0; col < members.size(); col++) {
@@ -121,9 +123,8 @@ class TotalsWriter {
   // written a short time ago.
   uint32_t AddSet(colnum_t col, std::span<const int32_t> values) {
     if (values.size() != 1) return table.AddSet(ctx, col, values);
-    constexpr size_t manySets = 1 << 20;
-    setsOfOne[col].resize(manySets);
-    SetOfOne& recent = setsOfOne[col][values[0] % manySets];
+    if (setsOfOne[col].size() < recentSets) setsOfOne[col].resize(recentSets);
+    SetOfOne& recent = setsOfOne[col][values[0] % setsOfOne[col].size()];
     if (recent.set == 0 || recent.value != values[0]) recent = {values[0], table.AddSet(ctx, col, values)};
     return recent.set;
   }
@@ -132,6 +133,7 @@ class TotalsWriter {
   const std::vector<Member> members;
   LocalFileTable& table;
   std::vector<std::vector<SetOfOne>> setsOfOne;  // by column and value
+  size_t recentSets = 0;                         // that each column remembers at least
 };
 
 // The levels of the keys.

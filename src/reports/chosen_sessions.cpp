@@ -1,6 +1,7 @@
 #include "reports/chosen_sessions.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <ranges>
 
@@ -118,6 +119,8 @@ ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFie
   entrances = find("ssession_entrances");
   begin = find("ssession_begin");
   if (resolvedFilter.kind != FilterCondition::Kind::Everything) {
+    const auto [first, last] = resolvedFilter.time;
+    ranges = table->FindRanges(static_cast<colnum_t>(begin - &table->GetColumn(0)), first, last);
     FindPassingRows(ctx, database, fields, resolvedFilter);
   }
 }
@@ -145,19 +148,17 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
   if (numbers.sessionPage != -1) entries.columns.ofField[numbers.sessionPage] = &ownPage;
   const RowConditionPtr condition = entries.MakeCondition(filter);
   const TimeItems timeItems(fields.GetItems(numbers.dateTime));
-  const rownum_t rowCount = table->GetNumRows();
-  passes.resize(rowCount);
+  passes.resize(table->GetNumRows());
 
-  const size_t threads = std::clamp<size_t>(rowCount / 50'000, 1, GetProcessorCount());
-  const rownum_t rowsOfThread = rowCount / threads + 1;
-  RunSideBySide(threads, [&](size_t thread) {
+  const std::vector<RowRange> blocks = CutIntoParts(ranges, table->GetNumRows(), RowBlock::mostRows);
+  std::atomic<size_t> nextBlock = 0;
+  RunSideBySide(std::clamp<size_t>(blocks.size() / 50, 1, GetProcessorCount()), [&](size_t) {
     std::vector<char> copies(RowBlock::mostRows * copySize);
     rownum_t rowOfCopy[RowBlock::mostRows];
     ChosenRows chosen;
-    const rownum_t end = std::min(rowCount, (thread + 1) * rowsOfThread);
-    for (rownum_t first = thread * rowsOfThread; first < end; first += RowBlock::mostRows) {
+    for (size_t block; (block = nextBlock++) < blocks.size();) {
       size_t count = 0;
-      for (rownum_t row = first; row < std::min(first + RowBlock::mostRows, end); row++) {
+      for (rownum_t row = blocks[block].first; row < blocks[block].end; row++) {
         char* copy = copies.data() + count * copySize;
         const int64_t entry = ReadIntCell(GetRow(row), *loadOrder);
         const int64_t beginOfSession = ReadIntCell(GetRow(row), *begin);

@@ -50,7 +50,8 @@ class ChosenSessions {
   size_t rowSize;
   uint32_t highestPage, highestVisitor;  // items
   const TableColumn *loadOrder, *id, *sequence, *time, *page, *visitor, *duration, *entrances, *begin;
-  std::vector<char> passes;  // by row; empty when all do
+  RowRanges ranges = allRows;  // where all sessions are that can pass
+  std::vector<char> passes;    // by row; empty when all do
 };
 
 // The rows of the main table that belong to the sessions which a condition of the kinds SessionContains and

@@ -4,6 +4,7 @@
 
 #include "base/dates.h"
 #include "base/errors.h"
+#include "base/sstring.h"
 #include "config/database_fields.h"
 #include "config/messages.h"
 #include "reports/filter_text.h"
@@ -90,6 +91,9 @@ class ConditionReader {
     }
     std::string text = ReadText(*node.arguments[1]);
     if (kind == Kind::Within && field == fields.Numbers().dateTime) {
+      if (const std::optional<TimeRange> time = FindTimeOfDay(text)) {
+        return {.kind = Kind::During, .field = field, .time = *time};
+      }
       std::string date = CompleteDate(text);
       if (ParseDateTimeToEpoch(date) > 0) text = std::move(date);
     }
@@ -121,6 +125,24 @@ class ConditionReader {
 };
 
 }  // namespace
+
+std::optional<TimeRange> FindTimeOfDay(std::string_view text) {
+  auto read = [](std::string_view part) -> std::optional<TimeRange> {
+    const std::string time = CompleteDate(TrimTrailingWhitespace(TrimLeadingWhitespace(part)));
+    const int64_t first = ParseDateTimeToEpoch(time);
+    if (first <= 0) return {};
+    return TimeRange{first, first + GetDateBucketSeconds(time) - 1};
+  };
+  const std::string typed = ReplaceAll(text, "\u2013", "-");  // as pages write it between two days
+  const size_t dash = typed.find('-');
+  std::optional<TimeRange> time = read(std::string_view(typed).substr(0, dash));
+  if (!time) return {};
+  constexpr int secondsPerHour = 3600;
+  if (dash == typed.npos) return time->last - time->first < secondsPerHour ? time : std::nullopt;
+  const std::optional<TimeRange> other = read(std::string_view(typed).substr(dash + 1));
+  if (other) time->Include(*other);
+  return other ? time : std::nullopt;
+}
 
 FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
                                       int64_t now, ItemNames names) {

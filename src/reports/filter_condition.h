@@ -58,6 +58,10 @@ struct FilterCondition {
   std::shared_ptr<const std::vector<bool>> rows;
 };
 
+// "05/Mar/2024 14:30:07", "05/Mar/2024 14:30" or two dates or times with "-" between them: a time that no single item of
+// the field with date and time stands for. Nothing for any other text.
+std::optional<TimeRange> FindTimeOfDay(std::string_view text);
+
 // Reads a filter: an expression such as (page within "/docs/") and not (host matches "*.org"), or a short form of
 // filter_text.h. An empty text is no restriction. Raises when it makes no sense. `now` is the time for "yesterday".
 FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,

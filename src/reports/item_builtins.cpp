@@ -44,8 +44,11 @@ Value DisplayStatisticsFilters(Call& call) {
   return DescribeFieldFilter(ctx, profile, condition, FieldArgument(call, 1));
 }
 
+// Also for a time that a filter of the field with date and time may name.
 Value HasItem(Call& call) {
   const int field = FieldArgument(call);
+  const bool isDateTime = field == GetCurrentProfile(call.ctx).GetDatabaseFields(call.ctx).Numbers().dateTime;
+  if (isDateTime && FindTimeOfDay(call.Text(1))) return true;
   return ReportFields(call.ctx, GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
 }
 

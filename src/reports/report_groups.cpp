@@ -70,8 +70,8 @@ class GroupsForReports {
 }  // namespace
 
 // Adds the cross-reference groups that the reports of the profile lack: with them, each report as the profile describes
-// it is answered from tables of totals, also for some days alone, and a table also inside one of its items. Log entries
-// on a server take a second for each million, and the server can be away.
+// it is answered from tables of totals, also for some days alone, and a table also inside one of its items. Reading 20
+// million log entries takes half a second; on a server 20, and it can be away.
 static void AddGroupsForReports(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups) {
   ConfigNode* reports = profile.GetNode()->GetSubnodeByPath(ctx, "statistics.reports");
   if (!reports) return;

@@ -4,6 +4,7 @@
 
 #include "config/config_node.h"
 #include "config/database_fields.h"
+#include "engine/tables/sort_entries.h"
 #include "reports/element_nodes.h"
 #include "reports/report_rows.h"
 #include "reports/time_axis.h"
@@ -106,9 +107,7 @@ SessionTableAnswer::SessionTableAnswer(RunContext& ctx, SQLDatabase& database, R
                                                : Visitors),
       items(fields.GetItems(columns[0].field)),
       numbers(items.GetHighest() + 1),
-      lastSession(items.GetHighest() + 1),
-      visitorsOfDays(kind == Days ? items.GetHighest() + 1 : 0,
-                     fields.GetItems(fields.fields.Numbers().sessionVisitorId).GetHighest()) {}
+      lastSession(items.GetHighest() + 1) {}
 
 void SessionTableAnswer::Add(const Session& session, rownum_t) {
   if (kind == Days) return AddDay(session);
@@ -122,7 +121,7 @@ void SessionTableAnswer::AddDay(const Session& session) {
     dayItem = items.Find(TimeAxis::GetItemText(session.begin, TimeAxis::Day));
   }
   numbers[dayItem].AddSession(session);
-  visitorsOfDays.Add({&dayItem, 1}, {&session.visitor, 1});
+  if (session.visitor != 0) visitorsOfDays.push_back(uint64_t{dayItem} << 32 | session.visitor);
 }
 
 void SessionTableAnswer::AddPages(const Session& session) {
@@ -142,9 +141,10 @@ void SessionTableAnswer::AddPages(const Session& session) {
 
 void SessionTableAnswer::TakeTotals() {
   SessionAnswer::TakeTotals();
-  if (kind == Days) {
-    std::vector<uint64_t> counts = visitorsOfDays.Count(numbers.size());
-    for (size_t item = 0; item < numbers.size(); item++) numbers[item].visitors = counts[item];
+  std::vector<uint64_t> room;
+  SortNumbers(visitorsOfDays, room);
+  for (size_t i = 0; i < visitorsOfDays.size(); i++) {
+    if (i == 0 || visitorsOfDays[i] != visitorsOfDays[i - 1]) numbers[visitorsOfDays[i] >> 32].visitors++;
   }
   std::optional<ItemSet> found;
   if (!element.find.empty()) found = FindItemsWithWords(items, fields.GetLabels(columns[0].field), element.find);

@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "engine/tables/distinct_values.h"
 #include "engine/tables/row_order.h"
 #include "reports/chosen_sessions.h"
 #include "reports/element_answer.h"
@@ -75,10 +74,10 @@ class SessionTableAnswer final : public SessionAnswer {
 
   const Kind kind;
   const FieldItems& items;
-  std::vector<SessionNumbers> numbers;  // by item
-  std::vector<uint64_t> lastSession;    // the number of the last one that was counted for the page
-  DistinctValues visitorsOfDays;
-  int64_t day = -1;  // of the last session, and its item
+  std::vector<SessionNumbers> numbers;   // by item
+  std::vector<uint64_t> lastSession;     // the number of the last one that was counted for the page
+  std::vector<uint64_t> visitorsOfDays;  // the item of a day and that of a visitor, for each session
+  int64_t day = -1;                      // of the last session, and its item
   uint32_t dayItem = 0;
   std::vector<RankedRow> shown;  // the rows are items
 };

@@ -15,6 +15,7 @@
 #include "config/profile.h"
 #include "config/rights.h"
 #include "web/access_log.h"
+#include "web/compression.h"
 #include "web/display_page.h"
 #include "web/page_request.h"
 #include "web/peer_query.h"
@@ -100,7 +101,7 @@ bool ContinueForm(RunContext& ctx, AddressFields& form) {
   const bool wasIncomplete = !Find(form, "cgionly_incomplete").empty();
   std::erase_if(form, [](const auto& field) { return field.first.starts_with(signInPrefix); });
   SetNodeBool(ctx, ctx.processState.volatileNode, "nothing_saved", wasIncomplete);
-  return wasIncomplete || Find(form, "k") == GetFormKey(ctx);
+  return wasIncomplete || IsFormKey(ctx, Find(form, "k"));
 }
 
 // --- The request
@@ -127,7 +128,7 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
       web.answer.headers += "Location: " + BuildAddress(web.address) + "\r\nCache-Control: no-store\r\n";
       return;
     }
-  } else if (request.http.method == "POST" && Find(form, "k") != GetFormKey(ctx)) {
+  } else if (request.http.method == "POST" && !IsFormKey(ctx, Find(form, "k"))) {
     Refuse(ctx, 403, "$lang_messages.ERROR_FORM_KEY");
   }
   state.visitorSentForm = request.http.method == "POST" && !OptionBool(ctx, state.volatileNode, "nothing_saved", false);
@@ -192,6 +193,7 @@ PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   } catch (const Error& error) {
     DisplayAlert(ctx, error);
   }
+  CompressPage(request.http, web.answer);
   if (!guard.IsPutOff()) WriteAccessLogLine(request, web.answer);
   return std::move(web.answer);
 }

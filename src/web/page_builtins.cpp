@@ -19,9 +19,9 @@ namespace {
 Value Address(Call& call) {
   const std::string_view kept = call.Text(0);
   AddressFields fields = call.ctx.State<WebState>().address;
-  // "saved" tells what was just done, which no other view repeats.
+  // What was just done ("saved") and the month that is leafed through are no part of the view.
   std::erase_if(fields, [&](const auto& field) {
-    return field.first == "saved" || (kept != "*" && !HasWord(kept, field.first));
+    return field.first == "saved" || field.first == "m" || (kept != "*" && !HasWord(kept, field.first));
   });
   return BuildAddress(ChangeAddress(fields, call.Text(1)));
 }

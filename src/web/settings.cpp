@@ -81,8 +81,9 @@ void LockSettings(RunContext& ctx, std::string_view profile) {
 }
 
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups) {
-  AddressFields& inFile = ctx.State<WebState>().settings.shown;
-  bool keptOthers = false;
+  WebState& web = ctx.State<WebState>();
+  AddressFields& inFile = web.settings.shown;
+  bool keptOthers = false, replacedOthers = false;
   for (auto field = form.rbegin(); field != form.rend(); ++field) {  // the last value of a name counts
     const std::string path = ReplaceAll(field->first, "_DOT_", ".");
     if (!IsPath(path) || !IsInGroup(path, groups)) continue;
@@ -97,7 +98,16 @@ void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view 
     const std::string mark = FindMark(form, path);
     const bool isUntouched = GetMark(field->second) == mark;
     if (isUntouched && GetMark(value) != mark) keptOthers = true;
-    if (!isUntouched && value != field->second) SetNodeString(ctx, ctx.processState.profile, path, field->second);
+    if (isUntouched || value == field->second) continue;
+    if (!mark.empty() && GetMark(value) != mark) replacedOthers = true;
+    SetNodeString(ctx, ctx.processState.profile, path, field->second);
   }
   SetNodeBool(ctx, ctx.processState.volatileNode, "settings_kept", keptOthers);
+  const std::string before = GetValue(ctx, "changed_by");
+  if (before == web.answer.user) replacedOthers = false;
+  SetNodeString(ctx, ctx.processState.volatileNode, "settings_replaced",
+                !replacedOthers  ? ""
+                : before.empty() ? "?"
+                                 : before);
+  SetNodeString(ctx, ctx.processState.profile, "changed_by", web.answer.user);
 }

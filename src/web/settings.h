@@ -24,5 +24,6 @@ void LockSettings(RunContext& ctx, std::string_view profile);
 
 // Sets those options of the current profile that the form may change: `groups` are their paths, or those of groups
 // above them, with blanks in between. Passwords are stored encrypted, and an empty one stays as it was, since no form
-// shows them. "volatile.settings_kept" says whether the file had changes of others, which stay.
+// shows them. "volatile.settings_kept" says whether the file had changes of others, which stay;
+// "volatile.settings_replaced" names the user whose changes this form has replaced ("?" when he is not known).
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups);

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/digests.h"
+#include "base/hexadecimal.h"
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/language.h"
@@ -90,7 +91,7 @@ bool Authenticate(RunContext& ctx, bool isUse) {
   ctx.State<WebState>().answer.user = name;
   SetMessageParameter(ctx, "authenticated_user", name);
   SetNodeString(ctx, state.volatileNode, "authenticated_user_node_path", state.userNode->GetFullName(ctx));
-  SetNodeString(ctx, state.volatileNode, "k", GetFormKey(ctx));
+  SetNodeString(ctx, state.volatileNode, "k", MakeFormKey(ctx));
   SelectCurrentLanguage(ctx);
   return true;
 }
@@ -112,6 +113,18 @@ bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_v
   return isRight;
 }
 
-std::string GetFormKey(RunContext& ctx) {
-  return SignText("form " + ctx.State<WebState>().answer.user);
+// --- The key of forms: random digits, and a signature of them that holds for the user
+
+static constexpr size_t randomDigits = 32;
+
+static std::string SignForm(RunContext& ctx, std::string_view random) {
+  return std::string(random) + SignText("form " + std::string(random) + " " + ctx.State<WebState>().answer.user);
+}
+
+std::string MakeFormKey(RunContext& ctx) {
+  return SignForm(ctx, ToHexadecimal(MakeRandomBytes(randomDigits / 2)));
+}
+
+bool IsFormKey(RunContext& ctx, std::string_view key) {
+  return key.size() > randomDigits && EqualInConstantTime(key, SignForm(ctx, key.substr(0, randomDigits)));
 }

@@ -14,5 +14,7 @@ bool Authenticate(RunContext& ctx, bool isUse);
 // when there were too many wrong ones; then the password was not looked at.
 bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_view password, int& wait);
 
-// What the hidden field "k" of each form must hold, so that no other site can send one in the user's name.
-std::string GetFormKey(RunContext& ctx);
+// What the hidden field "k" of each form must hold, so that no other site can send one in the user's name. It is
+// another text each time, for the length of compressed pages tells about texts that stay the same.
+std::string MakeFormKey(RunContext& ctx);
+bool IsFormKey(RunContext& ctx, std::string_view key);

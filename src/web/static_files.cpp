@@ -13,11 +13,13 @@
 #include "base/growing_logs.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "web/compression.h"
 
 namespace {
 
 constexpr int cacheSeconds = 4 * 3600;
-constexpr off_t largestDigested = 8 << 20;  // reading more would hold up the other clients
+constexpr int longCacheSeconds = 365 * 24 * 3600;  // for addresses that name the version of the file
+constexpr off_t largestDigested = 8 << 20;         // reading more would hold up the other clients
 
 // What reports leave in the directory is for the users who may see the reports.
 constexpr std::array<std::string_view, 2> privateFolders = {"/graphs/", "/csv_export/"};
@@ -32,14 +34,18 @@ bool MayBeCached(std::string_view type) {
   return type.starts_with("image/") || type == "text/css" || type.ends_with("javascript");
 }
 
+bool IsText(std::string_view type) {
+  return type.starts_with("text/") || type.ends_with("javascript");
+}
+
 std::string DescribeType(std::string_view type) {
-  const bool isText = type.starts_with("text/") || type.ends_with("javascript");
+  const bool isText = IsText(type);
   return "Content-Type: " + std::string(type) + (isText && type != "text/csv" ? "; charset=UTF-8\r\n" : "\r\n") +
          "X-Content-Type-Options: nosniff\r\n";
 }
 
-std::string DescribeCaching(std::string_view type) {
-  const int seconds = MayBeCached(type) ? cacheSeconds : 0;
+std::string DescribeCaching(std::string_view type, bool namesVersion) {
+  const int seconds = !MayBeCached(type) ? 0 : namesVersion ? longCacheSeconds : cacheSeconds;
   return "Expires: " + FormatHttpDate(time(nullptr) + seconds) +
          "\r\nCache-Control: max-age=" + std::to_string(seconds) + "\r\n";
 }
@@ -80,17 +86,18 @@ StaticFiles::MimeTypes StaticFiles::ReadTypes(RunContext& ctx) {
   return types;
 }
 
-std::string StaticFiles::GetTag(const std::string& path, int file) {
+const StaticFiles::KnownFile& StaticFiles::Know(const std::string& path, int file, bool isText) {
   struct stat info = {};
   fstat(file, &info);
   std::string identity = std::to_string(info.st_ino) + " " + std::to_string(info.st_size) + " " +
                          std::to_string(info.st_mtim.tv_sec) + "." + std::to_string(info.st_mtim.tv_nsec);
-  KnownTag& known = tags[path];
-  if (known.identity != identity) {
-    known.tag = ComputeMD5HexOfString(info.st_size > largestDigested ? identity : ReadAll(file, info.st_size));
-    known.identity = std::move(identity);
+  KnownFile& found = known[path];
+  if (found.identity != identity) {
+    const std::string contents = info.st_size > largestDigested ? identity : ReadAll(file, info.st_size);
+    found = {.identity = identity, .tag = ComputeMD5HexOfString(contents)};
+    if (isText && contents != identity) found.gzipped = Gzip(contents);
   }
-  return known.tag;
+  return found;
 }
 
 HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
@@ -106,9 +113,16 @@ HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
     answer.headers = DescribeType(type->second) + "Cache-Control: no-store\r\n";
     return answer;
   }
-  const std::string tag = GetTag(path, answer.file.Get());
-  answer.headers = DescribeType(type->second) + DescribeCaching(type->second) + "ETag: \"" + tag +
-                   "\"\r\nLast-Modified: " + FormatHttpDate(info.st_mtime) + "\r\n";
+  const KnownFile& contents = Know(path, answer.file.Get(), IsText(type->second));
+  const bool isGzipped = !contents.gzipped.empty() && AcceptsGzip(request);
+  const std::string tag = contents.tag + (isGzipped ? "-gzip" : "");
+  answer.headers = DescribeType(type->second) + DescribeCaching(type->second, !request.Query().empty()) + "ETag: \"" +
+                   tag + "\"\r\nLast-Modified: " + FormatHttpDate(info.st_mtime) + "\r\n";
+  if (isGzipped) {
+    answer.headers += gzipHeaders;
+    answer.file.Close();
+    answer.body = contents.gzipped;
+  }
   if (IsUpToDate(request, tag, info.st_mtime)) answer.status = 304;
   return answer;
 }

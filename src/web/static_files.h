@@ -23,16 +23,17 @@ class StaticFiles {
   HttpAnswer Answer(const HttpRequest& request);
 
  private:
-  struct KnownTag {
+  struct KnownFile {
     std::string identity;  // of the contents: when the file was changed, its size
     std::string tag;
+    std::string gzipped;  // of texts
   };
 
-  std::string GetTag(const std::string& path, int file);
+  const KnownFile& Know(const std::string& path, int file, bool isText);
 
   const std::string directory;  // with a "/" at its end
   const MimeTypes types;
-  std::map<std::string, KnownTag> tags;  // of files that were asked for before
+  std::map<std::string, KnownFile> known;  // files that were asked for before
 };
 
 // The requests for the picture that other sites put into their pages, to have their visits counted here. Each becomes

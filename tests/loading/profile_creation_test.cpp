@@ -90,7 +90,7 @@ TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
        "frontend participants hits"},
       {"squid", "size", "authenticated_user hostname page content_type cache_result hour_of_day",
        "server_response content hits"},
-      {"postfix", "deliveries", "status sender recipient relay client hour_of_day",
+      {"postfix", "deliveries", "status reason sender recipient client hour_of_day",
        "not_delivered participants deliveries"},
       {"openssh", "failed_logins",
        "event source_ip authenticated_user authentication_method logging_device hour_of_day", "event content events"},

@@ -82,7 +82,7 @@ TEST_P(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
 
   WriteFile("logs/access.log", Line(1, "/", 10) + "nonsense\n" + Line(2, "/a/", 20));
   EXPECT_THAT(Run({"-p", "web", "-a", "build_database"}).errors, HasSubstr("Lines read: 3, entries: 2"));
-  EXPECT_THAT(describe(), HasSubstr("|2|done|The database was built in "));
+  EXPECT_THAT(describe(), HasSubstr("|2|done|The database was built"));
 
   // Without log data a build changes nothing.
   WriteFile("logs/access.log", "");

@@ -156,7 +156,7 @@ TEST_F(MailTest, TellsHowUpdatesHaveEnded) {
   EXPECT_EQ(update(server.GetPlace()).status, 255);
   ASSERT_EQ(server.CountMails(), 2);
   auto read = [&](int number) { return server.Read(number, "mail['subject'] + '\\n' + mail.get_content()"); };
-  EXPECT_THAT(read(1), StartsWith("web: Updating the database is done\nThe database was updated in "));
+  EXPECT_THAT(read(1), StartsWith("web: Updating the database is done\nThere was nothing new in the log."));
   EXPECT_THAT(read(2), AllOf(StartsWith("web: Updating the database has failed\n"), HasSubstr("There is no log file")));
 
   const std::string errors = update("no server").errors;

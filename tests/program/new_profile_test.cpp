@@ -60,10 +60,11 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
       {"page_tags", "/chairs/{default},198.51.100.7,(IP address),https://www.google.com/search?q=garden+chairs,Google,",
        "/cart,203.0.113.9,(IP address),(empty),"},  // whatever address the visitor invents
       {"postfix",
-       "sent,ben@example.com,carl@example.net,mx.example.net[198.51.100.25]:25,mail.example.com[203.0.113.25],2.0.0,"
+       "sent,(empty),ben@example.com,carl@example.net,mail.example.com[203.0.113.25],mx.example.net[198.51.100.25]:25,"
+       "2.0.0,"
        "mail,1,1,ben@example.com,carl@example.net,18342,1.7\n",
        // It has nothing of the refusal before it.
-       ",rejected,(empty),(empty),(empty),unknown[192.0.2.201],5.7.1,mail,1,"},
+       ",rejected,Client host rejected: Access denied,(empty),(empty),unknown[192.0.2.201],(empty),5.7.1,mail,1,"},
       {"squid", "ben,192.168.4.36,mail.example.com:443,-,TCP_TUNNEL,200,CONNECT,HIER_DIRECT,198.51.100.25,1,0,0,"},
       {"syslog", "su,combo,pam_unix(su:session): session opened for user news by (uid=0),1\n"},
       {"syslog_rfc5424", ",backup,srv3,notice,Done [2 warnings] after 14 s,1\n"},
@@ -147,6 +148,43 @@ TEST_F(NewProfileTest, NamesOfLogFilesAreData) {
   EXPECT_EQ(run.status, 255);
   EXPECT_THAT(run.errors, HasSubstr("No log format recognises '" + logAnalysisInfo + "logs/" + name + "'"));
   EXPECT_FALSE(Exists("planted") || Exists("profiles/odd.cfg"));
+}
+
+// What differs from mail to mail is left out, so that equal reasons are one row.
+TEST_F(NewProfileTest, MailSaysWhyItWasNotDelivered) {
+  std::string log;
+  std::vector<std::string> expected;
+  for (auto [answer, reason] : {
+           std::pair{"deferred (connect to mx.example.net[192.0.2.1]:25: Connection refused)", "Connection refused"},
+           std::pair{"bounced (host mx.example.net[192.0.2.1] said: 550-5.1.1 <a@example.net>: No such user (in reply "
+                     "to RCPT TO command))",
+                     "No such user"},
+           std::pair{"deferred (lost connection with mx.example.net[192.0.2.1] while sending RCPT TO)",
+                     "lost connection while sending RCPT TO"},
+           std::pair{"bounced (unknown user: \"anna\")", "unknown user"},
+           std::pair{"sent (250 2.0.0 Ok)", "(empty)"},
+           std::pair{"deliverable (250 2.1.5 Ok)", ""},
+       }) {
+    log +=
+        "Feb  9 11:08:11 mail postfix/smtp[3116]: 4TWk6D2BZGz9sTM: to=<a@example.net>, relay=mx, delay=3, "
+        "delays=0/0/3/0, dsn=4.4.1, status=" +
+        std::string(answer) + "\n";
+    if (*reason) expected.push_back(reason);
+  }
+  for (auto [answer, reason] : {
+           std::pair{"554 5.7.1 Service unavailable; Client host [192.0.2.2] blocked using bl.example; see bl.example",
+                     "blocked using bl.example"},
+           std::pair{"450 4.7.1 <pc7>: Helo command rejected: Host not found", "Helo command rejected: Host not found"},
+       }) {
+    log += "Feb  9 11:08:12 mail postfix/smtpd[3120]: NOQUEUE: reject: RCPT from unknown[192.0.2.2]: " +
+           std::string(answer) + "; from=<b@example.info> to=<a@example.org> proto=ESMTP helo=<pc7>\n";
+    expected.push_back(reason);
+  }
+  WriteFile("mail.log", log);
+  Output({"-a", "new_profile", "-name", "mail", "-log", logAnalysisInfo + "mail.log"});
+  const std::string entries = Output({"-p", "mail", "-a", "process_logs"});
+  for (const std::string& reason : expected) EXPECT_THAT(entries, HasSubstr("," + reason + ","));
+  EXPECT_EQ(std::ranges::count(entries, '\n'), expected.size() + 1) << "a line for each, below their names";
 }
 
 TEST_F(NewProfileTest, ABrokenFormatIsPassedOver) {

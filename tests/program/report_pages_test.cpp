@@ -100,13 +100,15 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&f=page~like~*chairs*", "Hits <b>9</b>"},
       {"&r=page&in=/docs/", ">a.html</a>"},
       {"&r=page&in=/docs/", "r=hostname&amp;f=page~in~/docs/\""},
-      {"&r=hostname&s=-size", "style=\"--share:0.5\">23.7%</td>"},
+      {"&r=hostname&s=-size", "style=\"--share:0.500\">23.7%</td>"},
       {"&r=errors", "?dp=report&amp;p=web&amp;f=page~in~/none\">/none</a>"},
       {"&r=page&open=all", ">/shop/chairs/</a>"},
       {"&r=page&find=CHAIR", "1 of "},
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
       {"&d=2025", "No data for 01/Jan/2025 – 31/Dec/2025"},
-      {"&f=page~re~(a", "Show the report without filters"},
+      {"&f=page~re~(a&f=page~in~/docs/", "f=page~in~/docs/\">Show the report without this filter"},
+      {"&d=2024-02-01~2024-02-31", "No data for 01/Feb/2024 – 29/Feb/2024"},
+      {"&r=page&find=garden", "Nothing here has garden in its name"},
       {"&f=gone~in~a", "Show the report without filters"},
       {"&r=page", ">/&lt;b&gt;&#123;=volatile.k=}&#36;lang_stats</a>"},
   };
@@ -174,6 +176,8 @@ TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
   EXPECT_EQ(found.status, 303) << "to the stored page";
   EXPECT_THAT(found.Header("Location"), HasSubstr("f=page~in~/docs/"));
   EXPECT_THAT(Page("/?dp=report&p=web&f=page~in~/nowhere"), HasSubstr("chip bad"));
+  EXPECT_THAT(Page("/?dp=report&p=web&f=date_time~in~02/Mar/2024+10:01+-+02/Mar/2024+11:00:00"),
+              AllOf(HasSubstr("Hits <b>2</b>"), Not(HasSubstr("chip bad"))));
 }
 
 TEST_F(ReportPagesTest, LinksOfRowsLeadToWhatTheRowCounts) {

@@ -418,7 +418,7 @@ TEST_F(ReportsTest, SavedPagesNeedNoServer) {
   EXPECT_THAT(ReadFile("out/page.html"), HasSubstr("Hits <b>301</b>"));
   Output({"-p", "web", "-a", "generate_report_files", "-rn", "errors", "-od", logAnalysisInfo + "one"});
   EXPECT_THAT(ReadFile("one/errors.html"), HasSubstr(hits));
-  EXPECT_THAT(ReadFile("out/log_entries.html"), HasSubstr("<td>/&lt;script&gt;x&lt;/script&gt;</td>"));
+  EXPECT_THAT(ReadFile("out/log_entries.html"), HasSubstr(">/&lt;script&gt;x&lt;/script&gt;</td>"));
 }
 
 // The browser gets the page and says where it has put the file.

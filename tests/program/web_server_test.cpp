@@ -172,7 +172,14 @@ TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   EXPECT_EQ(office.Post("/?dp=users&user=", newUser).status, 403);
   stranger.key = administrator.key;
   EXPECT_EQ(stranger.Post("/?dp=users&user=", newUser).status, 403);
+  const std::string key = administrator.key;
   EXPECT_EQ(administrator.Get("/?dp=users&user=&" + newUser).status, 200);
+  administrator.headers = "Accept-Encoding: gzip\r\n";
+  EXPECT_EQ(administrator.Get("/").Header("Content-Encoding"), "gzip");
+  administrator.headers.clear();
+  EXPECT_NE(administrator.key, key) << "the length of compressed pages tells about texts that stay the same";
+  stranger.key = administrator.key.substr(0, 40);
+  EXPECT_EQ(stranger.Post("/?dp=users&user=", newUser).status, 403);
   EXPECT_EQ(administrator.Post("/?dp=users", "remove=admin").status, 200) << "he is the only one";
   EXPECT_EQ(CountUsers(), 3u);
   EXPECT_EQ(administrator.Post("/?dp=users", "remove=guest").status, 303);
@@ -241,6 +248,15 @@ TEST_F(RolesTest, AFormSurvivesTheSignIn) {
               HasSubstr("Nothing was saved"));
 }
 
+TEST_F(RolesTest, AMistypedPasswordLeavesTheFormAsItWas) {
+  const std::string form =
+      administrator
+          .Post("/?dp=users&user=office", "username=bureau&role=role_2&profile=mail&password1=one&password2=other")
+          .body;
+  EXPECT_THAT(form, AllOf(HasSubstr("are different"), HasSubstr("value=\"bureau\""),
+                          HasSubstr("value=\"mail\" checked"), HasSubstr("value=\"shop\">")));
+}
+
 // The processes that make pages remember the list, but never longer than it is true.
 TEST_F(RolesTest, SeeTheProfilesAsTheyAre) {
   const std::string good = ReadFile("profiles/mail.cfg");
@@ -266,7 +282,8 @@ TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
   WriteFile("pages.cfga", "pages = { options = { settings = \"label log.processing\" } }");
   WriteFile(
       "templates/options.cfv",
-      "{= if (num_subnodes('volatile.request')) then (save_changes(); if (volatile.settings_kept) then 'kept');"
+      "{= if (num_subnodes('volatile.request')) then (save_changes(); if (volatile.settings_kept) then 'kept'; "
+      "volatile.settings_replaced);"
       "include 'lib.page'; form_key() . '[' . html(setting('label')) . '|' . setting('log.processing.date_offset')"
       " . ']' . seen_settings() =}");
   const auto seen = [](const HttpResponse& form) {
@@ -284,6 +301,13 @@ TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
           .body,
       AllOf(HasSubstr("kept"), HasSubstr("[&#123;=1+1=} &#36;x|5]")));
   EXPECT_THAT(administrator.Get("/?dp=options&p=shop").body, HasSubstr("[&#123;=1+1=} &#36;x|5]"));
+
+  // Who replaces what somebody else has just entered learns whose it was.
+  administrator.Post("/?dp=users&user=", "username=chief&password1=long-secret&password2=long-secret&role=role_1");
+  Browser chief(server.port);
+  chief.SignIn("chief", "long-secret");
+  EXPECT_THAT(chief.Post("/?dp=options&p=shop", "label=mine" + old).body,
+              AllOf(HasSubstr("admin"), HasSubstr("[mine|")));
 
   // Nothing else can be set.
   administrator.Post("/?dp=options&p=shop",

@@ -50,6 +50,11 @@ TEST_F(ReportFilterTest, LetsThroughWhatItsTextSays) {
       {"date_time < '05/Mar/2024'", "012"},
       {"date_time > '04/Mar/2024 08:00:00' and date_time < '05/Mar/2024 12:00:00'", "123"},
       {"date_time >= '01/Jan/2030'", ""},
+      {"date_time within '05/Mar/2024 12:00:00'", "45"},
+      {"date_time within '05/Mar/2024 12:01'", ""},
+      {"not (date_time within '05/Mar/2024 12:00')", "01236789"},
+      {"date_time within '05/Mar/2024 12:00 - 05/Mar/2024 00:00:00'", "345"},
+      {"date_time within '04/Mar/2024 \u2013 05/Mar/2024'", "012345"},
       // Numbers
       {"hits > 1", "47"},
       {"hits >= 1 and not (hits >= 2)", "01235689"},

@@ -66,7 +66,7 @@ TEST_F(TaskBuiltins, TheSummaryOfABuildIsKept) {
   GetTaskProgress(ctx).AddLogLines(1234567);
   ReportBuildSummary(ctx, true);
   const std::string summary = state.lastOperationResult;
-  EXPECT_THAT(summary, testing::EndsWith("Log entries: 12, from 1234567 lines (0 B)."));
+  EXPECT_THAT(summary, testing::EndsWith("Entries added: 12, from 1,234,567 lines (0 B)."));
   EXPECT_THAT(installation.Read("TaskLog"), testing::HasSubstr("\tRESULT\t"));
   EndTaskProgress(ctx);
 }

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "support/scratch_directory.h"
+#include "web/compression.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -48,6 +49,21 @@ TEST_F(StaticFilesTest, WhoHasTheFileIsToldSo) {
   EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", tag}, {"if-modified-since", longAgo}}).status, 200);
   root.Write("a b.html", "<b>new</b>");
   EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", tag}}).status, 200);
+}
+
+TEST_F(StaticFilesTest, TextsComeCompressedToThoseWhoTakeThem) {
+  root.Write("long.html", std::string(10'000, 'x'));
+  struct Case {
+    const char* accepted;
+    bool isCompressed;
+  };
+  for (const Case& c : {Case{"gzip, deflate, br", true}, Case{"br;q=1, gzip;q=0.8", true}, Case{"gzip;q=0", false},
+                        Case{"", false}}) {
+    const HttpAnswer answer = Get("/long.html", {{"accept-encoding", c.accepted}});
+    EXPECT_EQ(answer.headers.find("Content-Encoding: gzip") != std::string::npos, c.isCompressed) << c.accepted;
+    EXPECT_EQ(answer.body.size(), c.isCompressed ? Gzip(std::string(10'000, 'x')).size() : 0) << c.accepted;
+    EXPECT_EQ(answer.file.IsOpen(), !c.isCompressed) << c.accepted;
+  }
 }
 
 TEST_F(StaticFilesTest, EachTagIsOneLineOfTheLog) {

@@ -40,7 +40,8 @@ class IntegerLists {
   // not 0, which can stand for no list.
   uint32_t AddList(std::span<const int32_t> values);
 
-  // Reads a list. All other lists may be read and changed meanwhile.
+  // Reads a list. All other lists may be read and changed meanwhile; any number of threads may read while nobody changes
+  // one.
   struct Cursor {
     uint32_t listnum = 0;
     uint32_t position = 0;  // of the next element

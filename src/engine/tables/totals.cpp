@@ -4,8 +4,11 @@
 #include <atomic>
 #include <cfloat>
 #include <limits>
+#include <numeric>
 #include <type_traits>
 
+#include "base/system_facts.h"
+#include "base/threads.h"
 #include "engine/items/integer_lists.h"
 
 namespace {
@@ -38,6 +41,38 @@ void AddAtomically(TotalledNumber::Method method, Number& total, Number value) {
   }
 }
 
+// Counts the different values in some sets at a time. A bit for each value that there can be stays in the cache of the
+// processor.
+class ValueCounter {
+ public:
+  explicit ValueCounter(const TotalledNumber& number) : number(number), bits(number.highestValue / 64 + 1) {}
+
+  uint64_t Count(RunContext& ctx, std::span<const uint32_t> sets) {
+    uint64_t count = 0;
+    for (uint32_t set : sets) {
+      IntegerLists::Cursor cursor;
+      for (int32_t next = number.sets->GetFirst(ctx, set, cursor); next != IntegerLists::endOfList;
+           next = number.sets->GetNext(cursor)) {
+        const uint32_t value = next;
+        if (value == 0 || value > number.highestValue || value == number.noValue) continue;
+        uint64_t& word = bits[value / 64];
+        const uint64_t bit = uint64_t{1} << value % 64;
+        if (word == 0) usedWords.push_back(value / 64);
+        count += (word & bit) == 0;
+        word |= bit;
+      }
+    }
+    for (uint32_t word : usedWords) bits[word] = 0;
+    usedWords.clear();
+    return count;
+  }
+
+ private:
+  const TotalledNumber& number;
+  std::vector<uint64_t> bits;
+  std::vector<uint32_t> usedWords;
+};
+
 }  // namespace
 
 Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, const TableColumn* rowCount)
@@ -51,8 +86,9 @@ Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, 
   for (const TotalledNumber& number : this->numbers) {
     bool isDistinct = number.method == TotalledNumber::Distinct;
     uint32_t distinctGroups = groupNumbers ? UINT32_MAX : static_cast<uint32_t>(groupCount);
-    distinctValues.push_back(
-        isDistinct ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue, number.noValue) : nullptr);
+    distinctValues.push_back(isDistinct && !number.sets
+                                 ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue, number.noValue)
+                                 : nullptr);
     slotOfNumber.push_back(isDistinct ? 0 : stride++);
   }
   if (!groupNumbers && groupCount * stride > mostSlotsOfWorker) slots = NewSlots(groupCount);
@@ -97,9 +133,10 @@ void Totals::Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> worker
     for (auto& worker : workers) AddSlots(worker->ownSlots);
   }
   for (size_t number = 0; number < numbers.size(); number++) {
-    if (numbers[number].sets) AddSets(ctx, workers, number);
     auto& values = distinctValues[number];
-    distinctCounts.push_back(values ? values->Count(groupCount) : std::vector<uint64_t>());
+    distinctCounts.push_back(numbers[number].sets ? CountSets(ctx, workers, number)
+                             : values             ? values->Count(groupCount)
+                                                  : std::vector<uint64_t>());
     values.reset();
   }
 }
@@ -121,27 +158,32 @@ void Totals::AddSlots(const std::vector<Slot>& own) {
   }
 }
 
-void Totals::AddSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers, size_t number) {
-  constexpr size_t valuesAtOnce = 4096;
-  std::vector<uint32_t> groups, values;
-  auto addValues = [&] {
-    distinctValues[number]->Add(groups, values);
-    groups.clear();
-    values.clear();
-  };
-  IntegerLists& lists = *numbers[number].sets;
+std::vector<uint64_t> Totals::CountSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers,
+                                        size_t number) const {
+  std::vector<uint32_t> ends(groupCount + 1);  // of the sets of the group before
   for (auto& worker : workers) {
-    for (auto [group, listNum] : worker->sets[number]) {
-      IntegerLists::Cursor cursor;
-      for (int32_t value = lists.GetFirst(ctx, listNum, cursor); value != IntegerLists::endOfList;
-           value = lists.GetNext(cursor)) {
-        groups.push_back(group);
-        values.push_back(value);
-        if (values.size() == valuesAtOnce) addValues();
+    for (auto [group, listNum] : worker->sets[number]) ends[group + 1]++;
+  }
+  std::inclusive_scan(ends.begin(), ends.end(), ends.begin());
+  std::vector<uint32_t> sets(ends.back()), places(ends.begin(), ends.end() - 1);
+  for (auto& worker : workers) {
+    for (auto [group, listNum] : worker->sets[number]) sets[places[group]++] = listNum;
+  }
+
+  constexpr uint32_t manyValues = 50'000;
+  const size_t threads = numbers[number].highestValue < manyValues ? 1 : GetProcessorCount();
+  const size_t groupsAtOnce = groupCount / (16 * threads) + 1;
+  std::vector<uint64_t> counts(groupCount);
+  std::atomic<size_t> next = 0;
+  RunSideBySide(threads, [&](size_t) {
+    ValueCounter counter(numbers[number]);
+    for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groupCount;) {
+      for (size_t group = first; group < std::min(first + groupsAtOnce, groupCount); group++) {
+        counts[group] = counter.Count(ctx, std::span(sets).subspan(ends[group], ends[group + 1] - ends[group]));
       }
     }
-  }
-  addValues();
+  });
+  return counts;
 }
 
 size_t Totals::GetGroup(std::span<const uint32_t> rowsOfKeys) const {
@@ -233,7 +275,7 @@ void Totals::Worker::AddNumbers(const RowBlock& block, Slot* slots) {
     countRows([&](size_t i) { return counts[i]; });
   }
   for (size_t number = 0; number < totals.numbers.size(); number++) {
-    if (totals.distinctValues[number]) {
+    if (totals.numbers[number].method == TotalledNumber::Distinct) {
       uint32_t values[RowBlock::mostRows];
       ReadColumn(block, totals.numbers[number].column, rows, values);
       if (totals.numbers[number].sets) {

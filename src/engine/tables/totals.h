@@ -60,13 +60,14 @@ class Totals {
   std::vector<Slot> NewSlots(size_t groups) const;
   Slot StartOf(size_t number) const;
   void AddSlots(const std::vector<Slot>& own);
-  void AddSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers, size_t number);
+  std::vector<uint64_t> CountSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers,
+                                  size_t number) const;
 
   const std::vector<TotalKey> keys;
   const std::vector<TotalledNumber> numbers;
   const std::optional<TableColumn> rowCount;
   std::vector<size_t> slotOfNumber;                             // in its group
-  std::vector<std::unique_ptr<DistinctValues>> distinctValues;  // by number; null for the others
+  std::vector<std::unique_ptr<DistinctValues>> distinctValues;  // by number; null for those without, and for sets
   size_t stride = 1;                                            // slots of a group; the first counts its rows
   size_t groupCount = 1;
   std::unique_ptr<GroupNumbers> groupNumbers;  // when there are too many combinations to have a group for each

@@ -164,11 +164,13 @@ DatabaseFieldLayout FormatFields::GetDatabaseFieldLayout(std::string_view name, 
   } else if (logFieldType == "url") {
     layout.suppressTop = 1;
     layout.suppressBottom = 3;
+    layout.alwaysIncludeLeaves = true;  // which page links here
   } else if (logFieldType == "page") {
     // Behind a firewall pages are whole URLs.
     bool isFirewall = OptionText(ctx, profile, "log.format.server_type") == "firewall";
     layout.suppressTop = isFirewall ? 1 : 0;
     layout.suppressBottom = isFirewall ? 2 : 9;
+    layout.alwaysIncludeLeaves = !isFirewall;
   }
   return layout;
 }

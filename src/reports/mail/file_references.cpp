@@ -40,7 +40,11 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
     throw Error("$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
   }
   const std::string directory(OptionText(ctx, ctx.processState.volatileNode, "report_directory"));
-  if (directory.empty()) return processSwitches.cgiMode ? std::string(cgiFileMark) + file : file;
+  // Browsers keep a file as long as its address stays the same.
+  if (directory.empty()) {
+    return processSwitches.cgiMode ? std::string(cgiFileMark) + file
+                                   : file + "?" + std::to_string(GetModificationTime(source));
+  }
   const std::string copy = directory + "/" + file;
   if (GetModificationTime(copy) < GetModificationTime(source)) {
     CreateParentDirectories(copy);

@@ -19,6 +19,7 @@
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
 #include "script/interp/image_argument.h"
+#include "script/interp/image_palette.h"
 
 using ImagePointer = std::unique_ptr<gdImage, decltype(&gdImageDestroy)>;
 
@@ -196,7 +197,8 @@ static Value WriteImage(Call& call) {
   CreateParentDirectories(path, PermissionsOption(ctx, "security.server_directory_permissions"));
   ScopedFile file(path, gif || png ? "wb" : "ab");  // with an unknown format, a file that is there stays whole
   if (!gif && !png) throw PlainError("Unknown format in write_image_to_disk(): '" + format + "'");
-  (gif ? gdImageGif : gdImagePng)(image, file);
+  const ImagePointer small = CopyWithPalette(image);
+  (gif ? gdImageGif : gdImagePng)(small ? small.get() : image, file);
   file.Close();
   Images().Remove(call.Int(0));
   return {};
@@ -204,7 +206,9 @@ static Value WriteImage(Call& call) {
 
 std::string TakeImageAsPng(Call& call, size_t argument) {
   int size = 0;
-  void* data = gdImagePngPtr(Image(call, argument), &size);
+  gdImage* image = Image(call, argument);
+  const ImagePointer small = CopyWithPalette(image);
+  void* data = gdImagePngPtr(small ? small.get() : image, &size);
   if (!data) throw PlainError("Can't make a PNG file of an image");
   std::string bytes(static_cast<const char*>(data), static_cast<size_t>(size));
   gdFree(data);

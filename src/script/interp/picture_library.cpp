@@ -10,6 +10,9 @@ static void* FindFunction(const char* name) {
 }
 
 // --- Images and files
+gdImagePtr gdImageCreate(int width, int height) {
+  CALL_LATE_LIBRARY(gdImageCreate, width, height);
+}
 gdImagePtr gdImageCreateTrueColor(int width, int height) {
   CALL_LATE_LIBRARY(gdImageCreateTrueColor, width, height);
 }
@@ -49,6 +52,9 @@ void gdImageCopyResampled(gdImagePtr target, gdImagePtr source, int targetX, int
 // --- Colors
 int gdImageColorAllocate(gdImagePtr image, int red, int green, int blue) {
   CALL_LATE_LIBRARY(gdImageColorAllocate, image, red, green, blue);
+}
+int gdImageColorClosest(gdImagePtr image, int red, int green, int blue) {
+  CALL_LATE_LIBRARY(gdImageColorClosest, image, red, green, blue);
 }
 void gdImageColorTransparent(gdImagePtr image, int color) {
   CALL_LATE_LIBRARY(gdImageColorTransparent, image, color);
