@@ -168,12 +168,12 @@ std::string FormatIntegerWithDividers(RunContext& ctx, int64_t value) {
 }
 
 std::string FormatByteCount(RunContext& ctx, int64_t value) {
-  constexpr const char* units[] = {"K", "M", "G"};
+  constexpr const char* units[] = {"K", "M", "G", "T", "P"};
   const double base = GetByteUnitBase(ctx);
   double size = static_cast<double>(value);
   if (size <= base) return std::to_string(value) + " B";
   int unit = 0;
-  for (size /= base; unit < 2 && size > base; ++unit) size /= base;
+  for (size /= base; unit < 4 && size > base; ++unit) size /= base;
   return ReplaceAll(Print("%.2f %s", size, units[unit]), ".", GetDividers(ctx).decimal);
 }
 

@@ -1,6 +1,7 @@
 #include "reports/csv_table.h"
 
 #include <charconv>
+#include <cmath>
 #include <string>
 #include <type_traits>
 
@@ -46,6 +47,7 @@ class CsvText {
     }
     text.append(digits, end);
   }
+  void AddAverage(double number) { AddNumber(std::round(number * 100) / 100); }
   void EndLine() {
     text += '\n';
     isFirst = true;
@@ -79,6 +81,8 @@ void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format
         csv.AddText(fields.GetLabels(columns[i].field).GetLabel(item));
       } else if (cell.kind == ReportCell::Time || cell.kind == ReportCell::Day) {
         csv.AddText(cell.GetTimeText());
+      } else if (cell.kind == ReportCell::Float && columns[i].denominator != -1) {
+        csv.AddAverage(cell.real);
       } else if (cell.kind == ReportCell::Float) {
         csv.AddNumber(cell.real);
       } else if (cell.kind == ReportCell::Int) {

@@ -16,6 +16,7 @@ LogEntriesAnswer::LogEntriesAnswer(RunContext& ctx, SQLDatabase& database, Repor
       element(element),
       entries{.filter = scope.filter, .countsEntries = true},
       entriesOfDays{.filter = scope.filter, .countsEntries = true} {
+  for (ReportColumn& column : columns) column.denominator = -1;  // a single entry has no average
   if (int dateTime = fields.fields.Numbers().dateTime; dateTime != -1) {
     auto days = std::make_shared<RowMap>(MapToStoredItems(fields.GetItems(dateTime), FieldItems::root));
     entriesOfDays.keys.push_back({dateTime, std::move(days)});

@@ -42,6 +42,7 @@ TEST_F(DisplayFormatTest, FormatsEachType) {
       {"1025", "bandwidth", "1.00 K"},
       {"1572864", "bandwidth", "1.50 M"},
       {"1073741825", "bandwidth", "1.00 G"},
+      {"2748779069440", "bandwidth", "2.50 T"},
       {"3725", "duration_hhmmss", "1:02:05"},
       {"61005", "duration_milliseconds", "00:01:01.005"},
       {"__/Mar/2024 __:__:__", "date_time", "Mrz/2024"},

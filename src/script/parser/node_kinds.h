@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "script/parser/parse_tree.h"
@@ -15,12 +16,20 @@ enum class CallForm : uint8_t {
   List           // the same with any number of arguments, which parse trees show in one group
 };
 
+// What Help says about a built-in. The page of the example is /shop/chair.html.
+struct FunctionExample {
+  const char* call = nullptr;
+  const char* result = nullptr;  // "": none, or another one each time
+  const char* meaning = nullptr;
+};
+
 // One kind of parse node: what it is called, how its call is written and what evaluates it.
 struct NodeKind {
   static constexpr int unnumbered = -1;
 
-  constexpr NodeKind(const char* name, int number, CallForm form, std::array<const char*, 10> argumentNames)
-      : name(name), number(number), form(form), argumentNames(argumentNames) {
+  constexpr NodeKind(const char* name, int number, CallForm form, std::array<const char*, 10> argumentNames,
+                     FunctionExample example = {})
+      : name(name), number(number), form(form), argumentNames(argumentNames), example(example) {
     while (argumentCount < argumentNames.size() && argumentNames[argumentCount]) ++argumentCount;
   }
 
@@ -29,6 +38,7 @@ struct NodeKind {
   CallForm form;
   uint8_t argumentCount = 0;
   std::array<const char*, 10> argumentNames;
+  FunctionExample example;
   BuiltinHandler run = nullptr;  // filled in by the family that has the built-in; see interp/builtin.h
   bool actsOutside = false;
 };
@@ -37,6 +47,8 @@ struct NodeKind {
 inline bool IsCallable(const NodeKind& kind) {
   return kind.form <= CallForm::Operand;
 }
+
+std::span<const NodeKind> AllNodeKinds();
 
 // The kind of this exact name, or null.
 NodeKind* FindNodeKind(std::string_view name);
