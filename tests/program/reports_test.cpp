@@ -118,7 +118,10 @@ class ReportsOfAnyDatabaseTest : public ReportsTest, public testing::WithParamIn
 INSTANTIATE_FOR_DATABASE_TYPES(ReportsOfAnyDatabaseTest);
 
 TEST_P(ReportsOfAnyDatabaseTest, EveryNumberEqualsAPlainCount) {
-  Build(MakeLog(1500));
+  const std::string log = MakeLog(1500);
+  Build(log.substr(0, log.find('\n', log.size() / 2) + 1));
+  WriteFile("access.log", log);
+  Output({"-p", "web", "-a", "update_database"});
   const std::vector<Record> entries = ReadRecords(Run({"-p", "web", "-a", "process_logs"}).output);
   ASSERT_EQ(entries.size(), 1500U);
 

@@ -1,0 +1,96 @@
+// The examples in Help, pasted as its readers do.
+
+#include <gmock/gmock.h>
+
+#include <regex>
+
+#include "program/program_test.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+class HelpExamplesTest : public ProgramTest {
+ protected:
+  HelpExamplesTest() {
+    const std::string end = " HTTP/1.1\" 200 200000 \"-\" \"Mozilla/5.0 (X11; Linux x86_64) Firefox/140.0\"\n";
+    const std::string host = "198.51.100.77 - - [02/Dec/2026:10:00:00 +0000] \"GET ";
+    WriteFile("web.log", host + "/shop/seeds/a.html" + end + host + "/shop/all.zip" + end + host + "/a" +
+                             std::regex_replace(end, std::regex(" 200 "), " 404 "));
+  }
+
+  // What stands between these tags of a page, as a browser shows it
+  std::vector<std::string> Examples(const std::string& page, const std::string& before, const std::string& after) {
+    std::string text = ReadFile("docs/english/" + page + ".cfv");
+    std::vector<std::string> examples;
+    for (size_t start = text.find(before); start != text.npos; start = text.find(before, start)) {
+      start += before.size();
+      std::string example = text.substr(start, text.find(after, start) - start);
+      EXPECT_EQ(example.find('$'), example.npos) << "The page would show the value of a variable: " << example;
+      for (const auto& [code, character] :
+           {std::pair{"&#36;", "$$"}, {"&#123;", "{"}, {"&#125;", "}"}, {"&lt;", "<"}, {"&gt;", ">"}, {"&amp;", "&"}})
+        example = std::regex_replace(example, std::regex(code), character);
+      examples.push_back(example);
+    }
+    return examples;
+  }
+  std::string Example(const std::string& page, const std::string& beginning) {
+    for (const std::string& example : Examples(page, "<pre>", "</pre>"))
+      if (example.starts_with(beginning)) return example + "\n";
+    ADD_FAILURE() << page << " has no example " << beginning;
+    return "";
+  }
+
+  // Pastes an example in front of the last "}" of a file.
+  void Paste(const std::string& path, const std::string& example) {
+    std::string text = ReadFile(path);
+    WriteFile(path, text.insert(text.rfind('}'), example));
+  }
+
+  void MakeProfile(const std::string& name, const std::string& log, const std::string& format) {
+    EXPECT_THAT(Output({"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + log, "-format", format}),
+                HasSubstr(format));
+    Output({"-p", name, "-a", "build_database", "-v", "0"});
+  }
+  std::string Report(const std::string& profile, const std::string& name) {
+    return Output({"-p", profile, "-a", "export_csv_table", "-rn", name});
+  }
+};
+
+TEST_F(HelpExamplesTest, FormatsReadTheirLogs) {
+  const std::string format = Example("log_formats", "# 2026");  // its first line is one of the log
+  WriteFile("log_formats/job_server.cfg", format);
+  WriteFile("jobs.log", format.substr(2, format.find('\n') - 1));
+  WriteFile("log_formats/event_server.cfg", Example("log_formats", "event_server"));
+  WriteFile("events.log", Example("log_formats", "2026"));
+  MakeProfile("jobs", "jobs.log", "");
+  EXPECT_EQ(Report("jobs", "user"), "User,Jobs,Users,Time\nanna,1,1,1234\n");
+  MakeProfile("events", "events.log", "");
+  EXPECT_EQ(Report("events", "page"), "File,Events\n/a.zip,1\n");
+}
+
+TEST_F(HelpExamplesTest, NumbersFieldsAndReportsAreAdded) {
+  const std::string format = ReadFile("log_formats/apache_combined.cfg");
+  WriteFile("log_formats/our_shop.cfg", std::regex_replace(format, std::regex("\napache_combined ="), "\nour_shop ="));
+  Paste("log_formats/our_shop.cfg", Example("own_reports", "log = {"));
+  MakeProfile("shop", "web.log", "our_shop");
+  EXPECT_THAT(Report("shop", "section"), AllOf(HasSubstr(",Downloads"), HasSubstr("\nseeds,1,")));
+  Paste("profiles/shop.cfg", Example("own_reports", "statistics = {"));
+  EXPECT_EQ(Report("shop", "archives"), "Page,Hits,Visitors\n/shop/all.zip,1,1\n");
+}
+
+TEST_F(HelpExamplesTest, FiltersAreUnderstood) {
+  MakeProfile("shop", "web.log", "apache_combined");
+  for (const std::string& filter : Examples("filters", "<tr><td><code>", "</code></td>"))
+    EXPECT_EQ(Run({"-p", "shop", "-a", "export_csv_table", "-rn", "page", "-f", filter}).errors, "") << filter;
+
+  const std::string profile = ReadFile("profiles/shop.cfg");
+  for (const char* page : {"log_filters", "privacy", "log_sources"}) {
+    for (const std::string& script : Examples(page, "<pre>", "</pre>")) {
+      if (!script.starts_with("if ") && !script.starts_with("string ")) continue;
+      WriteFile("profiles/shop.cfg", profile);
+      Paste("profiles/shop.cfg",
+            "log = { fields = { recipient = { } } filters = { mine = { value = \"" + script + "\" } } }\n");
+      EXPECT_EQ(Run({"-p", "shop", "-a", "process_logs", "-v", "0"}).errors, "") << script;
+    }
+  }
+}
