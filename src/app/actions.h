@@ -25,7 +25,7 @@ struct BuiltinAction {
 
 // Every family of actions enters its own from its own file, with a variable at file scope:
 //
-//   static const ActionFamily actions({
+//   static const ActionFamily actioActions({
 //       {"list_profiles", "lp", ListProfilesAction},
 //   });
 class ActionFamily {
