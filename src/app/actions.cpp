@@ -1,7 +1,5 @@
 #include "app/actions.h"
 
-#include <vector>
-
 #include "base/sstring.h"
 
 // Filled while the program is loaded, before main runs, in an order that nobody relies on.
@@ -12,6 +10,10 @@ static std::vector<BuiltinAction>& BuiltinActions() {
 
 ActionFamily::ActionFamily(std::initializer_list<BuiltinAction> actions) {
   BuiltinActions().insert(BuiltinActions().end(), actions);
+}
+
+const std::vector<BuiltinAction>& GetBuiltinActions() {
+  return BuiltinActions();
 }
 
 const BuiltinAction* FindBuiltinAction(std::string_view name) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <string_view>
+#include <vector>
 
 class RunContext;
 
@@ -25,7 +26,7 @@ struct BuiltinAction {
 
 // Every family of actions enters its own from its own file, with a variable at file scope:
 //
-//   static const ActionFamily actions({
+//   static const ActionFamily actioActions({
 //       {"list_profiles", "lp", ListProfilesAction},
 //   });
 class ActionFamily {
@@ -33,5 +34,6 @@ class ActionFamily {
   ActionFamily(std::initializer_list<BuiltinAction> actions);
 };
 
+const std::vector<BuiltinAction>& GetBuiltinActions();
 // The action of this name or other name, or null.
 const BuiltinAction* FindBuiltinAction(std::string_view name);

@@ -183,7 +183,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
   OutputStream().flush();
 }
 
-const ActionFamily actions({
+const ActionFamily databaseActions({
     {"build_database", "bd cd createdatabase create_database", BuildDatabaseAction, DatabaseChange::Rebuilds},
     {"update_database", "ud updatedatabase", UpdateDatabaseAction, DatabaseChange::Adds},
     {"remove_database_data", "rdd", RemoveDatabaseDataAction, DatabaseChange::Rebuilds, true},

@@ -66,7 +66,7 @@ void CheckItemsAction(RunContext& ctx) {
            [&](const DatabaseCheck& check) { CheckItems(check, GetCheckOption(ctx, "check_only_dbfield")); });
 }
 
-const ActionFamily actions({
+const ActionFamily databaseCheckingActions({
     {"print_database_statistics", "pds", PrintDatabaseStatisticsAction},
     {"check_main_table_integrity", "cmti", CheckMainTableAction},
     {"check_cross_reference_tables_integrity", "ccrti", CheckXrefTablesAction},

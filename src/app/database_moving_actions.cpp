@@ -109,7 +109,7 @@ void MergeDatabaseAction(RunContext& ctx) {
                    "here");
 }
 
-const ActionFamily actions({
+const ActionFamily databaseMovingActions({
     {"export_database", "ed", ExportDatabaseAction},
     {"import_database", "id", ImportDatabaseAction, DatabaseChange::Rebuilds},
     {"convert_database_7_to_8", "cd7t8", ConvertDatabase7To8Action, DatabaseChange::Rebuilds},

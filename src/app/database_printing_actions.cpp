@@ -151,7 +151,7 @@ void DumpMainTableAction(RunContext& ctx) {
   }
 }
 
-const ActionFamily actions({
+const ActionFamily databasePrintingActions({
     {"print_subitems", "ps", PrintSubitemsAction},
     {"print_items", "pi", PrintItemsAction},
     {"print_values", "pv", PrintValuesAction, DatabaseChange::None, true},

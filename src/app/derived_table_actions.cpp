@@ -107,7 +107,7 @@ void RebuildIndicesAction(RunContext& ctx) {
   SetOperationResult(ctx, GetMessageText(ctx, "$lang_admin.log.rebuild_database_indices_data_description"));
 }
 
-const ActionFamily actions({
+const ActionFamily derivedTableActions({
     {"update_cross_reference_table", "ucrt", UpdateCrossReferenceTableAction},
     {"rebuild_cross_reference_tables", "rcrt", RebuildCrossReferenceTablesAction},
     {"update_database_hierarchy_tables", "udht", UpdateHierarchyTablesAction},

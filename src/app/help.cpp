@@ -26,7 +26,10 @@ const std::vector<ConfigNode*>& GetTexts(RunContext& ctx, const char* group) {
 }
 
 std::string MakeLine(std::string name, size_t width, const char* text) {
-  name.resize(std::max(width, name.size() + 1), ' ');
+  if (name.size() >= width)
+    name += "\n  " + std::string(width, ' ');
+  else
+    name.resize(width, ' ');
   return "  " + name + text + "\n";
 }
 
@@ -54,12 +57,20 @@ std::string ListOptions(RunContext& ctx) {
   return list;
 }
 
+std::string MakeActionLine(RunContext& ctx, const std::string& name, const char* text) {
+  const std::string shortName = GetShortName(ctx, name);
+  return MakeLine(shortName.empty() ? name : name + " (" + shortName + ")", 34, text);
+}
+
+// Those that users have added come last, by their names.
 std::string ListActions(RunContext& ctx) {
   std::string list;
-  for (ConfigNode* action : GetTexts(ctx, "lang_admin.actions")) {
-    const std::string name = action->GetName();
-    if (!HasAction(ctx, name)) continue;
-    list += MakeLine(name + " (" + GetShortName(ctx, name) + ")", 34, action->GetStringValue(ctx));
+  ConfigNode* texts = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.actions", IfMissing::Raise);
+  for (ConfigNode* action : texts->Subnodes(ctx)) {
+    if (HasAction(ctx, action->GetName())) list += MakeActionLine(ctx, action->GetName(), action->GetStringValue(ctx));
+  }
+  for (ConfigNode* action : GetTexts(ctx, "actions")) {
+    if (!texts->FindSubnode(ctx, action->GetName())) list += MakeActionLine(ctx, action->GetName(), "");
   }
   return list;
 }

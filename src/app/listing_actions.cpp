@@ -32,7 +32,7 @@ static void ListDatabaseFieldsAction(RunContext& ctx) {
   PrintNamesInProfile(ctx, "database.fields");
 }
 
-static const ActionFamily actions({
+static const ActionFamily listingActions({
     {"list_profiles", "lp", ListProfilesAction},
     {"list_reports", "lr", ListReportsAction},
     {"list_log_fields", "llf", ListLogFieldsAction},

@@ -19,4 +19,4 @@ static void ProcessLogsAction(RunContext& ctx) {
   CheckMissingLogSources(ctx);
 }
 
-static const ActionFamily actions({{"process_logs", "pl", ProcessLogsAction}});
+static const ActionFamily processLogsActions({{"process_logs", "pl", ProcessLogsAction}});

@@ -1,6 +1,6 @@
 #include "app/actions.h"
 #include "loading/profiles/profile_creation.h"
 
-static const ActionFamily actions({
+static const ActionFamily profileActions({
     {"recreate_profile", "rp", RecreateProfileAction},
 });

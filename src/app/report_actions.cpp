@@ -74,7 +74,7 @@ void SendReportByEmailAction(RunContext& ctx) {
   SendReportMail(ctx, recipients, pausesOfTasks);
 }
 
-const ActionFamily actions({
+const ActionFamily reportActions({
     {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction, DatabaseChange::None, true},
     {"send_report_by_email", "srbe svbe", SendReportByEmailAction, DatabaseChange::None, true},
     {"generate_report_files", "grf", GenerateReportFilesAction, DatabaseChange::None, true},

@@ -26,6 +26,6 @@ static void RunSchedulerTaskAction(RunContext& ctx) {
   }
 }
 
-static const ActionFamily actions({
+static const ActionFamily schedulerActions({
     {"run_scheduler_task", "rst", RunSchedulerTaskAction},
 });

@@ -18,7 +18,7 @@ static void StartParsingServerAction(RunContext& ctx) {
   server.Run();
 }
 
-static const ActionFamily actions({
+static const ActionFamily serverActions({
     {"web_server", "", RunWebServer},
     {"start_parsing_server", "sps", StartParsingServerAction},
 });

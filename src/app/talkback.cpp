@@ -137,7 +137,7 @@ void TalkbackAction(RunContext& ctx) {
   }
 }
 
-const ActionFamily actions({
+const ActionFamily talkbackActions({
     {"talkback", "t", TalkbackAction},
 });
 

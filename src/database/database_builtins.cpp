@@ -70,7 +70,7 @@ Value LookForNewsBuiltin(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily databaseBuiltins{
     {"look_for_news", LookForNewsBuiltin, Reach::Outside}, {"get_database_info", GetDatabaseInfo, Reach::Outside},
     {"erase_database", EraseDatabase, Reach::Outside},     {"build_database", BuildDatabase, Reach::Outside},
     {"update_database", UpdateDatabase, Reach::Outside},   {"remove_database_data", RemoveDatabaseData, Reach::Outside},

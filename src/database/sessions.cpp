@@ -16,7 +16,7 @@ void SortViews(std::vector<PageView>& views, GetValue getValue) {
   views.swap(sorted);
 }
 
-FoundSession Begin(const std::vector<PageView>& views, uint64_t first) {
+FoundSession BeginSession(const std::vector<PageView>& views, uint64_t first) {
   const PageView& view = views[first];
   return {.first = first, .count = 1, .begin = view.time, .end = view.endTime, .lastPage = view.page};
 }
@@ -38,7 +38,7 @@ std::vector<FoundSession> FindSessions(std::vector<PageView>& views, const Sessi
   for (uint64_t i = 0; i < views.size(); i++) {
     const PageView& view = views[i];
     if (i == 0 || view.owner != views[i - 1].owner || !Continues(sessions.back(), view, rules)) {
-      sessions.push_back(Begin(views, i));
+      sessions.push_back(BeginSession(views, i));
       continue;
     }
     FoundSession& session = sessions.back();

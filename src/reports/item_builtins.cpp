@@ -144,7 +144,7 @@ Value GetUniques(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily itemBuiltins{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
     {"has_item", HasItem, Reach::Outside},

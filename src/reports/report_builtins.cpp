@@ -127,7 +127,7 @@ Value WriteCsvTable(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily reportBuiltins{
     {"query_db_calendar", QueryDbCalendar, Reach::Outside},
     {"query_one_db_item", QueryOneDbItem, Reach::Outside},
     {"write_csv_table", WriteCsvTable, Reach::Outside},

@@ -7,11 +7,9 @@
 #include "engine/tables/sort_entries.h"
 #include "reports/element_nodes.h"
 #include "reports/report_rows.h"
+#include "reports/time_axis.h"
 
 namespace {
-
-constexpr int64_t secondsPerHour = 3600;
-constexpr int64_t secondsPerDay = 86'400;
 
 ReportCell Divide(double number, uint64_t divider) {
   return divider == 0 ? ReportCell() : ReportCell::OfFloat(number / static_cast<double>(divider));

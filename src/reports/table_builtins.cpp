@@ -269,7 +269,7 @@ Value SumAndMaxTable(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily tableBuiltins{
     {"create_table", CreateTable, Reach::Outside},
     {"load_table", LoadTable, Reach::Outside},
     {"unload_table", UnloadTable, Reach::Outside},

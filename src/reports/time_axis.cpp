@@ -12,9 +12,6 @@ using Kind = FilterCondition::Kind;
 
 namespace {
 
-constexpr int64_t secondsPerHour = 3600;
-constexpr int64_t secondsPerDay = 86'400;
-
 TimeAxis::Period ChoosePeriod(const DatabaseFieldSet& fields, TimeRange time) {
   const int finest =
       std::clamp<int>(fields.GetField(fields.Numbers().dateTime).GetSuppressBottom(), TimeAxis::Year, TimeAxis::Day);

@@ -10,6 +10,9 @@
 class DatabaseFieldSet;
 class ReportFields;
 
+constexpr int64_t secondsPerHour = 3600;
+constexpr int64_t secondsPerDay = 86'400;
+
 // The times of a graph: each hour, day, month or year from the first to the last, also where there is nothing to show.
 class TimeAxis {
  public:

@@ -20,7 +20,6 @@ std::vector<TotalsRequest::Key> TimeGraph::MakeKeys() const {
 }
 
 ReportCell TimeGraph::GetNumber(int64_t time) const {
-  constexpr int64_t secondsPerHour = 3600;
   std::vector<uint32_t> rows;
   for (const TotalsRequest::Key& key : totals.request.keys) {
     std::string item = key.field == fields.fields.Numbers().hourOfDay

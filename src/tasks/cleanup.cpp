@@ -26,8 +26,8 @@
 
 namespace {
 
-constexpr int64_t minute = 60;
-constexpr int64_t day = 86'400;
+constexpr int64_t secondsPerMinute = 60;
+constexpr int64_t secondsPerDay = 86'400;
 
 // An open directory whose path no symbolic link can lead elsewhere, not even one that appears meanwhile.
 class OpenDirectory {
@@ -114,7 +114,7 @@ void DeleteOldFiles(const OpenDirectory& directory, int64_t maximumAge) {
 // True for one process of the installation each minute.
 bool ClaimThisMinute(const char* markerFile) {
   const int64_t age = GetFileAgeSeconds(GetIpcFilePath(markerFile));
-  if (age >= 0 && age < minute) {
+  if (age >= 0 && age < secondsPerMinute) {
     DebugLine(Debug::Files, "Not cleaning up because the last cleanup was only ", age, " seconds ago");
     return false;
   }
@@ -144,10 +144,10 @@ void CleanTask(const OpenDirectory& directory, long task, const std::vector<IpcF
   const auto lock =
       std::find_if(files.begin(), files.end(), [&](const IpcFile& file) { return file.name == lockFile; });
   const bool isListed = lock != files.end();
-  if (isListed && lock->age <= minute) return;
+  if (isListed && lock->age <= secondsPerMinute) return;
   std::vector<std::string> doomed;
   for (const auto& [name, age] : files) {
-    const int64_t keptFor = name != startTimeFile ? 10 * minute : isListed ? 0 : 30 * day;
+    const int64_t keptFor = name != startTimeFile ? 10 * secondsPerMinute : isListed ? 0 : 30 * secondsPerDay;
     if (age > keptFor && name != lockFile) doomed.push_back(name);
   }
   const sstring lockPath = GetIpcFilePath(lockFile);
@@ -160,7 +160,7 @@ void CleanTask(const OpenDirectory& directory, long task, const std::vector<IpcF
 // Files that belong to no task.
 void CleanIpcFile(const OpenDirectory& directory, const IpcFile& file) {
   const auto& [name, age] = file;
-  if (age <= 10 * minute || name.starts_with("Last")) return;
+  if (age <= 10 * secondsPerMinute || name.starts_with("Last")) return;
   if (name.starts_with("MasterProcessLock.") || name.ends_with("Lock") || name.ends_with(".lock")) {
     FileLock::RemoveIfFree(GetIpcFilePath(name));
     return;
@@ -188,7 +188,7 @@ void CleanIpcFiles() {
 void DeleteAbandonedReplacements(const char* path) {
   const OpenDirectory directory(path);
   for (const auto& [name, isDirectory, age] : directory.List()) {
-    if (!isDirectory && age > 10 * minute && IsHiddenSiblingName(name)) directory.DeleteFile(name);
+    if (!isDirectory && age > 10 * secondsPerMinute && IsHiddenSiblingName(name)) directory.DeleteFile(name);
   }
 }
 
@@ -219,9 +219,9 @@ void CleanTemporaryDirectories(RunContext& ctx) {
     }
     for (const char* directory :
          {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache", "session_files"}) {
-      DeleteOldFilesRecursively(directory, day);
+      DeleteOldFilesRecursively(directory, secondsPerDay);
     }
-    DeleteOldFilesRecursively("TemporaryFiles/DeleteMe", minute);
+    DeleteOldFilesRecursively("TemporaryFiles/DeleteMe", secondsPerMinute);
     for (const char* directory : {"", "profiles"}) DeleteAbandonedReplacements(directory);
   });
   CleanIPCDirectory();

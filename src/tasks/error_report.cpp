@@ -13,7 +13,7 @@
 #include "tasks/task_state.h"
 
 // One way that is closed leaves the others open.
-static void Attempt(auto step) {
+static void AttemptReport(auto step) {
   try {
     step();
   } catch (const Error&) {
@@ -24,23 +24,23 @@ void ReportError(RunContext& ctx, const Error& error) {
   const ProcessState& state = ctx.processState;
   const std::string message = GetErrorText(ctx, error);
   const std::string traceback = error.GetTraceback();
-  Attempt([&] {
+  AttemptReport([&] {
     if (!state.volatileNode) return;
     SetMessageParameter(ctx, "error_message", message);
     SetMessageParameter(ctx, "error_traceback", traceback);
   });
-  Attempt([&] {
+  AttemptReport([&] {
     WriteTaskLogLine("ERROR", GetActionName(ctx), GetProfileName(ctx), error.sourceFile, std::to_string(error.line),
                      message);
   });
-  Attempt([&] {
+  AttemptReport([&] {
     // The latest error of the installation, and that of the task
     WriteIpcFile("ErrorMessage", message);
     WriteIpcFile("ErrorTraceback", traceback);
     WriteTaskFile(ctx, TaskFile::ErrorMessage, message);
     WriteTaskFile(ctx, TaskFile::ErrorTraceback, traceback);
   });
-  Attempt([&] {
+  AttemptReport([&] {
     const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
     if (parent) WriteStringToFile(message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
   });

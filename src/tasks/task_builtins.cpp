@@ -172,7 +172,7 @@ Value SetActiveProfile(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily taskBuiltins{
     {"current_task_id", CurrentTaskId},
     {"get_task_info", GetTaskInfo},
     {"count_running_tasks", CountRunningTasks},

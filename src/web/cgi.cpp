@@ -58,7 +58,7 @@ PageRequest ReadRequest(RunContext& ctx) {
   return request;
 }
 
-HttpAnswer Answer(RunContext& ctx, const PageRequest& request) {
+HttpAnswer AnswerCgi(RunContext& ctx, const PageRequest& request) {
   if (request.http.Path() != "/") {
     return StaticFiles(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx))
         .Answer(request.http);
@@ -79,7 +79,7 @@ bool TakeCgiMark() {
 void AnswerCgiRequest(RunContext& ctx) {
   if (!IsSetUp(ctx)) GetSetupCode();  // nobody prints it: it stands in its file
   const PageRequest request = ReadRequest(ctx);
-  const HttpAnswer answer = Answer(ctx, request);
+  const HttpAnswer answer = AnswerCgi(ctx, request);
   std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers + "\r\n";
   if (request.http.method != "HEAD") output += answer.body;
   fwrite(output.data(), 1, output.size(), stdout);

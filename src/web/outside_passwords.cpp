@@ -17,14 +17,14 @@
 
 namespace {
 
-struct Answer {
+struct OutsideAnswer {
   bool isAccepted = false;
   bool isAdministrator = false;
   std::vector<std::string> profiles;
 };
 
 // Only an answer that is complete and good gives any right.
-Answer AskProgram(RunContext& ctx, std::string_view username, std::string_view password) {
+OutsideAnswer AskProgram(RunContext& ctx, std::string_view username, std::string_view password) {
   const std::string command = GetOption(ctx, "security.authentication_command_line", "");
   int status = -1;
   std::string text;
@@ -36,7 +36,7 @@ Answer AskProgram(RunContext& ctx, std::string_view username, std::string_view p
     text = ReadShellCommand(command + " \"$@\"", {std::string(username), std::string(password)}, status);
   }
 
-  Answer answer{.isAccepted = status == 0};
+  OutsideAnswer answer{.isAccepted = status == 0};
   for (size_t start = 0; start < text.size();) {
     const size_t lineEnd = std::min(text.find_first_of("\r\n", start), text.size());
     const std::string line = text.substr(start, lineEnd - start);
@@ -48,7 +48,7 @@ Answer AskProgram(RunContext& ctx, std::string_view username, std::string_view p
       answer.profiles.push_back(line);
     }
   }
-  return answer.isAccepted ? answer : Answer();
+  return answer.isAccepted ? answer : OutsideAnswer();
 }
 
 }  // namespace
@@ -58,7 +58,7 @@ bool HasOutsidePasswords(RunContext& ctx) {
 }
 
 bool CheckOutsidePassword(RunContext& ctx, std::string_view username, std::string_view password) {
-  const Answer answer = AskProgram(ctx, username, password);
+  const OutsideAnswer answer = AskProgram(ctx, username, password);
   if (!answer.isAccepted) return false;
   NoteOutsideUser(ctx, {std::string(username), answer.isAdministrator ? "role_1" : "role_2", answer.profiles, ""});
   return true;

@@ -41,7 +41,7 @@ Value SendImage(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily pageBuiltins{
     {"address", Address},
     {"send_file", SendFile, Reach::Outside},
     {"send_image", SendImage},

@@ -47,7 +47,7 @@ Descriptor MakeTemporaryFile(RunContext&) {
   return file;
 }
 
-HttpAnswer Answer(RunContext& ctx, const PageRequest& request, const std::string& secret) {
+HttpAnswer AnswerPeer(RunContext& ctx, const PageRequest& request, const std::string& secret) {
   const Question question = ReadQuestion(request.http.Query());
   ProcessState& state = ctx.processState;
   state.profile = IsProfileName(question.profile) ? state.profiles->FindSubnode(ctx, question.profile) : nullptr;
@@ -88,7 +88,7 @@ HttpAnswer AnswerPeerQuery(RunContext& ctx, const PageRequest& request) {
       case ProofState::Late:
         return Refuse(403, GetMessageText(ctx, "$lang_messages.ERROR_CLOCKS_DIFFER"));
       case ProofState::Right:
-        return Answer(ctx, request, secret);
+        return AnswerPeer(ctx, request, secret);
     }
   } catch (const Error& error) {
     return Refuse(400, GetErrorText(ctx, error));

@@ -96,6 +96,6 @@ Value GetProfileList(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{{"get_profile_list", GetProfileList}};
+const BuiltinFamily profileListBuiltins{{"get_profile_list", GetProfileList}};
 
 }  // namespace

@@ -46,7 +46,7 @@ Value RaiseRetired(Call& call) {
   throw PlainError(std::string(call.Name()) + "() is no longer available");
 }
 
-const BuiltinFamily family{
+const BuiltinFamily reportPageBuiltins{
     {"fileref", FileRef, Reach::Outside},
     {"image", Image, Reach::Outside},
     {"prepare_for_final_output", PrepareForFinalOutput},

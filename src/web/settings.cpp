@@ -69,7 +69,7 @@ Value ShowSeenSettings(Call& call) {
   return "<input type=\"hidden\" name=\"" + std::string(seenField) + "\" value=\"" + EscapeForPage(list) + "\">";
 }
 
-const BuiltinFamily family{
+const BuiltinFamily settingsBuiltins{
     {"setting", ShowSetting},
     {"seen_settings", ShowSeenSettings},
 };

@@ -102,7 +102,7 @@ Value IsUserAllowed(Call& call) {
   return IsAllowed(call.ctx, Right::Administer);
 }
 
-const BuiltinFamily family{
+const BuiltinFamily userBuiltins{
     {"set_up", SetUpInstallation, Reach::Outside},
     {"authenticate", AuthenticateUser, Reach::Outside},
     {"logout", Logout, Reach::Outside},

@@ -4,10 +4,12 @@
 #include <fstream>
 #include <sstream>
 
+#include "app/actions.h"
 #include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/display_format.h"
 #include "config/messages.h"
+#include "config/process_state.h"
 #include "paths.h"
 #include "support/installed_context.h"
 
@@ -24,6 +26,16 @@ TEST(Data, EveryConfigurationFileReads) {
     } catch (const Error& error) {
       ADD_FAILURE() << GetErrorText(test.ctx, error);
     }
+  }
+}
+
+TEST(Data, HelpNamesEveryAction) {
+  InstalledContext test;
+  ConfigNode* texts = test.ctx.processState.root->GetSubnodeByPath(test.ctx, "lang_admin.actions", IfMissing::Raise);
+  EXPECT_FALSE(GetBuiltinActions().empty());
+  for (const BuiltinAction& action : GetBuiltinActions()) {
+    const bool isRefused = action.name == "merge_database";  // it only says what to use in its place
+    EXPECT_TRUE(isRefused || texts->FindSubnode(test.ctx, action.name)) << action.name;
   }
 }
 

@@ -26,6 +26,7 @@ TEST_F(CommandLineTest, RunsConfiguredActions) {
     parameters = { who = { shortcut = "w" required = "true" } how = { shortcut = "h" default = "Hello" } }
     expression = "action_parameters.how . ' ' . action_parameters.who . '!'"
   })");
+  EXPECT_THAT(Output({"--help"}), HasSubstr("\n  greet (gr1)"));
   EXPECT_EQ(Output({"-v", "0", "-p", "site", "-a", "greet", "-w", "you"}), "Hello you!");
   EXPECT_EQ(Output({"-v", "0", "-p", "Site.cfg", "-a", "gr1", "-w", "a b", "-how", "Hi"}), "Hi a b!");
   EXPECT_EQ(Output({"-p", "site", "-a", "hello", "-w", "you"}), "Hello you!");

@@ -94,3 +94,17 @@ TEST_F(HelpExamplesTest, FiltersAreUnderstood) {
     }
   }
 }
+
+TEST_F(HelpExamplesTest, LinksLeadToPages) {
+  const std::regex link("documentation&amp;doc=([a-z_]+)|help_link\\('([a-z_]+)'");
+  const std::string contents = ReadFile("docs/english/contents.cfg");
+  for (const std::string& file : Files()) {
+    if (!file.ends_with(".cfv")) continue;
+    const std::string text = ReadFile(file);
+    for (std::sregex_iterator found(text.begin(), text.end(), link), end; found != end; ++found) {
+      const std::string page = (*found)[1].str() + (*found)[2].str();
+      EXPECT_TRUE(Exists("docs/english/" + page + ".cfv")) << file << " leads to " << page;
+      EXPECT_THAT(contents, HasSubstr(" " + page + " = ")) << file;
+    }
+  }
+}

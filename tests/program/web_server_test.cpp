@@ -146,6 +146,19 @@ TEST_F(RolesTest, NoPageIsForgotten) {
   }
 }
 
+// Its lists come from the places that define the names.
+TEST_F(RolesTest, HelpListsOptionsAndActions) {
+  Browser stranger(server.port);
+  const std::string options = stranger.Get("/?dp=documentation&doc=options").body;
+  for (const char* row :
+       {"log.<wbr>processing.<wbr>date_offset</code></td><td data-label=\"Default\">0<",
+        "<code>statistics.<wbr>miscellaneous.<wbr>session_timeout<", "<code>email.<wbr>recipients_of_viewers<"}) {
+    EXPECT_NE(options.find(row), options.npos) << row;
+  }
+  const std::string actions = stranger.Get("/?dp=documentation&doc=command_line").body;
+  EXPECT_NE(actions.find("<code>rebuild_database_indices<"), actions.npos);
+}
+
 // Neither does an address say two things, nor can a page forget to ask.
 TEST_F(RolesTest, NoPageShowsAViewerAnotherProfile) {
   AddProfile("board");

@@ -26,7 +26,7 @@ std::string GetChangesPath() {
   return GetDirectory() + "changes";
 }
 
-std::vector<std::string> ListFiles(const std::string& directory) {
+std::vector<std::string> ListExchangedFiles(const std::string& directory) {
   std::vector<std::string> files;
   std::error_code ignored;
   for (const fs::directory_entry& entry : fs::recursive_directory_iterator(directory, ignored)) {
@@ -90,7 +90,8 @@ void UndoInterruptedExchange() {
   std::getline(changes, program);
   Renaming renaming;
   const std::string old = GetDirectory() + "old/";
-  for (const std::string& path : ListFiles(old)) renaming.Move(old + path, GetLogAnalysisInfoDirectory() + path);
+  for (const std::string& path : ListExchangedFiles(old))
+    renaming.Move(old + path, GetLogAnalysisInfoDirectory() + path);
   for (std::string path; std::getline(changes, path);) renaming.Delete(GetLogAnalysisInfoDirectory() + path);
   if (FileExists(program + ".old")) renaming.Move(program + ".old", program);
   renaming.Flush();
@@ -119,7 +120,7 @@ std::string FileExchange::GetNewPath(const std::string& path) {
 }
 
 void FileExchange::PutInPlace() {
-  const std::vector<std::string> added = ListFiles(GetDirectory() + "new/");
+  const std::vector<std::string> added = ListExchangedFiles(GetDirectory() + "new/");
   const unsigned permissions = PermissionsOption(ctx, "security.log_analysis_info_directory_permissions");
   std::string changes = program + "\n";
   std::vector<std::string> replaced = removed;

@@ -211,7 +211,7 @@ void UpdateInstallationAction(RunContext& ctx) {
   }
 }
 
-const ActionFamily actions({
+const ActionFamily updateActions({
     {"update_installation", "ui", UpdateInstallationAction},
 });
 

@@ -54,7 +54,7 @@ std::vector<std::string> FindSegments(const std::string& mainTable) {
   return segments;
 }
 
-ConfigNode* CopyProfile(RunContext& ctx, const Profile& profile, const std::string& directory) {
+ConfigNode* CopyOlderProfile(RunContext& ctx, const Profile& profile, const std::string& directory) {
   ConfigNode* copy = profile.GetNode()->Clone(ctx);
   SetNodeString(ctx, copy, "database.options.server.database_directory", directory);
   return copy;
@@ -63,7 +63,7 @@ ConfigNode* CopyProfile(RunContext& ctx, const Profile& profile, const std::stri
 }  // namespace
 
 OlderProfile::OlderProfile(RunContext& ctx, const Profile& profile, const std::string& directory)
-    : node(ctx, CopyProfile(ctx, profile, directory)), profile(node.get()) {
+    : node(ctx, CopyOlderProfile(ctx, profile, directory)), profile(node.get()) {
   this->profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
 }
 

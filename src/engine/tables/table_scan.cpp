@@ -9,12 +9,12 @@
 
 namespace {
 
-constexpr rownum_t rowsAtOnce = 64 * RowBlock::mostRows;  // for which a thread goes to get work
+constexpr rownum_t rowsOfPart = 64 * RowBlock::mostRows;  // for which a thread goes to get work
 
 // Shows the rows to readers, each of which has a thread and gets some of them, in their order.
 template <class MakeReader>
 auto ScanSideBySide(RunContext&, LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
-  const std::vector<RowRange> pieces = CutIntoParts(ranges, table.GetNumRows(), rowsAtOnce);
+  const std::vector<RowRange> pieces = CutIntoParts(ranges, table.GetNumRows(), rowsOfPart);
   std::vector<decltype(makeReader())> readers;
   for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetProcessorCount()); i++)
     readers.push_back(makeReader());

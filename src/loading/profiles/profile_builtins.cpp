@@ -119,7 +119,7 @@ static Value CheckLogFilter(Call& call) {
   }
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily profileBuiltins{
     {"create_merged_profile", CreateMergedProfileBuiltin, Reach::Outside},
     {"create_profile", CreateProfileBuiltin, Reach::Outside},
     {"preview_profile", PreviewProfileBuiltin, Reach::Outside},

@@ -217,7 +217,7 @@ Value CollectListedUsingRegexp(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily collectedEntryBuiltins{
     {"set_collected_field", SetCollectedField},
     {"get_collected_field", GetCollectedField},
     {"accept_collected_entry", AcceptCollectedEntry},

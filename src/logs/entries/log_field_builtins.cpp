@@ -65,7 +65,7 @@ Value ConvertFieldMap(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily logFieldBuiltins{
     {"get_log_field", GetLogField},
     {"set_log_field", SetLogField},
     {"current_log_line", CurrentLogLine},

@@ -11,19 +11,19 @@
 namespace {
 
 // The built-ins for log fields reach the entry through the context while a filter runs on it.
-class CurrentEntry {
+class EntryInUse {
  public:
-  CurrentEntry(RunContext& ctx, LogEntry& entry, bool runsLogFilters = false)
+  EntryInUse(RunContext& ctx, LogEntry& entry, bool runsLogFilters = false)
       : state(ctx.State<LogScriptState>()), previous(state.currentEntry) {
     state.currentEntry = &entry;
     state.runsLogFilters = runsLogFilters;
   }
-  ~CurrentEntry() {
+  ~EntryInUse() {
     state.currentEntry = previous;
     state.runsLogFilters = false;
   }
-  CurrentEntry(const CurrentEntry&) = delete;
-  CurrentEntry& operator=(const CurrentEntry&) = delete;
+  EntryInUse(const EntryInUse&) = delete;
+  EntryInUse& operator=(const EntryInUse&) = delete;
 
  private:
   LogScriptState& state;
@@ -35,7 +35,7 @@ FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayo
   const std::shared_ptr<const LineLayout> layout = entry.ShareLayout();
   const std::vector<LineLayout::Filter>& filters = (*layout).*list;
   if (filters.empty()) return FilterResult::Accept;
-  CurrentEntry current(ctx, entry, list == &LineLayout::filters);
+  EntryInUse current(ctx, entry, list == &LineLayout::filters);
   bool tracing = IsDebugOn(Debug::Scripts);
   for (size_t i = 0; i < filters.size(); i++) {
     ConfigNode* filter = filters[i].node.Get();
@@ -72,7 +72,7 @@ Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script) {
 FilterResult ApplyPreprocessorFilter(RunContext& ctx, LogEntry& entry) {
   ConfigNode* preprocessor = entry.Layout().preprocessor.Get();
   if (!preprocessor) return FilterResult::Accept;
-  CurrentEntry current(ctx, entry);
+  EntryInUse current(ctx, entry);
   if (RunLogScript(ctx, entry.GetProfile(), preprocessor).Text(ctx) != "reject") return FilterResult::Accept;
   TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_LOG_FILTER_REJECTED", {"PREPROCESSOR"});
   return FilterResult::Reject;

@@ -43,7 +43,7 @@ static Value QueryGeoip(Call& call) {
   return LookUpNetworkRange(call.ctx, address.c_str(), isWanted);
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily recognitionBuiltins{
     {"get_user_agent_info", GetUserAgentInfo},
     {"get_search_engine_info", GetSearchEngineInfo},
     {"query_geoip", QueryGeoip},

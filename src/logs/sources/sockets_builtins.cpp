@@ -63,7 +63,7 @@ Value WriteToSocket(Call& call) {
   return {};
 }
 
-const BuiltinFamily family{
+const BuiltinFamily socketsBuiltins{
     {"connect", Connect, Reach::Outside},
     {"disconnect", Disconnect, Reach::Outside},
     {"read_from_socket", ReadFromSocket, Reach::Outside},

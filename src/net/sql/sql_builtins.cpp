@@ -29,5 +29,5 @@ static Value VerifyDatabaseServerConnection(Call& call) {
   }
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily sqlBuiltins{
     {"verify_database_server_connection", VerifyDatabaseServerConnection, Reach::Outside}};

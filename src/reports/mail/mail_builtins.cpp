@@ -64,7 +64,7 @@ static Value SendReportMailOfPage(Call& call) {
   return "";
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily mailBuiltins{
     {"send_email", SendEmail, Reach::Outside},
     {"send_report_mail", SendReportMailOfPage, Reach::Outside},
 };

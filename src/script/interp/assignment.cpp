@@ -49,7 +49,7 @@ static Value LeftValue(Call& call) {
   return call.Evaluate(0);
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily assignmentBuiltins{
     {"variable_value", VariableValue},          {"numerical_variable_value", CaptureValue},
     {"define_local_variable", DefineVariable},  {"set", Set},
     {"concatenate_and_set", ConcatenateAndSet}, {"lvalue", LeftValue},

@@ -178,7 +178,7 @@ static Value Return(Call& call) {
   return {};
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily controlFlowBuiltins{
     {"concatenate", Concatenate},
     {"do_all", DoAll},
     {"discard", Discard},

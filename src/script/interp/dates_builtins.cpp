@@ -63,7 +63,7 @@ static Value PeriodLength(Call& call) {
   return static_cast<int32_t>(GetDateBucketSeconds(call.Text(0)));
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily datesBuiltins{
     {"now", Now},
     {"now_us", NowInMicroseconds},
     {"normalize_date", NormalizeDate},

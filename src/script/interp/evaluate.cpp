@@ -72,7 +72,8 @@ Value GetParsedNode(Call& call) {
   return GetCompiledArgument(call)->ToConfigNode(call.ctx);
 }
 
-const BuiltinFamily family{{"compile", Compile}, {"evaluate", EvaluateCompiled}, {"get_parsed_node", GetParsedNode}};
+const BuiltinFamily evaluateBuiltins{
+    {"compile", Compile}, {"evaluate", EvaluateCompiled}, {"get_parsed_node", GetParsedNode}};
 
 }  // namespace
 

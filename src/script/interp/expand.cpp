@@ -215,7 +215,7 @@ Value ExpandArgument(Call& call) {
   return output;
 }
 
-const BuiltinFamily family{{"expand", ExpandArgument}};
+const BuiltinFamily expandBuiltins{{"expand", ExpandArgument}};
 
 std::string ExpandApart(RunContext& ctx, std::string_view text, ConfigNode* source) {
   std::string output;

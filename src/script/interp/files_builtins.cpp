@@ -185,7 +185,7 @@ static Value CheckLock(Call& call) {
   return FileLock::IsLocked(std::string(call.Text(0)));
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily filesBuiltins{
     {"get_directory_contents", GetDirectoryContents, Reach::Outside},
     {"get_file_info", GetFileInfo, Reach::Outside},
     {"file_exists", PathExists, Reach::Outside},

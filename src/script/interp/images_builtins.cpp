@@ -216,7 +216,7 @@ std::string TakeImageAsPng(Call& call, size_t argument) {
   return bytes;
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily imagesBuiltins{
     {"create_image", CreateImage},
     {"allocate_image_color", AllocateColor},
     {"add_text_to_image", AddText},

@@ -282,7 +282,7 @@ static Value DoNothing(Call&) {
   return {};
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily nodesBuiltins{
     {"node_name", GetNodeName},
     {"get_node_name_from_shortcut", NodeNameFromShortcut},
     {"node_exists", NodeExists},

@@ -18,7 +18,7 @@ static Value SaveNode(Call& call) {
   return {};
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily savingBuiltins{
     {"save_changes", SaveChanges, Reach::Outside},
     {"save_node", SaveNode, Reach::Outside},
 };

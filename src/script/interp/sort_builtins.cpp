@@ -130,4 +130,4 @@ static Value Sort(Call& call) {
   return {};
 }
 
-static const BuiltinFamily family{{"sort", Sort}};
+static const BuiltinFamily sortBuiltins{{"sort", Sort}};

@@ -131,7 +131,7 @@ static Value Split(Call& call) {
   return {};
 }
 
-static const BuiltinFamily family{
+static const BuiltinFamily stringsBuiltins{
     {"string_equal", Equal},
     {"string_not_equal", NotEqual},
     {"string_less_than", LessThan},

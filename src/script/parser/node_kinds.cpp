@@ -55,7 +55,7 @@ static constinit NodeKind nodeKinds[] = {
      136,
      Fixed,
      {"string"},
-     {"md5_digest('anna')", "a70f9e38ff015afaa9ab0aacabee2e13", "a code for the text, always the same one"}},
+     {"substr(md5_digest('anna'), 0, 8)", "a70f9e38", "32 letters and digits that stand for the text; here 8 of them"}},
     {"capitalize", 156, Fixed, {"value1"}, {"capitalize('chair')", "Chair", "with a large first letter"}},
     {"pluralize", 157, Fixed, {"value1"}},
     {"escape", 173, Fixed, {"value1"}},
