@@ -118,7 +118,8 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
     MakeFieldNodes(ctx, "request", form);
     return DisplayCgiPage(ctx, "setup");
   }
-  const bool isSignedIn = Authenticate(ctx, !rules.loadsItself);
+  const bool loadsItself = rules.loadsItself || !request.http.Header("x-loads-itself").empty();
+  const bool isSignedIn = Authenticate(ctx, !loadsItself);
   if (rules.isOpen) return DisplayCgiPage(ctx, page);
   if (!isSignedIn) return ShowSignIn(ctx, request, std::move(form));
 
