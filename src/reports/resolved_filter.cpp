@@ -142,7 +142,10 @@ FilterCondition ResolveFilter(const FilterCondition& condition, ReportFields& fi
       const FieldItems& items = fields.GetItems(condition.field);
       ItemSet within = items.GetItemsWithin(item);
       const uint32_t second = fields.FindSecondEmptyItem(condition.field);
-      if (second != 0 && item == items.Find("(empty)")) within.Add(second);
+      if (second != 0 && condition.text != "-" && (item == second || item == items.Find("(empty)"))) {
+        within.Add(second);
+        within.Add(items.Find("(empty)"));
+      }
       return HasItem(condition.field, std::move(within));
     }
     case Kind::Matches:

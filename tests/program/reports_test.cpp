@@ -559,7 +559,8 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
            "\" \"Mozilla/5.0\"\n";
   }
   Build(log);
-  for (const char* filter : {"", "referrer within '(empty)'", "referrer within '(empty)' and page within '/a.html'"}) {
+  for (const char* filter : {"", "referrer within '(empty)'", "referrer within '(no referrer)'",
+                             "referrer within '(empty)' and page within '/a.html'"}) {
     int rows = 0;
     for (Record& record : ReadRecords(ExportTable("referrer", filter))) {
       if (record["Referrer"] != "(no referrer)") continue;
