@@ -139,7 +139,11 @@ FilterCondition ResolveFilter(const FilterCondition& condition, ReportFields& fi
     case Kind::Within: {
       const uint32_t item = FindNamedItem(condition, fields);
       if (item == FieldItems::root) return {};
-      return HasItem(condition.field, fields.GetItems(condition.field).GetItemsWithin(item));
+      const FieldItems& items = fields.GetItems(condition.field);
+      ItemSet within = items.GetItemsWithin(item);
+      const uint32_t second = fields.FindSecondEmptyItem(condition.field);
+      if (second != 0 && item == items.Find("(empty)")) within.Add(second);
+      return HasItem(condition.field, std::move(within));
     }
     case Kind::Matches:
     case Kind::MatchesRegexp:
