@@ -66,10 +66,15 @@ void SaveCachedHostNames(RunContext& ctx, const Profile& profile) {
   WriteTemporaryFile(text, path);
 }
 
+bool WantsHostNames(RunContext& ctx, const Profile& profile) {
+  return profile.GetOptionBool(ctx, "network.look_up_ip_numbers", false) &&
+         !profile.GetOptionBool(ctx, "never_look_up_ip_numbers", false);
+}
+
 // How reports show a host: an address that was looked up by its name, if the current profile asks for names.
 static std::string LookUpHostNameIfEnabled(RunContext& ctx, std::string_view host) {
   const Profile* profile = IsNumericIPAddress(host) ? FindCurrentProfile(ctx) : nullptr;
-  if (!profile || !profile->GetOptionBool(ctx, "network.look_up_ip_numbers", false)) return std::string(host);
+  if (!profile || !WantsHostNames(ctx, *profile)) return std::string(host);
   const std::string* name = LookUpCachedHostName(ctx, *profile, host);
   return name ? *name : std::string(host);
 }

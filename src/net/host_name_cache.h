@@ -14,6 +14,9 @@ class Profile;
 // The host names that were found for IPv4 addresses, so that each address is asked for only once. With the option
 // "network.ip_numbers_cache_file" of the profile later runs know them, too.
 
+// Whether the profile wants names in place of addresses.
+bool WantsHostNames(RunContext& ctx, const Profile& profile);
+
 // Null when the address has not been looked up. An address without a name has itself as its name.
 const sstring* LookUpCachedHostName(RunContext& ctx, const Profile& profile, std::string_view address);
 // What is not certain, because nobody answered, holds for this run only.

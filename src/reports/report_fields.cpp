@@ -58,3 +58,13 @@ uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
   }
   return similar;
 }
+
+uint32_t ReportFields::FindSecondEmptyItem(int field) {
+  const FieldItems& fieldItems = GetItems(field);
+  const uint32_t second = fieldItems.Find("-");
+  if (second == 0 || fieldItems.Find("(empty)") == 0) return 0;
+  const ItemLabels& fieldLabels = GetLabels(field);
+  std::string buffer, secondBuffer;
+  const bool isSame = fieldLabels.GetSearchText("(empty)", buffer) == fieldLabels.GetSearchText("-", secondBuffer);
+  return isSame ? second : 0;
+}

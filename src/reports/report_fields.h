@@ -23,6 +23,8 @@ class ReportFields {
   // The item that somebody means who types this text into a filter: a level, which needs no divider behind it, or an
   // item as it is stored or shown, with or without the dividers at its ends. 0 when there is none.
   uint32_t FindTypedItem(int field, std::string_view text);
+  // The item "-" where it reads the same as "(empty)" and the log has both, so that reports show them as one; else 0.
+  uint32_t FindSecondEmptyItem(int field);
 
   const DatabaseFieldSet& fields;
 

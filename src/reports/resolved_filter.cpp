@@ -139,7 +139,14 @@ FilterCondition ResolveFilter(const FilterCondition& condition, ReportFields& fi
     case Kind::Within: {
       const uint32_t item = FindNamedItem(condition, fields);
       if (item == FieldItems::root) return {};
-      return HasItem(condition.field, fields.GetItems(condition.field).GetItemsWithin(item));
+      const FieldItems& items = fields.GetItems(condition.field);
+      ItemSet within = items.GetItemsWithin(item);
+      const uint32_t second = fields.FindSecondEmptyItem(condition.field);
+      if (second != 0 && condition.text != "-" && (item == second || item == items.Find("(empty)"))) {
+        within.Add(second);
+        within.Add(items.Find("(empty)"));
+      }
+      return HasItem(condition.field, std::move(within));
     }
     case Kind::Matches:
     case Kind::MatchesRegexp:

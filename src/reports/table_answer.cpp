@@ -13,6 +13,16 @@ void LeaveOutEmptyItems(RowMap& map, const FieldItems& items) {
   for (const char* text : {"(empty)", "-"}) map.rowOfItem[items.Find(text)] = 0;
 }
 
+// Lets the entries of an item count in the row of another one.
+void JoinRows(RowMap& map, uint32_t item, uint32_t other) {
+  const uint32_t row = map.rowOfItem[item];
+  if (row == 0 || map.rowOfItem[other] == 0 || row == map.rowOfItem[other]) return;
+  map.itemOfRow.erase(map.itemOfRow.begin() + row - 1);
+  for (uint32_t& later : map.rowOfItem) later -= later > row ? 1 : 0;
+  map.rowOfItem[item] = map.rowOfItem[other];
+  map.joinedItem = item;
+}
+
 }  // namespace
 
 ColumnTotals::ColumnTotals(const std::vector<ReportColumn>& columns, std::vector<TotalsRequest::Key> keys,
@@ -63,6 +73,7 @@ std::vector<TotalsRequest::Key> TableAnswer::MakeKeys(const ReportScope& scope) 
     const FieldItems& items = fields.GetItems(column.field);
     bool showsStoredItems = !element.find.empty() || column.levels == ReportColumn::everyStoredItem;
     RowMap map = showsStoredItems ? MapToStoredItems(items, top) : MapToItemsBelow(items, top, column.levels);
+    if (uint32_t second = fields.FindSecondEmptyItem(column.field)) JoinRows(map, second, items.Find("(empty)"));
     if (element.omitEmptyItems && element.find.empty()) LeaveOutEmptyItems(map, items);
     keys.push_back({column.field, std::make_shared<RowMap>(std::move(map))});
   }

@@ -127,6 +127,7 @@ class QueriedTable {
   static RowMap GetRowItemsAlone(const RowMap& rows) {
     RowMap alone{.rowOfItem = std::vector<uint32_t>(rows.rowOfItem.size()), .itemOfRow = rows.itemOfRow};
     for (uint32_t item : rows.itemOfRow) alone.rowOfItem[item] = rows.rowOfItem[item];
+    if (rows.joinedItem != 0) alone.rowOfItem[rows.joinedItem] = rows.rowOfItem[rows.joinedItem];
     return alone;
   }
 

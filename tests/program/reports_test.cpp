@@ -552,6 +552,25 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
 }
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
+TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
+  std::string log;
+  for (const char* referrer : {"-", "", "http://a.example/x", "-"}) {
+    log += "10.0.0.1 - - [02/Jan/2024:10:00:00 +0000] \"GET /a.html HTTP/1.1\" 200 5 \"" + std::string(referrer) +
+           "\" \"Mozilla/5.0\"\n";
+  }
+  Build(log);
+  for (const char* filter : {"", "referrer within '(empty)'", "referrer within '(no referrer)'",
+                             "referrer within '(empty)' and page within '/a.html'"}) {
+    int rows = 0;
+    for (Record& record : ReadRecords(ExportTable("referrer", filter))) {
+      if (record["Referrer"] != "(no referrer)") continue;
+      rows++;
+      EXPECT_EQ(record["Hits"], "3") << filter;
+    }
+    EXPECT_EQ(rows, 1) << filter;
+  }
+}
+
 TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   WriteFile("rates.csv", "name;rate;Events;Domain;true\nanna;3;7;a.example;a\nben;5;8;b.example;b\n");
   Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});

@@ -7,6 +7,7 @@
 struct RowMap {
   std::vector<uint32_t> rowOfItem;  // from 1; 0 for none
   std::vector<uint32_t> itemOfRow;  // that of row 1 is the first
+  uint32_t joinedItem = 0;          // counts in the row of another item that reads the same
 
   uint32_t GetRowCount() const { return static_cast<uint32_t>(itemOfRow.size()); }
 };

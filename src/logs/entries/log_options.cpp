@@ -3,6 +3,7 @@
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/profile.h"
+#include "net/host_name_cache.h"
 
 namespace {
 
@@ -53,7 +54,7 @@ void LogOptions::Load(RunContext& ctx, Profile& profile) {
   processing.readBlockSize = process.Size("read_block_size");
 
   Group net(ctx, profile, "network");
-  network.lookUpIpNumbers = net.Bool("look_up_ip_numbers");
+  network.lookUpIpNumbers = WantsHostNames(ctx, profile);
   network.lookUpIpNumbersBeforeFiltering = net.Bool("look_up_ip_numbers_before_filtering");
 
   Group print(ctx, profile, "log.processing.output");

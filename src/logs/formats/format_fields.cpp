@@ -37,18 +37,18 @@ void FormatFields::TakeColumn(ConfigNode* fields, ConfigNode* owner, const LogFi
   };
   if (layout.index == 0) return;
   if (fieldsOfColumns.empty()) {
-    for (ConfigNode* field : fields->Subnodes(ctx)) fieldsOfColumns.emplace(getColumn(field), field);
+    for (ConfigNode* field : fields->Subnodes(ctx)) fieldsOfColumns.emplace(getColumn(field), field->GetName());
   }
   const std::pair column(layout.index, layout.subindex);
   const auto [first, end] = fieldsOfColumns.equal_range(column);
   for (auto known = first; known != end; ++known) {
-    ConfigNode* field = known->second;
-    if (field == owner || getColumn(field) != column) continue;
+    ConfigNode* field = fields->FindSubnode(ctx, known->second);
+    if (!field || field == owner || getColumn(field) != column) continue;
     SetNodeInt(ctx, field, "index", 0);
     SetNodeInt(ctx, field, "subindex", 0);
   }
   fieldsOfColumns.erase(first, end);
-  fieldsOfColumns.emplace(column, owner);
+  fieldsOfColumns.emplace(column, owner->GetName());
 }
 
 // Fields that the program derives from this one.

@@ -58,8 +58,8 @@ class FormatFields {
   void TakeColumn(ConfigNode* fields, ConfigNode* owner, const LogFieldLayout& layout);
 
   const bool addsDatabaseFields;
-  std::multimap<std::pair<int, int>, ConfigNode*>
-      fieldsOfColumns;  // by index and subindex; they may have changed since
+  // Names by index and subindex. Others may have changed or deleted the fields since.
+  std::multimap<std::pair<int, int>, std::string> fieldsOfColumns;
 };
 
 // "cs(User-Agent)" becomes "cs_user_agent".
