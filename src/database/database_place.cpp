@@ -78,6 +78,12 @@ void RequireKnownVersion(RunContext& ctx, const Profile& profile) {
                 {profile.GetName(), profile.GetDatabaseDirectory(ctx)});
 }
 
+ConfigNode* CopyProfileFor(RunContext& ctx, const Profile& profile, const std::string& directory) {
+  ConfigNode* copy = profile.GetNode()->Clone(ctx);
+  SetNodeString(ctx, copy, "database.options.server.database_directory", directory);
+  return copy;
+}
+
 void PutOldDatabaseAside(RunContext& ctx, const Profile& profile) {
   const std::string main = profile.GetMainDirectory(ctx);
   if (!IsDatabase(main)) return;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <string>
+
+class ConfigNode;
 class Profile;
 class RunContext;
 
@@ -18,6 +21,9 @@ void NoteOwner(RunContext& ctx, Profile& profile);
 // then.
 bool IsOfEarlierVersion(RunContext& ctx, const Profile& profile);
 void RequireKnownVersion(RunContext& ctx, const Profile& profile);
+
+// A copy of the profile for a database in another directory. The caller deletes it.
+ConfigNode* CopyProfileFor(RunContext& ctx, const Profile& profile, const std::string& directory);
 
 // For a new profile: moves a database that is already there into a directory of its own, and says where.
 void PutOldDatabaseAside(RunContext& ctx, const Profile& profile);

@@ -18,19 +18,13 @@ std::string PreparePlace(RunContext& ctx, Profile& profile) {
   return profile.GetMainDirectory(ctx);
 }
 
-ConfigNode* CopyProfile(RunContext& ctx, const Profile& profile, const std::string& directory) {
-  ConfigNode* copy = profile.GetNode()->Clone(ctx);
-  SetNodeString(ctx, copy, "database.options.server.database_directory", directory);
-  return copy;
-}
-
 }  // namespace
 
 NewDatabase::NewDatabase(RunContext& ctx, Profile& profile)
     : ctx(ctx),
       profile(profile),
       directory(PreparePlace(ctx, profile)),
-      node(ctx, CopyProfile(ctx, profile, directory.GetPath())),
+      node(ctx, CopyProfileFor(ctx, profile, directory.GetPath())),
       newProfile(node.get()),
       database(SQLDatabase::Create(ctx, newProfile)) {
   PassServerTables(ctx, profile, newProfile);

@@ -21,6 +21,7 @@
 #include "config/ipc_files.h"
 #include "config/node_access.h"
 #include "config/task_files.h"
+#include "tasks/error_report.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
@@ -120,15 +121,6 @@ bool ClaimThisMinute(const char* markerFile) {
   }
   WriteIpcFile(markerFile, markerFile);
   return true;
-}
-
-// Runs a step of the clean-up. What fails is left for the next time.
-template <class Step>
-void Attempt(Step step) {
-  try {
-    step();
-  } catch (const Error&) {
-  }
 }
 
 struct IpcFile {

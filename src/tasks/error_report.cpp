@@ -12,8 +12,7 @@
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
-// One way that is closed leaves the others open.
-static void AttemptReport(auto step) {
+void Attempt(const std::function<void()>& step) {
   try {
     step();
   } catch (const Error&) {
@@ -24,23 +23,23 @@ void ReportError(RunContext& ctx, const Error& error) {
   const ProcessState& state = ctx.processState;
   const std::string message = GetErrorText(ctx, error);
   const std::string traceback = error.GetTraceback();
-  AttemptReport([&] {
+  Attempt([&] {
     if (!state.volatileNode) return;
     SetMessageParameter(ctx, "error_message", message);
     SetMessageParameter(ctx, "error_traceback", traceback);
   });
-  AttemptReport([&] {
+  Attempt([&] {
     WriteTaskLogLine("ERROR", GetActionName(ctx), GetProfileName(ctx), error.sourceFile, std::to_string(error.line),
                      message);
   });
-  AttemptReport([&] {
+  Attempt([&] {
     // The latest error of the installation, and that of the task
     WriteIpcFile("ErrorMessage", message);
     WriteIpcFile("ErrorTraceback", traceback);
     WriteTaskFile(ctx, TaskFile::ErrorMessage, message);
     WriteTaskFile(ctx, TaskFile::ErrorTraceback, traceback);
   });
-  AttemptReport([&] {
+  Attempt([&] {
     const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
     if (parent) WriteStringToFile(message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
   });

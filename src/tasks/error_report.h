@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "base/errors.h"
 
 class RunContext;
@@ -8,3 +10,6 @@ class RunContext;
 // process that started it, and scripts, which read volatile.error_message. Never raises. For the outermost handler of a
 // process, a task or a request.
 void ReportError(RunContext& ctx, const Error& error);
+
+// For one of several steps that do not need each other, such as those of a clean-up: when it fails, the others go on.
+void Attempt(const std::function<void()>& step);

@@ -38,7 +38,7 @@ Question ReadQuestion(std::string_view query) {
 }
 
 // A file without a name, which goes with the last one who has it open.
-Descriptor MakeTemporaryFile(RunContext&) {
+Descriptor MakeTemporaryFile() {
   std::string path = GetLogAnalysisInfoDirectory() + "TemporaryFiles/peer_query.XXXXXX";
   CreateParentDirectories(path);
   Descriptor file(mkostemp(path.data(), O_CLOEXEC));
@@ -54,7 +54,7 @@ HttpAnswer AnswerPeer(RunContext& ctx, const PageRequest& request, const std::st
   if (!state.profile) throw Error("$lang_messages.ERROR_NO_SUCH_PROFILE");
   SelectCurrentLanguage(ctx);
 
-  HttpAnswer answer{.file = MakeTemporaryFile(ctx)};
+  HttpAnswer answer{.file = MakeTemporaryFile()};
   ScopedFile lines(fdopen(fcntl(answer.file.Get(), F_DUPFD_CLOEXEC, 0), "w"));
   const std::string numbering =
       PrintQuery(ctx, GetProfile(ctx, state.profile), question.statement, [&](std::string_view line) {

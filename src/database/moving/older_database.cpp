@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "config/database_fields.h"
 #include "config/node_access.h"
+#include "database/database_place.h"
 
 // The folder main/ of earlier versions. All numbers are little-endian.
 //
@@ -54,16 +55,10 @@ std::vector<std::string> FindSegments(const std::string& mainTable) {
   return segments;
 }
 
-ConfigNode* CopyOlderProfile(RunContext& ctx, const Profile& profile, const std::string& directory) {
-  ConfigNode* copy = profile.GetNode()->Clone(ctx);
-  SetNodeString(ctx, copy, "database.options.server.database_directory", directory);
-  return copy;
-}
-
 }  // namespace
 
 OlderProfile::OlderProfile(RunContext& ctx, const Profile& profile, const std::string& directory)
-    : node(ctx, CopyOlderProfile(ctx, profile, directory)), profile(node.get()) {
+    : node(ctx, CopyProfileFor(ctx, profile, directory)), profile(node.get()) {
   this->profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
 }
 
