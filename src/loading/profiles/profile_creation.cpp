@@ -299,7 +299,7 @@ std::string ShowValue(RunContext& ctx, const DatabaseFieldDef& field, const std:
 void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
-    if (fields.IsSessionField(static_cast<int>(i)) || !TellsFormatsApart(ctx, profile, fields.GetField(i))) continue;
+    if (!fields.IsShown(static_cast<int>(i)) || !TellsFormatsApart(ctx, profile, fields.GetField(i))) continue;
     const DatabaseFieldDef& field = fields.GetField(i);
     const std::string name = field.GetName();
     SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, field.GetNode()));
