@@ -63,7 +63,7 @@ HttpAnswer AnswerCgi(RunContext& ctx, const PageRequest& request) {
     return StaticFiles(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx))
         .Answer(request.http);
   }
-  SlowSignInGuard guard;
+  SlowSignInGuard guard(request.clientAddress);
   return AnswerPageRequest(request, guard);
 }
 
