@@ -54,8 +54,7 @@ void FailedSignIns::Note(const std::string& address, const std::string& username
   }
 }
 
-SlowSignInGuard::SlowSignInGuard(const std::string& clientAddress)
-    : place(std::hash<std::string>()(clientAddress) % places) {}
+SlowSignInGuard::SlowSignInGuard(const std::string& network) : place(std::hash<std::string>()(network) % places) {}
 SlowSignInGuard::~SlowSignInGuard() = default;
 
 // The web server has only so many processes: those that wait for each other must not take them all.

@@ -45,11 +45,11 @@ class FailedSignIns {
   Visitors names;  // each with its address before it
 };
 
-// For processes that answer one request each. A wrong password takes two seconds, and for an address only one password
-// is checked at a time. All addresses share a few places, so that whoever has many of them gains little.
+// For processes that answer one request each. A wrong password takes two seconds, and for a network only one password
+// is checked at a time. All networks share a few places, so that whoever has many of them gains little.
 class SlowSignInGuard : public SignInGuard {
  public:
-  explicit SlowSignInGuard(const std::string& clientAddress);
+  explicit SlowSignInGuard(const std::string& network);  // of the visitor, as GetNetwork gives it
   ~SlowSignInGuard() override;
   int Begin(std::string_view username, bool isSignedIn) override;
   void End(bool isRight) override;
