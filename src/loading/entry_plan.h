@@ -29,7 +29,8 @@ struct EntryPlan {
   };
   std::vector<Number> numbers;
 
-  FilterEffects filters;  // of all filters together
+  FilterEffects parsing;  // of the scripts that read the line
+  FilterEffects filters;  // of those that run on the entry afterwards
   // Whether this is all that decides about an entry: then its line may be read by itself, at any time.
   bool linesAreIndependent = false;
 
