@@ -33,7 +33,8 @@ size_t GetUsedLengthOfDate(const DatabaseFieldSet& fields, const std::vector<int
 
 NumberKind GetNumberKind(const DatabaseFieldDef& field) {
   if (field.CountsValues()) return NumberKind::ValueCount;
-  return field.GetType() == DatabaseFieldType::Float ? NumberKind::Real : NumberKind::Integer;
+  if (field.GetType() != DatabaseFieldType::Float) return NumberKind::Integer;
+  return field.HasDecimalComma() ? NumberKind::RealWithComma : NumberKind::Real;
 }
 
 }  // namespace
