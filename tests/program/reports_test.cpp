@@ -551,7 +551,6 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
   EXPECT_THAT(Run({"-p", "web", "-a", "overwrite"}).errors, HasSubstr("where the profile in use is"));
 }
 
-// An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
   std::string log;
   for (const char* referrer : {"-", "", "http://a.example/x", "-"}) {
@@ -571,6 +570,7 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
   }
 }
 
+// An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   WriteFile("rates.csv", "name;rate;Events;Domain;true\nanna;3;7;a.example;a\nben;5;8;b.example;b\n");
   Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});
@@ -589,6 +589,21 @@ TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   }
   EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", "name", "-f", "true within 'a'"}),
             "name,Events\nanna,1\n");
+}
+
+// Zero is a value.
+TEST_P(ReportsOfAnyDatabaseTest, AveragesAreOfEntriesThatHaveAValue) {
+  std::string log = "#Fields: date time c-ip cs-uri-stem time-taken\n";
+  for (const char* request : {"/a 0", "/a 300", "/a -", "/b -", "/c 600", "/c "})
+    log += std::string("2024-02-06 10:00:00 10.0.0.1 ") + request + "\n";
+  Build(log);
+  EXPECT_EQ(ExportTable("cs_uri_stem"),
+            "Page,Hits,Page views,Visitors,Average time taken\n/a,3,3,1,150\n/c,2,2,1,600\n/b,1,1,1,\n");
+  EXPECT_EQ(ExportTable("cs_uri_stem", "cs_uri_stem within '/b' or cs_uri_stem within '/c'"),
+            "Page,Hits,Page views,Visitors,Average time taken\n/c,2,2,1,600\n/b,1,1,1,\n");
+  EXPECT_THAT(Output({"-v", "0", "-p", "web", "-a", "print_values"}),
+              AllOf(HasSubstr("visitors: 1\ntime_taken: 0s.300\n"), Not(HasSubstr("count"))));
+  EXPECT_THAT(Ask("log_entries", ""), AllOf(HasSubstr("(IP address)  \n"), HasSubstr("(IP address) 0 \n")));
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {

@@ -291,7 +291,7 @@ bool TellsFormatsApart(RunContext& ctx, Profile& profile, const DatabaseFieldDef
 void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
-    if (fields.IsSessionField(static_cast<int>(i)) || !TellsFormatsApart(ctx, profile, fields.GetField(i))) continue;
+    if (!fields.IsShown(static_cast<int>(i)) || !TellsFormatsApart(ctx, profile, fields.GetField(i))) continue;
     const std::string name = fields.GetField(i).GetName();
     SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, fields.GetField(i).GetNode()));
     for (size_t n = 0; n < trial.entries.size(); n++) {
