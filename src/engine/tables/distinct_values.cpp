@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <bit>
 #include <numeric>
+#include <ranges>
 
 #include "base/system_facts.h"
 #include "base/threads.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/item_set.h"
-#include "engine/tables/sort_entries.h"
+#include "engine/tables/row_block.h"
 
 namespace {
 
@@ -57,22 +58,30 @@ DistinctValues::DistinctValues(uint32_t groupCount, uint32_t highestValue, uint3
 }
 
 void DistinctValues::Add(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part) {
-  for (size_t i = 0; i < groups.size() && bits.empty(); i++) {
-    if (values[i] != 0) part.pairs.push_back(uint64_t{groups[i]} << 32 | values[i]);
-  }
-  for (size_t i = 0; i < groups.size() && !bits.empty(); i++) {
+  if (bits.empty()) return AddPairs(groups, values, part);
+  for (size_t i = 0; i < groups.size(); i++) {
     const uint32_t value = values[i] <= highestValue ? values[i] : 0;
     std::atomic<uint64_t>& word = bits[groups[i] * wordsPerGroup + value / 64];
     const uint64_t bit = uint64_t{1} << value % 64;
     // Most values were there before, and reading does not take the word from other threads.
     if (!(word.load(std::memory_order_relaxed) & bit)) word.fetch_or(bit, std::memory_order_relaxed);
   }
-  constexpr size_t many = 8 << 20;
-  if (part.pairs.size() < 2 * part.fewest + many) return;
-  std::vector<uint64_t> room;
-  SortNumbers(part.pairs, room);
-  part.pairs.erase(std::unique(part.pairs.begin(), part.pairs.end()), part.pairs.end());
-  part.fewest = part.pairs.size();
+}
+
+void DistinctValues::AddPairs(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part) {
+  constexpr size_t pairsOfBlock = 1 << 18;  // 2 MB
+  if (part.pairs.empty()) part.pairs.emplace_back();
+  if (part.pairs.back().size() >= pairsOfBlock) {
+    part.pairs.emplace_back().reserve(pairsOfBlock + RowBlock::mostRows);
+  }
+  std::vector<uint64_t>& pairs = part.pairs.back();
+  size_t count = pairs.size();
+  pairs.resize(count + groups.size());
+  for (size_t i = 0; i < groups.size(); i++) {
+    pairs[count] = uint64_t{groups[i]} << 32 | values[i];
+    count += values[i] != 0;
+  }
+  pairs.resize(count);
 }
 
 uint32_t DistinctValues::CountBits(uint32_t group) const {
@@ -98,7 +107,7 @@ std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) co
   const bool areAll = groups.back() + 1 == groups.size();
   const auto forEachWanted = [&](auto take) {
     for (const Part& part : parts) {
-      for (uint64_t pair : part.pairs) {
+      for (uint64_t pair : part.pairs | std::views::join) {
         const uint32_t group = static_cast<uint32_t>(pair >> 32);
         if (!wanted.Contains(group)) continue;
         take(areAll ? group : std::ranges::lower_bound(groups, group) - groups.begin(), static_cast<uint32_t>(pair));

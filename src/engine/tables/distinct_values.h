@@ -17,8 +17,7 @@ class DistinctValues {
   // What one thread adds.
   class Part {
     friend class DistinctValues;
-    std::vector<uint64_t> pairs;  // of a group and what was added to it
-    size_t fewest = 0;            // that are left without repetitions
+    std::vector<std::vector<uint64_t>> pairs;  // of a group and what was added to it, in blocks that are not copied
   };
   // Some values, each for its group.
   void Add(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part);
@@ -29,6 +28,7 @@ class DistinctValues {
   std::vector<uint32_t> Count(std::span<const uint32_t> groups) const;
 
  private:
+  void AddPairs(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part);
   uint32_t CountBits(uint32_t group) const;
 
   const uint32_t highestValue, noValue;
