@@ -3,13 +3,11 @@
 #include <algorithm>
 #include <bit>
 #include <numeric>
-#include <ranges>
 
 #include "base/system_facts.h"
 #include "base/threads.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/item_set.h"
-#include "engine/tables/row_block.h"
 
 namespace {
 
@@ -21,19 +19,27 @@ class ValueCounter {
   ValueCounter(uint32_t highestValue, uint32_t noValue)
       : highestValue(highestValue), noValue(noValue), bits(highestValue / 64 + 1) {}
 
-  // All from the first to the last one.
-  void Add(uint32_t first, uint32_t last) {
+  void Add(uint32_t value) {
+    if (value == 0 || value > highestValue || value == noValue) return;
+    uint64_t& word = bits[value / 64];
+    const uint64_t bit = uint64_t{1} << value % 64;
+    if (word == 0) usedWords.push_back(value / 64);
+    count += (word & bit) == 0;
+    word |= bit;
+  }
+  void AddRange(uint32_t first, uint32_t last) {
     last = std::min(last, highestValue);
-    for (uint32_t number = first / 64; first <= last && number <= last / 64; number++) {
-      uint64_t values = ~uint64_t{0};
-      if (number == first / 64) values &= ~uint64_t{0} << first % 64;
-      if (number == last / 64) values &= ~uint64_t{0} >> (63 - last % 64);
-      if (number == 0) values &= ~uint64_t{1};
-      if (number == noValue / 64) values &= ~(uint64_t{1} << noValue % 64);
-      uint64_t& word = bits[number];
-      if (word == 0) usedWords.push_back(number);
-      count += std::popcount(values & ~word);
-      word |= values;
+    while (first <= last) {
+      const bool isWholeWord = first % 64 == 0 && last - first >= 63 && first / 64 != noValue / 64;
+      if (!isWholeWord) {
+        Add(first++);
+        continue;
+      }
+      uint64_t& word = bits[first / 64];
+      if (word == 0) usedWords.push_back(first / 64);
+      count += std::popcount(~word);
+      word = ~uint64_t{0};
+      first += 64;
     }
   }
   uint32_t Finish() {
@@ -58,30 +64,16 @@ DistinctValues::DistinctValues(uint32_t groupCount, uint32_t highestValue, uint3
 }
 
 void DistinctValues::Add(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part) {
-  if (bits.empty()) return AddPairs(groups, values, part);
-  for (size_t i = 0; i < groups.size(); i++) {
+  for (size_t i = 0; i < groups.size() && bits.empty(); i++) {
+    if (values[i] != 0) part.Add(uint64_t{groups[i]} << 32 | values[i]);
+  }
+  for (size_t i = 0; i < groups.size() && !bits.empty(); i++) {
     const uint32_t value = values[i] <= highestValue ? values[i] : 0;
     std::atomic<uint64_t>& word = bits[groups[i] * wordsPerGroup + value / 64];
     const uint64_t bit = uint64_t{1} << value % 64;
     // Most values were there before, and reading does not take the word from other threads.
     if (!(word.load(std::memory_order_relaxed) & bit)) word.fetch_or(bit, std::memory_order_relaxed);
   }
-}
-
-void DistinctValues::AddPairs(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part) {
-  constexpr size_t pairsOfBlock = 1 << 18;  // 2 MB
-  if (part.pairs.empty()) part.pairs.emplace_back();
-  if (part.pairs.back().size() >= pairsOfBlock) {
-    part.pairs.emplace_back().reserve(pairsOfBlock + RowBlock::mostRows);
-  }
-  std::vector<uint64_t>& pairs = part.pairs.back();
-  size_t count = pairs.size();
-  pairs.resize(count + groups.size());
-  for (size_t i = 0; i < groups.size(); i++) {
-    pairs[count] = uint64_t{groups[i]} << 32 | values[i];
-    count += values[i] != 0;
-  }
-  pairs.resize(count);
 }
 
 uint32_t DistinctValues::CountBits(uint32_t group) const {
@@ -99,41 +91,20 @@ std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) co
     std::ranges::transform(groups, counts.begin(), [this](uint32_t group) { return CountBits(group); });
     return counts;
   }
-  if (groups.empty()) return counts;
-
-  // Brings together what was added to each of the groups.
-  ItemSet wanted(groups.back());
-  for (uint32_t group : groups) wanted.Add(group);
-  const bool areAll = groups.back() + 1 == groups.size();
-  const auto forEachWanted = [&](auto take) {
-    for (const Part& part : parts) {
-      for (uint64_t pair : part.pairs | std::views::join) {
-        const uint32_t group = static_cast<uint32_t>(pair >> 32);
-        if (!wanted.Contains(group)) continue;
-        take(areAll ? group : std::ranges::lower_bound(groups, group) - groups.begin(), static_cast<uint32_t>(pair));
-      }
-    }
-  };
-  std::vector<size_t> ends(groups.size() + 1);  // of the values of the group before
-  forEachWanted([&](size_t place, uint32_t) { ends[place + 1]++; });
-  std::inclusive_scan(ends.begin(), ends.end(), ends.begin());
-  std::vector<uint32_t> values(ends.back());
-  std::vector<size_t> next(ends.begin(), ends.end() - 1);
-  forEachWanted([&](size_t place, uint32_t value) { values[next[place]++] = value; });
-
-  constexpr uint32_t manyValues = 50'000;
-  const size_t threads = highestValue < manyValues ? 1 : GetProcessorCount();
+  const ValuesOfGroups added = Gather(groups);
+  constexpr size_t fewValues = 1000;  // that are counted before another thread has begun
+  const size_t threads = std::clamp<size_t>(added.values.size() / fewValues, 1, GetProcessorCount());
   const size_t groupsAtOnce = groups.size() / (16 * threads) + 1;
-  std::atomic<size_t> nextGroup = 0;
+  std::atomic<size_t> next = 0;
   RunSideBySide(threads, [&](size_t) {
     ValueCounter counter(highestValue, noValue);
-    for (size_t first; (first = nextGroup.fetch_add(groupsAtOnce)) < groups.size();) {
+    for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groups.size();) {
       for (size_t place = first; place < std::min(first + groupsAtOnce, groups.size()); place++) {
-        for (size_t i = ends[place]; i < ends[place + 1]; i++) {
+        for (uint32_t value : added.Get(place)) {
           if (sets) {
-            sets->ForEachRange(values[i], [&](int32_t first, int32_t last) { counter.Add(first, last); });
+            sets->ForEachRange(value, [&](int32_t first, int32_t last) { counter.AddRange(first, last); });
           } else {
-            counter.Add(values[i], values[i]);
+            counter.Add(value);
           }
         }
         counts[place] = counter.Finish();
@@ -141,4 +112,27 @@ std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) co
     }
   });
   return counts;
+}
+
+// Brings together what was added to each of the groups.
+DistinctValues::ValuesOfGroups DistinctValues::Gather(std::span<const uint32_t> groups) const {
+  ItemSet wanted(groups.empty() ? 0 : groups.back());
+  for (uint32_t group : groups) wanted.Add(group);
+  const bool areAll = wanted.GetHighest() + 1 == groups.size();
+  const auto forEachWanted = [&](auto take) {
+    const auto takeWanted = [&](uint64_t pair) {
+      const uint32_t group = static_cast<uint32_t>(pair >> 32);
+      if (!wanted.Contains(group)) return;
+      take(areAll ? group : std::ranges::lower_bound(groups, group) - groups.begin(), static_cast<uint32_t>(pair));
+    };
+    for (const Part& part : parts) part.ForEach(takeWanted);
+  };
+  ValuesOfGroups gathered;
+  gathered.ends.resize(groups.size() + 1);
+  forEachWanted([&](size_t place, uint32_t) { gathered.ends[place + 1]++; });
+  std::inclusive_scan(gathered.ends.begin(), gathered.ends.end(), gathered.ends.begin());
+  gathered.values.resize(gathered.ends.back());
+  std::vector<size_t> next(gathered.ends.begin(), gathered.ends.end() - 1);
+  forEachWanted([&](size_t place, uint32_t value) { gathered.values[next[place]++] = value; });
+  return gathered;
 }
