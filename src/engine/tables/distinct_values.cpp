@@ -13,46 +13,51 @@ namespace {
 
 constexpr uint64_t mostWords = 8 << 20;  // 64 MB
 
+// Gives the number of each word in which the values from the first to the last one have bits, and these bits.
+template <class Take>
+void ForEachWord(uint32_t first, uint32_t last, Take take) {
+  for (uint32_t number = first / 64; first <= last && number <= last / 64; number++) {
+    uint64_t values = ~uint64_t{0};
+    if (number == first / 64) values <<= first % 64;
+    if (number == last / 64) values &= ~uint64_t{0} >> (63 - last % 64);
+    take(number, values);
+  }
+}
+
+// Gives the values of a set, or the only one where there are no sets.
+template <class Take>
+void ForEachRange(IntegerLists* sets, uint32_t value, Take take) {
+  if (sets) {
+    sets->ForEachRange(value, take);
+  } else {
+    take(value, value);
+  }
+}
+
 // Counts the different values of one group after the other. Its bits stay in the cache of the processor.
 class ValueCounter {
  public:
   ValueCounter(uint32_t highestValue, uint32_t noValue)
       : highestValue(highestValue), noValue(noValue), bits(highestValue / 64 + 1) {}
 
-  void Add(uint32_t value) {
-    if (value == 0 || value > highestValue || value == noValue) return;
-    uint64_t& word = bits[value / 64];
-    const uint64_t bit = uint64_t{1} << value % 64;
-    if (word == 0) usedWords.push_back(value / 64);
-    count += (word & bit) == 0;
-    word |= bit;
-  }
-  void AddRange(uint32_t first, uint32_t last) {
-    last = std::min(last, highestValue);
-    while (first <= last) {
-      const bool isWholeWord = first % 64 == 0 && last - first >= 63 && first / 64 != noValue / 64;
-      if (!isWholeWord) {
-        Add(first++);
-        continue;
-      }
-      uint64_t& word = bits[first / 64];
-      if (word == 0) usedWords.push_back(first / 64);
-      count += std::popcount(~word);
-      word = ~uint64_t{0};
-      first += 64;
-    }
+  void Add(uint32_t first, uint32_t last) {
+    ForEachWord(first, std::min(last, highestValue), [this](uint32_t number, uint64_t values) {
+      if (bits[number] == 0) usedWords.push_back(number);
+      bits[number] |= values;
+    });
   }
   uint32_t Finish() {
-    for (uint32_t number : usedWords) bits[number] = 0;
+    for (uint32_t none : {0u, noValue <= highestValue ? noValue : 0u}) bits[none / 64] &= ~(uint64_t{1} << none % 64);
+    uint32_t count = 0;
+    for (uint32_t number : usedWords) count += std::popcount(std::exchange(bits[number], 0));
     usedWords.clear();
-    return std::exchange(count, 0);
+    return count;
   }
 
  private:
   const uint32_t highestValue, noValue;
   std::vector<uint64_t> bits;
   std::vector<uint32_t> usedWords;
-  uint32_t count = 0;
 };
 
 }  // namespace
@@ -60,20 +65,26 @@ class ValueCounter {
 DistinctValues::DistinctValues(uint32_t groupCount, uint32_t highestValue, uint32_t noValue, IntegerLists* sets)
     : highestValue(highestValue), noValue(noValue), sets(sets), wordsPerGroup(highestValue / 64 + 1) {
   const uint64_t words = uint64_t{groupCount} * wordsPerGroup;
-  if (!sets && words <= mostWords) bits = std::vector<std::atomic<uint64_t>>(words);
+  if (words <= mostWords) bits = std::vector<std::atomic<uint64_t>>(words);
 }
 
 void DistinctValues::Add(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part) {
-  for (size_t i = 0; i < groups.size() && bits.empty(); i++) {
-    if (values[i] != 0) part.Add(uint64_t{groups[i]} << 32 | values[i]);
+  for (size_t i = 0; i < groups.size(); i++) {
+    if (values[i] == 0) continue;
+    if (bits.empty()) {
+      part.Add(uint64_t{groups[i]} << 32 | values[i]);
+    } else {
+      ForEachRange(sets, values[i], [&](uint32_t first, uint32_t last) { SetBits(groups[i], first, last); });
+    }
   }
-  for (size_t i = 0; i < groups.size() && !bits.empty(); i++) {
-    const uint32_t value = values[i] <= highestValue ? values[i] : 0;
-    std::atomic<uint64_t>& word = bits[groups[i] * wordsPerGroup + value / 64];
-    const uint64_t bit = uint64_t{1} << value % 64;
+}
+
+void DistinctValues::SetBits(uint32_t group, uint32_t first, uint32_t last) {
+  ForEachWord(first, std::min(last, highestValue), [&](uint32_t number, uint64_t values) {
+    std::atomic<uint64_t>& word = bits[group * wordsPerGroup + number];
     // Most values were there before, and reading does not take the word from other threads.
-    if (!(word.load(std::memory_order_relaxed) & bit)) word.fetch_or(bit, std::memory_order_relaxed);
-  }
+    if (values & ~word.load(std::memory_order_relaxed)) word.fetch_or(values, std::memory_order_relaxed);
+  });
 }
 
 uint32_t DistinctValues::CountBits(uint32_t group) const {
@@ -101,11 +112,7 @@ std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) co
     for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groups.size();) {
       for (size_t place = first; place < std::min(first + groupsAtOnce, groups.size()); place++) {
         for (uint32_t value : added.Get(place)) {
-          if (sets) {
-            sets->ForEachRange(value, [&](int32_t first, int32_t last) { counter.AddRange(first, last); });
-          } else {
-            counter.Add(value);
-          }
+          ForEachRange(sets, value, [&](uint32_t first, uint32_t last) { counter.Add(first, last); });
         }
         counts[place] = counter.Finish();
       }
