@@ -22,7 +22,7 @@ struct LogTable : TableContext {
     for (rownum_t row = 0; row < numRows; row += rowsAtOnce) {
       char* cells = table->AddRows(ctx, rowsAtOnce);
       for (rownum_t i = 0; i < rowsAtOnce; i++, cells += table->GetRowSize()) {
-        for (const TableColumn& column : table->GetColumns()) {
+        for (const TableColumn& column : table->GetSchema()) {
           if (column.type == tct_float) {
             WriteCell<double>(cells, column, random() % 100'000);
           } else {
@@ -40,7 +40,7 @@ struct LogTable : TableContext {
     if (column.name == "agent") return 200;
     return column.name == "hits" ? 1 : 30;
   }
-  const TableColumn& Get(const char* name) { return table->GetColumn(table->GetColumnNumber(ctx, name)); }
+  const TableColumn& Get(const char* name) { return table->GetColumn(table->GetColumnNumber(name)); }
   // Each item is a row of the report.
   TotalKey Key(const char* name, uint32_t itemCount = 0) {
     if (itemCount == 0) itemCount = GetItemCount(Get(name));

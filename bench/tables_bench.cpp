@@ -92,7 +92,7 @@ void SortByItemText(benchmark::State& run) {
   table->SetDropOnClose(true);
   std::mt19937 random(1);
   for (rownum_t row = 0; row < 1'000'000; row++) {
-    table->SetCellValueAsString(bench.ctx, row, 0, "/products/details/" + std::to_string(random()) + ".html");
+    table->SetCellText(bench.ctx, row, 0, "/products/details/" + std::to_string(random()) + ".html");
     table->SetIntCell(bench.ctx, row, 1, random());
   }
   for (auto _ : run) {
@@ -107,7 +107,7 @@ BENCHMARK(SortByItemText)->Unit(benchmark::kMillisecond);
 void IndexColumn(benchmark::State& run) {
   BenchTable& bench = FilledTable();
   for (auto _ : run) {
-    bench.table->GetIndices().Add(bench.ctx, "status", "hour");
+    bench.table->GetIndices().Add("status", "hour");
     bench.table->GetIndices().FindRows(bench.ctx, 7, {5});
   }
 }
@@ -128,7 +128,7 @@ BENCHMARK(OpenTable)->Unit(benchmark::kMicrosecond);
 void MakeAndDropTable(benchmark::State& run) {
   BenchTable& bench = FilledTable();
   for (auto _ : run) {
-    auto table = NewLocalFileTable(bench.ctx, *bench.files, bench.table->GetHeader(), "small");
+    auto table = NewLocalFileTable(bench.ctx, *bench.files, bench.table->GetSchema(), "small");
     table->SetDropOnClose(true);
     for (int row = 0; row < 10; row++) table->SetIntCell(bench.ctx, row, 0, row);
     table->Close(bench.ctx);

@@ -123,7 +123,7 @@ const TableColumn* FindColumn(const FilteredColumns& columns, const MainTableCol
 std::string GetCellText(RunContext& ctx, SQLDatabase& database, LocalFileTable& table, rownum_t row, colnum_t col,
                         const MainTableColumn& column) {
   if (column.kind == MainTableColumn::DateTime) return FormatLogDateTime(table.GetIntCell(ctx, row, col)).c_str();
-  if (column.kind != MainTableColumn::Item) return table.GetCellValueAsString(ctx, row, col);
+  if (column.kind != MainTableColumn::Item) return table.GetCellText(ctx, row, col, ItemsAs::Numbers);
   const int64_t item = table.GetIntCell(ctx, row, col);
   const char* text = item > 0 && item != nullInt ? database.GetItems(ctx, column.field).GetItemFromNum(item) : nullptr;
   return text ? text : "";

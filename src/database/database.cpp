@@ -11,6 +11,7 @@
 #include "config/node_access.h"
 #include "config/sql_names.h"
 #include "database/database_place.h"
+#include "database/database_settings.h"
 #include "database/database_task.h"
 #include "database/derived_tables.h"
 #include "database/directory_beside.h"
@@ -105,7 +106,7 @@ constexpr const char* removalMark = "removing_rows";
 
 SQLDatabase::Extent MeasureExtent(RunContext& ctx, LocalFileTable& table) {
   SQLDatabase::Extent extent{.numRows = table.GetNumRows()};
-  const colnum_t timeColumn = table.GetColumnNumber(ctx, "date_time");
+  const colnum_t timeColumn = table.GetColumnNumber("date_time");
   if (timeColumn == noColumn || extent.numRows == 0) return extent;
   const char* row = table.GetRows(ctx);
   for (rownum_t i = 0; i < extent.numRows; i++, row += table.GetRowSize()) {
@@ -128,7 +129,7 @@ void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
     : profile(PrepareToOpen(ctx, itsProfile, access)),
-      files(ctx, profile, access),
+      files(GetDatabaseSettings(ctx, profile), access),
       watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   Refresh(ctx);
@@ -139,11 +140,10 @@ SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Ac
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
-      files(ctx, profile, DatabaseFiles::ReadWrite),
+      files(GetDatabaseSettings(ctx, profile), DatabaseFiles::ReadWrite),
       watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
-  OwnedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
-  NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
+  NewLocalFileTable(ctx, files, GetMainTableSchema(ctx, profile.GetDatabaseFields(ctx)), "main_table")->Close(ctx);
 }
 
 std::unique_ptr<SQLDatabase> SQLDatabase::Create(RunContext& ctx, Profile& profile) {
@@ -283,7 +283,7 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
     if (row % rowsBetweenSafePoints == 0) StopIfCancelled(ctx);
     return isKept(row);
   };
-  table->KeepRows(ctx, isKeptUnlessCancelled, table->GetColumnNumber(ctx, "loadorder"));
+  table->KeepRows(ctx, isKeptUnlessCancelled, table->GetColumnNumber("loadorder"));
   table->Close(ctx);
   SetExtent(ctx, MeasureExtent(ctx, *OpenMainTable(ctx)));
   info.Write(ctx);

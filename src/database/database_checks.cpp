@@ -72,7 +72,7 @@ std::vector<ItemColumn> GetItemColumns(const DatabaseCheck& check, LocalFileTabl
   std::vector<ItemColumn> columns;
   for (const MainTableColumn& column : GetMainTableColumns(check.ctx, check.database.GetFields(check.ctx))) {
     if (column.kind != MainTableColumn::Item) continue;
-    columns.push_back({&mainTable.RequireColumn(check.ctx, column.name), column.field,
+    columns.push_back({&mainTable.RequireColumn(column.name), column.field,
                        check.database.GetItems(check.ctx, column.field).GetNumItems()});
   }
   return columns;
@@ -101,7 +101,7 @@ void TakeOutNumbersThatAreTooHigh(const DatabaseCheck& check, const std::vector<
     check.out << "        REPAIRING: Row " << row << " gets the item '(empty)' in place of itemnum " << itemnum
               << ", in the " << GetFieldName(check, column.field) << " field\n";
     const uint32_t empty = check.database.AddItem(check.ctx, column.field, "(empty)");
-    table->SetIntCell(check.ctx, row, table->GetColumnNumber(check.ctx, column.column->name), empty);
+    table->SetIntCell(check.ctx, row, table->GetColumnNumber(column.column->name), empty);
   });
   table->Close(check.ctx);
 }
@@ -141,7 +141,7 @@ static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64
   for (size_t i = 0; i < group.fields.size(); i++) {
     const XrefTable::Column& column = xref.columns[i];
     if (column.aggregation != Aggregation::None || !column.isItem) continue;
-    columns.push_back({&table->RequireColumn(check.ctx, column.name), group.fields[i],
+    columns.push_back({&table->RequireColumn(column.name), group.fields[i],
                        database.GetItems(check.ctx, group.fields[i]).GetNumItems()});
   }
   uint64_t errors = 0;

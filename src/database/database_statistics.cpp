@@ -37,8 +37,7 @@ class Printer {
     for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
       const bool hasItems = fields.GetField(field).HasItemNums() && !fields.IsSessionField(field) &&
                             database.GetFiles().GetField(field).fieldOfItems == field;
-      if (hasItems)
-        all += Room::Of(database.GetItems(ctx, field).PrintStatistics(ctx, fields.GetField(field).GetName(), out));
+      if (hasItems) all += PrintItemsOf(field);
     }
     PrintRoom("itemmaps.total_bytes_", all);
   }
@@ -94,6 +93,20 @@ class Printer {
   }
 
  private:
+  Room PrintItemsOf(int field) {
+    ItemNums& items = database.GetItems(ctx, field);
+    const ItemNums::Statistics statistics = items.GetStatistics(ctx);
+    const std::string name = std::string("itemmaps.") + fields.GetField(field).GetName() + ".";
+    PrintLine(name + "index_size", statistics.indexSize);
+    PrintLine(name + "items", items.GetNumItems());
+    PrintLine(name + "offsets_by_num_size", statistics.numOffsets);
+    PrintLine(name + "itemnamepool_size", statistics.poolSize);
+    PrintLine(name + "poolpos offset", statistics.usedPool);
+    const Room room = Room::Of(statistics);
+    PrintRoom(name + "bytes_", room);
+    return room;
+  }
+
   Room PrintSets(LocalFileTable& table, const std::string& name) {
     Room all;
     for (colnum_t col = 0; col < table.GetNumColumns(); col++) {

@@ -24,7 +24,7 @@ std::vector<MainTableColumn> GetIndexedColumns(RunContext& ctx, const DatabaseFi
 
 void MakeFieldIndex(RunContext& ctx, SQLDatabase& database, LocalFileTable& mainTable, const MainTableColumn& column) {
   const std::string field = database.GetFields(ctx).GetField(column.field).GetName();
-  mainTable.GetIndices().Add(ctx, "mt_" + field, column.name);
+  mainTable.GetIndices().Add("mt_" + field, column.name);
   mainTable.GetIndices().Update(ctx, column.name);
 }
 

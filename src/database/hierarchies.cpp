@@ -70,9 +70,9 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
   if (mark.covered == 0 || !isUsable(subitems) || !isUsable(bottomLevelItems)) {
     DeleteFileRetry(markPath);
     mark = {.covered = root};
-    subitems = NewTable(ctx, files, hierarchy.subitems, {{"superitem", "int"}, {"subitem", "int"}});
+    subitems = NewLocalFileTable(ctx, files, {{.name = "superitem"}, {.name = "subitem"}}, hierarchy.subitems);
     bottomLevelItems =
-        NewTable(ctx, files, hierarchy.bottomLevelItems, {{"superitem", "int"}, {"bottomlevelitem", "int"}});
+        NewLocalFileTable(ctx, files, {{.name = "superitem"}, {.name = "bottomlevelitem"}}, hierarchy.bottomLevelItems);
   }
 
   std::vector<uint32_t> stored;

@@ -79,7 +79,7 @@ class ColumnPrinter {
 }  // namespace
 
 void PrintRows(RunContext& ctx, LocalFileTable& table, const LineSink& print) {
-  print(std::string(printedHeader) + ToConfigLine(ToConfigText(ctx, table.GetHeader(), {.name = "header"})));
+  print(std::string(printedHeader) + ToConfigLine(WriteTableSchema(table.GetSchema())));
   std::vector<ColumnPrinter> columns;
   for (colnum_t number = 0; number < table.GetNumColumns(); number++) columns.emplace_back(ctx, table, number);
   const char* cells = table.GetNumRows() > 0 ? table.GetRows(ctx) : nullptr;

@@ -29,20 +29,20 @@ enum Columns : colnum_t {
   End,
   FirstLoadOrder,  // only while the sessions of several parts are put in order
 };
-const std::vector<NewColumn> sessionColumns = {
-    {"loadorder", "int64"},
-    {"ssession_id", "int64", "ssession_id"},
-    {"ssession_sequence_id", "int"},
-    {"ssession_date_time", "int64", "ssession_date_time"},
-    {"ssession_events", "int8", "ssession_events"},
-    {"ssession_page", "database_itemnum", "ssession_page"},
-    {"ssession_user", "database_itemnum", "ssession_user"},
-    {"ssession_users", "database_itemnum", "ssession_users"},
-    {"ssession_duration", "int", "ssession_duration"},
-    {"ssession_entrances", "int8", "ssession_entrances"},
-    {"ssession_exits", "int8", "ssession_exits"},
-    {"ssession_begin", "int64", "ssession_begin"},
-    {"ssession_end", "int64", "ssession_end"},
+const TableSchema sessionColumns = {
+    MakeColumn("loadorder", "int64"),
+    MakeColumn("ssession_id", "int64", "ssession_id"),
+    MakeColumn("ssession_sequence_id", "int"),
+    MakeColumn("ssession_date_time", "int64", "ssession_date_time"),
+    MakeColumn("ssession_events", "int8", "ssession_events"),
+    MakeColumn("ssession_page", "database_itemnum", "ssession_page"),
+    MakeColumn("ssession_user", "database_itemnum", "ssession_user"),
+    MakeColumn("ssession_users", "database_itemnum", "ssession_users"),
+    MakeColumn("ssession_duration", "int", "ssession_duration"),
+    MakeColumn("ssession_entrances", "int8", "ssession_entrances"),
+    MakeColumn("ssession_exits", "int8", "ssession_exits"),
+    MakeColumn("ssession_begin", "int64", "ssession_begin"),
+    MakeColumn("ssession_end", "int64", "ssession_end"),
 };
 
 uint32_t ToSeconds(int64_t time) {
@@ -54,7 +54,7 @@ class PageViewReader {
  public:
   PageViewReader(RunContext& ctx, const SessionSource& source, LocalFileTable& mainTable) {
     auto find = [&](const std::string& name) -> const TableColumn* {
-      return name.empty() ? nullptr : &mainTable.RequireColumn(ctx, name);
+      return name.empty() ? nullptr : &mainTable.RequireColumn(name);
     };
     event = find(source.event);
     dateTime = find(source.dateTime);
@@ -142,9 +142,9 @@ PageView ReadBack(const char* row, LocalFileTable& sessions, bool logGivesIds) {
 // rows, and brings them into the sessions in the end.
 void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, size_t numParts,
                       const SessionSource& source, LocalFileTable& sessions) {
-  std::vector<NewColumn> columns = sessionColumns;
-  columns.push_back({"first_loadorder", "int64"});
-  auto unsorted = NewTable(ctx, files, std::string(sessions.GetName()) + "_new", columns);
+  TableSchema columns = sessionColumns;
+  columns.push_back(MakeColumn("first_loadorder", "int64"));
+  auto unsorted = NewLocalFileTable(ctx, files, columns, std::string(sessions.GetName()) + "_new");
   unsorted->SetDropOnClose(true);
   SessionWriter writer(ctx, *unsorted, source.rules, true);
   for (size_t part = 0; part < numParts; part++) {
@@ -219,7 +219,7 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
   if (!sessions) {
     DeleteFileRetry(markPath);
     mark = {.settings = source.Describe()};
-    sessions = NewTable(ctx, files, "sessions", sessionColumns);
+    sessions = NewLocalFileTable(ctx, files, sessionColumns, "sessions");
   }
 
   const PageViewReader reader(ctx, source, *mainTable);

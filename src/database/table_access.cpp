@@ -5,21 +5,7 @@
 
 #include "base/errors.h"
 #include "base/system_facts.h"
-#include "config/node_access.h"
 #include "tasks/safe_points.h"
-
-std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, std::string_view name,
-                                         const std::vector<NewColumn>& columns) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
-  for (const NewColumn& column : columns) {
-    ConfigNode* node = AddSubnode(ctx, header.get(), column.name);
-    SetNodeString(ctx, node, "table_field_type", column.type);
-    if (column.databaseField.empty()) continue;
-    SetNodeString(ctx, node, "field_name", column.databaseField);
-    SetNodeString(ctx, node, "database_field_name", column.databaseField);
-  }
-  return NewLocalFileTable(ctx, files, header.get(), name);
-}
 
 bool HasRows(RunContext& ctx, DatabaseFiles& files, std::string_view name, rownum_t numRows) {
   return Table::TableExists(files, name) && OpenLocalFileTable(ctx, files, name, true)->GetNumRows() >= numRows;

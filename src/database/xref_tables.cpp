@@ -70,7 +70,7 @@ std::vector<Member> GetMembers(const XrefTable& xref) {
 XrefColumns MakeXrefColumns(RunContext& ctx, const XrefTable& xref, LocalFileTable& table) {
   XrefColumns columns;
   for (const XrefTable::Column& column : xref.columns) {
-    const TableColumn& found = table.RequireColumn(ctx, column.name);
+    const TableColumn& found = table.RequireColumn(column.name);
     Member::Kind kind = GetKind(column.aggregation);
     if (kind == Member::Key) columns.keys.push_back(found);
     if (kind == Member::Number) columns.numbers.push_back({found, column.aggregation});
@@ -81,10 +81,10 @@ XrefColumns MakeXrefColumns(RunContext& ctx, const XrefTable& xref, LocalFileTab
 
 std::unique_ptr<LocalFileTable> NewXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref,
                                              const std::string& name) {
-  std::vector<NewColumn> columns;
+  TableSchema schema;
   for (const XrefTable::Column& column : xref.columns)
-    columns.push_back({column.name, GetColumnType(column), column.databaseField});
-  return NewTable(ctx, files, name, columns);
+    schema.push_back(MakeColumn(column.name, GetColumnType(column), column.databaseField));
+  return NewLocalFileTable(ctx, files, schema, name);
 }
 
 // Writes totals into the rows of a group's table.

@@ -108,7 +108,7 @@ ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFie
       rowSize(table->GetRowSize()),
       highestPage(GetHighestItem(fields, fields.fields.Numbers().sessionPage)),
       highestVisitor(GetHighestItem(fields, fields.fields.Numbers().sessionVisitorId)) {
-  auto find = [&](const char* name) { return &table->RequireColumn(ctx, name); };
+  auto find = [&](const char* name) { return &table->RequireColumn(name); };
   loadOrder = find("loadorder");
   id = find("ssession_id");
   sequence = find("ssession_sequence_id");

@@ -19,16 +19,18 @@ namespace {
 // Puts the rows into a table, which ends with the run: items as their numbers.
 std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files, ReportFields& fields,
                                           ElementAnswer& answer) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
+  TableSchema schema;
   for (const ReportColumn& column : answer.GetColumns()) {
-    ConfigNode* node = AddSubnode(ctx, header.get(), column.name);
     const bool isFloat =
         column.field != -1 && fields.fields.GetField(column.field).GetType() == DatabaseFieldType::Float;
-    AddSubnode(ctx, node, "field_name", column.name);
-    AddSubnode(ctx, node, "table_field_type", column.isItem ? "database_itemnum" : isFloat ? "float" : "int64");
-    if (column.isItem) AddSubnode(ctx, node, "database_field_name", fields.fields.GetField(column.field).GetName());
+    TableColumn& added = schema.emplace_back(MakeColumn(column.name,
+                                                        column.isItem ? "database_itemnum"
+                                                        : isFloat     ? "float"
+                                                                      : "int64",
+                                                        column.name));
+    added.itemsField = column.isItem ? fields.fields.GetField(column.field).GetName() : "";
   }
-  std::unique_ptr<LocalFileTable> table = NewLocalFileTable(ctx, files, header.get(), NewTemporaryTableName());
+  std::unique_ptr<LocalFileTable> table = NewLocalFileTable(ctx, files, schema, NewTemporaryTableName());
   table->SetDropOnClose(true);
   rownum_t row = 0;
   answer.GiveRows([&](std::span<const ReportCell> cells) {

@@ -20,14 +20,14 @@ constexpr const char* countColumn = "number of entries";  // no field has a name
 class AnswerTable {
  public:
   AnswerTable(RunContext& ctx, DatabaseFiles& files, const DatabaseFieldSet& fields, const EntriesSelect& select) {
-    std::vector<NewColumn> columns;
+    TableSchema columns;
     for (const MainTableColumn& column : select.GetColumns()) {
       const bool isItem = column.kind == MainTableColumn::Item;
       const char* type = isItem ? "database_itemnum" : column.kind == MainTableColumn::Float ? "float" : "int64";
-      columns.push_back({column.name, type, isItem ? fields.GetField(column.field).GetName() : ""});
+      columns.push_back(MakeColumn(column.name, type, isItem ? fields.GetField(column.field).GetName() : ""));
     }
-    if (select.AddsUp()) columns.push_back({countColumn, "int64", ""});
-    table = NewTable(ctx, files, NewTemporaryTableName(), columns);
+    if (select.AddsUp()) columns.push_back(MakeColumn(countColumn, "int64"));
+    table = NewLocalFileTable(ctx, files, columns, NewTemporaryTableName());
     table->SetDropOnClose(true);
   }
 

@@ -1,6 +1,8 @@
 // Tables for scripts: those in files, and what queries give.
 
 #include "base/errors.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
@@ -28,10 +30,13 @@ Table& TableArgument(Call& call, size_t i = 0) {
 
 // --- Whole tables
 
+// Scripts describe columns by nodes, as header.cfg does.
 Value CreateTable(Call& call) {
-  std::string name(call.Text(0));
+  const std::string name(call.Text(0));
   DatabaseFiles& files = GetCurrentDatabase(call.ctx).GetFiles();
-  return GetOpenTables(call).Add(NewLocalFileTable(call.ctx, files, call.Node(1), name));
+  ConfigNode* header = call.Node(1);
+  const TableSchema schema = ReadTableSchema(ToConfigText(call.ctx, header), header->GetFullName(call.ctx));
+  return GetOpenTables(call).Add(NewLocalFileTable(call.ctx, files, schema, name));
 }
 
 Value LoadTable(Call& call) {
@@ -49,12 +54,17 @@ Value UnloadTable(Call& call) {
   if (table == open.tables.end()) return {};
   table->second->Close(call.ctx);
   std::erase_if(open.ofReports, [&](auto& named) { return named.second == table->first; });
+  open.headers.erase(table->first);
   open.tables.erase(table);
   return {};
 }
 
 Value GetTableHeader(Call& call) {
-  return TableArgument(call).GetHeader();
+  RunContext& ctx = call.ctx;
+  const Table& table = TableArgument(call);
+  const auto [header, isNew] = GetOpenTables(call).headers.try_emplace(&table, ctx, NewNode(ctx, nullptr, "header"));
+  if (isNew) ParseConfigText(ctx, header->second.get(), WriteTableSchema(table.GetSchema()), table.GetName());
+  return header->second.get();
 }
 Value GetTableName(Call& call) {
   return TableArgument(call).GetName();
@@ -86,10 +96,9 @@ Value RunKsqlQuery(Call& call) {
 
 std::vector<SQLColumn> GetIntegerColumns(Call& call, Table& table) {
   std::vector<SQLColumn> columns;
-  for (const TableColumn& column : table.GetColumns()) {
+  for (const TableColumn& column : table.GetSchema()) {
     if (column.type != tct_int) {
-      throw PlainError("Unknown column type in " + std::string(call.Name()) +
-                       "(): " + Table::TableColumnTypeToString(column.type));
+      throw PlainError("Unknown column type in " + std::string(call.Name()) + "(): " + column.GetTypeName());
     }
     columns.push_back({column.name, SQLColumn::Int, static_cast<int>(column.integerBytes)});
   }
@@ -132,7 +141,7 @@ Value UploadQuery(Call& call) {
         .send = [&](RunContext& ctx, SQLTableLoader& loader) { SendIntegers(ctx, *result, loader); }};
     SendNewRows(ctx, database.ConnectToServer(ctx), {table});
   } else {
-    const auto table = NewLocalFileTable(ctx, database.GetFiles(), result->GetHeader(), name);
+    const auto table = NewLocalFileTable(ctx, database.GetFiles(), result->GetSchema(), name);
     CopyIntegers(ctx, *result, *table);
     table->Close(ctx);
   }
@@ -191,7 +200,7 @@ Value GetCellText(Call& call) {
   const TableColumn& column = cell.table.GetColumn(cell.column);
   const bool isItem =
       column.type == tct_custom_itemnum || (column.type == tct_database_itemnum && column.dbfieldnum >= 0);
-  if (!isItem) return cell.table.GetCellValueAsString(call.ctx, cell.row, cell.column);
+  if (!isItem) return cell.table.GetCellText(call.ctx, cell.row, cell.column, ItemsAs::Numbers);
   ItemNums& items = column.type == tct_custom_itemnum ? cell.table.GetColumnItemNums(call.ctx, cell.column)
                                                       : cell.table.GetDatabase().GetItems(call.ctx, column.dbfieldnum);
   int64_t item = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
@@ -202,7 +211,7 @@ Value GetCellText(Call& call) {
 
 Value SetCellText(Call& call) {
   Cell cell(call);
-  cell.table.SetCellValueAsString(call.ctx, cell.row, cell.column, call.Text(3));
+  cell.table.SetCellText(call.ctx, cell.row, cell.column, call.Text(3));
   return {};
 }
 

@@ -16,7 +16,7 @@ int64_t BuildAndCount(TestContext& test, uint64_t rowsOfStep) {
   auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
   BuildFollower follower(ctx, *database, rowsOfStep);
   auto table = OpenLocalFileTable(ctx, database->GetFiles(), "main_table", false);
-  const colnum_t page = table->GetColumnNumber(ctx, "page"), hits = table->GetColumnNumber(ctx, "hits");
+  const colnum_t page = table->GetColumnNumber("page"), hits = table->GetColumnNumber("hits");
   ItemNums& pages = database->GetItems(ctx, database->GetFields(ctx).FindField("page"));
   for (const char* level : {"/docs/", "/other/"}) pages.GetNumFromItem(ctx, level, true);
   constexpr uint64_t numRows = 200'000;

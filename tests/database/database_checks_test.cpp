@@ -61,7 +61,7 @@ struct DatabaseChecksTest : testing::Test, TestContext {
   std::string CountHits(const std::string& page) {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
     auto hits = database.Query(ctx, "select sum(hits) from main_table where page = '" + page + "'");
-    return hits->GetNumRows() == 0 ? "" : hits->GetCellValueAsString(ctx, 0, 0);
+    return hits->GetNumRows() == 0 ? "" : hits->GetCellText(ctx, 0, 0, ItemsAs::Numbers);
   }
 
   static constexpr rownum_t numRows = 100;

@@ -57,7 +57,7 @@ struct DatabaseMovingTest : testing::Test, TestContext {
       const rownum_t row = extent.numRows++;
       extent.IncludeTimes(entry.time, entry.time);
       auto set = [&](const char* column, int64_t value) {
-        table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, column), value);
+        table->SetIntCell(ctx, row, table->GetColumnNumber(column), value);
       };
       set("loadorder", static_cast<int64_t>(extent.numRows));
       set("date_time", entry.time);
@@ -66,7 +66,7 @@ struct DatabaseMovingTest : testing::Test, TestContext {
       set("page", database->AddItem(ctx, 1, entry.page));
       set("readers", database->AddItem(ctx, 2, entry.page));
       set("size", entry.size);
-      table->SetFloatCell(ctx, row, table->GetColumnNumber(ctx, "seconds"), entry.seconds);
+      table->SetFloatCell(ctx, row, table->GetColumnNumber("seconds"), entry.seconds);
     }
     table->Close(ctx);
     database->GetFiles().SaveItems(ctx);
@@ -83,13 +83,12 @@ struct DatabaseMovingTest : testing::Test, TestContext {
   // Its rows with the texts of their items, and totals
   std::string ShowEntries() {
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
-    SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
     std::string text;
     for (const char* query : {"select * from main_table", "select page, sum(size) as size from xref0 group by page"}) {
       auto table = database.Query(ctx, query);
       for (rownum_t row = 0; row < table->GetNumRows(); row++) {
         for (colnum_t col = 0; col < table->GetNumColumns(); col++)
-          text += table->GetCellValueAsString(ctx, row, col) + "|";
+          text += table->GetCellText(ctx, row, col, ItemsAs::Texts) + "|";
         text += '\n';
       }
     }

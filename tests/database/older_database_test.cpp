@@ -74,12 +74,11 @@ struct OlderDatabaseTest : testing::Test, TestContext {
 
   std::string Show() {
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
-    SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
     auto table = database.Query(ctx, "select bottomleveldate, page, host, size, visitors, hits from main_table");
     std::string text;
     for (rownum_t row = 0; row < table->GetNumRows(); row++) {
       for (colnum_t col = 0; col < table->GetNumColumns(); col++)
-        text += table->GetCellValueAsString(ctx, row, col) + "|";
+        text += table->GetCellText(ctx, row, col, ItemsAs::Texts) + "|";
       text += '\n';
     }
     return text;

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/threads.h"
+#include "database/database_settings.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/table_scan.h"
@@ -26,13 +27,10 @@ struct TotalsTest : testing::Test, TestContext {
   TotalsTest() {
     EnableThreads();
     SetUpTestProfile(ctx, {});
-    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-    for (const char* name : {"a", "b", "number", "float", "visitor"}) {
-      bool isFloat = name == std::string("float");
-      SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", isFloat ? "float" : "int");
-    }
-    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    table = NewLocalFileTable(ctx, *files, header.get(), "t");
+    const TableSchema schema = {
+        {.name = "a"}, {.name = "b"}, {.name = "number"}, {.name = "float", .type = tct_float}, {.name = "visitor"}};
+    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
+    table = NewLocalFileTable(ctx, *files, schema, "t");
     std::mt19937 random(1);
     for (rownum_t row = 0; row < rowCount; row++) {
       for (colnum_t col : {A, B, Number, Visitor}) table->SetIntCell(ctx, row, col, random() % 3000 + 1);

@@ -6,6 +6,7 @@
 #include <random>
 #include <set>
 
+#include "database/database_settings.h"
 #include "database/hierarchies.h"
 #include "database/table_access.h"
 #include "engine/items/database_files.h"
@@ -36,14 +37,14 @@ struct XrefTablesTest : testing::Test, TestContext {
                            {"database.fields.date_time.suppress_bottom", "3"},
                            {"database.fields.visitors.type", "unique"},
                            {"database.fields.visitors.log_field", "hostname"}});
-    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    mainTable = NewTable(ctx, *files, "main_table",
-                         {{"page", "database_itemnum", "page"},
-                          {"bottomleveldate", "database_itemnum", "date_time"},
-                          {"hits", "int8"},
-                          {"size", "float"},
-                          {"visitors", "database_itemnum", "visitors"},
-                          {"loadorder", "int64"}});
+    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
+    const TableSchema schema = {MakeColumn("page", "database_itemnum", "page"),
+                                MakeColumn("bottomleveldate", "database_itemnum", "date_time"),
+                                MakeColumn("hits", "int8"),
+                                MakeColumn("size", "float"),
+                                MakeColumn("visitors", "database_itemnum", "visitors"),
+                                MakeColumn("loadorder", "int64")};
+    mainTable = NewLocalFileTable(ctx, *files, schema, "main_table");
   }
 
   const ItemLevels& Levels(const char* field) {

@@ -162,10 +162,7 @@ TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
   EXPECT_THAT(dump.str(), HasSubstr("  num 3 -> offset 5\n"));
   EXPECT_EQ(items.GetNumFromItem(ctx, "", false), 1u);
 
-  std::ostringstream statistics;
-  EXPECT_EQ(items.PrintStatistics(ctx, "page", statistics).used, 3 * 16 + 19u);
-  EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.items = 3\n"));
-  EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.poolpos offset = 19\n"));
+  EXPECT_EQ(items.GetStatistics(ctx).used, 3 * 16 + 19u);
 }
 
 TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {

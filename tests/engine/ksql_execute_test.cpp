@@ -13,7 +13,6 @@ namespace {
 
 struct KSQLExecuteTest : TableFixture {
   KSQLExecuteTest() {
-    SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
     auto table = NewTable({{"loadorder", "int"},
                            {"page", "database_itemnum"},
                            {"bytes", "int64"},
@@ -38,7 +37,7 @@ struct KSQLExecuteTest : TableFixture {
       table->SetIntCell(ctx, row, 2, hit.bytes);
       table->SetFloatCell(ctx, row, 3, hit.seconds);
       table->SetIntCell(ctx, row, 4, hit.visitor);
-      table->SetCellValueAsString(ctx, row, 5, hit.browser);
+      table->SetCellText(ctx, row, 5, hit.browser);
     }
     table->Close(ctx);
   }
@@ -53,7 +52,7 @@ struct KSQLExecuteTest : TableFixture {
     std::ostringstream text;
     for (rownum_t row = 0; row < table.GetNumRows(); row++) {
       for (colnum_t col = 0; col < table.GetNumColumns(); col++)
-        text << (col ? " " : "") << table.GetCellValueAsString(ctx, row, col);
+        text << (col ? " " : "") << table.GetCellText(ctx, row, col, ItemsAs::Texts);
       text << '|';
     }
     return text.str();
@@ -162,7 +161,7 @@ TEST_F(KSQLExecuteTest, InsertsAllRowsOrNone) {
   {
     auto source = NewTable({{"text", "custom_itemnum"}, {"n", "int"}}, "source");
     for (rownum_t row = 0; row < 20'000; row++) {
-      source->SetCellValueAsString(ctx, row, 0, "text " + std::to_string(row));
+      source->SetCellText(ctx, row, 0, "text " + std::to_string(row));
       source->SetIntCell(ctx, row, 1, row + 1);
     }
     source->Close(ctx);

@@ -25,14 +25,13 @@ TEST_F(LocalFileTableTest, LaysOutRowsAsTheFormatSays) {
   table->SetFloatCell(ctx, 1, 2, 1.5);
   table->SetIntCell(ctx, 1, 4, 258);
   table->Close(ctx);
-  EXPECT_EQ(installation.Read("Databases/test/main/Tables/t/data.tbl"),
-            std::string(23, '\0') +  // nobody set the first row
-                std::string("\x2c"
-                            "\xfe\xff\xff\xff\xff\xff\xff\xff"
-                            "\0\0\0\0\0\0\xf8\x3f"
-                            "\0\0\0\0"
-                            "\x02\x01",
-                            23));
+  EXPECT_EQ(directory.Read("Tables/t/data.tbl"), std::string(23, '\0') +  // nobody set the first row
+                                                     std::string("\x2c"
+                                                                 "\xfe\xff\xff\xff\xff\xff\xff\xff"
+                                                                 "\0\0\0\0\0\0\xf8\x3f"
+                                                                 "\0\0\0\0"
+                                                                 "\x02\x01",
+                                                                 23));
 }
 
 TEST_F(LocalFileTableTest, KeepsWhatCellsHold) {
@@ -65,35 +64,33 @@ TEST_F(LocalFileTableTest, KeepsWhatCellsHold) {
   table = Open();
   for (colnum_t col = 0; col < std::size(cases); col++) {
     EXPECT_EQ(table->GetIntCell(ctx, 0, col), cases[col].read) << cases[col].type;
-    EXPECT_EQ(table->GetCellValueAsString(ctx, 0, col), cases[col].text) << cases[col].type;
+    EXPECT_EQ(table->GetCellText(ctx, 0, col, ItemsAs::Numbers), cases[col].text) << cases[col].type;
   }
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, std::size(cases)), "0.1");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, std::size(cases)), "NULL");
+  EXPECT_EQ(table->GetCellText(ctx, 0, std::size(cases), ItemsAs::Texts), "0.1");
+  EXPECT_EQ(table->GetCellText(ctx, 1, std::size(cases), ItemsAs::Texts), "NULL");
 }
 
 TEST_F(LocalFileTableTest, KeepsOwnTextsAsTheyAreWritten) {
-  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
   auto table = NewTable({{"page", "custom_itemnum"}});
   for (const char* text : {"/Index.html", "/index.html"}) {
-    table->SetCellValueAsString(ctx, table->GetNumRows(), 0, text);
-    EXPECT_EQ(table->GetCellValueAsString(ctx, table->GetNumRows() - 1, 0), text);
+    table->SetCellText(ctx, table->GetNumRows(), 0, text);
+    EXPECT_EQ(table->GetCellText(ctx, table->GetNumRows() - 1, 0, ItemsAs::Texts), text);
   }
 }
 
 TEST_F(LocalFileTableTest, ShowsItemsAsTextsOnRequest) {
-  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
   auto table = NewTable({{"page", "database_itemnum"}, {"own", "custom_itemnum"}, {"other", "custom_itemnum"}});
-  table->SetCellValueAsString(ctx, 0, 0, "/index.html");
-  table->SetCellValueAsString(ctx, 0, 1, "blue");
-  table->SetCellValueAsString(ctx, 0, 2, "green");
+  table->SetCellText(ctx, 0, 0, "/index.html");
+  table->SetCellText(ctx, 0, 1, "blue");
+  table->SetCellText(ctx, 0, 2, "green");
   table->SetIntCell(ctx, 1, 0, nullInt);
   table->Close(ctx);
   table = Open();
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 0), "/index.html");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 1), "blue");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 2), "green");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, 0), "NULL");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, 1), "");
+  EXPECT_EQ(table->GetCellText(ctx, 0, 0, ItemsAs::Texts), "/index.html");
+  EXPECT_EQ(table->GetCellText(ctx, 0, 1, ItemsAs::Texts), "blue");
+  EXPECT_EQ(table->GetCellText(ctx, 0, 2, ItemsAs::Texts), "green");
+  EXPECT_EQ(table->GetCellText(ctx, 1, 0, ItemsAs::Texts), "NULL");
+  EXPECT_EQ(table->GetCellText(ctx, 1, 1, ItemsAs::Texts), "");
 }
 
 TEST_F(LocalFileTableTest, KeepsSets) {
@@ -157,12 +154,8 @@ TEST_F(LocalFileTableTest, TakesRowsInBlocksWithWholeSets) {
 }
 
 TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-  for (const char* column : {"id", "n"})
-    SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", "int");
-  SetNodeBool(ctx, header.get(), "id.auto_increment", true);
-  auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
-  table->GetIndices().Add(ctx, "n", "n");
+  auto table = NewLocalFileTable(ctx, *database, {{.name = "id", .autoIncrement = true}, {.name = "n"}}, "t");
+  table->GetIndices().Add("n", "n");
   auto addUpTo = [&](rownum_t end, int64_t n) {
     for (rownum_t row = table->GetNumRows(); row < end; row++) {
       table->SetIntCell(ctx, row, 0, nullInt);
@@ -193,10 +186,7 @@ TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
 }
 
 TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-  SetNodeString(ctx, header.get(), "id.table_field_type", "int");
-  SetNodeBool(ctx, header.get(), "id.auto_increment", true);
-  auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
+  auto table = NewLocalFileTable(ctx, *database, {{.name = "id", .autoIncrement = true}}, "t");
   for (int round = 0; round < 2; round++) {
     for (int i = 0; i < 2; i++) table->SetIntCell(ctx, table->GetNumRows(), 0, nullInt);
     table->Close(ctx);
@@ -265,7 +255,7 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirRows) {
 TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
   auto write = [&](const char* text, int member) {
     auto table = NewTable({{"text", "custom_itemnum"}, {"members", "set"}});
-    table->SetCellValueAsString(ctx, 0, 0, text);
+    table->SetCellText(ctx, 0, 0, text);
     table->AddSetValue(ctx, 0, 1, member);
     table->Close(ctx);
   };
@@ -280,31 +270,27 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
   // The clean-up has deleted the old table before it was read.
   reader = Open();
   Table::DropTable(*database, "t", true);
-  std::filesystem::remove_all(installation + "TemporaryFiles/DeleteMe");
   EXPECT_THAT(ErrorOf([&] { reader->GetColumnItemNums(ctx, 0); }), HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
 }
 
 TEST_F(LocalFileTableTest, FindsColumnsByAllTheirNames) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-  for (const char* name : {"first", "t:second", "third"})
-    SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", "int");
-  SetNodeString(ctx, header.get(), "third.field_name", "bytes");
-  SetNodeString(ctx, header.get(), "third.table_field_name", "sum(bytes)");
-  NewLocalFileTable(ctx, *database, header.get(), "t")->Close(ctx);
+  const TableSchema schema = {
+      {.name = "first"}, {.name = "t:second"}, {.name = "sum(bytes)", .field = "bytes", .key = "third"}};
+  NewLocalFileTable(ctx, *database, schema, "t")->Close(ctx);
   auto table = Open();
-  EXPECT_EQ(table->GetColumnNumber(ctx, "first"), 0);
-  EXPECT_EQ(table->GetColumnNumber(ctx, "second"), 1);
-  for (const char* name : {"third", "bytes", "sum(bytes)"}) EXPECT_EQ(table->GetColumnNumber(ctx, name), 2);
-  EXPECT_EQ(table->GetColumnNumber(ctx, "First"), noColumn);
+  EXPECT_EQ(table->GetColumnNumber("first"), 0);
+  EXPECT_EQ(table->GetColumnNumber("second"), 1);
+  for (const char* name : {"third", "bytes", "sum(bytes)"}) EXPECT_EQ(table->GetColumnNumber(name), 2);
+  EXPECT_EQ(table->GetColumnNumber("First"), noColumn);
 }
 
 TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
   auto table = NewTable({{"a", "int"}, {"s", "set"}});
   table->SetIntCell(ctx, 0, 0, 1);
   table->Close(ctx);
-  for (const char* name : {"", ".", "..", "../../../../profiles", "a/b"})
+  for (const char* name : {"", ".", "..", "../../main", "a/b"})
     EXPECT_THAT(ErrorOf([&] { Table::DropTable(*database, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
-  EXPECT_TRUE(std::filesystem::exists(installation + "profiles"));
+  EXPECT_TRUE(std::filesystem::exists(directory.Path()));
 
   table = Open();
   struct Case {
@@ -316,13 +302,13 @@ TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
       {[&] {
          NewTable({{"x", "text"}}, "u");
        },
-       "Unknown table_field_type: 'text' in u"},
+       "Unknown table_field_type: 'text' of the column x"},
       {[&] { table->GetIntCell(ctx, 1, 0); }, "attempt to read row 1 of table t, which has only 1 rows"},
       {[&] { table->GetIntCell(ctx, -1, 0); }, "attempt to read row"},
       {[&] { table->SetIntCell(ctx, 0, 0, 5); }, "read-only"},
       {[&] { table->Sort(ctx, {{0}}); }, "opened for reading"},
-      {[&] { table->SetCellValueAsString(ctx, 0, 0, "x"); }, "'x', but it is an integer column"},
-      {[&] { table->GetIndices().AddUnique(ctx, "ids", "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
+      {[&] { table->SetCellText(ctx, 0, 0, "x"); }, "'x', but it is an integer column"},
+      {[&] { table->GetIndices().AddUnique("ids", "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
   };
   for (const Case& c : cases) EXPECT_THAT(ErrorOf(c.work), HasSubstr(c.message));
   EXPECT_EQ(table->GetIntCell(ctx, 0, 0), 1);

@@ -48,7 +48,7 @@ struct RowFilterTest : TableFixture {
         if (row == 3) {
           table->SetIntCell(ctx, row, col, col == 3 ? nullInt : 0);
         } else {
-          table->SetCellValueAsString(ctx, row, col, texts[row]);
+          table->SetCellText(ctx, row, col, texts[row]);
         }
       }
       for (int visitor = 0; visitor < row; visitor++) table->AddSetValue(ctx, row, 5, 10 + visitor);
@@ -117,8 +117,8 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
     hits->SetIntCell(ctx, row, 1, row % 2);
     hits->SetIntCell(ctx, row, 2, row);
   }
-  hits->GetIndices().Add(ctx, "pages", "page");
-  hits->GetIndices().Add(ctx, "servers", "server");
+  hits->GetIndices().Add("pages", "page");
+  hits->GetIndices().Add("servers", "server");
   hits->Close(ctx);
   auto chosen = NewTable({{"itemnum", "int"}, {"kind", "int"}}, "chosen");
   for (int row = 0; row < 10; row++) {
@@ -152,15 +152,15 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
        "null)",
        200, 10'000},
   };
+  settings.usesIndices = false;
+  DatabaseFiles withoutIndices(settings, DatabaseFiles::ReadOnly);
   for (const Case& test : cases) {
     KSQLQuery query("select a from " + test.query);
     auto table = GetJoinedTable(ctx, *database, query);
     EXPECT_EQ(RowFilter(ctx, query.whereCondition, *table).EstimateMatchCount(), test.lookedAt) << test.query;
     Rows matches = Match(*table, query.whereCondition);
     EXPECT_EQ(matches.size(), test.matches) << test.query;
-    SetNodeBool(ctx, state.volatileNode, "disable_ksql_indices", true);
-    EXPECT_EQ(Match(*table, query.whereCondition), matches) << test.query;
-    SetNodeBool(ctx, state.volatileNode, "disable_ksql_indices", false);
+    EXPECT_EQ(Match(*GetJoinedTable(ctx, withoutIndices, query), query.whereCondition), matches) << test.query;
   }
 }
 

@@ -24,17 +24,14 @@ struct SharedTablesTest : TableFixture {
   pid_t writer = 0;
 
   void CreateTable(bool withSet) {
-    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-    SetNodeString(ctx, header.get(), "id.table_field_type", "int");
-    SetNodeBool(ctx, header.get(), "id.auto_increment", true);
-    SetNodeString(ctx, header.get(), "n.table_field_type", "int64");
-    SetNodeString(ctx, header.get(), "text.table_field_type", "custom_itemnum");
-    SetNodeString(ctx, header.get(), "s.table_field_type", withSet ? "set" : "int");
+    TableSchema schema = {{.name = "id", .autoIncrement = true},
+                          MakeColumn("n", "int64"),
+                          MakeColumn("text", "custom_itemnum"),
+                          MakeColumn("s", withSet ? "set" : "int")};
     // Wide rows, so that the buffers are written often. The last cell is the last one to be set.
-    for (int i = 0; i < 20; i++)
-      SetNodeString(ctx, header.get(), "more" + std::to_string(i) + ".table_field_type", "int64");
-    auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
-    table->GetIndices().Add(ctx, "n", "n");
+    for (int i = 0; i < 20; i++) schema.push_back(MakeColumn("more" + std::to_string(i), "int64"));
+    auto table = NewLocalFileTable(ctx, *database, schema, "t");
+    table->GetIndices().Add("n", "n");
     table->Close(ctx);
   }
 
@@ -47,7 +44,7 @@ struct SharedTablesTest : TableFixture {
       table.SetIntCell(ctx, row, 0, nullInt);
       int64_t id = table.GetIntCell(ctx, row, 0);
       table.SetIntCell(ctx, row, 1, NumberOf(id));
-      table.SetCellValueAsString(ctx, row, 2, TextOf(id));
+      table.SetCellText(ctx, row, 2, TextOf(id));
       for (int64_t value : {id % 10, id % 10 + 5, id}) {
         if (table.GetColumnType(3) == tct_set) table.AddSetValue(ctx, row, 3, static_cast<int32_t>(value));
       }
@@ -162,7 +159,7 @@ TEST_F(SharedTablesTest, AreDeletedWhenTheirProcessWasKilled) {
   auto own = NewTable({{"n", "int"}}, NewTemporaryTableName().c_str());
   own->SetDropOnClose(true);
   CreateTable(false);
-  const std::string tables = installation + "Databases/test/main/Tables";
+  const std::string tables = directory + "Tables";
   auto count = [&] { return std::distance(std::filesystem::directory_iterator(tables), {}); };
   RemoveAbandonedTables(*database);
   EXPECT_EQ(count(), 3) << "they may just have been made";

@@ -14,32 +14,24 @@
 
 // A database with the fields "page", "date_time" and "hour_of_day".
 struct TableFixture : testing::Test, TestContext {
+  ScratchDirectory directory{GetFastPlace()};
   using Columns = std::vector<std::pair<std::string, std::string>>;  // names and types
 
-  TableFixture() {
-    SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
-                           {"log.fields.date_time.type", "date_time"},
-                           {"log.fields.hour_of_day.type", "flat"},
-                           {"database.fields.page.log_field", "page"},
-                           {"database.fields.date_time.log_field", "date_time"},
-                           {"database.fields.hour_of_day.log_field", "hour_of_day"}});
-    OpenDatabase();
-  }
+  TableFixture() { OpenDatabase(); }
 
-  void OpenDatabase() { database.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite); }
+  void OpenDatabase() { database.emplace(settings, DatabaseFiles::ReadWrite); }
   // Gives an item a number if it has none.
   uint32_t ItemNum(const char* field, std::string_view item) {
     return database->GetItems(ctx, database->FindField(field)).GetNumFromItem(ctx, item, true);
   }
 
   std::unique_ptr<LocalFileTable> NewTable(const Columns& columns, const char* name = "t") {
-    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
+    TableSchema schema;
     for (auto& [column, type] : columns) {
-      ConfigNode* node = AddSubnode(ctx, header.get(), column);
-      SetNodeString(ctx, node, "table_field_type", type);
-      if (type.ends_with("_itemnum")) SetNodeString(ctx, node, "database_field_name", column);
+      schema.push_back(MakeColumn(column, type));
+      if (type.ends_with("_itemnum")) schema.back().itemsField = column;
     }
-    return NewLocalFileTable(ctx, *database, header.get(), name);
+    return NewLocalFileTable(ctx, *database, schema, name);
   }
   std::unique_ptr<LocalFileTable> Open(bool readOnly = true) {
     return OpenLocalFileTable(ctx, *database, "t", readOnly);
@@ -51,7 +43,13 @@ struct TableFixture : testing::Test, TestContext {
     return cells;
   }
 
-  std::string TableFile(const char* name) { return installation + "Databases/test/main/Tables/t/" + name; }
+  std::string TableFile(const char* name) { return directory + "Tables/t/" + name; }
 
+  const ItemRules rules = {.caseSensitive = false};
+  DatabaseSettings settings = {
+      .directory = directory + "",
+      .fields = {{.name = "page", .rules = rules, .fieldOfItems = 0},
+                 {.name = "date_time", .rules = rules, .order = StoredField::Order::Time, .fieldOfItems = 1},
+                 {.name = "hour_of_day", .rules = rules, .order = StoredField::Order::Number, .fieldOfItems = 2}}};
   std::optional<DatabaseFiles> database;
 };

@@ -40,8 +40,8 @@ struct TableIndicesTest : TableFixture {
 
 TEST_F(TableIndicesTest, FollowTheRows) {
   AddRows(15'000);
-  table->GetIndices().Add(ctx, "www.example.com_page", "page");
-  table->GetIndices().Add(ctx, "n", "n");
+  table->GetIndices().Add("www.example.com_page", "page");
+  table->GetIndices().Add("n", "n");
   ExpectIndexIsRight(*table, 0);
   ExpectIndexIsRight(*table, 1);
 
@@ -67,7 +67,7 @@ TEST_F(TableIndicesTest, FollowTheRows) {
 
 TEST_F(TableIndicesTest, FollowRowsThatAreAddedManyAtOnce) {
   AddRows(15'000);
-  table->GetIndices().Add(ctx, "n", "n");
+  table->GetIndices().Add("n", "n");
   rownum_t first = table->GetNumRows();
   table->AddRows(ctx, 200'000);
   for (rownum_t row = first; row < table->GetNumRows(); row++) {
@@ -82,7 +82,7 @@ TEST_F(TableIndicesTest, FollowRowsThatAreAddedManyAtOnce) {
 
 TEST_F(TableIndicesTest, FollowCellsThatChangeWhileOthersRead) {
   AddRows(15'000);
-  table->GetIndices().Add(ctx, "n", "n");
+  table->GetIndices().Add("n", "n");
   table->Save(ctx);
   ExpectIndexIsRight(*table, 1);
   auto countBySearch = [&](int64_t value) {
@@ -100,7 +100,7 @@ TEST_F(TableIndicesTest, FollowCellsThatChangeWhileOthersRead) {
 }
 
 TEST_F(TableIndicesTest, ExistUnderTheirOwnNames) {
-  for (const char* name : {"first", "second"}) table->GetIndices().Add(ctx, name, "n");
+  for (const char* name : {"first", "second"}) table->GetIndices().Add(name, "n");
   AddRows(15'000);
   EXPECT_FALSE(std::filesystem::exists(TableFile("indices"))) << "nobody has used them yet";
   ExpectIndexIsRight(*table, 1);
@@ -110,11 +110,13 @@ TEST_F(TableIndicesTest, ExistUnderTheirOwnNames) {
 
 // For a profiler that is to see the first rows only.
 TEST_F(TableIndicesTest, EndTheProgramAtARow) {
-  table->AddRows(ctx, 300'000);
-  SetNodeString(ctx, state.volatileNode, "exit_index_after_rows", "200000");
+  settings.lastRowOfIndex = 200'000;
+  DatabaseFiles files(settings, DatabaseFiles::ReadWrite);
+  auto large = NewLocalFileTable(ctx, files, {{.name = "n"}}, "large");
+  large->AddRows(ctx, 300'000);
   auto build = [&] {
-    table->GetIndices().Add(ctx, "n", "n");
-    table->GetIndices().FindRows(ctx, 1, {5});
+    large->GetIndices().Add("n", "n");
+    large->GetIndices().FindRows(ctx, 0, {5});
     _exit(1);
   };
   EXPECT_EXIT(build(), testing::ExitedWithCode(0), "");
@@ -123,7 +125,7 @@ TEST_F(TableIndicesTest, EndTheProgramAtARow) {
 TEST_F(TableIndicesTest, LeaveTheRestToReadingAllRows) {
   AddRows(15'000);
   EXPECT_FALSE(table->GetIndices().FindRows(ctx, 0, {7}));  // no index
-  table->GetIndices().Add(ctx, "n", "n");
+  table->GetIndices().Add("n", "n");
   for (int64_t value : {nullInt, int64_t{-5}, int64_t{1} << 30})
     EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {value}));
   for (rownum_t row = 0; row < 5'000; row++) table->SetIntCell(ctx, row, 1, 7);
@@ -149,7 +151,7 @@ TEST_F(TableIndicesTest, FindUniqueValues) {
     SCOPED_TRACE(c.description);
     table = NewTable({{"id", "int64"}});
     for (rownum_t row = 0; row < 20'000; row++) table->SetIntCell(ctx, row, 0, row * c.step);
-    if (c.isStored) table->GetIndices().AddUnique(ctx, "ids", "id");
+    if (c.isStored) table->GetIndices().AddUnique("ids", "id");
     auto reader = Open();
     for (int64_t value : {nullInt, int64_t{-7}, 20'000 * c.step}) table->SetIntCell(ctx, table->GetNumRows(), 0, value);
 
@@ -169,11 +171,11 @@ TEST_F(TableIndicesTest, KeepUniqueIndicesInTheirFormat) {
   table = NewTable({{"id", "int"}});
   for (int64_t value : {2, 0, 5}) table->SetIntCell(ctx, table->GetNumRows(), 0, value);
   table->SetIntCell(ctx, 10'000, 0, nullInt);  // enough rows for a file; the others have 0
-  table->GetIndices().AddUnique(ctx, "ids", "id");
+  table->GetIndices().AddUnique("ids", "id");
   table->GetUniqueIndex(ctx, 0);
   std::string expected;
   for (int row : {10'000, 0, 1, 0, 0, 3}) expected.append(reinterpret_cast<const char*>(&row), sizeof row);
-  EXPECT_EQ(installation.Read("Databases/test/main/Tables/t/indices/ids/data.tbl"), expected);
+  EXPECT_EQ(directory.Read("Tables/t/indices/ids/data.tbl"), expected);
 }
 
 }  // namespace

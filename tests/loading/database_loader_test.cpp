@@ -273,11 +273,10 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
     std::vector<std::string> rows(table->GetNumRows());
     for (rownum_t row = 0; row < rows.size(); row++) {
       for (colnum_t col = 0; col < table->GetNumColumns(); col++)
-        rows[row] += table->GetCellValueAsString(ctx, row, col) + ' ';
+        rows[row] += table->GetCellText(ctx, row, col, ItemsAs::Texts) + ' ';
     }
     return rows;
   };
-  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
   std::vector<std::string> rows = load();
   EXPECT_GT(rows.size(), 1000u);
   Set("log.filters.c", "volatile.x = 1;");

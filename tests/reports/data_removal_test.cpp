@@ -41,11 +41,11 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
       day = getItem("date_time", level);
     const uint32_t pages[] = {getItem("page", "/0"), getItem("page", "/1"), getItem("page", "/2")};
     for (rownum_t row = 0; row < numRows; row++) {
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "loadorder"), static_cast<int64_t>(row) + 1);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "date_time"), firstTime + static_cast<int64_t>(row));
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "bottomleveldate"), day);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "page"), pages[row % 3]);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "hits"), 1);
+      table->SetIntCell(ctx, row, table->GetColumnNumber("loadorder"), static_cast<int64_t>(row) + 1);
+      table->SetIntCell(ctx, row, table->GetColumnNumber("date_time"), firstTime + static_cast<int64_t>(row));
+      table->SetIntCell(ctx, row, table->GetColumnNumber("bottomleveldate"), day);
+      table->SetIntCell(ctx, row, table->GetColumnNumber("page"), pages[row % 3]);
+      table->SetIntCell(ctx, row, table->GetColumnNumber("hits"), 1);
     }
     table->Close(ctx);
     database->GetFiles().SaveItems(ctx);

@@ -38,10 +38,10 @@ struct IndexedRowsTest : testing::Test, TestContext {
     const rownum_t first = table->GetNumRows();
     for (rownum_t row = first; row < first + count; row++) {
       const bool isRare = row % 20'000 < 2;
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "loadorder"), static_cast<int64_t>(row) + 1);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "page"), isRare ? rare : often);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "host"), row % 20'000 == 1 ? other : host);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "hits"), static_cast<int64_t>(row % 2));
+      table->SetIntCell(ctx, row, table->GetColumnNumber("loadorder"), static_cast<int64_t>(row) + 1);
+      table->SetIntCell(ctx, row, table->GetColumnNumber("page"), isRare ? rare : often);
+      table->SetIntCell(ctx, row, table->GetColumnNumber("host"), row % 20'000 == 1 ? other : host);
+      table->SetIntCell(ctx, row, table->GetColumnNumber("hits"), static_cast<int64_t>(row % 2));
     }
     table->Close(ctx);
     database.GetFiles().SaveItems(ctx);

@@ -11,7 +11,7 @@
 RowUpload::RowUpload(RunContext& ctx, SQLDatabase& itsDatabase, uint64_t rowsAtOnce)
     : database(itsDatabase),
       server(database.ConnectToServer(ctx).GetServer()),
-      files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly),
+      files(database.GetFiles().GetSettings(), DatabaseFiles::ReadOnly),
       rowsAtOnce(rowsAtOnce),
       nextRow(PrepareServerMainTable(ctx, database)) {}
 

@@ -40,7 +40,7 @@ std::string GetServerName(const SQLServer& server, int field, const std::string&
 // The first row with at least this number in a column that ascends.
 rownum_t FindFirst(RunContext& ctx, LocalFileTable& table, std::string_view columnName, int64_t number) {
   const char* rows = table.GetRows(ctx);
-  const TableColumn& column = table.RequireColumn(ctx, columnName);
+  const TableColumn& column = table.RequireColumn(columnName);
   const auto numbers = std::views::iota(rownum_t{0}, table.GetNumRows());
   auto isLess = [&](rownum_t row) { return ReadIntCell(rows + row * table.GetRowSize(), column) < number; };
   return std::ranges::partition_point(numbers, isLess) - numbers.begin();
@@ -49,7 +49,7 @@ rownum_t FindFirst(RunContext& ctx, LocalFileTable& table, std::string_view colu
 // The earliest entry from this row of the main table on.
 int64_t FindEarliestTime(RunContext& ctx, DatabaseFiles& files, rownum_t firstRow) {
   auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
-  const TableColumn& dateTime = mainTable->RequireColumn(ctx, "date_time");
+  const TableColumn& dateTime = mainTable->RequireColumn("date_time");
   int64_t earliest = INT64_MAX;
   ForEachBlock(ctx, *mainTable, {firstRow}, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += mainTable->GetRowSize()) {
@@ -160,7 +160,7 @@ class TableList {
 
   // Two fields can have the same items, which only one thread may use.
   std::shared_ptr<DatabaseFiles> NewReader() {
-    return std::make_shared<DatabaseFiles>(ctx, database.GetProfile(), DatabaseFiles::ReadOnly);
+    return std::make_shared<DatabaseFiles>(files.GetSettings(), DatabaseFiles::ReadOnly);
   }
 
   // The second items of the pairs ascend. Both have an index.

@@ -5,7 +5,6 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "config/display_format.h"
 
 // A list is a sequence of elements: a value, or the negated first value of a range and behind it the last one. Ranges
 // never touch. 0 cannot begin a range: a run from 0 on is a 0 and the range from 1 on. So 0, 1, 2, 4, 6, 7 is 0 -1 2 4
@@ -114,9 +113,8 @@ void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t
 }
 
 void IntegerLists::MakeRoomInMemory(RunContext& ctx) {
-  DebugLine(Debug::Queries, "Maximum memory exceeded for IntegerLists ", GetName(),
-            " (used=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(memoryUsed)),
-            "; max=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(limits.bytes)), ")");
+  DebugLine(Debug::Queries, "Maximum memory exceeded for IntegerLists ", GetName(), " (used=", memoryUsed,
+            "; max=", limits.bytes, ")");
   WriteLists(false);
   ForgetLists();
 }

@@ -55,11 +55,11 @@ class ItemNums {
 
   void Dump(RunContext& ctx, std::ostream& out);
   struct Statistics {
-    uint64_t allocated = 0;
-    uint64_t used = 0;
+    size_t indexSize, numOffsets;  // in items
+    uint64_t poolSize, usedPool;   // in bytes, as the sums
+    uint64_t allocated, used;
   };
-  // Shows the sizes of the files, and returns the sums.
-  Statistics PrintStatistics(RunContext& ctx, const std::string& fieldName, std::ostream& out);
+  Statistics GetStatistics(RunContext& ctx);
   // Finds items without a text. Repairing gives each a text of its own.
   void CheckAndRepair(bool repair, std::ostream& out);
 

@@ -3,7 +3,6 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/regexp.h"
-#include "config/node_access.h"
 #include "engine/items/database_files.h"
 #include "engine/sql/ksql_select.h"
 #include "engine/sql/ksql_tables.h"
@@ -14,18 +13,17 @@
 namespace {
 
 void CreateTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-  for (const KSQLCreateColumn& column : query.createColumns)
-    header->InsertSubnode(ctx, MakeKSQLColumnNode(ctx, column));
-  NewLocalFileTable(ctx, database, header.get(), query.createTableName)->Close(ctx);
+  TableSchema schema;
+  for (const KSQLCreateColumn& column : query.createColumns) schema.push_back(MakeKSQLColumn(column));
+  NewLocalFileTable(ctx, database, schema, query.createTableName)->Close(ctx);
 }
 
 void CreateIndex(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database, query.indexTableName, true);
   if (query.uniqueIndex) {
-    table->GetIndices().AddUnique(ctx, query.indexName, query.indexColumnName);
+    table->GetIndices().AddUnique(query.indexName, query.indexColumnName);
   } else {
-    table->GetIndices().Add(ctx, query.indexName, query.indexColumnName);
+    table->GetIndices().Add(query.indexName, query.indexColumnName);
   }
 }
 
@@ -37,17 +35,15 @@ void MakeTemporary(RunContext& ctx, DatabaseFiles& database, const std::string& 
 }
 
 std::unique_ptr<LocalFileTable> ShowTables(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-  SetNodeString(ctx, header.get(), "table_name.table_field_type", "custom_itemnum");
-  std::unique_ptr<LocalFileTable> result = NewLocalFileTable(ctx, database, header.get(), NewTemporaryTableName());
+  std::unique_ptr<LocalFileTable> result =
+      NewLocalFileTable(ctx, database, {{.name = "table_name", .type = tct_custom_itemnum}}, NewTemporaryTableName());
   result->SetDropOnClose(true);
-  result->ShowItemsAsTexts();
   // The pattern need not reach the end of the name.
   Regexp pattern(WildcardToRegexp((query.showTablesLike + "*"), true));
   rownum_t row = 0;
   for (const std::string& name : ListDirectory(database.GetDirectory() + "Tables")) {
     if (pattern.Matches(name) && !(name == result->GetName()) && !IsHiddenSiblingName(name))
-      result->SetCellValueAsString(ctx, row++, 0, name);
+      result->SetCellText(ctx, row++, 0, name);
   }
   return result;
 }

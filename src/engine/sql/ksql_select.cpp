@@ -3,15 +3,13 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "config/node_access.h"
-#include "config/process_state.h"
+#include "engine/items/database_files.h"
 #include "engine/sql/ksql_groups.h"
 #include "engine/sql/ksql_tables.h"
 #include "engine/sql/result_header.h"
 #include "engine/sql/row_filter.h"
 #include "engine/tables/join_table.h"
 #include "engine/tables/row_rate.h"
-#include "tasks/task_progress.h"
 
 namespace {
 
@@ -125,21 +123,13 @@ class Selection {
   template <class Use>
   void ForEachMatch(Use use) {
     RowFilter filter(ctx, query.whereCondition, source);
-    RowRate rate(ctx, "Query", 0, source.GetNumRows(), "exit_query_after_rows");
-    TaskProgress* progress = IsMainQuery() ? FindTaskProgress(ctx) : nullptr;
-    if (progress) progress->SetStepMaximum(static_cast<double>(source.GetNumRows()));
+    RowRate rate("Query", 0, source.GetNumRows(), source.GetDatabase().GetSettings().lastRowOfQuery,
+                 "exit_query_after_rows");
     for (;;) {
       const std::vector<rownum_t>& rows = filter.NextRows(ctx);
       if (rows.empty() || !use(rows)) break;
       rate.Reach(rows.back());
-      if (progress) progress->SetPosition(static_cast<double>(rows.back()));
     }
-  }
-
-  // The one for which the user waits; the small ones before and after it do not move the progress meter.
-  bool IsMainQuery() const {
-    return OptionBool(ctx, ctx.processState.internal, "this_is_main_query", false) ||
-           OptionBool(ctx, ctx.processState.volatileNode, "this_is_main_query", false);
   }
 
   void WriteRows(uint32_t count) {
@@ -205,8 +195,8 @@ std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFile
   RequireOtherTable(query, name);
   std::unique_ptr<Table> source = GetJoinedTable(ctx, database, query);
   std::vector<ResultValue> values = FindResultValues(query, *source);
-  OwnedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
-  std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name);
+  std::unique_ptr<LocalFileTable> target =
+      NewLocalFileTable(ctx, database, MakeResultSchema(query, *source, values), name);
   target->SetDropOnClose(isTemporary);
   WriteResult(ctx, query, *source, values, *target, groupsAtOnce);
   return target;

@@ -217,8 +217,7 @@ void CheckTypes(Table& source, const ResultValue& value, LocalFileTable& target,
   std::string selected =
       value.source == noColumn ? std::string(std::to_string(value.constant)) : source.GetColumnName(value.source);
   throw Error("$lang_messages.ERROR_KSQL_COLUMN_TYPES",
-              {selected, Table::TableColumnTypeToString(type), column.name, target.GetName(),
-               Table::TableColumnTypeToString(column.type)});
+              {selected, TableColumn{.type = type}.GetTypeName(), column.name, target.GetName(), column.GetTypeName()});
 }
 
 }  // namespace

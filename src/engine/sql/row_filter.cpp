@@ -2,25 +2,17 @@
 
 #include <algorithm>
 
-#include "config/node_access.h"
-#include "config/process_state.h"
+#include "engine/items/database_files.h"
 
 namespace {
 
 constexpr size_t rowsAtOnce = 1024;  // their numbers and cells fit into the processor's first cache
 
-// Switches for people who look for mistakes.
-bool MayUseIndices(RunContext& ctx) {
-  ConfigNode* switches = ctx.processState.volatileNode;
-  return !OptionBool(ctx, switches, "force_full_table_scan", false) &&
-         !OptionBool(ctx, switches, "disable_ksql_indices", false);
-}
-
 }  // namespace
 
 RowFilter::RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, RowRange range)
     : table(table), condition(CompileCondition(ctx, condition, table)) {
-  const bool mayUseIndices = MayUseIndices(ctx);
+  const bool mayUseIndices = table.GetDatabase().GetSettings().usesIndices;
   ranges = {{range.first, std::min(range.end, table.GetNumRows())}};
   if (mayUseIndices) ranges = Intersect(ranges, this->condition->FindRanges(ctx));
   if (mayUseIndices && !ranges.empty()) candidates = this->condition->FindRows(ctx);

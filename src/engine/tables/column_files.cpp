@@ -3,7 +3,6 @@
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/sstring.h"
-#include "config/node_access.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/table_directory.h"
@@ -19,12 +18,10 @@ std::string CheckedFileName(std::string name) {
 
 // Columns of one field share a name; each but the first has its number behind it.
 std::string ColumnFiles::GetItemsDirectory(RunContext& ctx) {
-  auto nameOf = [&](colnum_t n) {
-    return std::string(OptionText(ctx, table.GetHeader()->GetSubnodeByNumber(ctx, n), "field_name", "_none"));
-  };
-  std::string name = nameOf(col);
+  const std::string& field = table.GetColumn(col).field;
+  std::string name = field.empty() ? "_none" : field;
   for (colnum_t other = 0; other < col; other++) {
-    if (table.GetColumnType(other) != tct_custom_itemnum || nameOf(other) != nameOf(col)) continue;
+    if (table.GetColumnType(other) != tct_custom_itemnum || table.GetColumn(other).field != field) continue;
     name += std::to_string(col);
     break;
   }
@@ -65,7 +62,8 @@ IntegerLists& ColumnFiles::GetLists(RunContext& ctx) {
 IntegerLists& ColumnFiles::GetListsForWriting(RunContext& ctx) {
   if (!listsAreWritable) {
     lists.reset();  // it keeps writers away
-    lists = std::make_unique<IntegerLists>(ctx, GetListsDirectory(), false, table.GetDatabase().GetListLimits());
+    lists =
+        std::make_unique<IntegerLists>(ctx, GetListsDirectory(), false, table.GetDatabase().GetSettings().listLimits);
     listsAreWritable = true;
   }
   return *lists;

@@ -4,7 +4,6 @@
 
 #include "base/errors.h"
 #include "base/sstring.h"
-#include "config/node_access.h"
 
 namespace {
 
@@ -15,24 +14,16 @@ std::string GetSourceTableName(Table& table, colnum_t col) {
   return name.empty() ? std::string(table.GetName()) : name;
 }
 
-void AddColumns(RunContext& ctx, ConfigNode* header, Table& table) {
-  for (colnum_t col = 0; col < table.GetNumColumns(); col++) {
-    const TableColumn& column = table.GetColumn(col);
-    std::string tableName = GetSourceTableName(table, col);
-    ConfigNode* node = table.GetHeader()->GetSubnodeByNumber(ctx, col)->Clone(ctx);
-    node->SetName(ctx, (tableName + ":" + column.name));
-    SetNodeString(ctx, node, "table_field_name", column.name);
-    SetNodeString(ctx, node, "table_name", tableName);
-    SetNodeString(ctx, node, "table_alias", column.tableAlias);
-    header->InsertSubnode(ctx, node);
+TableSchema JoinSchemas(Table& left, Table& right) {
+  TableSchema schema;
+  for (Table* table : {&left, &right}) {
+    for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
+      TableColumn& column = schema.emplace_back(table->GetColumn(col));
+      column.tableName = GetSourceTableName(*table, col);
+      column.key = column.tableName + ":" + column.name;
+    }
   }
-}
-
-ConfigNode* MakeHeader(RunContext& ctx, Table& left, Table& right) {
-  ConfigNode* header = NewNode(ctx, nullptr, "header");
-  AddColumns(ctx, header, left);
-  AddColumns(ctx, header, right);
-  return header;
+  return schema;
 }
 
 void CheckJoinColumn(Table& table, colnum_t col) {
@@ -45,8 +36,8 @@ void CheckJoinColumn(Table& table, colnum_t col) {
 
 JoinTable::JoinTable(RunContext& ctx, std::unique_ptr<Table> leftTable, colnum_t leftColumn,
                      std::unique_ptr<Table> rightTable, colnum_t rightColumn)
-    : Table(ctx, leftTable->GetDatabase(), std::string(leftTable->GetName()) + "_join_" + rightTable->GetName(),
-            MakeHeader(ctx, *leftTable, *rightTable)),
+    : Table(leftTable->GetDatabase(), std::string(leftTable->GetName()) + "_join_" + rightTable->GetName(),
+            JoinSchemas(*leftTable, *rightTable)),
       left(std::move(leftTable)),
       right(std::move(rightTable)),
       leftJoinColumn(leftColumn),

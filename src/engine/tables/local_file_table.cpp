@@ -13,18 +13,14 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/system_facts.h"
-#include "config/cfg_reader.h"
-#include "config/cfg_writer.h"
-#include "config/node_access.h"
 #include "engine/items/database_files.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/table_cells.h"
 #include "engine/tables/table_directory.h"
-#include "engine/tables/table_info.h"
 
 // The directory of a table:
 //
-//   header.cfg          the description of the columns, a node "header"
+//   header.cfg          the columns: see table_schema.h
 //   data.tbl            the rows
 //   saved_rows          the number of rows that count, as text, while a writer is adding others behind them
 //   bounds.dat          see column_bounds.cpp
@@ -45,34 +41,22 @@ static_assert(std::endian::native == std::endian::little);
 
 namespace {
 
+constexpr const char* headerName = "/header.cfg";
 constexpr const char* dataName = "/data.tbl";
 constexpr const char* savedRowsName = "/saved_rows";
 
 constexpr size_t mostWaitingBytes = 512 << 10;  // the buffer writes rows by itself when it has twice as many
 constexpr size_t windowBytes = 256 << 10;
 
-ConfigNode* ReadHeader(RunContext& ctx, const std::string& directory) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
-  std::string path = directory + "/header.cfg";
-  ReadConfigFromString(ctx, header.get(), ReadWholeFile(path), path);
-  return header.Release();
-}
-
 }  // namespace
 
-std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
+std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, TableSchema schema,
                                                   std::string_view name) {
-  ConfigNode* ownHeader = header->Clone(ctx);
-  ownHeader->SetName(ctx, "header");
-  for (ConfigNode* column : ownHeader->Subnodes(ctx)) {
-    RemoveSubnode(ctx, column, "table_name");
-    RemoveSubnode(ctx, column, "table_alias");
-  }
-  std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, database, name, ownHeader, false));
+  std::unique_ptr<LocalFileTable> table(new LocalFileTable(database, name, std::move(schema), false));
   std::string newDirectory = HiddenSiblingPath(table->directory);
   CreateParentDirectories(newDirectory + "/");
-  WriteTemporaryFile(ToConfigText(ctx, ownHeader), newDirectory + "/header.cfg");
-  ScopedFile(newDirectory + "/data.tbl", "wb").Close();
+  WriteTemporaryFile(WriteTableSchema(table->GetSchema()), newDirectory + headerName);
+  ScopedFile(newDirectory + dataName, "wb").Close();
   ReplaceTableDirectory(table->directory, newDirectory);
   table->isNew = true;
   table->directoryWatch = std::make_unique<FileWatch>(table->directory);
@@ -82,11 +66,12 @@ std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles
 
 std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name,
                                                    bool readOnly) {
-  std::string directory = GetTableDirectory(database, name);
+  const std::string directory = GetTableDirectory(database, name);
+  const std::string headerPath = directory + headerName;
   while (Table::TableExists(database, name)) {
     auto watch = std::make_unique<FileWatch>(directory);
-    std::unique_ptr<LocalFileTable> table(
-        new LocalFileTable(ctx, database, name, ReadHeader(ctx, directory), readOnly));
+    TableSchema schema = ReadTableSchema(ReadWholeFile(headerPath), headerPath);
+    std::unique_ptr<LocalFileTable> table(new LocalFileTable(database, name, std::move(schema), readOnly));
     table->directoryWatch = std::move(watch);
     table->OpenRows(ctx);
     // The rows of a new table do not fit the header of the old one.
@@ -96,9 +81,8 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFile
   throw Error("$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
 }
 
-LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header,
-                               bool readOnly)
-    : Table(ctx, database, name, header),
+LocalFileTable::LocalFileTable(DatabaseFiles& database, std::string_view name, TableSchema schema, bool readOnly)
+    : Table(database, name, std::move(schema)),
       readOnly(readOnly),
       directory(GetTableDirectory(database, name)),
       nextNumbers(*this),
@@ -338,7 +322,7 @@ std::string LocalFileTable::GetFilesDirectory() const {
   // They are opened late: by then another table may have the name of the one that a reader has open, whose own files
   // have been moved away and stay for a while.
   std::string own = GetLastingDirectory();
-  if (!FileExists(own + "/header.cfg")) throw Error("$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
+  if (!FileExists(own + headerName)) throw Error("$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
   return own;
 }
 

@@ -91,12 +91,12 @@ class LocalFileTable final : public Table {
   bool AreRowsReplaced() const { return dataWatch->IsReplaced(); }
 
  private:
-  friend std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
+  friend std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, TableSchema schema,
                                                            std::string_view name);
   friend std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database,
                                                             std::string_view name, bool readOnly);
 
-  LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header, bool readOnly);
+  LocalFileTable(DatabaseFiles& database, std::string_view name, TableSchema schema, bool readOnly);
   void OpenRows(RunContext& ctx);
   void Flush(RunContext& ctx);
   void WriteRows(RunContext& ctx);
@@ -143,16 +143,8 @@ class LocalFileTable final : public Table {
   std::optional<ColumnBounds> bounds;
 };
 
-// Makes a new table of a database, with the columns that the header describes; an older one of that name is gone. Each
-// column is a node named after it:
-//
-//   bytes = {
-//     table_field_type = "int64"      int, int8, int16, int32, int64, float, database_itemnum, custom_itemnum, set
-//     table_field_name = "bytes"      the name, if the node has another
-//     database_field_name = "bytes"   the field whose items the column holds, by default "field_name"
-//     auto_increment = true
-//   }
-std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
+// Makes a new table of a database; an older one of that name is gone.
+std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, TableSchema schema,
                                                   std::string_view name);
 // Opens a table that exists.
 std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name,

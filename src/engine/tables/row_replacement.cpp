@@ -15,8 +15,8 @@ void LocalFileTable::RequireWritable() {
 
 void LocalFileTable::ForgetLastRows(RunContext& ctx, rownum_t first) {
   {
-    TableInfo info(ctx, directory, TableInfo::Change);
-    if (info.CutRows(ctx, first)) info.Write(ctx);
+    TableInfo info(directory, TableInfo::Change);
+    if (info.CutRows(first)) info.Write();
   }
   bounds->CutRows(first);
   indices.CutRows(first);
@@ -49,8 +49,8 @@ void LocalFileTable::ReplaceRows(RunContext& ctx, const std::string& newDataPath
   if (!dropOnClose) {
     for (ColumnFiles& files : columnFiles) files.SaveLists(ctx);
   }
-  TableInfo info(ctx, directory, TableInfo::Change);
-  if (info.ForgetRows(ctx)) info.Write(ctx);
+  TableInfo info(directory, TableInfo::Change);
+  if (info.CutRows(0)) info.Write();
   bounds->Forget();
   if (isMarked) DeleteFileRetry(directory + "/saved_rows");
   std::string dataPath = directory + "/data.tbl";

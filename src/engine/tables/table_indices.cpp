@@ -7,7 +7,6 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "config/node_access.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/row_rate.h"
@@ -30,16 +29,6 @@
 // the table or uses an index himself; the others read all rows meanwhile.
 
 namespace {
-
-constexpr const char* uniqueIndexHeader =
-    "header = {\n"
-    "  row_number = {\n"
-    "    field_name = \"row_number\"\n"
-    "    table_field_type = \"int\"\n"
-    "    table_field_integer_bytes = \"4\"\n"
-    "    table_field_integer_is_big_endian = \"false\"\n"
-    "  } # row_number\n"
-    "} # header\n";
 
 constexpr int64_t firstUnindexedInteger = 1 << 20;
 constexpr rownum_t largestIndexedTable = IntegerLists::endOfList - 1;
@@ -68,9 +57,8 @@ struct TableIndices::LockedIndex {
     indices.cellChanges.reset();
     lock.Acquire();
     isForTheseRows = !indices.table.AreRowsReplaced() && noCellChanges.TryAcquire();
-    TableInfo info(ctx, indices.table.GetDirectory(), TableInfo::Look);
-    ConfigNode* entry = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
-    if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
+    TableInfo info(indices.table.GetDirectory(), TableInfo::Look);
+    if (const TableInfo::Index* noted = info.FindIndex(name)) rowsIndexed = noted->rowsIndexed;
   }
 
   std::string name;
@@ -80,58 +68,45 @@ struct TableIndices::LockedIndex {
   rownum_t rowsIndexed = 0;
 };
 
-colnum_t TableIndices::GetIntegerColumn(RunContext& ctx, std::string_view columnName) {
-  colnum_t col = table.GetColumnNumber(ctx, columnName);
+colnum_t TableIndices::GetIntegerColumn(std::string_view columnName) {
+  colnum_t col = table.GetColumnNumber(columnName);
   if (col == noColumn || !table.GetColumn(col).IsInteger())
     throw Error("$lang_messages.ERROR_CANNOT_INDEX_COLUMN", {columnName, table.GetName()});
   return col;
 }
 
-std::string TableIndices::Find(RunContext& ctx, colnum_t col, std::string_view type) {
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Look);
-  for (ConfigNode* index : info.GetOrAdd(ctx, "indices")->Subnodes(ctx)) {
-    if (OptionText(ctx, index, "type", "") == type &&
-        table.GetColumnNumber(ctx, OptionText(ctx, index, "field", "")) == col)
-      return index->GetName();
+std::string TableIndices::Find(colnum_t col, bool isUnique) {
+  const TableInfo info(table.GetDirectory(), TableInfo::Look);
+  for (const TableInfo::Index& index : info.indices) {
+    if (index.isUnique == isUnique && table.GetColumnNumber(index.column) == col) return index.name;
   }
   return "";
 }
 
-void TableIndices::Register(RunContext& ctx, const std::string& name, std::string_view columnName, const char* type) {
-  GetIntegerColumn(ctx, columnName);
+void TableIndices::Register(const std::string& name, std::string_view columnName, bool isUnique) {
+  GetIntegerColumn(columnName);
   CheckTableFileName(name);
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
-  ConfigNode* index = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
-  index->DeleteAllSubnodes(ctx);
-  SetNodeString(ctx, index, "field", columnName);
-  SetNodeString(ctx, index, "type", type);
-  info.Write(ctx);
-}
-
-void TableIndices::Add(RunContext& ctx, const std::string& name, std::string_view columnName) {
-  Register(ctx, name, columnName, "nonunique");
-}
-
-void TableIndices::AddUnique(RunContext& ctx, const std::string& name, std::string_view columnName) {
-  Register(ctx, name, columnName, "unique");
+  TableInfo info(table.GetDirectory(), TableInfo::Change);
+  TableInfo::Index* known = info.FindIndex(name);
+  TableInfo::Index& index = known ? *known : info.indices.emplace_back();
+  index = {.name = name, .column = std::string(columnName), .isUnique = isUnique};
+  info.Write();
 }
 
 void TableIndices::Drop(RunContext& ctx, const std::string& name) {
   LockedIndex index(ctx, *this, name);
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
-  ConfigNode* indices = info.GetOrAdd(ctx, "indices");
-  ConfigNode* entry = indices->FindSubnode(ctx, name);
-  if (!entry && !FileExists(index.directory))
+  TableInfo info(table.GetDirectory(), TableInfo::Change);
+  const bool isNoted = std::erase_if(info.indices, [&](const auto& noted) { return noted.name == name; }) > 0;
+  if (!isNoted && !FileExists(index.directory))
     throw PlainError("Attempt to drop index " + name + " on table " + table.GetName() + ", but it does not exist [" +
                      index.directory + "]");
-  if (entry) indices->DeleteSubnode(ctx, entry);
-  info.Write(ctx);
+  info.Write();
   DeleteDirectoryTree(index.directory);
 }
 
 bool TableIndices::Update(RunContext& ctx, std::string_view columnName) {
-  colnum_t col = GetIntegerColumn(ctx, columnName);
-  std::string name = Find(ctx, col, "nonunique");
+  colnum_t col = GetIntegerColumn(columnName);
+  std::string name = Find(col, false);
   if (name.empty()) return false;
   LockedIndex index(ctx, *this, name);
   IndexNewRows(ctx, index, col);
@@ -140,17 +115,17 @@ bool TableIndices::Update(RunContext& ctx, std::string_view columnName) {
 
 void TableIndices::Forget(RunContext& ctx) {
   cellChanges.emplace(GetChangesLockPath(table.GetDirectory()), FileLock::Shared);
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
-  if (info.ForgetRows(ctx)) info.Write(ctx);
+  TableInfo info(table.GetDirectory(), TableInfo::Change);
+  if (info.CutRows(0)) info.Write();
 }
 
 // Does nothing when another version has replaced the rows.
 void TableIndices::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
-  if (table.AreRowsReplaced()) return;
-  ConfigNode* entry = info.GetOrAdd(ctx, index.name, info.GetOrAdd(ctx, "indices"));
-  SetNodeInt(ctx, entry, "rows_indexed", static_cast<int64_t>(table.GetNumRows()));
-  info.Write(ctx);
+  TableInfo info(table.GetDirectory(), TableInfo::Change);
+  TableInfo::Index* noted = info.FindIndex(index.name);
+  if (table.AreRowsReplaced() || !noted) return;
+  noted->rowsIndexed = table.GetNumRows();
+  info.Write();
   indexedRows = table.GetNumRows();
 }
 
@@ -163,9 +138,10 @@ bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t co
             ", starting from row ", index.rowsIndexed);
   const char* row = table.GetRows(ctx) + index.rowsIndexed * table.GetRowSize();
   if (index.rowsIndexed == 0) DeleteDirectoryTree(index.directory);
-  IntegerLists lists(ctx, index.directory, false, table.GetDatabase().GetListLimits());
+  IntegerLists lists(ctx, index.directory, false, table.GetDatabase().GetSettings().listLimits);
   const TableColumn& column = table.GetColumn(col);
-  RowRate rate(ctx, "ADD INDEX " + index.name, index.rowsIndexed, numRows, "exit_index_after_rows");
+  RowRate rate("ADD INDEX " + index.name, index.rowsIndexed, numRows, table.GetDatabase().GetSettings().lastRowOfIndex,
+               "exit_index_after_rows");
   for (rownum_t n = index.rowsIndexed; n < numRows; n++, row += table.GetRowSize()) {
     rate.Reach(n);
     int64_t value = ReadIntCell(row, column);
@@ -177,8 +153,8 @@ bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t co
 }
 
 std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(RunContext& ctx, std::string_view columnName) {
-  const colnum_t col = GetIntegerColumn(ctx, columnName);
-  const std::string name = Find(ctx, col, "nonunique");
+  const colnum_t col = GetIntegerColumn(columnName);
+  const std::string name = Find(col, false);
   if (name.empty()) return {};
   LockedIndex index(ctx, *this, name);
   if (!IndexNewRows(ctx, index, col)) return {};
@@ -190,7 +166,7 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, col
   const rownum_t numRows = table.GetNumRows();
   if (numRows < fewRows) return {};
   if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(table.GetColumn(col), value); })) return {};
-  std::string name = Find(ctx, col, "nonunique");
+  std::string name = Find(col, false);
   if (name.empty()) return {};
 
   LockedIndex index(ctx, *this, name);
@@ -217,7 +193,7 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, col
 }
 
 std::unique_ptr<UniqueIndex> TableIndices::GetUnique(RunContext& ctx, colnum_t col) {
-  std::string name = table.GetNumRows() < fewRows ? "" : Find(ctx, col, "unique");
+  std::string name = table.GetNumRows() < fewRows ? "" : Find(col, true);
   return name.empty() ? MakeUnique(ctx, col) : GetStoredUnique(ctx, name, col);
 }
 
@@ -238,7 +214,8 @@ std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(RunContext& ctx, cons
   std::unique_ptr<UniqueIndex> made = MakeUnique(ctx, col);
   std::span<const int32_t> rowOfValue = made->GetRowOfValue();
   CreateParentDirectories(path);
-  WriteTemporaryFile(uniqueIndexHeader, index.directory + "/header.cfg");
+  WriteTemporaryFile(WriteTableSchema({{.name = "row_number", .field = "row_number"}}),
+                     index.directory + "/header.cfg");
   WriteTemporaryFile({reinterpret_cast<const char*>(rowOfValue.data()), rowOfValue.size_bytes()}, path);
   // Values that lie too far apart are not kept: each user makes the index anew.
   if (!rowOfValue.empty()) NoteIndexedRows(ctx, index);

@@ -19,9 +19,9 @@ class TableIndices {
   explicit TableIndices(LocalFileTable& table) : table(table) {}
 
   // For finding the rows that have a value.
-  void Add(RunContext& ctx, const std::string& name, std::string_view columnName);
+  void Add(const std::string& name, std::string_view columnName) { Register(name, columnName, false); }
   // For finding the one row that has a value.
-  void AddUnique(RunContext& ctx, const std::string& name, std::string_view columnName);
+  void AddUnique(const std::string& name, std::string_view columnName) { Register(name, columnName, true); }
   void Drop(RunContext& ctx, const std::string& name);
   // Makes the index from Add on a column now, so that nobody waits for it later. False when there is none.
   bool Update(RunContext& ctx, std::string_view columnName);
@@ -48,10 +48,10 @@ class TableIndices {
  private:
   struct LockedIndex;
 
-  colnum_t GetIntegerColumn(RunContext& ctx, std::string_view columnName);
-  void Register(RunContext& ctx, const std::string& name, std::string_view columnName, const char* type);
-  // The name of the first index of a type on a column, or "".
-  std::string Find(RunContext& ctx, colnum_t col, std::string_view type);
+  colnum_t GetIntegerColumn(std::string_view columnName);
+  void Register(const std::string& name, std::string_view columnName, bool isUnique);
+  // The name of the first index from Add on a column, or from AddUnique; "" when there is none.
+  std::string Find(colnum_t col, bool isUnique);
   void Forget(RunContext& ctx);
 
   bool IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col);

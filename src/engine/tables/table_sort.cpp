@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <queue>
 
+#include "base/errors.h"
 #include "base/file_trees.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/sort_entries.h"
@@ -71,7 +72,8 @@ void LocalFileTable::SortInRuns(RunContext& ctx, const std::vector<SortKey>& key
   std::string newDataPath = GetNewDataPath();
   RowSorter sorter{rowSize};
   for (const SortKey& key : keys) {
-    GetHeader()->GetSubnodeByNumber(ctx, key.column);  // raises when there is no such column
+    if (key.column >= GetNumColumns())
+      throw PlainError("The table " + name + " has no column " + std::to_string(key.column));
     sorter.keys.emplace_back(ctx, *this, key);
   }
   if (numRows < 2 || keys.empty()) return;
