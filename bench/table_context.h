@@ -26,7 +26,7 @@ struct TableContext : BenchContext {
   std::unique_ptr<LocalFileTable> NewTable(const char* name, std::vector<std::pair<const char*, const char*>> columns) {
     TableSchema schema;
     for (auto& [column, type] : columns) schema.push_back(MakeColumn(column, type));
-    return NewLocalFileTable(ctx, *files, schema, name);
+    return NewLocalFileTable(*files, schema, name);
   }
 
   std::optional<DatabaseFiles> files;

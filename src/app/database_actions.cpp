@@ -163,7 +163,7 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
       if (result->IsNull(column)) return "NULL";
       if (itemFields[column] == -1) return std::string(result->GetText(column));
       const auto item = static_cast<uint32_t>(result->GetInt(column));
-      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(item);
+      const char* text = database.GetItems(itemFields[column]).GetItemFromNum(item);
       return text ? text : "";
     });
   }
@@ -184,7 +184,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
     const colnum_t numColumns = result->GetNumColumns();
     PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
     for (rownum_t row = 0; row < result->GetNumRows(); row++) {
-      PrintLine(numColumns, [&](size_t column) { return result->GetCellText(ctx, row, column, itemsAs); });
+      PrintLine(numColumns, [&](size_t column) { return result->GetCellText(row, column, itemsAs); });
     }
   }
   OutputStream().flush();

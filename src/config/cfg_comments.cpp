@@ -17,7 +17,7 @@ std::string_view TakeLine(std::string_view& text) {
 
 }  // namespace
 
-CfgComments::CfgComments(RunContext& ctx, std::string_view text) {
+CfgComments::CfgComments(std::string_view text) {
   std::vector<std::string> groups;  // paths of the open ones
   Comment* last = nullptr;          // of the node before; null behind a "}", whose comment is written anew
   const std::string noSource;

@@ -188,8 +188,8 @@ DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, R
 }
 
 std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field) {
-  auto subitems = OpenLocalFileTable(ctx, database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
-  const ItemTree tree(ctx, *subitems);
+  auto subitems = OpenLocalFileTable(database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
+  const ItemTree tree(*subitems);
   const uint32_t highest = static_cast<uint32_t>(subitems->GetNumRows()) + ItemTree::root;
   std::vector<uint32_t> above(highest + 1);
   bool hasLevels = false;

@@ -7,15 +7,14 @@
 #include "base/system_facts.h"
 #include "tasks/safe_points.h"
 
-bool HasRows(RunContext& ctx, DatabaseFiles& files, std::string_view name, rownum_t numRows) {
-  return Table::TableExists(files, name) && OpenLocalFileTable(ctx, files, name, true)->GetNumRows() >= numRows;
+bool HasRows(DatabaseFiles& files, std::string_view name, rownum_t numRows) {
+  return Table::TableExists(files, name) && OpenLocalFileTable(files, name, true)->GetNumRows() >= numRows;
 }
 
-std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& files, std::string_view name,
-                                               rownum_t numRows) {
-  if (!HasRows(ctx, files, name, numRows)) return nullptr;
-  auto table = OpenLocalFileTable(ctx, files, name, false);
-  table->CutRows(ctx, numRows);
+std::unique_ptr<LocalFileTable> OpenToContinue(DatabaseFiles& files, std::string_view name, rownum_t numRows) {
+  if (!HasRows(files, name, numRows)) return nullptr;
+  auto table = OpenLocalFileTable(files, name, false);
+  table->CutRows(numRows);
   return table;
 }
 

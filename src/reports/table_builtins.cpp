@@ -36,7 +36,7 @@ Value CreateTable(Call& call) {
   DatabaseFiles& files = GetCurrentDatabase(call.ctx).GetFiles();
   ConfigNode* header = call.Node(1);
   const TableSchema schema = ReadTableSchema(ToConfigText(call.ctx, header), header->GetFullName(call.ctx));
-  return GetOpenTables(call).Add(NewLocalFileTable(call.ctx, files, schema, name));
+  return GetOpenTables(call).Add(NewLocalFileTable(files, schema, name));
 }
 
 Value LoadTable(Call& call) {
@@ -45,14 +45,14 @@ Value LoadTable(Call& call) {
   if (auto table = open.ofReports.find(name); table != open.ofReports.end()) return table->second;
   SQLDatabase& database = GetCurrentDatabase(call.ctx);
   if (name == "%main_table") return open.Add(std::move(OpenAllEntries(call.ctx, database).table));
-  return open.Add(OpenLocalFileTable(call.ctx, database.GetFiles(), name, false));
+  return open.Add(OpenLocalFileTable(database.GetFiles(), name, false));
 }
 
 Value UnloadTable(Call& call) {
   OpenTables& open = GetOpenTables(call);
   auto table = open.tables.find(call.Argument(0).GetTable());
   if (table == open.tables.end()) return {};
-  table->second->Close(call.ctx);
+  table->second->Close();
   std::erase_if(open.ofReports, [&](auto& named) { return named.second == table->first; });
   open.headers.erase(table->first);
   open.tables.erase(table);
@@ -82,7 +82,7 @@ Value SortTable(Call& call) {
   std::string_view wanted = call.Text(2);
   for (auto [name, type] : types) {
     if (name != wanted) continue;
-    table.Sort(call.ctx, {{static_cast<colnum_t>(call.Int(1)), type, call.Bool(4)}});
+    table.Sort({{static_cast<colnum_t>(call.Int(1)), type, call.Bool(4)}});
     return {};
   }
   throw Error("Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_TYPE").With("type", wanted);
@@ -105,18 +105,18 @@ std::vector<SQLColumn> GetIntegerColumns(Call& call, Table& table) {
   return columns;
 }
 
-void CopyIntegers(RunContext& ctx, Table& source, Table& target) {
+void CopyIntegers(Table& source, Table& target) {
   for (rownum_t row = 0; row < source.GetNumRows(); row++) {
     for (colnum_t col = 0; col < source.GetNumColumns(); col++) {
-      target.SetIntCell(ctx, row, col, source.GetIntCell(ctx, row, col));
+      target.SetIntCell(row, col, source.GetIntCell(row, col));
     }
   }
 }
 
-void SendIntegers(RunContext& ctx, Table& source, SQLTableLoader& loader) {
+void SendIntegers(Table& source, SQLTableLoader& loader) {
   for (rownum_t row = 0; row < source.GetNumRows(); row++) {
     for (colnum_t col = 0; col < source.GetNumColumns(); col++) {
-      const int64_t value = source.GetIntCell(ctx, row, col);
+      const int64_t value = source.GetIntCell(row, col);
       value == nullInt ? loader.AddNull() : loader.AddInt(value);
     }
   }
@@ -133,17 +133,16 @@ Value UploadQuery(Call& call) {
   if (name == "main_table") throw PlainError("The table main_table holds the log: choose another name");
   const std::vector<SQLColumn> columns = GetIntegerColumns(call, *result);
   if (database.IsOnServer()) {
-    const ServerTable table = {
-        .name = name,
-        .columns = columns,
-        .isNew = true,
-        .newRows = {0, result->GetNumRows()},
-        .send = [&](RunContext& ctx, SQLTableLoader& loader) { SendIntegers(ctx, *result, loader); }};
+    const ServerTable table = {.name = name,
+                               .columns = columns,
+                               .isNew = true,
+                               .newRows = {0, result->GetNumRows()},
+                               .send = [&](RunContext& ctx, SQLTableLoader& loader) { SendIntegers(*result, loader); }};
     SendNewRows(ctx, database.ConnectToServer(ctx), {table});
   } else {
-    const auto table = NewLocalFileTable(ctx, database.GetFiles(), result->GetSchema(), name);
-    CopyIntegers(ctx, *result, *table);
-    table->Close(ctx);
+    const auto table = NewLocalFileTable(database.GetFiles(), result->GetSchema(), name);
+    CopyIntegers(*result, *table);
+    table->Close();
   }
   return {};
 }
@@ -174,9 +173,9 @@ Value GetCellValue(Call& call) {
   Cell cell(call);
   cell.RequireRow();
   if (cell.table.GetColumnType(cell.column) == tct_float) {
-    return cell.table.GetFloatCell(call.ctx, cell.row, cell.column);
+    return cell.table.GetFloatCell(cell.row, cell.column);
   }
-  const int64_t value = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
+  const int64_t value = cell.table.GetIntCell(cell.row, cell.column);
   return value == nullInt ? int64_t{nullInt32} : value;  // scripts know nothing else for null
 }
 
@@ -184,12 +183,12 @@ Value SetCellValue(Call& call) {
   Cell cell(call);
   switch (cell.table.GetColumnType(cell.column)) {
     case tct_float:
-      cell.table.SetFloatCell(call.ctx, cell.row, cell.column, call.Float(3));
+      cell.table.SetFloatCell(cell.row, cell.column, call.Float(3));
       break;
     case tct_set:
       throw PlainError("Internal Error: Unknown column type 4 in table_set_cell_value()");
     default:
-      cell.table.SetIntCell(call.ctx, cell.row, cell.column, call.Argument(3).Int64());
+      cell.table.SetIntCell(cell.row, cell.column, call.Argument(3).Int64());
   }
   return {};
 }
@@ -200,10 +199,10 @@ Value GetCellText(Call& call) {
   const TableColumn& column = cell.table.GetColumn(cell.column);
   const bool isItem =
       column.type == tct_custom_itemnum || (column.type == tct_database_itemnum && column.dbfieldnum >= 0);
-  if (!isItem) return cell.table.GetCellText(call.ctx, cell.row, cell.column, ItemsAs::Numbers);
-  ItemNums& items = column.type == tct_custom_itemnum ? cell.table.GetColumnItemNums(call.ctx, cell.column)
-                                                      : cell.table.GetDatabase().GetItems(call.ctx, column.dbfieldnum);
-  int64_t item = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
+  if (!isItem) return cell.table.GetCellText(cell.row, cell.column, ItemsAs::Numbers);
+  ItemNums& items = column.type == tct_custom_itemnum ? cell.table.GetColumnItemNums(cell.column)
+                                                      : cell.table.GetDatabase().GetItems(column.dbfieldnum);
+  int64_t item = cell.table.GetIntCell(cell.row, cell.column);
   if (item == nullInt) return "NULL";
   const char* text = item > 0 ? items.GetItemFromNum(static_cast<uint32_t>(item)) : nullptr;
   return text ? std::string(text) : std::string();
@@ -211,7 +210,7 @@ Value GetCellText(Call& call) {
 
 Value SetCellText(Call& call) {
   Cell cell(call);
-  cell.table.SetCellText(call.ctx, cell.row, cell.column, call.Text(3));
+  cell.table.SetCellText(cell.row, cell.column, call.Text(3));
   return {};
 }
 

@@ -40,9 +40,9 @@ struct OlderDatabaseTest : testing::Test, TestContext {
   }
 
   void AddItems(const std::string& field, const std::vector<const char*>& texts) {
-    ItemNums items(ctx, directory + "main/items/" + field, {.packsIpAddresses = field == "host"}, false);
-    for (const char* text : texts) items.GetNumFromItem(ctx, text, true);
-    items.Save(ctx);
+    ItemNums items(directory + "main/items/" + field, {.packsIpAddresses = field == "host"}, false);
+    for (const char* text : texts) items.GetNumFromItem(text, true);
+    items.Save();
   }
 
   struct Entry {
@@ -78,7 +78,7 @@ struct OlderDatabaseTest : testing::Test, TestContext {
     std::string text;
     for (rownum_t row = 0; row < table->GetNumRows(); row++) {
       for (colnum_t col = 0; col < table->GetNumColumns(); col++)
-        text += table->GetCellText(ctx, row, col, ItemsAs::Texts) + "|";
+        text += table->GetCellText(row, col, ItemsAs::Texts) + "|";
       text += '\n';
     }
     return text;

@@ -30,20 +30,20 @@ struct SessionTableTest : testing::Test, TestContext {
   void MakeMainTable(const std::vector<Line>& log, size_t end) {
     const TableSchema schema = {MakeColumn("date_time", "int64"), MakeColumn("hostname", "int"),
                                 MakeColumn("page", "int"), MakeColumn("page_views", "int8")};
-    auto table = NewLocalFileTable(ctx, *files, schema, "main_table");
+    auto table = NewLocalFileTable(*files, schema, "main_table");
     for (size_t i = 0; i < end; i++) {
-      table->SetIntCell(ctx, i, 0, log[i].time);
-      table->SetIntCell(ctx, i, 1, log[i].visitor);
-      table->SetIntCell(ctx, i, 2, log[i].page);
-      table->SetIntCell(ctx, i, 3, log[i].isPageView);
+      table->SetIntCell(i, 0, log[i].time);
+      table->SetIntCell(i, 1, log[i].visitor);
+      table->SetIntCell(i, 2, log[i].page);
+      table->SetIntCell(i, 3, log[i].isPageView);
     }
-    table->Close(ctx);
+    table->Close();
   }
   void ForgetSessions() { std::filesystem::remove(files->GetDirectory() + sessionMarkName); }
   std::string GetSessions() {
     UpdateSessionTable(ctx, *files, source);
-    auto table = OpenLocalFileTable(ctx, *files, "sessions", true);
-    return std::string(table->GetRows(ctx), table->GetNumRows() * table->GetRowSize());
+    auto table = OpenLocalFileTable(*files, "sessions", true);
+    return std::string(table->GetRows(), table->GetNumRows() * table->GetRowSize());
   }
 
   std::optional<DatabaseFiles> files;

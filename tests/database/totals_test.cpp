@@ -30,11 +30,11 @@ struct TotalsTest : testing::Test, TestContext {
     const TableSchema schema = {
         {.name = "a"}, {.name = "b"}, {.name = "number"}, {.name = "float", .type = tct_float}, {.name = "visitor"}};
     files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
-    table = NewLocalFileTable(ctx, *files, schema, "t");
+    table = NewLocalFileTable(*files, schema, "t");
     std::mt19937 random(1);
     for (rownum_t row = 0; row < rowCount; row++) {
-      for (colnum_t col : {A, B, Number, Visitor}) table->SetIntCell(ctx, row, col, random() % 3000 + 1);
-      table->SetFloatCell(ctx, row, Float, random() % 1000 * 0.5);
+      for (colnum_t col : {A, B, Number, Visitor}) table->SetIntCell(row, col, random() % 3000 + 1);
+      table->SetFloatCell(row, Float, random() % 1000 * 0.5);
     }
   }
 
@@ -65,18 +65,18 @@ TEST_F(TotalsTest, AddUpTheRowsOfEachCombinationOfKeys) {
                          {table->GetColumn(Number), TotalledNumber::Highest},
                          {table->GetColumn(Float), TotalledNumber::Sum},
                          {table->GetColumn(Visitor), TotalledNumber::Distinct, 3000}});
-    AddUpRows(ctx, *table, allRows, {{nullptr, {&totals}}});
+    AddUpRows(*table, allRows, {{nullptr, {&totals}}});
 
     std::map<std::pair<int64_t, int64_t>, PlainTotals> expected;
     for (rownum_t row = 0; row < rowCount; row++) {
-      std::pair key(a > 0 ? table->GetIntCell(ctx, row, A) : 0, b > 0 ? table->GetIntCell(ctx, row, B) : 0);
+      std::pair key(a > 0 ? table->GetIntCell(row, A) : 0, b > 0 ? table->GetIntCell(row, B) : 0);
       if (key.first > a || key.second > b) continue;
       PlainTotals& group = expected[key];
       group.rows++;
-      group.sum += table->GetIntCell(ctx, row, Number);
-      group.highest = std::max(group.highest, table->GetIntCell(ctx, row, Number));
-      group.floatSum += table->GetFloatCell(ctx, row, Float);
-      group.distinct.insert(table->GetIntCell(ctx, row, Visitor));
+      group.sum += table->GetIntCell(row, Number);
+      group.highest = std::max(group.highest, table->GetIntCell(row, Number));
+      group.floatSum += table->GetFloatCell(row, Float);
+      group.distinct.insert(table->GetIntCell(row, Visitor));
     }
     size_t found = 0;
     for (size_t group = 0; group < totals.GetNumGroups(); group++) {

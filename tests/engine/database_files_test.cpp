@@ -16,15 +16,15 @@ TEST_F(DatabaseFilesTest, KeepTheItemsOfEachFieldOnce) {
                                                 {.name = "host", .fieldOfItems = 1},
                                                 {.name = "ssession_page", .fieldOfItems = 0}}};
   DatabaseFiles files(settings, DatabaseFiles::ReadWrite);
-  ItemNums& pages = files.GetItems(ctx, files.FindField("page"));
-  EXPECT_EQ(pages.GetNumFromItem(ctx, "/a", true), 2u);
-  EXPECT_EQ(&files.GetItems(ctx, files.FindField("ssession_page")), &pages);
-  files.SaveItems(ctx);
+  ItemNums& pages = files.GetItems(files.FindField("page"));
+  EXPECT_EQ(pages.GetNumFromItem("/a", true), 2u);
+  EXPECT_EQ(&files.GetItems(files.FindField("ssession_page")), &pages);
+  files.SaveItems();
 
   EXPECT_TRUE(std::filesystem::exists(directory + "items/page/pool"));
   DatabaseFiles others(settings, DatabaseFiles::ReadOnly);
-  EXPECT_STREQ(others.GetItems(ctx, others.FindField("page")).GetItemFromNum(2), "/a");
-  EXPECT_EQ(others.GetItems(ctx, others.FindField("host")).GetNumFromItem(ctx, "10.0.2.1", true), 0u);
+  EXPECT_STREQ(others.GetItems(others.FindField("page")).GetItemFromNum(2), "/a");
+  EXPECT_EQ(others.GetItems(others.FindField("host")).GetNumFromItem("10.0.2.1", true), 0u);
 }
 
 }  // namespace

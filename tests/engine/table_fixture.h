@@ -22,7 +22,7 @@ struct TableFixture : testing::Test, TestContext {
   void OpenDatabase() { database.emplace(settings, DatabaseFiles::ReadWrite); }
   // Gives an item a number if it has none.
   uint32_t ItemNum(const char* field, std::string_view item) {
-    return database->GetItems(ctx, database->FindField(field)).GetNumFromItem(ctx, item, true);
+    return database->GetItems(database->FindField(field)).GetNumFromItem(item, true);
   }
 
   std::unique_ptr<LocalFileTable> NewTable(const Columns& columns, const char* name = "t") {
@@ -31,15 +31,13 @@ struct TableFixture : testing::Test, TestContext {
       schema.push_back(MakeColumn(column, type));
       if (type.ends_with("_itemnum")) schema.back().itemsField = column;
     }
-    return NewLocalFileTable(ctx, *database, schema, name);
+    return NewLocalFileTable(*database, schema, name);
   }
-  std::unique_ptr<LocalFileTable> Open(bool readOnly = true) {
-    return OpenLocalFileTable(ctx, *database, "t", readOnly);
-  }
+  std::unique_ptr<LocalFileTable> Open(bool readOnly = true) { return OpenLocalFileTable(*database, "t", readOnly); }
 
   std::vector<int64_t> Column(LocalFileTable& table, colnum_t col) {
     std::vector<int64_t> cells;
-    for (rownum_t row = 0; row < table.GetNumRows(); row++) cells.push_back(table.GetIntCell(ctx, row, col));
+    for (rownum_t row = 0; row < table.GetNumRows(); row++) cells.push_back(table.GetIntCell(row, col));
     return cells;
   }
 

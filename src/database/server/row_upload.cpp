@@ -82,7 +82,7 @@ void RowUpload::Work() {
 
 // In one transaction: should this process be killed, nothing of it reaches the table later.
 void RowUpload::SendRows(RunContext& ctx, SQLConnection& connection, RowRange rows) {
-  auto table = OpenLocalFileTable(ctx, files, "main_table", true);
+  auto table = OpenLocalFileTable(files, "main_table", true);
   connection.BeginTransaction();
   auto loader = SQLTableLoader::New(ctx, connection, "main_table", GetServerColumns(*table));
   LoadRows(ctx, *table, rows, *loader);

@@ -24,19 +24,18 @@ uint64_t DatabaseFiles::GetRowLimit(std::string_view table) const {
   return limit == limitOfTable.end() ? noLimit : limit->second;
 }
 
-ItemNums& DatabaseFiles::GetItems(RunContext& ctx, int number) {
+ItemNums& DatabaseFiles::GetItems(int number) {
   std::lock_guard lock(mutex);
   const StoredField& field = GetField(GetField(number).fieldOfItems);
   std::unique_ptr<ItemNums>& table = items[field.fieldOfItems];
   if (!table)
-    table =
-        std::make_unique<ItemNums>(ctx, GetDirectory() + "items/" + field.name + "/", field.rules, access == ReadOnly);
+    table = std::make_unique<ItemNums>(GetDirectory() + "items/" + field.name + "/", field.rules, access == ReadOnly);
   return *table;
 }
 
-void DatabaseFiles::SaveItems(RunContext& ctx) {
+void DatabaseFiles::SaveItems() {
   std::lock_guard lock(mutex);
   for (std::unique_ptr<ItemNums>& table : items) {
-    if (table) table->Save(ctx);
+    if (table) table->Save();
   }
 }

@@ -60,9 +60,9 @@ class DatabaseFiles {
 
   // The items of a field, opened on first use. Good as long as this object. Two fields with the same values share them:
   // pages and visitors of sessions have those of the log, and visitors are the same texts as hosts.
-  ItemNums& GetItems(RunContext& ctx, int field);
+  ItemNums& GetItems(int field);
   // Leaves all items so that the next process finds texts in them at once. Call it when much was added, and at the end.
-  void SaveItems(RunContext& ctx);
+  void SaveItems();
 
   // A table that ends with this object.
   void KeepTemporaryTable(std::shared_ptr<void> table) { temporaryTables.push_back(std::move(table)); }

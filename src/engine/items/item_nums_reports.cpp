@@ -2,8 +2,8 @@
 
 // What the actions that print and check a database show of an item table.
 
-void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
-  if (!index) OpenIndex(ctx);
+void ItemNums::Dump(std::ostream& out) {
+  if (!index) OpenIndex();
   IndexNewItems();
   const std::span<const ItemIndex::Slot> slots = index->GetSlots();
   out << "---- Dumping items from itemnum table " << directory << " (cache=" << directory.empty() << "): \n"
@@ -22,8 +22,8 @@ void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
   out << "---------- END OF DUMP\n";
 }
 
-ItemNums::Statistics ItemNums::GetStatistics(RunContext& ctx) {
-  if (!index) OpenIndex(ctx);
+ItemNums::Statistics ItemNums::GetStatistics() {
+  if (!index) OpenIndex();
   const std::span<const ItemIndex::Slot> slots = index->GetSlots();
   const uint64_t perItem = sizeof(ItemIndex::Slot) + sizeof(uint32_t);
   return {.indexSize = slots.size(),

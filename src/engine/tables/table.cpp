@@ -49,38 +49,38 @@ void Table::RaiseDamaged() const {
   throw Error("$lang_messages.ERROR_TABLE_DAMAGED", {name});
 }
 
-void Table::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
-  for (rownum_t row : rows) *values++ = GetIntCell(ctx, row, col);
+void Table::GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
+  for (rownum_t row : rows) *values++ = GetIntCell(row, col);
 }
 
-void Table::GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) {
-  for (rownum_t row : rows) *values++ = GetFloatCell(ctx, row, col);
+void Table::GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values) {
+  for (rownum_t row : rows) *values++ = GetFloatCell(row, col);
 }
 
-std::string Table::GetCellText(RunContext& ctx, rownum_t row, colnum_t col, ItemsAs itemsAs) {
+std::string Table::GetCellText(rownum_t row, colnum_t col, ItemsAs itemsAs) {
   const TableColumn& column = columns[col];
   if (column.type == tct_float) {
-    double value = GetFloatCell(ctx, row, col);
+    double value = GetFloatCell(row, col);
     if (value == nullFloat) return "NULL";
     char text[40];
     return {text, static_cast<size_t>(snprintf(text, sizeof text, "%.16g", value))};
   }
-  int64_t value = GetIntCell(ctx, row, col);
+  int64_t value = GetIntCell(row, col);
   if (value == nullInt) return "NULL";
   const char* item = nullptr;
   if (itemsAs == ItemsAs::Numbers) return std::to_string(value);
   if (column.type == tct_custom_itemnum) {
-    item = value > 0 ? GetColumnItemNums(ctx, col).GetItemFromNum(static_cast<uint32_t>(value)) : "";
+    item = value > 0 ? GetColumnItemNums(col).GetItemFromNum(static_cast<uint32_t>(value)) : "";
   } else if (column.type == tct_database_itemnum) {
     if (column.dbfieldnum == -1) RaiseNoField("GetCellText", col);
-    item = value > 0 ? database.GetItems(ctx, column.dbfieldnum).GetItemFromNum(static_cast<uint32_t>(value)) : "";
+    item = value > 0 ? database.GetItems(column.dbfieldnum).GetItemFromNum(static_cast<uint32_t>(value)) : "";
   } else {
     return std::to_string(value);
   }
   return item ? item : "";
 }
 
-void Table::SetCellText(RunContext& ctx, rownum_t row, colnum_t col, std::string_view text) {
+void Table::SetCellText(rownum_t row, colnum_t col, std::string_view text) {
   const TableColumn& column = columns[col];
   std::string attempt = "Attempt to set value of cell (" + std::to_string(row) + ", " + std::to_string(col) +
                         ") in table " + name + " to the string value '" + std::string(text) + "', but it is an ";
@@ -91,14 +91,14 @@ void Table::SetCellText(RunContext& ctx, rownum_t row, colnum_t col, std::string
       throw PlainError(attempt + "float column");
     case tct_database_itemnum: {
       if (column.dbfieldnum == -1) RaiseNoField("SetCellText", col);
-      uint32_t itemnum = database.GetItems(ctx, column.dbfieldnum).GetNumFromItem(ctx, text, true);
+      uint32_t itemnum = database.GetItems(column.dbfieldnum).GetNumFromItem(text, true);
       if (itemnum == 0)
         throw PlainError(attempt + "read-only database, and that value does not exist in the " +
                          database.GetField(column.dbfieldnum).name + " itemnum table of the database");
-      return SetIntCell(ctx, row, col, itemnum);
+      return SetIntCell(row, col, itemnum);
     }
     case tct_custom_itemnum:
-      return SetIntCell(ctx, row, col, GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, true));
+      return SetIntCell(row, col, GetColumnItemNums(col).GetNumFromItem(text, true));
     case tct_set:
       throw PlainError("Internal Error: Unknown table column type 4 in SetCellText()");
   }
@@ -107,25 +107,25 @@ void Table::SetCellText(RunContext& ctx, rownum_t row, colnum_t col, std::string
 void Table::RaiseReadOnly(const char* what) {
   throw PlainError(std::string("Attempt to ") + what + " read-only " + GetKind());
 }
-void Table::SetIntCell(RunContext&, rownum_t, colnum_t, int64_t) {
+void Table::SetIntCell(rownum_t, colnum_t, int64_t) {
   RaiseReadOnly("set integer cell in");
 }
-void Table::SetFloatCell(RunContext&, rownum_t, colnum_t, double) {
+void Table::SetFloatCell(rownum_t, colnum_t, double) {
   RaiseReadOnly("set float cell in");
 }
-void Table::AddSetValue(RunContext&, rownum_t, colnum_t, int32_t) {
+void Table::AddSetValue(rownum_t, colnum_t, int32_t) {
   RaiseReadOnly("add set value to cell in");
 }
-void Table::MergeSetCell(RunContext&, rownum_t, colnum_t, Table&, rownum_t, colnum_t) {
+void Table::MergeSetCell(rownum_t, colnum_t, Table&, rownum_t, colnum_t) {
   RaiseReadOnly("merge set into cell of");
 }
-void Table::Clear(RunContext&) {
+void Table::Clear() {
   RaiseReadOnly("clear");
 }
-void Table::Sort(RunContext&, const std::vector<SortKey>&) {
+void Table::Sort(const std::vector<SortKey>&) {
   RaiseReadOnly("sort");
 }
-std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(RunContext&, colnum_t) {
+std::unique_ptr<UniqueIndex> Table::GetUniqueIndex(colnum_t) {
   throw PlainError("Table::GetUniqueIndex is not implemented for non-local tables");
 }
 

@@ -11,7 +11,6 @@
 #include "engine/tables/table_schema.h"
 
 class DatabaseFiles;
-class RunContext;
 class IntegerLists;
 class ItemNums;
 class UniqueIndex;
@@ -54,7 +53,7 @@ class Table {
   Table& operator=(const Table&) = delete;
 
   // Brings everything to the files and raises when that fails; the table can only be destroyed afterwards.
-  virtual void Close(RunContext&) {}
+  virtual void Close() {}
 
   virtual bool IsLocal() const { return false; }  // a LocalFileTable
   virtual bool IsJoin() const { return false; }   // a JoinTable
@@ -81,37 +80,36 @@ class Table {
   [[noreturn]] void RaiseDamaged() const;
 
   // For a set the number of its values.
-  virtual int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) = 0;
-  virtual double GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) = 0;
+  virtual int64_t GetIntCell(rownum_t row, colnum_t col) = 0;
+  virtual double GetFloatCell(rownum_t row, colnum_t col) = 0;
   // The cells of a column in many rows, which costs much less for each.
-  virtual void GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values);
-  virtual void GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values);
+  virtual void GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values);
+  virtual void GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values);
   // The list that holds the values of a set, and where that is. 0 for a set that is empty and has none.
-  virtual uint32_t GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) = 0;
-  virtual IntegerLists& GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) = 0;
+  virtual uint32_t GetSetCellListNum(rownum_t row, colnum_t col) = 0;
+  virtual IntegerLists& GetSetColumnIntegerLists(colnum_t col) = 0;
   // The items of a column of type tct_custom_itemnum.
-  virtual ItemNums& GetColumnItemNums(RunContext& ctx, colnum_t col) = 0;
+  virtual ItemNums& GetColumnItemNums(colnum_t col) = 0;
 
   // Changes. Writing behind the last row adds rows; what nobody sets is 0. Tables that are views refuse all of this.
-  virtual void SetIntCell(RunContext& ctx, rownum_t row, colnum_t col, int64_t value);
-  virtual void SetFloatCell(RunContext& ctx, rownum_t row, colnum_t col, double value);
-  virtual void AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value);
-  virtual void MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, Table& other, rownum_t otherRow,
-                            colnum_t otherCol);
-  virtual void Clear(RunContext& ctx);
+  virtual void SetIntCell(rownum_t row, colnum_t col, int64_t value);
+  virtual void SetFloatCell(rownum_t row, colnum_t col, double value);
+  virtual void AddSetValue(rownum_t row, colnum_t col, int32_t value);
+  virtual void MergeSetCell(rownum_t row, colnum_t col, Table& other, rownum_t otherRow, colnum_t otherCol);
+  virtual void Clear();
   // The first key decides, the others where it finds no difference; rows without any keep their order.
-  virtual void Sort(RunContext& ctx, const std::vector<SortKey>& keys);
+  virtual void Sort(const std::vector<SortKey>& keys);
 
   // For finding the row that has a value in a column. Made when it is missing.
-  virtual std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col);
+  virtual std::unique_ptr<UniqueIndex> GetUniqueIndex(colnum_t col);
 
   // Raises when the table is broken.
   virtual void Verify() {}
 
   // The cell for people: "NULL" for nothing.
-  std::string GetCellText(RunContext& ctx, rownum_t row, colnum_t col, ItemsAs itemsAs);
+  std::string GetCellText(rownum_t row, colnum_t col, ItemsAs itemsAs);
   // Stores the number of an item. An item that is not there is added.
-  void SetCellText(RunContext& ctx, rownum_t row, colnum_t col, std::string_view text);
+  void SetCellText(rownum_t row, colnum_t col, std::string_view text);
 
   // The tables of a database, by their names.
   static bool TableExists(const DatabaseFiles& database, std::string_view name);

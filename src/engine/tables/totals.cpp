@@ -47,11 +47,11 @@ class ValueCounter {
  public:
   explicit ValueCounter(const TotalledNumber& number) : number(number), bits(number.highestValue / 64 + 1) {}
 
-  uint64_t Count(RunContext& ctx, std::span<const uint32_t> sets) {
+  uint64_t Count(std::span<const uint32_t> sets) {
     uint64_t count = 0;
     for (uint32_t set : sets) {
       IntegerLists::Cursor cursor;
-      for (int32_t next = number.sets->GetFirst(ctx, set, cursor); next != IntegerLists::endOfList;
+      for (int32_t next = number.sets->GetFirst(set, cursor); next != IntegerLists::endOfList;
            next = number.sets->GetNext(cursor)) {
         const uint32_t value = next;
         if (value == 0 || value > number.highestValue || value == number.noValue) continue;
@@ -123,7 +123,7 @@ std::vector<Totals::Slot> Totals::NewSlots(size_t groups) const {
   return all;
 }
 
-void Totals::Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> workers) {
+void Totals::Finish(std::vector<std::unique_ptr<Worker>> workers) {
   if (groupNumbers) {
     keysOfGroups = groupNumbers->GetKeys();
     groupCount = keysOfGroups.size();
@@ -134,7 +134,7 @@ void Totals::Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> worker
   }
   for (size_t number = 0; number < numbers.size(); number++) {
     auto& values = distinctValues[number];
-    distinctCounts.push_back(numbers[number].sets ? CountSets(ctx, workers, number)
+    distinctCounts.push_back(numbers[number].sets ? CountSets(workers, number)
                              : values             ? values->Count(groupCount)
                                                   : std::vector<uint64_t>());
     values.reset();
@@ -158,8 +158,7 @@ void Totals::AddSlots(const std::vector<Slot>& own) {
   }
 }
 
-std::vector<uint64_t> Totals::CountSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers,
-                                        size_t number) const {
+std::vector<uint64_t> Totals::CountSets(const std::vector<std::unique_ptr<Worker>>& workers, size_t number) const {
   std::vector<uint32_t> ends(groupCount + 1);  // of the sets of the group before
   for (auto& worker : workers) {
     for (auto [group, listNum] : worker->sets[number]) ends[group + 1]++;
@@ -179,7 +178,7 @@ std::vector<uint64_t> Totals::CountSets(RunContext& ctx, const std::vector<std::
     ValueCounter counter(numbers[number]);
     for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groupCount;) {
       for (size_t group = first; group < std::min(first + groupsAtOnce, groupCount); group++) {
-        counts[group] = counter.Count(ctx, std::span(sets).subspan(ends[group], ends[group + 1] - ends[group]));
+        counts[group] = counter.Count(std::span(sets).subspan(ends[group], ends[group + 1] - ends[group]));
       }
     }
   });

@@ -37,7 +37,7 @@ class Totals {
 
   // What one thread adds up.
   class Worker;
-  void Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> workers);
+  void Finish(std::vector<std::unique_ptr<Worker>> workers);
 
   // Groups count from 0. There may be some without rows.
   size_t GetNumGroups() const { return groupCount; }
@@ -60,8 +60,7 @@ class Totals {
   std::vector<Slot> NewSlots(size_t groups) const;
   Slot StartOf(size_t number) const;
   void AddSlots(const std::vector<Slot>& own);
-  std::vector<uint64_t> CountSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers,
-                                  size_t number) const;
+  std::vector<uint64_t> CountSets(const std::vector<std::unique_ptr<Worker>>& workers, size_t number) const;
 
   const std::vector<TotalKey> keys;
   const std::vector<TotalledNumber> numbers;
