@@ -100,7 +100,7 @@ void PrintValuesAction(RunContext& ctx) {
   std::map<int, int64_t> sessions;
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
     const DatabaseFieldDef& field = fields.GetField(i);
-    if (field.GetAggregation() == Aggregation::None) continue;
+    if (field.GetAggregation() == Aggregation::None || field.CountsValues()) continue;
     if (!fields.IsSessionField(i)) {
       PrintTotal(ctx, field, GetNodeString(ctx, totals.get(), field.GetName()));
       continue;

@@ -87,6 +87,7 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
   fieldLength = OptionInt(ctx, node, "field_length", 65535);
   integerTypeName = IntegerTypeName(OptionInt(ctx, node, "integer_bits", 0));
   entriesField = OptionBool(ctx, node, "entries_field", false);
+  countsValues = OptionBool(ctx, node, "counts_values", false);
 }
 
 int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {

@@ -49,6 +49,8 @@ class DatabaseFieldDef {
   int GetFieldLength() const { return fieldLength; }
   const char* GetIntegerTypeName() const { return integerTypeName; }  // "int", "int8", ... "int64"
   bool IsEntriesField() const { return entriesField; }
+  // True for a field that has a 1 where the log tells a value, and else 0: an average is divided by it.
+  bool CountsValues() const { return countsValues; }
 
  private:
   ConfigNode* node;
@@ -66,6 +68,7 @@ class DatabaseFieldDef {
   ItemLevels levels;
   bool caseSensitive = false;
   bool entriesField = false;
+  bool countsValues = false;
 };
 
 // The numbers of the database fields that play a part in reports and sessions; -1 where there is none.
@@ -97,6 +100,8 @@ class DatabaseFieldSet {
   bool AreSessionsPossible() const { return sessionsPossible; }
   // True for the fields of the session table, which the log does not feed.
   bool IsSessionField(int n) const;
+  // False for fields that only others need.
+  bool IsShown(int n) const { return !IsSessionField(n) && !fields[n]->CountsValues(); }
 
  private:
   void FindNumbers(const LogFieldSet& logFields);

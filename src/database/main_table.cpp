@@ -24,10 +24,10 @@ std::string GetColumnName(RunContext& ctx, const DatabaseFieldDef& field) {
   return name;
 }
 
-// Numbers of the log may be large ones, such as the sizes of files. A field that counts entries has a 1 in each.
+// Numbers of the log may be large ones, such as the sizes of files. A field that counts has a 1 in each entry.
 std::string GetIntegerType(const DatabaseFieldDef& field) {
   const std::string type = field.GetIntegerTypeName();
-  return type == "int" && !field.IsEntriesField() ? "int64" : type;
+  return type == "int" && !field.IsEntriesField() && !field.CountsValues() ? "int64" : type;
 }
 
 std::string GetColumnType(const MainTableColumn& column, const DatabaseFieldSet& fields) {

@@ -5,7 +5,7 @@
 
 #include "config/database_fields.h"
 #include "config/profile.h"
-#include "loading/read_number.h"
+#include "loading/packed_number.h"
 #include "logs/entries/line_layout.h"
 
 // Texts that are new to a block that begins anew have numbers from 0.
@@ -48,13 +48,7 @@ void EntryPacker::Add(RunContext& ctx, LogEntry& entry) {
   EntryBlock& block = blocks.back();
   for (size_t text = 0; text < plan->texts.size(); text++) block.texts.push_back(GetTextNumber(ctx, text, entry));
   for (EntryPlan::Number number : plan->numbers) {
-    std::string_view value = entry.GetValueForDatabaseField(ctx, number.field);
-    EntryBlock::Number& packed = block.numbers.emplace_back();
-    if (number.isFloat) {
-      packed.real = ReadNumber<double>(value);
-    } else {
-      packed.integer = ReadNumber<int64_t>(value);
-    }
+    block.numbers.push_back(PackNumber(number.kind, entry.GetValueForDatabaseField(ctx, number.field)));
   }
   block.times.push_back(entry.Layout().databaseHasDateTime ? entry.GetDateTimeSeconds(ctx) : 0);
   block.numEntries++;

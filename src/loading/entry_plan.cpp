@@ -42,6 +42,11 @@ size_t GetUsedLengthOfDate(const DatabaseFieldSet& fields, const std::vector<int
   return length;
 }
 
+NumberKind GetNumberKind(const DatabaseFieldDef& field) {
+  if (field.CountsValues()) return NumberKind::ValueCount;
+  return field.GetType() == DatabaseFieldType::Float ? NumberKind::Real : NumberKind::Integer;
+}
+
 }  // namespace
 
 EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout)
@@ -59,7 +64,7 @@ EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout
     if (fields.IsSessionField(i)) continue;
     DatabaseFieldType type = fields.GetField(i).GetType();
     if (type == DatabaseFieldType::Int || type == DatabaseFieldType::Float) {
-      numbers.push_back({i, type == DatabaseFieldType::Float});
+      numbers.push_back({i, GetNumberKind(fields.GetField(i))});
       continue;
     }
     int source = findSource(layout.logFieldOfDatabaseField[i]);

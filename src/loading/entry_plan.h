@@ -7,6 +7,8 @@
 
 struct LineLayout;
 
+enum class NumberKind { Integer, Real, ValueCount };  // the last one: 1 for any value, 0 for none
+
 // What of a log entry its row in the main table is made from. Log lines repeat the same few texts, and much follows
 // from each: the file type from the page, browser and operating system from the user agent. So a text is worked out
 // once, and each line that has it again only refers to it.
@@ -23,7 +25,7 @@ struct EntryPlan {
 
   struct Number {
     int field;  // of the database
-    bool isFloat;
+    NumberKind kind;
   };
   std::vector<Number> numbers;
 

@@ -21,7 +21,7 @@ EntryPrinter::EntryPrinter(RunContext& ctx, Profile& profile) {
   const DatabaseFieldSet& set = profile.GetDatabaseFields(ctx);
   dateTimeField = set.Numbers().dateTime;
   for (int i = 0; i < static_cast<int>(set.GetNumFields()); i++) {
-    if (!set.IsSessionField(i)) fields.push_back(i);
+    if (set.IsShown(i)) fields.push_back(i);
   }
   if (profile.GetOptionBool(ctx, "log.processing.output.suppress_output_header", false)) return;
   for (int field : fields) {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "loading/entry_packer.h"
-#include "loading/read_number.h"
+#include "loading/packed_number.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
@@ -83,7 +83,7 @@ bool KnownLines::FindParts(const LineLayout& layout, const EntryPlan& plan) {
       filters.numbers.push_back(i);
     } else {
       if (logField != -1 && layout.fields[logField].derived) return false;
-      plainNumbers.push_back({i, logField, plan.numbers[i].isFloat});
+      plainNumbers.push_back({i, logField, plan.numbers[i].kind});
     }
   }
   for (int field : plan.filters.fieldsRead) {
@@ -158,12 +158,7 @@ void KnownLines::PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers)
   const Filters::Result& result = filters.results[filters.current];
   for (size_t i = 0; i < filters.numbers.size(); i++) numbers[filters.numbers[i]] = result.numbers[i];
   for (const PlainNumber& number : plainNumbers) {
-    std::string_view value = entry.GetLineValue(number.logField);
-    if (number.isFloat) {
-      numbers[number.number].real = ReadNumber<double>(value);
-    } else {
-      numbers[number.number].integer = ReadNumber<int64_t>(value);
-    }
+    numbers[number.number] = PackNumber(number.kind, entry.GetLineValue(number.logField));
   }
 }
 

@@ -82,7 +82,7 @@ class KnownLines {
   struct PlainNumber {
     size_t number;  // of the plan
     int logField;
-    bool isFloat;
+    NumberKind kind;
   };
 
   bool FindParts(const LineLayout& layout, const EntryPlan& plan);

@@ -4,9 +4,20 @@
 #include <charconv>
 #include <string_view>
 
+#include "base/sstring.h"
+
+// Not so "-", which stands for no value, nor the words that std::from_chars takes for numbers, such as "info".
+inline bool BeginsWithNumber(std::string_view text) {
+  for (char c : {'-', '.'}) {
+    if (text.starts_with(c)) text.remove_prefix(1);
+  }
+  return !text.empty() && IsDigit(text[0]);
+}
+
 // The number in front of anything else, and 0 without one. "1:02:03" is a duration of 3723 seconds.
 template <class Number>
 Number ReadNumber(std::string_view text) {
+  if (!BeginsWithNumber(text)) return 0;
   const char* end = text.data() + text.size();
   Number number = 0;
   const char* at = std::from_chars(text.data(), end, number).ptr;

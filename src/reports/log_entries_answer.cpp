@@ -107,19 +107,29 @@ void LogEntriesAnswer::GiveRows(const TakeRow& takeRow) {
   const WantedDays days = ChooseDays();
   const int dateTime = fields.fields.Numbers().dateTime;
   EntriesQuery query{.filters = {&days.filter}, .fields = {dateTime}};
-  for (const ReportColumn& column : columns) query.fields.push_back(column.field);
+  for (const ReportColumn& column : element.columns) {
+    query.fields.push_back(column.field);
+    query.fields.push_back(column.denominator);
+  }
   const QueriedEntries source = OpenEntries(ctx, database, query);
-  std::vector<colnum_t> places;
-  for (const ReportColumn& column : columns) {
-    const TableColumn* place = !column.IsCounted()        ? nullptr
-                               : column.field == dateTime ? source.columns.time
-                                                          : source.columns.ofField[column.field];
-    places.push_back(place ? source.GetNumber(*place) : noColumn);
+  const auto placeOf = [&](int field) {
+    const TableColumn* place = field == -1         ? nullptr
+                               : field == dateTime ? source.columns.time
+                                                   : source.columns.ofField[field];
+    return place ? source.GetNumber(*place) : noColumn;
+  };
+  std::vector<colnum_t> places, counts;
+  for (const ReportColumn& column : element.columns) {
+    places.push_back(placeOf(column.field));
+    counts.push_back(placeOf(column.denominator));
   }
   std::vector<ReportCell> cells(columns.size());
   for (rownum_t row : FindEntries(source, days)) {
     for (size_t i = 0; i < columns.size(); i++) {
-      cells[i] = places[i] == noColumn ? ReportCell() : ReadCell(*source.table, row, places[i], columns[i]);
+      // What an average leaves out is no 0.
+      const bool hasValue =
+          places[i] != noColumn && (counts[i] == noColumn || source.table->GetIntCell(ctx, row, counts[i]) != 0);
+      cells[i] = hasValue ? ReadCell(*source.table, row, places[i], columns[i]) : ReportCell();
     }
     takeRow(cells);
   }

@@ -136,7 +136,7 @@ std::vector<ReportColumn> MakeNumberColumns(RunContext& ctx, Profile& profile) {
   std::vector<ReportColumn> columns;
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
   for (size_t field = 0; field < fields.GetNumFields(); field++) {
-    if (fields.GetField(field).GetAggregation() == Aggregation::None || fields.IsSessionField(field)) continue;
+    if (fields.GetField(field).GetAggregation() == Aggregation::None || !fields.IsShown(field)) continue;
     columns.push_back(MakeReportColumn(ctx, profile, fields.GetField(field).GetName()));
   }
   return columns;

@@ -64,8 +64,8 @@ void LookForTaskRequests(long taskId) {
   using std::chrono::steady_clock;
   static std::atomic<steady_clock::time_point> cancelledAt;
   if (!taskRequests.cancel && taskId && FileExists(GetTaskFilePath(taskId, TaskFile::Cancel))) {
+    cancelledAt = steady_clock::now();  // before the request: other threads look at both
     taskRequests.cancel = true;
-    cancelledAt = steady_clock::now();
   }
   if (taskRequests.cancel && steady_clock::now() - cancelledAt.load() > timeForSafePoint) {
     std::lock_guard guard(endMutex);

@@ -155,6 +155,27 @@ TEST_F(MergedProfilesTest, EachEntryOfAnotherFormatCountsOnce) {
               HasSubstr("\n" + std::to_string(Entries({"web", "messages"}).size()) + "\n"));
 }
 
+// Databases of earlier versions do not know which entries lack a value; those of "web" know no times at all.
+TEST_F(MergedProfilesTest, AveragesAreThoseOfTheSubprofiles) {
+  const std::string log = "#Fields: date time c-ip cs-uri-stem time-taken\n2024-02-06 10:00:00 10.0.0.1 /a ";
+  WriteFile("new.log", log + "100\n2024-02-06 10:00:00 10.0.0.1 /a -\n");
+  AddLogProfile("new", logAnalysisInfo + "new.log");
+  WriteFile("old.log", log + "500\n");
+  Output({"-a", "new_profile", "-name", "old", "-log", logAnalysisInfo + "old.log"});
+  std::string profile = ReadFile("profiles/old.cfg");
+  const std::string count = "time_taken_count";
+  profile.replace(profile.find(count), count.size(), "hits");
+  profile.erase(profile.find(count), profile.find('}', profile.find(count)) + 1 - profile.find(count));
+  for (size_t at; (at = profile.find(count + " = \"\"")) != profile.npos;) profile.erase(at, count.size() + 5);
+  WriteFile("profiles/old.cfg", profile);
+  Output({"-p", "old", "-a", "build_database"});
+
+  Output({"-a", "new_profile", "-name", "all", "-merge", "new old web"});
+  Output({"-p", "all", "-a", "build_database"});
+  EXPECT_THAT(Output({"-v", "0", "-p", "all", "-a", "export_csv_table", "-rn", "cs_uri_stem"}),
+              HasSubstr("/a,3,3,1,300\n"));
+}
+
 TEST_F(MergedProfilesTest, OnlyServersThatKnowThePasswordGetEntries) {
   SetPreference("password", password);
   const auto countRows = [&] { return Output({"-p", "web", "-a", "esq", "-sq", "select count(*) from main_table"}); };

@@ -442,14 +442,17 @@ TEST_F(ReportsTest, ABrowserMakesPdf) {
 TEST_F(ReportsTest, TextsOfLogsStayTexts) {
   Build(
       "10.0.0.1 - - [01/Mar/2024:23:50:00 +0000] \"GET {=write_file('planted','x')=}$x HTTP/1.1\" 200 10 \"-\" \"x\"\n"
-      "10.0.0.2 =1+1 =cmd() [01/Mar/2024:23:50:00 +0000] \"GET /,\\\"a HTTP/1.1\" 200 10 \"-\" \"x\"\n");
+      "10.0.0.2 =1+1 =cmd() [01/Mar/2024:23:50:00 +0000] \"GET /,\\\"a HTTP/1.1\" 200 10 \"-\" \"x\"\n"
+      "10.0.0.2 - - [01/Mar/2024:23:50:00 +0000] \"GET - HTTP/1.1\" 200 10 \"-\" \"x\"\n");
   EXPECT_THAT(ExportTable("page"), HasSubstr("\"{=write_file('planted','x')=}$x\",1"));
   EXPECT_THAT(ExportTable("page"), HasSubstr("\"/,\\\"\"a\",1"));
   EXPECT_THAT(ExportTable("authenticated_user"), HasSubstr("\n=cmd(),1"));
-  Evaluate(
-      "write_csv_table('profiles.web.statistics.reports.authenticated_user', '" + logAnalysisInfo + "x.csv', true)",
-      {"-p", "web"});
-  EXPECT_THAT(ReadFile("x.csv"), AllOf(HasSubstr("\n'=cmd(),1"), HasSubstr("\n-,1")));
+  for (const auto& [report, row] : {std::pair("authenticated_user", "\n'=cmd(),1"), {"page", "\n-,1"}}) {
+    Evaluate("write_csv_table('profiles.web.statistics.reports." + std::string(report) + "', '" + logAnalysisInfo +
+                 "x.csv', true)",
+             {"-p", "web"});
+    EXPECT_THAT(ReadFile("x.csv"), HasSubstr(row));
+  }
   EXPECT_FALSE(Exists("planted"));
 }
 
@@ -551,7 +554,6 @@ TEST_F(ReportsTest, ScriptsReadAndMakeTables) {
   EXPECT_THAT(Run({"-p", "web", "-a", "overwrite"}).errors, HasSubstr("where the profile in use is"));
 }
 
-// An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
   std::string log;
   for (const char* referrer : {"-", "", "http://a.example/x", "-"}) {
@@ -571,6 +573,7 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
   }
 }
 
+// An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   WriteFile("rates.csv", "name;rate;Events;Domain;true\nanna;3;7;a.example;a\nben;5;8;b.example;b\n");
   Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});
@@ -589,6 +592,21 @@ TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   }
   EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", "name", "-f", "true within 'a'"}),
             "name,Events\nanna,1\n");
+}
+
+// Zero is a value.
+TEST_P(ReportsOfAnyDatabaseTest, AveragesAreOfEntriesThatHaveAValue) {
+  std::string log = "#Fields: date time c-ip cs-uri-stem time-taken\n";
+  for (const char* request : {"/a 0", "/a 300", "/a -", "/b -", "/c 600", "/c "})
+    log += std::string("2024-02-06 10:00:00 10.0.0.1 ") + request + "\n";
+  Build(log);
+  EXPECT_EQ(ExportTable("cs_uri_stem"),
+            "Page,Hits,Page views,Visitors,Average time taken\n/a,3,3,1,150\n/c,2,2,1,600\n/b,1,1,1,\n");
+  EXPECT_EQ(ExportTable("cs_uri_stem", "cs_uri_stem within '/b' or cs_uri_stem within '/c'"),
+            "Page,Hits,Page views,Visitors,Average time taken\n/c,2,2,1,600\n/b,1,1,1,\n");
+  EXPECT_THAT(Output({"-v", "0", "-p", "web", "-a", "print_values"}),
+              AllOf(HasSubstr("visitors: 1\ntime_taken: 0s.300\n"), Not(HasSubstr("count"))));
+  EXPECT_THAT(Ask("log_entries", ""), AllOf(HasSubstr("(IP address)  \n"), HasSubstr("(IP address) 0 \n")));
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {

@@ -90,7 +90,8 @@ TEST_F(TasksTest, ARunningTaskIsSeenAndCancelledAndMissedWhenItIsKilled) {
   ASSERT_NE(cancelled, "");
   EXPECT_EQ(Evaluate("get_progress_info(" + cancelled + ", 'volatile.p'); volatile.p.task_id"), cancelled);
   EndTask(cancelled, [&] { Evaluate("cancel_task(" + cancelled + ")"); });
-  EXPECT_EQ(Count("TaskLog", "The task was cancelled before it was done."), 1u);
+  EXPECT_THAT(ReadFile("TaskLog"),
+              testing::ContainsRegex("ERROR\twork\tsite\t[^\n]*The task was cancelled before it was done\\."));
   EXPECT_EQ(Evaluate(findTask), "");
 
   start();

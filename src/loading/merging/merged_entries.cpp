@@ -15,9 +15,9 @@ namespace {
 
 constexpr std::string_view noNumber = "NULL";
 
-EntryBlock::Number ReadCell(std::string_view cell, bool isFloat) {
+EntryBlock::Number ReadCell(std::string_view cell, NumberKind kind) {
   EntryBlock::Number number;
-  if (isFloat) {
+  if (kind == NumberKind::Real) {
     number.real = cell == noNumber ? nullFloat : ReadNumber<double>(cell);
   } else {
     number.integer = cell == noNumber ? nullInt : ReadNumber<int64_t>(cell);
@@ -38,9 +38,10 @@ MergedEntries::MergedEntries(RunContext& ctx, Profile& merged)
       newPlan->texts.push_back({-1, std::string_view::npos, {column.field}});
       texts.push_back({{column.name}, field.GetLevels().GetStoredItem(std::string(emptyFieldValue))});
     } else {
-      const bool isFloat = column.kind == MainTableColumn::Float;
-      newPlan->numbers.push_back({column.field, isFloat});
-      numbers.push_back({{column.name}, isFloat, field.IsEntriesField() ? 1 : 0});
+      const NumberKind kind = column.kind == MainTableColumn::Float ? NumberKind::Real : NumberKind::Integer;
+      newPlan->numbers.push_back({column.field, kind});
+      numbers.push_back(
+          {{column.name}, kind, field.CountsValues() ? field.GetLogFieldName() : "", field.IsEntriesField() ? 1 : 0});
     }
   }
   plan = std::move(newPlan);
@@ -71,6 +72,10 @@ void MergedEntries::TakeHeader(RunContext& ctx, std::string_view line) {
   };
   std::ranges::for_each(texts, find);
   std::ranges::for_each(numbers, find);
+  // Databases of earlier versions do not count values: each entry has one there.
+  for (Number& number : numbers) {
+    if (!number.counted.empty()) number.whenMissing = std::ranges::count(columns, number.counted, &PrintedColumn::name);
+  }
   find(loadOrder);
   find(dateTime);
   if (loadOrder.cell == missing) throw PlainError("Log entries without a number came");
@@ -80,7 +85,7 @@ void MergedEntries::TakeHeader(RunContext& ctx, std::string_view line) {
 void MergedEntries::TakeRow(std::string_view line) {
   SplitPrintedRow(line, cells, buffer);
   if (cells.size() != cellCount) throw PlainError("A damaged log entry came");
-  lastRow = static_cast<uint64_t>(ReadCell(cells[loadOrder.cell], false).integer);
+  lastRow = static_cast<uint64_t>(ReadCell(cells[loadOrder.cell], NumberKind::Integer).integer);
 
   uint32_t* number = block.AddTexts();
   for (size_t i = 0; i < texts.size(); i++) {
@@ -92,13 +97,13 @@ void MergedEntries::TakeRow(std::string_view line) {
   EntryBlock::Number* value = block.AddNumbers();
   for (const Number& source : numbers) {
     if (source.cell != missing) {
-      *value++ = ReadCell(cells[source.cell], source.isFloat);
-    } else if (source.isFloat) {
+      *value++ = ReadCell(cells[source.cell], source.kind);
+    } else if (source.kind == NumberKind::Real) {
       value++->real = static_cast<double>(source.whenMissing);
     } else {
       value++->integer = source.whenMissing;
     }
   }
-  block.times.push_back(needsDates ? ReadCell(cells[dateTime.cell], false).integer : 0);
+  block.times.push_back(needsDates ? ReadCell(cells[dateTime.cell], NumberKind::Integer).integer : 0);
   block.numEntries++;
 }

@@ -36,7 +36,8 @@ class MergedEntries {
     KnownTexts known{};
   };
   struct Number : Source {
-    bool isFloat = false;
+    NumberKind kind;
+    std::string counted;  // the column whose values it counts
     int64_t whenMissing = 0;
   };
   void StartBlock();

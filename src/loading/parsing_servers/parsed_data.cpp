@@ -174,7 +174,8 @@ ParsedDataReader::ParsedDataReader(const std::vector<SentField>& sentFields, Ite
     if (field.HasItems()) {
       plan->texts.push_back({-1, std::string_view::npos, {field.number}});
     } else {
-      plan->numbers.push_back({field.number, field.type == DatabaseFieldType::Float});
+      plan->numbers.push_back(
+          {field.number, field.type == DatabaseFieldType::Float ? NumberKind::Real : NumberKind::Integer});
     }
   }
 }

@@ -76,6 +76,16 @@ bool IsWanted(RunContext& ctx, ConfigNode* answers, ConfigNode* fields, ConfigNo
   return false;
 }
 
+// An average is that of the entries which have a value.
+void AddValueCount(RunContext& ctx, FormatFields& fields, ConfigNode* average) {
+  const std::string name = average->GetName() + std::string("_count");
+  SetNodeString(ctx, average, "average_denominator_field", name);
+  DatabaseFieldLayout layout;
+  layout.type = "int";
+  fields.AddDatabaseField(name, LogFieldLabel(ctx, name), OptionText(ctx, average, "log_field"), layout);
+  SetNodeBool(ctx, fields.profile, "database.fields." + name + ".counts_values", true);
+}
+
 // The filters of the format set all log fields, also those that no database field keeps.
 void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, bool isWanted) {
   FormatFields fields(ctx, profile);
@@ -106,6 +116,7 @@ void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, 
   for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field"}) {
     if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, OptionText(ctx, field, option, ""));
   }
+  if (method == "average" && !added->FindSubnode(ctx, "average_denominator_field")) AddValueCount(ctx, fields, added);
 }
 
 // --- Sessions
