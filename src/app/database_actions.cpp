@@ -176,7 +176,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   if (ctx.processState.volatileNode->FindSubnode(ctx, "metaprofile")) {
     const auto print = [&](std::string_view line) { OutputStream() << line << '\n'; };
-    if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(ctx, *result, print);
+    if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(*result, print);
   } else if (database.IsOnServer()) {
     QueryServer(ctx, database, query);
   } else if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) {

@@ -77,10 +77,10 @@ class ColumnPrinter {
 
 }  // namespace
 
-void PrintRows(RunContext& ctx, LocalFileTable& table, const LineSink& print) {
+void PrintRows(LocalFileTable& table, const LineSink& print) {
   print(std::string(printedHeader) + ToConfigLine(WriteTableSchema(table.GetSchema())));
   std::vector<ColumnPrinter> columns;
-  for (colnum_t number = 0; number < table.GetNumColumns(); number++) columns.emplace_back(ctx, table, number);
+  for (colnum_t number = 0; number < table.GetNumColumns(); number++) columns.emplace_back(table, number);
   const char* cells = table.GetNumRows() > 0 ? table.GetRows() : nullptr;
   std::string line;
   for (rownum_t row = 0; row < table.GetNumRows(); row++, cells += table.GetRowSize()) {
@@ -99,7 +99,7 @@ std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& sta
   if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {profile.GetName()});
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
   std::string numbering = database.ReadRowNumbering(ctx);
-  PrintRows(ctx, *database.Query(ctx, statement), print);
+  PrintRows(*database.Query(ctx, statement), print);
   if (database.ReadRowNumbering(ctx) != numbering)
     throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   return numbering;

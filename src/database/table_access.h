@@ -7,6 +7,8 @@
 
 #include "engine/tables/local_file_table.h"
 
+class RunContext;
+
 bool HasRows(DatabaseFiles& files, std::string_view name, rownum_t numRows);
 // Opens a table for going on behind its first n rows; those that follow are cut off. Null when there is no table with
 // as many rows.

@@ -128,7 +128,7 @@ void LogEntriesAnswer::GiveRows(const TakeRow& takeRow) {
     for (size_t i = 0; i < columns.size(); i++) {
       // What an average leaves out is no 0.
       const bool hasValue =
-          places[i] != noColumn && (counts[i] == noColumn || source.table->GetIntCell(ctx, row, counts[i]) != 0);
+          places[i] != noColumn && (counts[i] == noColumn || source.table->GetIntCell(row, counts[i]) != 0);
       cells[i] = hasValue ? ReadCell(*source.table, row, places[i], columns[i]) : ReportCell();
     }
     takeRow(cells);

@@ -93,16 +93,16 @@ QueriedEntries FetchEntries(RunContext& ctx, SQLDatabase& database, SQLConnectio
   AnswerTable answers(database.GetFiles(), fields, select);
 
   const std::vector<RowRange> parts = CutIntoParts(ranges, database.GetNumRows(), rowsAtOnce);
-  auto fetch = [&](RunContext& itsContext, SQLConnection& connection, size_t part) {
-    answers.Add(itsContext, part, *connection.Query(select.GetStatement(mainTable, parts[part])));
+  auto fetch = [&](SQLConnection& connection, size_t part) {
+    answers.Add(part, *connection.Query(select.GetStatement(mainTable, parts[part])));
   };
   if (parts.size() == 1) {
-    fetch(ctx, server, 0);
+    fetch(server, 0);
   } else {
     std::vector<Job> jobs;
     for (size_t part = 0; part < parts.size(); part++) {
       jobs.push_back([&, part](RunContext& own) {
-        fetch(own, *SQLConnection::Connect(own, server.GetServer(), SQLConnection::ExistingDatabase), part);
+        fetch(*SQLConnection::Connect(own, server.GetServer(), SQLConnection::ExistingDatabase), part);
       });
     }
     RunJobs(jobs);

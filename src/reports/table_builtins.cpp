@@ -137,7 +137,7 @@ Value UploadQuery(Call& call) {
                                .columns = columns,
                                .isNew = true,
                                .newRows = {0, result->GetNumRows()},
-                               .send = [&](RunContext& ctx, SQLTableLoader& loader) { SendIntegers(*result, loader); }};
+                               .send = [&](RunContext&, SQLTableLoader& loader) { SendIntegers(*result, loader); }};
     SendNewRows(ctx, database.ConnectToServer(ctx), {table});
   } else {
     const auto table = NewLocalFileTable(database.GetFiles(), result->GetSchema(), name);

@@ -3,13 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "support/scratch_directory.h"
-#include "support/test_context.h"
 
 namespace {
 
-struct DatabaseFilesTest : testing::Test, TestContext {};
-
-TEST_F(DatabaseFilesTest, KeepTheItemsOfEachFieldOnce) {
+TEST(DatabaseFiles, KeepTheItemsOfEachFieldOnce) {
   ScratchDirectory directory;
   const DatabaseSettings settings = {.directory = directory.Path(),
                                      .fields = {{.name = "page", .fieldOfItems = 0},

@@ -10,19 +10,19 @@
 #include "support/error_of.h"
 #include "support/full_disk.h"
 #include "support/killed_writer.h"
-#include "support/test_context.h"
+#include "support/scratch_directory.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 
 namespace {
 
-struct IntegerListsTest : testing::Test, TestContext {
+struct IntegerListsTest : testing::Test {
   // The lists leave the memory now and then.
   static constexpr ListLimits small = {.bytes = 1 << 20, .waitingValues = 100'000};
 
   ScratchDirectory scratch;
-  sstring directory = scratch + "indices/page";
+  std::string directory = scratch + "indices/page";
 
   std::vector<int32_t> Values(IntegerLists& lists, uint32_t listnum) {
     std::vector<int32_t> values;
@@ -217,7 +217,7 @@ TEST_F(IntegerListsTest, TravelAsText) {
 
 TEST_F(IntegerListsTest, TakeValuesUnderOtherNumbers) {
   const std::vector<int32_t> map = {0, 30, 10, 20, 0, 11};
-  IntegerLists source(), lists();
+  IntegerLists source, lists;
   for (int32_t value : {1, 2, 3, 5}) source.Append(1, value);
   source.Append(5000, 3);
   lists.Append(7, 20);
@@ -297,7 +297,7 @@ TEST_F(IntegerListsTest, TellWhatIsWrong) {
 }
 
 // Puts 1, 2, 3 ... into the lists. Reports before and after saving how many there are.
-void AppendForever(const sstring& directory, const Report& report) {
+void AppendForever(const std::string& directory, const Report& report) {
   IntegerLists lists(directory, false, {.bytes = 100'000});
   int32_t value = 0;
   for (uint32_t n = 0; n < 7; n++) value = std::max(value, lists.GetMaxValue(n));

@@ -5,15 +5,15 @@
 #include "base/errors.h"
 #include "support/full_disk.h"
 #include "support/killed_writer.h"
-#include "support/test_context.h"
+#include "support/scratch_directory.h"
 
 using testing::HasSubstr;
 
 namespace {
 
-struct ItemNumsTest : testing::Test, TestContext {
+struct ItemNumsTest : testing::Test {
   ScratchDirectory scratch;
-  sstring directory = scratch + "items/page";
+  std::string directory = scratch + "items/page";
 
   std::vector<uint32_t> Words(const std::string& name) {
     std::string bytes = scratch.Read("items/page/" + name);
@@ -182,7 +182,7 @@ TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {
 }
 
 // Adds items as fast as it can, and reports which numbers they get.
-void AddItemsForever(const sstring& directory, const Report& report) {
+void AddItemsForever(const std::string& directory, const Report& report) {
   ItemNums items(directory, {}, writable);
   for (uint32_t n = items.GetNumItems() + 1;; n++) {
     uint32_t itemnum = items.GetNumFromItem(TextOfNum(n), true);

@@ -46,7 +46,7 @@ struct JoinTableTest : TableFixture {
         std::string_view column = name;
         size_t dot = column.find('.');
         colnum_t col = FindKSQLColumn(table, {std::string(column.substr(0, dot)), std::string(column.substr(dot + 1))});
-        sstring cell = table.GetCellText(row, col, ItemsAs::Numbers);
+        std::string cell = table.GetCellText(row, col, ItemsAs::Numbers);
         text << (cell == "NULL" ? "-" : cell.c_str()) << (name == *(columns.end() - 1) ? "|" : " ");
       }
     }

@@ -9,12 +9,10 @@
 #include "engine/items/database_files.h"
 #include "engine/tables/local_file_table.h"
 #include "support/error_of.h"
-#include "support/test_context.h"
-#include "support/test_profile.h"
+#include "support/scratch_directory.h"
 
 // A database with the fields "page", "date_time" and "hour_of_day".
-struct TableFixture : testing::Test, TestContext {
-  ScratchDirectory directory{GetFastPlace()};
+struct TableFixture : testing::Test {
   using Columns = std::vector<std::pair<std::string, std::string>>;  // names and types
 
   TableFixture() { OpenDatabase(); }
@@ -43,9 +41,10 @@ struct TableFixture : testing::Test, TestContext {
 
   std::string TableFile(const char* name) { return directory + "Tables/t/" + name; }
 
+  ScratchDirectory directory{GetFastPlace()};
   const ItemRules rules = {.caseSensitive = false};
   DatabaseSettings settings = {
-      .directory = directory + "",
+      .directory = directory.Path(),
       .fields = {{.name = "page", .rules = rules, .fieldOfItems = 0},
                  {.name = "date_time", .rules = rules, .order = StoredField::Order::Time, .fieldOfItems = 1},
                  {.name = "hour_of_day", .rules = rules, .order = StoredField::Order::Number, .fieldOfItems = 2}}};

@@ -87,7 +87,7 @@ class IntegerLists {
     uint64_t allocated = 0;
     uint64_t used = 0;
   };
-  Statistics GetListsStatistics;
+  Statistics GetListsStatistics();
   void Dump(std::ostream& out);
   // Shows such a tree of the items of a field on the console.
   void PrintHierarchy(const std::string& fieldName, ItemNums& items);

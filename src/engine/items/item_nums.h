@@ -59,7 +59,7 @@ class ItemNums {
     uint64_t poolSize, usedPool;   // in bytes, as the sums
     uint64_t allocated, used;
   };
-  Statistics GetStatistics;
+  Statistics GetStatistics();
   // Finds items without a text. Repairing gives each a text of its own.
   void CheckAndRepair(bool repair, std::ostream& out);
 
