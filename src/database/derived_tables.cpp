@@ -191,13 +191,11 @@ std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int
   auto subitems = OpenLocalFileTable(database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
   const ItemTree tree(*subitems);
   const uint32_t highest = static_cast<uint32_t>(subitems->GetNumRows()) + ItemTree::root;
+  uint32_t item = ItemTree::root + 1;
+  while (item <= highest && tree.GetItemAbove(item) == ItemTree::root) item++;
+  if (item > highest) return {};  // there are no levels
   std::vector<uint32_t> above(highest + 1);
-  bool hasLevels = false;
-  for (uint32_t item = ItemTree::root + 1; item <= highest; item++) {
-    above[item] = tree.GetItemAbove(item);
-    hasLevels |= above[item] != ItemTree::root;
-  }
-  if (!hasLevels) above.clear();
+  for (item = ItemTree::root + 1; item <= highest; item++) above[item] = tree.GetItemAbove(item);
   return above;
 }
 
