@@ -8,7 +8,12 @@
 #include "tasks/safe_points.h"
 
 bool HasRows(DatabaseFiles& files, std::string_view name, rownum_t numRows) {
-  return Table::TableExists(files, name) && OpenLocalFileTable(files, name, true)->GetNumRows() >= numRows;
+  if (!Table::TableExists(files, name)) return false;
+  try {
+    return OpenLocalFileTable(files, name, true)->GetNumRows() >= numRows;
+  } catch (const Error&) {
+    return false;  // its description is missing or damaged
+  }
 }
 
 std::unique_ptr<LocalFileTable> OpenToContinue(DatabaseFiles& files, std::string_view name, rownum_t numRows) {

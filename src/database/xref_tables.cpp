@@ -283,6 +283,22 @@ UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref
   return ReadMarkOfTable(ctx, files, xref.markName, xref.name, xref.Describe());
 }
 
+// Somebody may have deleted or damaged their files.
+bool HasItsSets(DatabaseFiles& files, const XrefTable& xref) {
+  try {
+    auto table = OpenLocalFileTable(files, xref.name, true);
+    if (table->GetNumRows() == 0) return true;
+    for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
+      if (table->GetColumnType(col) != tct_set) continue;
+      const uint32_t last = table->GetSetCellListNum(table->GetNumRows() - 1, col);
+      if (last != 0 && table->GetSetColumnIntegerLists(col).ListIsEmpty(last)) return false;
+    }
+    return true;
+  } catch (const Error&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 std::string XrefTable::Describe() const {
@@ -296,7 +312,7 @@ void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xre
   const std::string markPath = files.GetDirectory() + xref.markName;
   UpkeepMark mark = ReadMark(ctx, files, xref);
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
-  if (mark.covered > mainTable->GetNumRows()) mark = {};
+  if (mark.covered > mainTable->GetNumRows() || (mark.tableRows > 0 && !HasItsSets(files, xref))) mark = {};
   if (mark.settings.empty() || mark.covered < mainTable->GetNumRows()) {
     AddNewRows(ctx, files, xref, *mainTable, mark);
     WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);
