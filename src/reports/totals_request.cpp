@@ -102,7 +102,7 @@ class QueriedTable {
         number.highestValue = database.GetItems(field).GetNumItems();
         number.noValue = database.GetItems(field).GetNumFromItem("(empty)", false);
         if (column.type == tct_set) {
-          number.sets = &source.table->GetSetColumnIntegerLists(source.GetNumber(column));
+          number.sets = {source.table, &source.table->GetSetColumnIntegerLists(source.GetNumber(column))};
         }
         break;
       default:

@@ -15,7 +15,9 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "tasks/background_task.h"
+#include "tasks/database_outcome.h"
 #include "tasks/profile_outputs.h"
 #include "tasks/task_log.h"
 #include "tasks/task_state.h"
@@ -85,8 +87,23 @@ std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task)
   return reason;
 }
 
+// An update that follows a log without an end goes on for ever, and what another one reads is not read twice.
+bool IsBeingUpdated(RunContext& ctx, const sstring& profile) {
+  try {
+    ConfigNode* node = ctx.processState.profiles->FindSubnode(ctx, profile);
+    const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+    if (!node || !ReadOutcome(ctx, GetProfile(ctx, node).GetDatabaseDirectory(ctx), outcome.get())) return false;
+    const std::string_view action = OptionText(ctx, outcome.get(), "action");
+    return OptionText(ctx, outcome.get(), "state") == "running" &&
+           (action == "update_database" || action == "build_database");
+  } catch (const Error&) {  // the update itself says what is wrong with the profile
+    return false;
+  }
+}
+
 // The same for an action of the program.
 std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& profile, ConfigNode* results) {
+  if (task.action == "update_database" && IsBeingUpdated(ctx, profile)) return "";
   task.profile = profile;
   const int status = StartBackgroundTask(ctx, task);
   const sstring& error = ctx.State<TaskState>().childErrorText;

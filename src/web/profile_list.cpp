@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/messages.h"
@@ -35,15 +36,27 @@ void Flatten(RunContext& ctx, ConfigNode* node, const std::string& path, Summary
   }
 }
 
+// The path, address or command of an entry of "log.source".
+std::string DescribeLog(RunContext& ctx, ConfigNode* source) {
+  const auto option = [&](const char* name) { return std::string(OptionText(ctx, source, name)); };
+  if (option("type") == "odbc") return "odbc://" + option("server.dsn") + "/" + option("server.database_name");
+  if (option("type") == "command") return option("command");
+  std::string server = HideAddressPassword(option("hostname"));
+  if (!server.empty() && !option("pathname").starts_with('/')) server += '/';
+  return server + option("pathname");
+}
+
 // Where the log entries come from.
 std::string DescribeSource(RunContext& ctx, const Profile& profile) {
-  if (!profile.IsMerged(ctx)) {
-    const std::string pathname(OptionText(ctx, profile.GetNode(), "log.source.0.pathname"));
-    return pathname.empty() ? std::string(OptionText(ctx, profile.GetNode(), "log.source.0.command")) : pathname;
-  }
   std::string names;
-  for (const Subprofile& subprofile : GetSubprofiles(ctx, profile))
-    names += (names.empty() ? "" : ", ") + subprofile.GetName();
+  const auto add = [&](const std::string& name) { names += (names.empty() ? "" : ", ") + name; };
+  if (profile.IsMerged(ctx)) {
+    for (const Subprofile& subprofile : GetSubprofiles(ctx, profile)) add(subprofile.GetName());
+  } else if (ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source")) {
+    for (ConfigNode* source : sources->Subnodes(ctx)) {
+      if (!OptionBool(ctx, source, "disabled", false)) add(DescribeLog(ctx, source));
+    }
+  }
   return names;
 }
 

@@ -105,6 +105,7 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&r=page&open=all", ">/shop/chairs/</a>"},
       {"&r=page&find=CHAIR", "1 of "},
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
+      {"&f=page~in~/none", "<figcaption>Hits a "},
       {"&d=2025", "No data for 01/Jan/2025 – 31/Dec/2025"},
       {"&f=page~re~(a&f=page~in~/docs/", "f=page~in~/docs/\">Show the report without this filter"},
       {"&d=2024-02-01~2024-02-31", "No data for 01/Feb/2024 – 29/Feb/2024"},
@@ -290,6 +291,7 @@ TEST_F(ReportPagesTest, LogsAreAddedChangedAndLeftOut) {
   EXPECT_EQ(browser->Post(settings, source + "hostname=sftp%3A%2F%2Fben%3Agreensleeves%40b.example.com").status, 303);
   EXPECT_THAT(profile(), AllOf(HasSubstr("username = \"ben\""), HasSubstr("hostname = \"sftp://b.example.com\""),
                                HasSubstr("pathname = \"logs/x.log\""), Not(HasSubstr("greensleeves"))));
+  EXPECT_THAT(Page("/"), HasSubstr(", sftp://b.example.com/logs/x.log</small>"));
   EXPECT_EQ(browser->Post(settings, source + "hostname=").status, 303);
   EXPECT_THAT(profile(), Not(HasSubstr("type = \"sftp\"")));
 }

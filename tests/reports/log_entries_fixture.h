@@ -72,13 +72,11 @@ struct LogEntriesFixture : testing::Test, TestContext {
 
  private:
   struct Store {
-    explicit Store() : items("", ItemRules{}, false) {}
-
-    ItemNums items;
+    ItemNums items{"", ItemRules{}, false};
     std::vector<uint32_t> above{0, 0};  // of no item and of the root
   };
 
-  Store& GetStore(int field) { return stores.try_emplace(field, ctx).first->second; }
+  Store& GetStore(int field) { return stores[field]; }
 
   // Adds the items above it first.
   uint32_t GetItem(const char* fieldName, const std::string& text) {

@@ -8,9 +8,11 @@
 #include <sstream>
 
 #include "base/errors.h"
+#include "base/file_lock.h"
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/node_access.h"
+#include "config/task_files.h"
 #include "installation.h"
 #include "support/error_of.h"
 #include "tasks/background_task.h"
@@ -160,6 +162,15 @@ TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
   EXPECT_EQ(results->GetSubnodeByPath(ctx, "command")->GetSubnodeCount(ctx), 0u);
   EXPECT_EQ(installation.files.Read("printed"), "a b|$HOME|");
   EXPECT_THAT(installation.files.Read("TaskLog"), HasSubstr("\tRUN_SCHEDULED_TASK\tbuild_database\tpattern:site?\t-"));
+}
+
+TEST_F(Scheduler, AnUpdateThatRunsIsEnough) {
+  const FileLock lock(GetTaskFilePath(7, TaskFile::Lock));
+  installation.files.Write("Databases/site10/outcome.cfg",
+                           "outcome = { action = update_database state = running task_id = 7 }");
+  ConfigNode* entry = Parse("actions = { 0 = { type = update_database profile = site* } }");
+  EXPECT_TRUE(RunScheduledTask(ctx, entry, nullptr).empty());
+  EXPECT_THAT(WaitForCalls(1), ElementsAre(HasSubstr("|-p|site1|")));
 }
 
 TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "base/mapped_file.h"
-#include "engine/items/large_page_allocator.h"
 #include "engine/items/text_hash.h"
 
 // Finds the number of an item by its text. A file keeps this hash table from one process to the next, so that the first
@@ -51,7 +50,7 @@ class ItemIndex {
 
  private:
   struct Header;
-  using Slots = std::vector<Slot, LargePageAllocator<Slot>>;
+  using Slots = std::vector<Slot>;
 
   bool UseFile();
   Header& FileHeader() const;

@@ -11,7 +11,6 @@
 #include "base/regexp.h"
 #include "config/cfg_reader.h"
 #include "config/database_fields.h"
-#include "config/display_format.h"
 #include "config/installation.h"
 #include "config/language.h"
 #include "config/log_fields.h"
@@ -290,12 +289,6 @@ bool TellsFormatsApart(RunContext& ctx, Profile& profile, const DatabaseFieldDef
   return source == logFields.Numbers().dateTime || source == logFields.Numbers().webBrowser;
 }
 
-std::string ShowValue(RunContext& ctx, const DatabaseFieldDef& field, const std::string& value) {
-  if (value == emptyFieldValue) return "";
-  if (field.HasItemNums()) return value;
-  return FormatByDisplayType(ctx, value, OptionText(ctx, field.GetNode(), "display_format_type"));
-}
-
 void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
@@ -303,9 +296,13 @@ void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& tria
     const DatabaseFieldDef& field = fields.GetField(i);
     const std::string name = field.GetName();
     SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, field.GetNode()));
-    SetNodeBool(ctx, result, "fields." + name + ".is_number", !field.HasItemNums());
+    if (!field.HasItemNums()) {
+      SetNodeString(ctx, result, "fields." + name + ".display_format_type",
+                    OptionText(ctx, field.GetNode(), "display_format_type", "integer"));
+    }
     for (size_t n = 0; n < trial.entries.size(); n++) {
-      SetNodeString(ctx, result, "entries." + std::to_string(n) + "." + name, ShowValue(ctx, field, trial.entries[n][i]));
+      const std::string& value = trial.entries[n][i];
+      SetNodeString(ctx, result, "entries." + std::to_string(n) + "." + name, value == emptyFieldValue ? "" : value);
     }
   }
 }
