@@ -270,6 +270,7 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
   // The clean-up has deleted the old table before it was read.
   reader = Open();
   Table::DropTable(*database, "t", true);
+  std::filesystem::remove_all(directory + "DeleteMe");
   EXPECT_THAT(ErrorOf([&] { reader->GetColumnItemNums(0); }), HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
 }
 

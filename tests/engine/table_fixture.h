@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/file_trees.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/local_file_table.h"
 #include "support/error_of.h"
@@ -15,7 +16,11 @@
 struct TableFixture : testing::Test {
   using Columns = std::vector<std::pair<std::string, std::string>>;  // names and types
 
-  TableFixture() { OpenDatabase(); }
+  TableFixture() {
+    SetTrashFolder(directory + "DeleteMe");  // readers keep the files of tables that are gone
+    OpenDatabase();
+  }
+  ~TableFixture() override { SetTrashFolder(""); }
 
   void OpenDatabase() { database.emplace(settings, DatabaseFiles::ReadWrite); }
   // Gives an item a number if it has none.
