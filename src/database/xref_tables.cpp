@@ -67,10 +67,10 @@ std::vector<Member> GetMembers(const XrefTable& xref) {
 }
 
 // Where the columns are in the main table, or in the group's own.
-XrefColumns MakeXrefColumns(RunContext& ctx, const XrefTable& xref, LocalFileTable& table) {
+XrefColumns MakeXrefColumns(const XrefTable& xref, LocalFileTable& table) {
   XrefColumns columns;
   for (const XrefTable::Column& column : xref.columns) {
-    const TableColumn& found = table.RequireColumn(ctx, column.name);
+    const TableColumn& found = table.RequireColumn(column.name);
     Member::Kind kind = GetKind(column.aggregation);
     if (kind == Member::Key) columns.keys.push_back(found);
     if (kind == Member::Number) columns.numbers.push_back({found, column.aggregation});
@@ -79,24 +79,23 @@ XrefColumns MakeXrefColumns(RunContext& ctx, const XrefTable& xref, LocalFileTab
   return columns;
 }
 
-std::unique_ptr<LocalFileTable> NewXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref,
-                                             const std::string& name) {
-  std::vector<NewColumn> columns;
+std::unique_ptr<LocalFileTable> NewXrefTable(DatabaseFiles& files, const XrefTable& xref, const std::string& name) {
+  TableSchema schema;
   for (const XrefTable::Column& column : xref.columns)
-    columns.push_back({column.name, GetColumnType(column), column.databaseField});
-  return NewTable(ctx, files, name, columns);
+    schema.push_back(MakeColumn(column.name, GetColumnType(column), column.databaseField));
+  return NewLocalFileTable(files, schema, name);
 }
 
 // Writes totals into the rows of a group's table.
 class TotalsWriter {
  public:
-  TotalsWriter(RunContext& ctx, const XrefTable& xref, LocalFileTable& table)
-      : ctx(ctx), members(GetMembers(xref)), table(table), setsOfOne(members.size()) {}
+  TotalsWriter(const XrefTable& xref, LocalFileTable& table)
+      : members(GetMembers(xref)), table(table), setsOfOne(members.size()) {}
 
   void Write(const XrefTotals& totals) {
     recentSets = std::min<size_t>(std::bit_ceil(totals.GetNumTotals()), 1 << 20);
     for (size_t total = 0; total < totals.GetNumTotals(); total++) {
-      char* row = table.AddRows(ctx, 1);
+      char* row = table.AddRows(1);
       for (colnum_t col = 0; col < members.size(); col++) {
         const Member& member = members[col];
         const TableColumn& column = table.GetColumn(col);
@@ -122,14 +121,13 @@ class TotalsWriter {
   // Most sets have one value, such as the visitor of a host, and the same one in many rows: these share it, if it was
   // written a short time ago.
   uint32_t AddSet(colnum_t col, std::span<const int32_t> values) {
-    if (values.size() != 1) return table.AddSet(ctx, col, values);
+    if (values.size() != 1) return table.AddSet(col, values);
     if (setsOfOne[col].size() < recentSets) setsOfOne[col].resize(recentSets);
     SetOfOne& recent = setsOfOne[col][values[0] % setsOfOne[col].size()];
-    if (recent.set == 0 || recent.value != values[0]) recent = {values[0], table.AddSet(ctx, col, values)};
+    if (recent.set == 0 || recent.value != values[0]) recent = {values[0], table.AddSet(col, values)};
     return recent.set;
   }
 
-  RunContext& ctx;
   const std::vector<Member> members;
   LocalFileTable& table;
   std::vector<std::vector<SetOfOne>> setsOfOne;  // by column and value
@@ -143,12 +141,12 @@ struct Trees {
   std::vector<const ItemTree*> ofKeys;
 };
 
-Trees OpenTrees(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+Trees OpenTrees(DatabaseFiles& files, const XrefTable& xref) {
   Trees opened;
   for (const XrefTable::Column& column : xref.columns) {
     if (!xref.hasLevels || column.aggregation != Aggregation::None) continue;
-    opened.tables.push_back(OpenLocalFileTable(ctx, files, column.subitems, true));
-    opened.trees.push_back(std::make_unique<ItemTree>(ctx, *opened.tables.back()));
+    opened.tables.push_back(OpenLocalFileTable(files, column.subitems, true));
+    opened.trees.push_back(std::make_unique<ItemTree>(*opened.tables.back()));
     opened.ofKeys.push_back(opened.trees.back().get());
   }
   return opened;
@@ -161,7 +159,7 @@ class RowMerger {
       : ctx(ctx),
         members(GetMembers(xref)),
         table(table),
-        columns(MakeXrefColumns(ctx, xref, table)),
+        columns(MakeXrefColumns(xref, table)),
         totals(OfTotals(columns)) {}
 
   // The rows with the same keys are in the same part.
@@ -187,9 +185,9 @@ class RowMerger {
   void AddSets(rownum_t row, uint32_t total) {
     for (colnum_t col = 0; col < members.size(); col++) {
       if (members[col].kind != Member::Set) continue;
-      IntegerLists& lists = table.GetSetColumnIntegerLists(ctx, col);
+      IntegerLists& lists = table.GetSetColumnIntegerLists(col);
       IntegerLists::Cursor cursor;
-      int32_t value = lists.GetFirst(ctx, table.GetSetCellListNum(ctx, row, col), cursor);
+      int32_t value = lists.GetFirst(table.GetSetCellListNum(row, col), cursor);
       for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor))
         totals.AddToSet(members[col].place, total, value);
     }
@@ -210,15 +208,15 @@ class RowMerger {
 // again, which costs about as much as the updates did.
 uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
   const std::string newName = xref.name + "_merged";
-  auto merged = NewXrefTable(ctx, files, xref, newName);
-  TotalsWriter writer(ctx, xref, *merged);
-  auto old = OpenLocalFileTable(ctx, files, xref.name, true);
+  auto merged = NewXrefTable(files, xref, newName);
+  TotalsWriter writer(xref, *merged);
+  auto old = OpenLocalFileTable(files, xref.name, true);
   RowMerger merger(ctx, xref, *old);
   const size_t numParts = old->GetNumRows() / mostMergedRows + 1;
   for (size_t part = 0; part < numParts; part++) writer.Write(merger.MergePart(part, numParts));
   const uint64_t numRows = merged->GetNumRows();
-  merged->Close(ctx);
-  old->Close(ctx);
+  merged->Close();
+  old->Close();
 
   DeleteFileRetry(files.GetDirectory() + xref.markName);  // it does not fit the new table
   ReplaceTableDirectory(GetTableDirectory(files, xref.name), GetTableDirectory(files, newName));
@@ -242,16 +240,16 @@ std::vector<RowRange> DivideRows(RowRange all) {
 void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable,
                 UpkeepMark& mark) {
   const bool isNew = mark.settings.empty();
-  auto table = isNew ? nullptr : OpenToContinue(ctx, files, xref.name, mark.tableRows);
+  auto table = isNew ? nullptr : OpenToContinue(files, xref.name, mark.tableRows);
   if (isNew) {
     DeleteFileRetry(files.GetDirectory() + xref.markName);
     mark = {.settings = xref.Describe()};
-    table = NewXrefTable(ctx, files, xref, xref.name);
+    table = NewXrefTable(files, xref, xref.name);
   }
 
-  TotalsWriter writer(ctx, xref, *table);
-  const Trees trees = OpenTrees(ctx, files, xref);
-  const XrefColumns columns = MakeXrefColumns(ctx, xref, mainTable);
+  TotalsWriter writer(xref, *table);
+  const Trees trees = OpenTrees(files, xref);
+  const XrefColumns columns = MakeXrefColumns(xref, mainTable);
   std::mutex writing;
   const std::vector<RowRange> parts = DivideRows({mark.covered, mainTable.GetNumRows()});
   std::vector<Job> jobs;
@@ -278,7 +276,7 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   mark.covered = mainTable.GetNumRows();
   mark.tableRows = table->GetNumRows();
   if (isNew || xref.isBeingBuilt) mark.mergedRows = mark.tableRows;
-  table->Close(ctx);
+  table->Close();
 }
 
 UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
@@ -286,14 +284,14 @@ UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref
 }
 
 // Somebody may have deleted or damaged their files.
-bool HasItsSets(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+bool HasItsSets(DatabaseFiles& files, const XrefTable& xref) {
   try {
-    auto table = OpenLocalFileTable(ctx, files, xref.name, true);
+    auto table = OpenLocalFileTable(files, xref.name, true);
     if (table->GetNumRows() == 0) return true;
     for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
       if (table->GetColumnType(col) != tct_set) continue;
-      const uint32_t last = table->GetSetCellListNum(ctx, table->GetNumRows() - 1, col);
-      if (last != 0 && table->GetSetColumnIntegerLists(ctx, col).ListIsEmpty(ctx, last)) return false;
+      const uint32_t last = table->GetSetCellListNum(table->GetNumRows() - 1, col);
+      if (last != 0 && table->GetSetColumnIntegerLists(col).ListIsEmpty(last)) return false;
     }
     return true;
   } catch (const Error&) {
@@ -313,8 +311,8 @@ std::string XrefTable::Describe() const {
 void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
   const std::string markPath = files.GetDirectory() + xref.markName;
   UpkeepMark mark = ReadMark(ctx, files, xref);
-  auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
-  if (mark.covered > mainTable->GetNumRows() || (mark.tableRows > 0 && !HasItsSets(ctx, files, xref))) mark = {};
+  auto mainTable = OpenLocalFileTable(files, "main_table", true);
+  if (mark.covered > mainTable->GetNumRows() || (mark.tableRows > 0 && !HasItsSets(files, xref))) mark = {};
   if (mark.settings.empty() || mark.covered < mainTable->GetNumRows()) {
     AddNewRows(ctx, files, xref, *mainTable, mark);
     WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);

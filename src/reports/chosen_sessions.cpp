@@ -45,9 +45,9 @@ class TimeItems {
 class EntryFinder {
  public:
   // Without a table it has empty entries.
-  EntryFinder(RunContext& ctx, const QueriedEntries& entries) {
+  EntryFinder(const QueriedEntries& entries) {
     if (!entries.table) return;
-    rows = entries.table->GetRows(ctx);
+    rows = entries.table->GetRows();
     rowCount = entries.table->GetNumRows();
     entrySize = entries.table->GetRowSize();
     loadOrder = entries.columns.loadOrder;
@@ -103,12 +103,12 @@ int64_t Session::GetDuration() const {
 
 ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                                const FilterCondition& resolvedFilter)
-    : table(OpenLocalFileTable(ctx, database.GetFiles(), "sessions", true)),
-      rows(table->GetRows(ctx)),
+    : table(OpenLocalFileTable(database.GetFiles(), "sessions", true)),
+      rows(table->GetRows()),
       rowSize(table->GetRowSize()),
       highestPage(GetHighestItem(fields, fields.fields.Numbers().sessionPage)),
       highestVisitor(GetHighestItem(fields, fields.fields.Numbers().sessionVisitorId)) {
-  auto find = [&](const char* name) { return &table->RequireColumn(ctx, name); };
+  auto find = [&](const char* name) { return &table->RequireColumn(name); };
   loadOrder = find("loadorder");
   id = find("ssession_id");
   sequence = find("ssession_sequence_id");
@@ -134,7 +134,7 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
   if (LooksAtEntries(filter, numbers)) {
     entries = OpenEntries(ctx, database, {.filters = {&filter}, .hasOwnTime = true});
   }
-  const EntryFinder finder(ctx, entries);
+  const EntryFinder finder(entries);
   uint32_t copySize = static_cast<uint32_t>(finder.GetEntrySize());
   auto addColumn = [&](uint32_t bytes) {
     copySize += bytes;
