@@ -88,7 +88,9 @@ BENCHMARK(FindAmongSiblings)->Arg(10)->Arg(10'000);
 void MakeAndDropNumber(benchmark::State& run) {
   BenchContext c;
   for (auto _ : run) {
-    ConfigNode* node = NewIntNode(c.ctx, 12345);
+    ConfigNode* node = NewStringNode(c.ctx, "");
+    node->SetType(NodeType::Int);
+    node->SetIntValue(c.ctx, 12345);
     benchmark::DoNotOptimize(node->GetIntValue(c.ctx));
     DeleteNode(c.ctx, node);
   }

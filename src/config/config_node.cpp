@@ -59,17 +59,6 @@ void ConfigNode::InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* be
   if (markModified) MarkModified(ctx);
 }
 
-void ConfigNode::ReplaceSubnode(RunContext& ctx, ConfigNode* old, ConfigNode* replacement) {
-  EnsureLoaded(ctx);
-  if (!subnodes) return;
-  auto place = std::find(subnodes->nodes.begin(), subnodes->nodes.end(), old);
-  if (place == subnodes->nodes.end()) return;
-  *place = replacement;
-  old->parent = nullptr;
-  replacement->parent = this;
-  subnodes->DropIndex();
-}
-
 bool ConfigNode::RemoveFromList(ConfigNode* node) {
   if (!subnodes) return false;
   auto place = std::find(subnodes->nodes.begin(), subnodes->nodes.end(), node);

@@ -86,7 +86,6 @@ class alignas(64) ConfigNode {
   // It must not be in another node's list.
   void InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* before = nullptr, ConfigNode* after = nullptr,
                      bool markModified = true);
-  void ReplaceSubnode(RunContext& ctx, ConfigNode* old, ConfigNode* replacement);
   void DetachSubnode(RunContext& ctx, ConfigNode* node);  // the node itself stays alive
   // `order` holds all the subnodes, each once.
   void ReorderSubnodes(RunContext& ctx, std::vector<ConfigNode*> order);
@@ -244,14 +243,6 @@ inline void FieldSetDef::RefreshIfStale(RunContext&) {
 ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name);  // not put into the parent's list
 ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name, std::string_view value = "");
 ConfigNode* NewStringNode(RunContext& ctx, std::string_view text);
-ConfigNode* NewBoolNode(RunContext& ctx, bool value);
-ConfigNode* NewIntNode(RunContext& ctx, int64_t value);
-ConfigNode* NewUint64Node(RunContext& ctx, uint64_t value);
-ConfigNode* NewFloatNode(RunContext& ctx, double value);
-ConfigNode* NewTableNode(RunContext& ctx, Table* table);
-ConfigNode* NewDataNode(RunContext& ctx, std::shared_ptr<DataBuffer> data);
-ConfigNode* NewNodeReferenceNode(RunContext& ctx, ConfigNode* target);
-ConfigNode* NewNodeWithValueOf(RunContext& ctx, ConfigNode* source);
 void DeleteNode(RunContext& ctx, ConfigNode* node);
 
 // Remembers a node of the same context without keeping it alive: for cached look-ups.

@@ -16,6 +16,20 @@ class ConfigNodeTest : public testing::Test, protected TestContext {
     for (ConfigNode* subnode : node->Subnodes(ctx)) names.push_back(subnode->GetName());
     return names;
   }
+  template <class Value>
+  ConfigNode* NewNodeWith(NodeType type, void (ConfigNode::*set)(RunContext&, Value),
+                          std::type_identity_t<Value> value) {
+    ConfigNode* node = NewStringNode(ctx, "");
+    node->SetType(type);
+    (node->*set)(ctx, std::move(value));
+    return node;
+  }
+  ConfigNode* NewIntNode(int64_t value) { return NewNodeWith(NodeType::Int, &ConfigNode::SetIntValue, value); }
+  ConfigNode* NewReferenceNode(ConfigNode* target) {
+    ConfigNode* node = NewStringNode(ctx, "");
+    node->SetNodeReference(ctx, target);
+    return node;
+  }
 };
 
 TEST_F(ConfigNodeTest, KeepsSubnodesInOrderThroughChanges) {
@@ -29,13 +43,11 @@ TEST_F(ConfigNodeTest, KeepsSubnodesInOrderThroughChanges) {
 
   group->DeleteSubnode(ctx, b);
   group->DetachSubnode(ctx, d);
-  ConfigNode* e = group->FindSubnode(ctx, "e");
-  group->ReplaceSubnode(ctx, e, d);
-  DeleteNode(ctx, e);
-  EXPECT_THAT(Names(group.get()), ElementsAre("a", "c", "d"));
+  group->InsertSubnode(ctx, d, nullptr, group->FindSubnode(ctx, "c"));
+  EXPECT_THAT(Names(group.get()), ElementsAre("a", "c", "d", "e"));
   EXPECT_EQ(d->GetParent(), group.get());
-  EXPECT_EQ(ErrorOf([&] { group->GetSubnodeByNumber(ctx, 3); }),
-            "Internal: Attempt to get node number 3 from node group, which has only 3 subnodes");
+  EXPECT_EQ(ErrorOf([&] { group->GetSubnodeByNumber(ctx, 4); }),
+            "Internal: Attempt to get node number 4 from node group, which has only 4 subnodes");
 }
 
 // The same look-ups with few siblings, which are searched one by one, and with many, which have an index.
@@ -77,7 +89,7 @@ TEST_F(ConfigNodeTest, DeletingLeavesBorrowedNodesAndEndsWeakReferences) {
   group->InsertSubnode(ctx, borrowed);
   ConfigNode* owned = AddSubnode(ctx, group, "owned");
   WeakNode cached(owned);
-  OwnedNode reference(ctx, NewNodeReferenceNode(ctx, owned));
+  OwnedNode reference(ctx, NewReferenceNode(owned));
   EXPECT_EQ(cached.Get(), owned);
   EXPECT_STREQ(reference->GetStringValue(ctx), "group.owned");
 
@@ -104,14 +116,16 @@ TEST_F(ConfigNodeTest, ConvertsValuesByTheStoredType) {
       {NewStringNode(ctx, "True"), "True", false, 0, 0, 0},
       {NewStringNode(ctx, " 12abc"), " 12abc", false, 12, 12 * 1024, 12},
       {NewStringNode(ctx, "2.5"), "2.5", false, 2, 2 * 1024, 2.5},
-      {NewBoolNode(ctx, true), "true", true, 1, 1, 1},
-      {NewIntNode(ctx, -5), "-5", true, -5, -5, -5},
-      {NewUint64Node(ctx, 5'000'000'000), "5000000000", true, 705032704, 5'000'000'000, 5e9},
-      {NewFloatNode(ctx, 0.1), "0.1", true, 0, 0, 0.1},
-      {NewFloatNode(ctx, 1e300), "1e+300", true, -1, INT64_MAX, 1e300},
-      {NewTableNode(ctx, nullptr), "[NULL TABLE]", false, 0, 0, 0},
-      {NewDataNode(ctx, std::make_shared<DataBuffer>(DataBuffer{"bytes"})), "bytes", false, 0, 0, 0},
-      {NewNodeReferenceNode(ctx, nullptr), "NULL", false, 0, 0, 0},
+      {NewNodeWith(NodeType::Bool, &ConfigNode::SetBoolValue, true), "true", true, 1, 1, 1},
+      {NewIntNode(-5), "-5", true, -5, -5, -5},
+      {NewNodeWith(NodeType::Uint64, &ConfigNode::SetUint64Value, 5'000'000'000), "5000000000", true, 705032704,
+       5'000'000'000, 5e9},
+      {NewNodeWith(NodeType::Float, &ConfigNode::SetFloatValue, 0.1), "0.1", true, 0, 0, 0.1},
+      {NewNodeWith(NodeType::Float, &ConfigNode::SetFloatValue, 1e300), "1e+300", true, -1, INT64_MAX, 1e300},
+      {NewNodeWith(NodeType::Table, &ConfigNode::SetTableValue, nullptr), "[NULL TABLE]", false, 0, 0, 0},
+      {NewNodeWith(NodeType::Data, &ConfigNode::SetDataValue, std::make_shared<DataBuffer>(DataBuffer{"bytes"})),
+       "bytes", false, 0, 0, 0},
+      {NewReferenceNode(nullptr), "NULL", false, 0, 0, 0},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.text);
@@ -120,7 +134,8 @@ TEST_F(ConfigNodeTest, ConvertsValuesByTheStoredType) {
     EXPECT_EQ(c.node->GetIntValue(ctx), c.integer);
     EXPECT_EQ(c.node->GetInt64Value(ctx), c.integer64);
     EXPECT_EQ(c.node->GetFloatValue(ctx), c.real);
-    OwnedNode copy(ctx, NewNodeWithValueOf(ctx, c.node));
+    OwnedNode copy(ctx, NewStringNode(ctx, ""));
+    copy->CopyTypeAndValueFrom(ctx, c.node);
     EXPECT_EQ(copy->GetType(), c.node->GetType());
     EXPECT_EQ(copy->GetStringValue(ctx), c.text);
     DeleteNode(ctx, c.node);
@@ -128,7 +143,7 @@ TEST_F(ConfigNodeTest, ConvertsValuesByTheStoredType) {
 }
 
 TEST_F(ConfigNodeTest, AssignmentKeepsTheTypeOfTheVariable) {
-  OwnedNode number(ctx, NewIntNode(ctx, 0));
+  OwnedNode number(ctx, NewIntNode(0));
   OwnedNode text(ctx, NewStringNode(ctx, "12"));
   number->CopyValueFrom(ctx, text.get());
   EXPECT_EQ(number->GetType(), NodeType::Int);
@@ -138,7 +153,7 @@ TEST_F(ConfigNodeTest, AssignmentKeepsTheTypeOfTheVariable) {
   EXPECT_EQ(text->GetType(), NodeType::String);
   EXPECT_STREQ(text->GetStringValue(ctx), "5");
 
-  OwnedNode reference(ctx, NewNodeReferenceNode(ctx, nullptr));
+  OwnedNode reference(ctx, NewReferenceNode(nullptr));
   text->SetStringValue(ctx, "volatile.local");
   reference->CopyValueFrom(ctx, text.get());
   EXPECT_EQ(reference->GetNodeValue(ctx), state.local);
