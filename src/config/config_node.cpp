@@ -10,7 +10,7 @@
 #include "base/truncate.h"
 #include "config/config_state.h"
 #include "config/hooks.h"
-#include "config/node_saving.h"
+#include "config/node_files.h"
 #include "config/process_state.h"
 #include "config/size_units.h"
 
@@ -55,6 +55,8 @@ void FieldSetDef::Refresh() {
   Load(node->GetContext());
   stamp = NodeBlock::Of(node).pool.NextStamp();
 }
+
+// --- Subnodes
 
 const std::vector<ConfigNode*>& ConfigNode::Subnodes(RunContext& ctx) {
   static const std::vector<ConfigNode*> none;
@@ -141,6 +143,8 @@ void ConfigNode::DeleteNodeByPath(RunContext& ctx, const char* path) {
   node->parent->DeleteSubnode(ctx, node);
 }
 
+// --- Names, changes and copies
+
 const char* ConfigNode::GetName() const {
   return name->text();
 }
@@ -188,6 +192,12 @@ ConfigNode* ConfigNode::Clone(RunContext& ctx) {
 
 ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name) {
   return NewNodeIn(Nodes(ctx), parent, name);
+}
+
+ConfigNode* NewStringNode(RunContext& ctx, std::string_view text) {
+  ConfigNode* node = Nodes(ctx).AllocateUntitled();
+  node->SetStringValue(ctx, text);
+  return node;
 }
 
 ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name, std::string_view value) {
@@ -310,7 +320,7 @@ bool ConfigNode::IsInRootTree(RunContext&) {
   return false;
 }
 
-// --- Storage
+// --- Storage of values
 
 std::string_view ConfigNode::TextView() const {
   return value.text == noText ? std::string_view() : std::string_view(value.text, textLength);
@@ -374,7 +384,7 @@ void ConfigNode::SetType(NodeType newType) {
   if (type == NodeType::NodeReference) textCapacity = 0;
 }
 
-// --- Reading
+// --- Reading: each getter converts from what is stored
 
 std::string_view ConfigNode::GetText(RunContext& ctx) {
   EnsureLoaded(ctx);
@@ -498,7 +508,7 @@ std::shared_ptr<DataBuffer> ConfigNode::GetDataValue() {
   return type == NodeType::Data && value.data ? *value.data : nullptr;
 }
 
-// --- Writing
+// --- Writing: each setter converts into the type of the node
 
 void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, TextKind kind) {
   EnsureLoaded(ctx);
@@ -652,12 +662,4 @@ void ConfigNode::CopyTypeAndValueFrom(RunContext& ctx, ConfigNode* source) {
   EnsureLoaded(ctx);
   SetType(source->type);
   if (source->type != NodeType::None) CopyValueFrom(ctx, source);
-}
-
-// --- Nodes made with a value
-
-ConfigNode* NewStringNode(RunContext& ctx, std::string_view text) {
-  ConfigNode* node = Nodes(ctx).AllocateUntitled();
-  node->SetStringValue(ctx, text);
-  return node;
 }

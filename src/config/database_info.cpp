@@ -7,9 +7,9 @@
 #include "base/files.h"
 #include "base/hexadecimal.h"
 #include "base/split_string.h"
-#include "config/cfg_files.h"
 #include "config/cfg_writer.h"
 #include "config/node_access.h"
+#include "config/node_files.h"
 #include "config/permissions.h"
 #include "config/profile.h"
 

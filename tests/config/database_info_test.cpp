@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "config/node_access.h"
-#include "config/node_saving.h"
+#include "config/node_files.h"
 #include "config/profile.h"
 #include "support/test_context.h"
 

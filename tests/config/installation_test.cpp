@@ -8,11 +8,10 @@
 #include <csignal>
 
 #include "base/errors.h"
-#include "config/cfg_files.h"
 #include "config/cfg_writer.h"
 #include "config/language.h"
 #include "config/node_access.h"
-#include "config/node_saving.h"
+#include "config/node_files.h"
 #include "support/error_of.h"
 #include "support/killed_writer.h"
 #include "support/test_context.h"

@@ -4,7 +4,7 @@
 
 #include "base/errors.h"
 #include "config/node_access.h"
-#include "config/node_saving.h"
+#include "config/node_files.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
 

@@ -15,7 +15,7 @@
 #include "config/language.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
-#include "config/node_saving.h"
+#include "config/node_files.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/web_text.h"

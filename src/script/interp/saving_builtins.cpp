@@ -1,7 +1,7 @@
 // Writing changed options back to their files.
 
 #include "config/config_node.h"
-#include "config/node_saving.h"
+#include "config/node_files.h"
 #include "config/rights.h"
 #include "script/interp/builtin.h"
 

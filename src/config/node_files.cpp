@@ -1,4 +1,4 @@
-// Groups of nodes that lie in files below LogAnalysisInfo, read when they are first used.
+#include "config/node_files.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -6,26 +6,99 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <string_view>
 
 #include "base/directories.h"
 #include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/file_replacement.h"
+#include "base/file_trees.h"
 #include "base/files.h"
 #include "base/system_facts.h"
-#include "config/cfg_files.h"
+#include "config/cfg_comments.h"
+#include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
+#include "config/hooks.h"
 #include "config/installation.h"
+#include "config/node_access.h"
 #include "config/permissions.h"
 #include "config/process_state.h"
+#include "config/web_text.h"
 
 namespace {
+
+sstring FindConfigFile(const sstring& name) {
+  if (Contains(name, '/')) return name;
+  for (const char* folder : {"profiles/", "Bookmarks/"}) {
+    sstring path = GetLogAnalysisInfoDirectory() + folder + name;
+    if (FileExists(path)) return path;
+    if (FileExists(path + ".cfg")) return path + ".cfg";
+  }
+  return name;
+}
+
+std::string_view WithoutByteOrderMark(std::string_view text) {
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+  return text;
+}
 
 // Names come from URLs, too: none may lead out of its directory, or to the directory itself.
 bool CanBeFileName(std::string_view name) {
   return !name.empty() && name[0] != '.' && name.find_first_of({"/\0", 2}) == name.npos;
 }
 
+// With the comments of the old file, and without the options that were given for this run.
+std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string& path) {
+  const RunOptions& runOptions = node->GetContext().State<ConfigState>().runOptions;
+  const std::string old = ReadFileIfExists(path).value_or("");
+  const CfgComments comments(old);
+  CfgTextOptions options{.comments = &comments};
+  if (!runOptions.IsEmpty()) options.runOptions = &runOptions;
+  return ToConfigText(ctx, node, options);
+}
+
+void SaveProfile(RunContext& ctx, ConfigNode* profile) {
+  const sstring path = profile->GetFilePath(ctx);  // refuses a name that leads elsewhere
+  const sstring& installation = GetLogAnalysisInfoDirectory();
+  // A profile that was marked without being used is read now: who holds its lock cannot read it.
+  profile->GetSubnodeCount(ctx);
+  CreateDirectoryPath(installation + "Locks");
+  CreateDirectoryPath(installation + "profiles", true,
+                      PermissionsOption(profile->GetContext(), "security.profiles_directory_permissions"));
+  FileLock lock(installation + "Locks/profile_" + profile->GetName() + ".lock");
+  WriteConfigFile(ctx, profile, path);
+}
+
+void ClearIfValueIs(RunContext& ctx, ConfigNode* group, const char* name, std::string_view value) {
+  ConfigNode* node = group ? group->FindSubnode(ctx, name) : nullptr;
+  if (node && node->GetText(ctx) == value) node->SetStringValue(ctx, "");
+}
+
 }  // namespace
+
+void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgKind kind) {
+  if (name.empty()) return;
+  sstring path = FindConfigFile(name);
+  if (IsDirectory(path)) throw Error("$lang_messages.ERROR_CONFIG_FILE_IS_DIRECTORY", {path});
+  if (!FileExists(path)) {
+    throw Error("$lang_messages.ERROR_CONFIG_FILE_DOES_NOT_EXIST", {name});
+  }
+  const std::string file = ReadWholeFile(path);
+  const std::string_view text = WithoutByteOrderMark(file);
+  if (TrimLeadingWhitespace(text).empty()) throw Error("$lang_messages.ERROR_CONFIG_FILE_IS_EMPTY", {path});
+  ParseConfigText(ctx, node, text, path, kind);
+}
+
+void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path) {
+  if (path.ends_with(' ')) throw Error("$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
+  const std::string text = GetTextForFile(ctx, node, path);
+  FileReplacement file(path, PermissionsOption(node->GetContext(), "security.profile_permissions", 0644));
+  file.Write(text);
+  file.Finish();
+}
+
+// --- Groups of nodes that lie in files below LogAnalysisInfo, read when they are first used
 
 // LogAnalysisInfo/a/b for the node a.b.
 sstring ConfigNode::GetPathWithoutEnding(RunContext&) const {
@@ -139,4 +212,49 @@ ConfigNode* ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view sub
   ConfigNode* node = AddSubnode(ctx, this, subnodeName);
   ReadConfigFile(ctx, node, original);
   return node;
+}
+
+// --- Writing back what was changed in the tree
+
+void ConfigNode::SaveToFile(RunContext& ctx) {
+  if (file == NodeFile::ValueFile && GetSubnodeCount(ctx) == 0) {
+    // Its file takes precedence over one with subnodes.
+    const bool isData = GetTextKind(ctx) == TextKind::Data;
+    WriteStringToFile(isData ? EscapeBracesAndDollar(GetText(ctx)) : GetText(ctx), GetValueFilePath(ctx));
+    return;
+  }
+  sstring path = GetFilePath(ctx);
+  std::string text = GetTextForFile(ctx, this, path) + "\n";
+  CreateParentDirectories(path);
+  WriteStringToFile(text, path);
+}
+
+void SaveModifiedNodes(RunContext& ctx) {
+  ProcessState& state = ctx.processState;
+  if (state.preferences->IsModified()) state.preferences->SaveToFile(ctx);
+  if (state.schedule->IsModified()) {
+    std::vector<ConfigNode*> entries = state.schedule->Subnodes(ctx);
+    for (ConfigNode* entry : entries) {
+      ConfigNode* mark = entry->FindSubnode(ctx, "delete_this_node_before_saving");
+      if (mark && mark->GetBoolValue(ctx)) state.schedule->DeleteSubnode(ctx, entry);
+    }
+    state.schedule->SaveToFile(ctx);
+  }
+  if (state.profiles->IsModified()) {
+    for (ConfigNode* profile : state.profiles->Subnodes(ctx)) {
+      if (profile->IsModified()) SaveProfile(ctx, profile);
+    }
+  }
+  state.root->ClearModified(true);
+}
+
+void DeleteProfileFile(RunContext& ctx, ConfigNode* profile) {
+  ProcessState& state = profile->GetContext().processState;
+  const char* name = profile->GetName();
+  sstring file = profile->GetFilePath(ctx);  // refuses a name that leads elsewhere
+  if (state.profile == profile) state.profile = nullptr;
+  ClearIfValueIs(ctx, state.internal, "profile_name", name);
+  ClearIfValueIs(ctx, state.internal, "config", name);
+  ClearIfValueIs(ctx, state.commandLine, "profile", name);
+  DeleteFileRetry(file);
 }
