@@ -10,7 +10,7 @@ namespace {
 void RunScript(benchmark::State& run, const std::string& before, const std::string& script) {
   BenchContext test;
   GetCompiledCode(test.ctx, before);
-  ConfigNode* code = AddSubnode(test.ctx, test.state.volatileNode, "code", script);
+  ConfigNode* code = AddSubnode(test.state.volatileNode, "code", script);
   for (auto _ : run) benchmark::DoNotOptimize(GetCompiledCode(test.ctx, code).Text(test.ctx).size());
 }
 

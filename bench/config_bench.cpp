@@ -27,8 +27,8 @@ void ReadCfg(benchmark::State& run) {
   BenchContext c;
   std::string text = MakeText();
   for (auto _ : run) {
-    OwnedNode node(c.ctx, NewNode(c.ctx, nullptr, "site"));
-    ParseConfigText(c.ctx, node.get(), text, "bench");
+    OwnedNode node(NewNode(c.ctx, nullptr, "site"));
+    ParseConfigText(node.get(), text, "bench");
   }
   run.SetBytesProcessed(run.iterations() * text.size());
 }
@@ -41,7 +41,7 @@ void ReadCfgFirstTime(benchmark::State& run) {
     auto c = std::make_unique<BenchContext>();
     ConfigNode* node = NewNode(c->ctx, nullptr, "site");
     run.ResumeTiming();
-    ParseConfigText(c->ctx, node, text, "bench");
+    ParseConfigText(node, text, "bench");
     run.PauseTiming();
     c.reset();
     run.ResumeTiming();
@@ -53,9 +53,9 @@ BENCHMARK(ReadCfgFirstTime)->Unit(benchmark::kMillisecond);
 void WriteCfg(benchmark::State& run) {
   BenchContext c;
   std::string text = MakeText();
-  OwnedNode node(c.ctx, NewNode(c.ctx, nullptr, "site"));
-  ParseConfigText(c.ctx, node.get(), text, "bench");
-  for (auto _ : run) benchmark::DoNotOptimize(ToConfigText(c.ctx, node.get()));
+  OwnedNode node(NewNode(c.ctx, nullptr, "site"));
+  ParseConfigText(node.get(), text, "bench");
+  for (auto _ : run) benchmark::DoNotOptimize(ToConfigText(node.get()));
   run.SetBytesProcessed(run.iterations() * text.size());
 }
 BENCHMARK(WriteCfg)->Unit(benchmark::kMillisecond);
@@ -64,9 +64,9 @@ void GetOptionByPath(benchmark::State& run) {
   BenchContext c;
   for (const char* group : {"server", "database", "log"}) {
     for (int i = 0; i < 20; ++i)
-      SetNodeInt(c.ctx, c.state.preferences, group + std::string(".option_number_") + std::to_string(i), i);
+      SetNodeInt(c.state.preferences, group + std::string(".option_number_") + std::to_string(i), i);
   }
-  for (auto _ : run) benchmark::DoNotOptimize(GetNodeInt(c.ctx, c.state.preferences, "database.option_number_7"));
+  for (auto _ : run) benchmark::DoNotOptimize(GetNodeInt(c.state.preferences, "database.option_number_7"));
 }
 BENCHMARK(GetOptionByPath);
 
@@ -75,11 +75,11 @@ void FindAmongSiblings(benchmark::State& run) {
   std::vector<std::string> names;
   for (int i = 0; i < run.range(0); ++i) {
     names.push_back("item" + std::to_string(i));
-    AddSubnode(c.ctx, c.state.volatileNode, names.back());
+    AddSubnode(c.state.volatileNode, names.back());
   }
   size_t i = 0;
   for (auto _ : run) {
-    benchmark::DoNotOptimize(c.state.volatileNode->GetSubnodeByPath(c.ctx, names[i]));
+    benchmark::DoNotOptimize(c.state.volatileNode->GetSubnodeByPath(names[i]));
     i = (i + 7) % names.size();
   }
 }
@@ -90,9 +90,9 @@ void MakeAndDropNumber(benchmark::State& run) {
   for (auto _ : run) {
     ConfigNode* node = NewStringNode(c.ctx, "");
     node->SetType(NodeType::Int);
-    node->SetIntValue(c.ctx, 12345);
-    benchmark::DoNotOptimize(node->GetIntValue(c.ctx));
-    DeleteNode(c.ctx, node);
+    node->SetIntValue(12345);
+    benchmark::DoNotOptimize(node->GetIntValue());
+    DeleteNode(node);
   }
 }
 BENCHMARK(MakeAndDropNumber);
@@ -101,8 +101,8 @@ void MakeAndDropText(benchmark::State& run) {
   BenchContext c;
   for (auto _ : run) {
     ConfigNode* node = NewStringNode(c.ctx, "GET /index.html");
-    benchmark::DoNotOptimize(node->GetStringValue(c.ctx));
-    DeleteNode(c.ctx, node);
+    benchmark::DoNotOptimize(node->GetStringValue());
+    DeleteNode(node);
   }
 }
 BENCHMARK(MakeAndDropText);
@@ -112,10 +112,10 @@ void MakeAndDropTree(benchmark::State& run) {
   BenchContext c;
   for (auto _ : run) {
     ConfigNode* node = NewNode(c.ctx, nullptr, "call");
-    AddSubnode(c.ctx, node, "type", "set");
-    AddSubnode(c.ctx, node, "variable_name", "x");
-    AddSubnode(c.ctx, node, "set_value", "5");
-    DeleteNode(c.ctx, node);
+    AddSubnode(node, "type", "set");
+    AddSubnode(node, "variable_name", "x");
+    AddSubnode(node, "set_value", "5");
+    DeleteNode(node);
   }
 }
 BENCHMARK(MakeAndDropTree);

@@ -24,13 +24,12 @@ void ReadLog(benchmark::State& run, const char* ending, const char* command) {
   }
   if (std::system(("cd " + path.substr(0, path.rfind('/')) + "; " + command).c_str()) != 0) std::abort();
   BenchContext test;
-  SetNodeString(test.ctx, test.state.volatileNode, "source.0.type", "local");
-  SetNodeString(test.ctx, test.state.volatileNode, "source.0.pathname", path + ending);
+  SetNodeString(test.state.volatileNode, "source.0.type", "local");
+  SetNodeString(test.state.volatileNode, "source.0.pathname", path + ending);
   std::string block(100 << 10, '\0');
   size_t size = 0;
   for (auto _ : run) {
-    auto source = CreateLogSourcesFromNode(
-        test.ctx, nullptr, test.state.volatileNode->GetSubnodeByPath(test.ctx, "source"), ReadMode::All);
+    auto source = CreateLogSourcesFromNode(nullptr, test.state.volatileNode->GetSubnodeByPath("source"), ReadMode::All);
     LogDataReader reader(test.ctx, *source);
     while (reader.NextFile()) {
       while (size_t n = reader.Read(block.data(), block.size())) size += n;

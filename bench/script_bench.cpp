@@ -18,23 +18,23 @@ void TableTemplate(benchmark::State& bench) {
   for (int row = 0; row < 1000; ++row) {
     for (int cell = 0; cell < 10; ++cell) {
       std::string path = "rows." + std::to_string(row) + "." + std::to_string(cell);
-      SetNodeString(test.ctx, test.state.volatileNode, path, "value " + std::to_string(row * cell));
+      SetNodeString(test.state.volatileNode, path, "value " + std::to_string(row * cell));
     }
   }
-  SetNodeString(test.ctx, test.state.templates, "table",
+  SetNodeString(test.state.templates, "table",
                 "<table>{= node row; node cell; foreach row 'volatile.rows' ("
                 "  '<tr class=\"' . (if node_name(row) % 2 == 0 then 'even' else 'odd') . '\">';"
                 "  foreach cell row ('<td>' . replace_all(@cell, '<', '&lt;') . '</td>');"
                 "  '</tr>\n') =}</table>",
                 TextKind::Template);
-  ConfigNode* page = test.state.templates->GetSubnodeByPath(test.ctx, "table");
-  for (auto _ : bench) benchmark::DoNotOptimize(GetShownText(test.ctx, page));
+  ConfigNode* page = test.state.templates->GetSubnodeByPath("table");
+  for (auto _ : bench) benchmark::DoNotOptimize(GetShownText(page));
 }
 BENCHMARK(TableTemplate)->Unit(benchmark::kMillisecond);
 
 void MessageWithTwoParameters(benchmark::State& bench) {
   BenchContext test;
-  SetNodeString(test.ctx, test.state.root, "lang_messages.ERROR_X", "Can't copy '$param1' to '$param2': no room",
+  SetNodeString(test.state.root, "lang_messages.ERROR_X", "Can't copy '$param1' to '$param2': no room",
                 TextKind::Template);
   for (auto _ : bench) {
     SetMessageParameter(test.ctx, "param1", "/var/log/a.log");
@@ -47,10 +47,10 @@ BENCHMARK(MessageWithTwoParameters);
 // What a log filter costs for each line, the log fields apart.
 void PreparedExpression(benchmark::State& bench) {
   BenchContext test;
-  SetNodeString(test.ctx, test.state.volatileNode, "page", "/images/logo-of-the-site.png");
-  SetNodeString(test.ctx, test.state.volatileNode, "filter",
+  SetNodeString(test.state.volatileNode, "page", "/images/logo-of-the-site.png");
+  SetNodeString(test.state.volatileNode, "filter",
                 "if (starts_with(volatile.page, '/images/') and ends_with(volatile.page, '.gif')) then 'reject'");
-  ConfigNode* filter = test.state.volatileNode->GetSubnodeByPath(test.ctx, "filter");
+  ConfigNode* filter = test.state.volatileNode->GetSubnodeByPath("filter");
   for (auto _ : bench) benchmark::DoNotOptimize(GetCompiledCode(test.ctx, filter));
 }
 BENCHMARK(PreparedExpression);

@@ -16,9 +16,9 @@
 // A context for tables of a database without fields.
 struct TableContext : BenchContext {
   TableContext() {
-    state.profile = AddSubnode(ctx, state.profiles, "bench");
-    SetNodeString(ctx, state.profile, "log.fields", "");
-    SetNodeString(ctx, state.profile, "database.fields", "");
+    state.profile = AddSubnode(state.profiles, "bench");
+    SetNodeString(state.profile, "log.fields", "");
+    SetNodeString(state.profile, "database.fields", "");
     files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
   }
 

@@ -18,17 +18,17 @@ void CheckActionName(RunContext& ctx, const std::vector<std::string>& words) {
 
 void ExpandActionName(RunContext& ctx) {
   ConfigNode* commandLine = ctx.processState.commandLine;
-  const std::string name = GetNodeString(ctx, commandLine, "action");
+  const std::string name = GetNodeString(commandLine, "action");
   if (name == "web_server") {  // another way to write "-ws true"
-    SetNodeBool(ctx, commandLine, "web_server", true);
-    SetNodeString(ctx, commandLine, "action", "");
+    SetNodeBool(commandLine, "web_server", true);
+    SetNodeString(commandLine, "action", "");
     return;
   }
   if (name.empty()) return;
   if (const BuiltinAction* action = FindBuiltinAction(name)) {
-    SetNodeString(ctx, commandLine, "action", action->name);
+    SetNodeString(commandLine, "action", action->name);
   } else if (ConfigNode* configured = FindConfiguredAction(ctx, name)) {
-    SetNodeString(ctx, commandLine, "action", configured->GetName());
+    SetNodeString(commandLine, "action", configured->GetName());
   } else {
     throw Error("$lang_messages.ERROR_ACTION", {name});
   }

@@ -10,13 +10,13 @@
 #include "web/web_state.h"
 
 static void CheckParameters(RunContext& ctx, ConfigNode* action) {
-  ConfigNode* parameters = action->FindSubnode(ctx, "parameters");
+  ConfigNode* parameters = action->FindSubnode("parameters");
   if (!parameters) return;
-  for (ConfigNode* parameter : parameters->Subnodes(ctx)) {
-    if (!OptionBool(ctx, parameter, "required", false)) continue;
-    const sstring value = GetNodeString(ctx, ctx.processState.actionParameters, parameter->GetName());
+  for (ConfigNode* parameter : parameters->Subnodes()) {
+    if (!OptionBool(parameter, "required", false)) continue;
+    const sstring value = GetNodeString(ctx.processState.actionParameters, parameter->GetName());
     if (value == "(unspecified)") {
-      throw PlainError(sstring("The -") + GetNodeString(ctx, parameter, "shortcut") + " (" + parameter->GetName() +
+      throw PlainError(sstring("The -") + GetNodeString(parameter, "shortcut") + " (" + parameter->GetName() +
                        ") parameter is required, for the " + action->GetName() + " action");
     }
   }
@@ -24,16 +24,16 @@ static void CheckParameters(RunContext& ctx, ConfigNode* action) {
 
 void RunConfiguredAction(RunContext& ctx, ConfigNode* action) {
   const sstring name = action->GetName();
-  if (OptionBool(ctx, action, "command_line_only", false) && ctx.State<WebState>().request) {
+  if (OptionBool(action, "command_line_only", false) && ctx.State<WebState>().request) {
     throw PlainError("The action " + name + " can only be used from the command line");
   }
-  if (OptionBool(ctx, action, "requires_profile", false) && !ctx.processState.profile) {
+  if (OptionBool(action, "requires_profile", false) && !ctx.processState.profile) {
     throw PlainError("This action (" + name + ") requires a profile to be specified with -p");
   }
   CheckParameters(ctx, action);
 
   CompileNodeByPath(ctx, "lib.action");
-  Value result = GetCompiledCode(ctx, action->GetSubnodeByPath(ctx, "expression", IfMissing::Raise));
+  Value result = GetCompiledCode(ctx, action->GetSubnodeByPath("expression", IfMissing::Raise));
   std::string_view text = result.Text(ctx);
   fwrite(text.data(), 1, text.size(), stdout);
 }

@@ -26,7 +26,7 @@
 namespace {
 
 void DefineLoadingSteps(RunContext& ctx, Profile& profile, std::vector<std::string> steps) {
-  std::ranges::copy(GetUpkeepSteps(ctx, profile), std::back_inserter(steps));
+  std::ranges::copy(GetUpkeepSteps(profile), std::back_inserter(steps));
   DefineProgressSteps(ctx, steps);
 }
 
@@ -34,7 +34,7 @@ void DefineLoadingSteps(RunContext& ctx, Profile& profile, std::vector<std::stri
 void CompleteDatabase(RunContext& ctx, DatabaseLoader& loader, bool isBuild) {
   SQLDatabase& database = loader.GetDatabase(ctx);
   UpdateAllTables(ctx, database);
-  const std::string lastStep = GetUpkeepSteps(ctx, database.GetProfile()).back();
+  const std::string lastStep = GetUpkeepSteps(database.GetProfile()).back();
   StartProgressStep(ctx, lastStep.c_str(), 1);  // without news it was never reached
   ReportBuildSummary(ctx, isBuild);
   EndTaskProgress(ctx);  // whose last line belongs above what follows
@@ -58,7 +58,7 @@ bool HasNews(ReadMode mode, const LineCounts& counts, bool goesOn) {
 }
 
 void LoadLogData(RunContext& ctx, Profile& profile, const ReadMode mode) {
-  DefineLoadingSteps(ctx, profile, GetReadingSteps(ctx, profile));
+  DefineLoadingSteps(ctx, profile, GetReadingSteps(profile));
   LogReading reading(ctx, profile, mode);
   LineCounts counts;
   ReadMode modeOfRound = mode;
@@ -86,13 +86,13 @@ void LoadLogData(RunContext& ctx, Profile& profile, const ReadMode mode) {
 
 void WriteDatabase(RunContext& ctx, bool onlyNewData) {
   Profile& profile = GetCurrentProfile(ctx);
-  SQLDatabase::CheckKind(ctx, profile);
+  SQLDatabase::CheckKind(profile);
   bool isBuild = false;
   try {
     RunOnDatabase(ctx, profile, [&] {
       isBuild = !onlyNewData || SQLDatabase::NeedsFirstBuild(ctx, profile);
       const ReadMode mode = isBuild ? ReadMode::All : ReadMode::New;
-      profile.IsMerged(ctx) ? LoadSubprofiles(ctx, profile, mode) : LoadLogData(ctx, profile, mode);
+      profile.IsMerged() ? LoadSubprofiles(ctx, profile, mode) : LoadLogData(ctx, profile, mode);
     });
   } catch (const Error&) {
     if (isBuild) StartTalkback(ctx, profile);
@@ -114,7 +114,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   RunOnDatabase(ctx, profile, [&] {
     constexpr const char* removalStep = "removing_database_data";
-    std::vector<std::string> steps = GetUpkeepSteps(ctx, profile);
+    std::vector<std::string> steps = GetUpkeepSteps(profile);
     steps.insert(steps.begin(), removalStep);
     DefineProgressSteps(ctx, steps);
 
@@ -139,7 +139,7 @@ void PrintLine(size_t numColumns, const std::function<std::string(size_t column)
 }
 
 bool WantsItemTexts(RunContext& ctx) {
-  return OptionBool(ctx, ctx.processState.commandLine, "resolve_sql_itemnums", false);
+  return OptionBool(ctx.processState.commandLine, "resolve_sql_itemnums", false);
 }
 
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
@@ -150,7 +150,7 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
   const size_t numColumns = result->GetNumColumns();
   std::vector<int> itemFields(numColumns, -1);  // of columns whose numbers are to be shown as texts
   if (WantsItemTexts(ctx)) {
-    const DatabaseFieldSet& fields = database.GetFields(ctx);
+    const DatabaseFieldSet& fields = database.GetFields();
     for (size_t i = 0; i < numColumns; i++) {
       if (result->GetColumnType(i) != SQLColumn::Int) continue;  // those of items have their texts
       const std::string name = result->GetColumnName(i);
@@ -171,10 +171,10 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
 }
 
 void ExecuteSqlQueryAction(RunContext& ctx) {
-  std::string query = GetNodeString(ctx, ctx.processState.commandLine, "sql_query");
+  std::string query = GetNodeString(ctx.processState.commandLine, "sql_query");
   if (query.empty()) throw PlainError("You must specify a query with -sq");
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  if (ctx.processState.volatileNode->FindSubnode(ctx, "metaprofile")) {
+  if (ctx.processState.volatileNode->FindSubnode("metaprofile")) {
     const auto print = [&](std::string_view line) { OutputStream() << line << '\n'; };
     if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(*result, print);
   } else if (database.IsOnServer()) {

@@ -19,7 +19,7 @@ namespace {
 // Databases that have their log entries on a server are the server's to check.
 Profile& GetProfileWithOwnFiles(RunContext& ctx, const char* what) {
   Profile& profile = GetCurrentProfile(ctx);
-  if (GetSQLServerType(ctx, profile) != SQLServerType::Internal)
+  if (GetSQLServerType(profile) != SQLServerType::Internal)
     throw PlainError(std::string(what) + " not available for MySQL databases");
   return profile;
 }
@@ -31,17 +31,17 @@ void PrintDatabaseStatisticsAction(RunContext& ctx) {
 }
 
 std::string_view GetCheckOption(RunContext& ctx, const char* name) {
-  return OptionText(ctx, ctx.processState.volatileNode, name);
+  return OptionText(ctx.processState.volatileNode, name);
 }
 
 // Repairs when "-volatile.repair true" says so.
 void RunCheck(RunContext& ctx, Profile& profile, const std::function<void(const DatabaseCheck&)>& run) {
-  if (!OptionBool(ctx, ctx.processState.volatileNode, "repair", false)) {
+  if (!OptionBool(ctx.processState.volatileNode, "repair", false)) {
     run({ctx, GetCurrentDatabase(ctx), false, OutputStream()});
   } else {
     RegisterTask(ctx);
     LockDatabaseForWriting(ctx, profile.GetName());
-    DeleteStaleReports(ctx, profile, DatabaseChange::Rebuilds);
+    DeleteStaleReports(profile, DatabaseChange::Rebuilds);
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
     run({ctx, database, true, OutputStream()});
     UpdateAllTables(ctx, database);

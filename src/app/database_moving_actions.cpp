@@ -23,7 +23,7 @@
 namespace {
 
 std::string GetDirectoryOption(RunContext& ctx, const char* purpose) {
-  const std::string directory(OptionText(ctx, ctx.processState.commandLine, "directory"));
+  const std::string directory(OptionText(ctx.processState.commandLine, "directory"));
   if (directory.empty())
     throw PlainError(std::string("You must specify the directory ") + purpose + " with -d {pathname}");
   return std::filesystem::absolute(directory).lexically_normal().string();
@@ -56,14 +56,14 @@ void ImportDatabaseAction(RunContext& ctx) {
 
 // The database of version 7 on a MySQL server, which can have had its name from the profile.
 std::string GetOlderServerDatabase(RunContext& ctx, const Profile& profile) {
-  const std::string_view name = OptionText(ctx, ctx.processState.commandLine, "sql_database_name");
+  const std::string_view name = OptionText(ctx.processState.commandLine, "sql_database_name");
   if (!name.empty() && name != "\"\"") return std::string(name);
-  return GetSQLServer(ctx, profile).database;
+  return GetSQLServer(profile).database;
 }
 
 OlderExportResult ExportOlder(RunContext& ctx, Profile& profile, const std::string& directory,
                               const std::string& exportFolder) {
-  if (GetSQLServerType(ctx, profile) != SQLServerType::MySQL)
+  if (GetSQLServerType(profile) != SQLServerType::MySQL)
     return ExportOlderDatabase(ctx, profile, directory, exportFolder);
   CheckServerIsFree(ctx, profile);  // the old tables may be in the place of the new ones
   return ExportOlderServerDatabase(ctx, profile, directory, GetOlderServerDatabase(ctx, profile), exportFolder);
@@ -76,11 +76,11 @@ void ConvertDatabase7To8Action(RunContext& ctx) {
     std::vector<std::string> steps = GetImportSteps();
     steps.insert(steps.begin(), {itemExportStep, tableExportStep});
     DefineProgressSteps(ctx, steps);
-    const std::string exportFolder = profile.GetDatabaseDirectory(ctx) + "v7export";
+    const std::string exportFolder = profile.GetDatabaseDirectory() + "v7export";
     const OlderExportResult exported = ExportOlder(ctx, profile, directory, exportFolder);
     // The fields of the profile may have changed since: those of its database stay, as in each update.
     std::error_code error;
-    if (std::filesystem::equivalent(directory, profile.GetDatabaseDirectory(ctx), error))
+    if (std::filesystem::equivalent(directory, profile.GetDatabaseDirectory(), error))
       profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
     const ImportResult result = ImportDatabase(ctx, profile, exportFolder);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.convert_database_7_to_8_description",
@@ -94,7 +94,7 @@ void ConvertDatabase7To8Action(RunContext& ctx) {
 // Version 8 needs no other tables on a server than version 7.0: it is enough that the database can be opened.
 void Convert70DatabaseAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
-  if (GetSQLServerType(ctx, profile) == SQLServerType::Internal)
+  if (GetSQLServerType(profile) == SQLServerType::Internal)
     throw PlainError("Database conversion is only support (and only necessary) when using MySQL");
   RegisterTask(ctx);
   const DatabaseWriting writing(ctx, profile.GetName());
@@ -102,7 +102,7 @@ void Convert70DatabaseAction(RunContext& ctx) {
 }
 
 void MergeDatabaseAction(RunContext& ctx) {
-  const bool isObsolete = HasFieldIndices(ctx, GetCurrentProfile(ctx));
+  const bool isObsolete = HasFieldIndices(GetCurrentProfile(ctx));
   throw PlainError(std::string(isObsolete ? "Internal: MergeDatabase() called, but is obsolete"
                                           : "Database merge is not supported in SQL") +
                    ". To bring a database here from another machine, use export_database there and import_database "

@@ -14,7 +14,7 @@ void RunOnDatabase(RunContext& ctx, Profile& profile, const std::function<void()
   RegisterTask(ctx);
   LockDatabaseForWriting(ctx, profile.GetName());
   RequireOwnPlace(ctx, profile);  // the outcome of another profile stays as it is, too
-  RunWithOutcome(ctx, profile.GetDatabaseDirectory(ctx), operation);
+  RunWithOutcome(ctx, profile.GetDatabaseDirectory(), operation);
   SendActionCompletedEmail(ctx);
 }
 

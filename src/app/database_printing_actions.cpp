@@ -23,7 +23,7 @@
 namespace {
 
 int GetFieldOption(RunContext& ctx, SQLDatabase& database, const char* unknownField) {
-  int field = database.GetFields(ctx).FindField(OptionText(ctx, ctx.processState.commandLine, "field_name"));
+  int field = database.GetFields().FindField(OptionText(ctx.processState.commandLine, "field_name"));
   if (field == -1) throw Error(unknownField);
   return field;
 }
@@ -32,7 +32,7 @@ int GetFieldOption(RunContext& ctx, SQLDatabase& database, const char* unknownFi
 void PrintSubitemsAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_SUBITEMS_FIELD");
-  const char* fieldName = database.GetFields(ctx).GetField(field).GetName();
+  const char* fieldName = database.GetFields().GetField(field).GetName();
   ReportFields fields(ctx, database);
   const FieldItems& items = fields.GetItems(field);
   std::vector<std::vector<uint32_t>> subitems(items.GetHighest() + 1);
@@ -60,7 +60,7 @@ void PrintItemsAction(RunContext& ctx) {
 }
 
 void PrintTotal(RunContext& ctx, const DatabaseFieldDef& field, std::string_view total) {
-  std::string text = FormatByDisplayType(ctx, total, OptionText(ctx, field.GetNode(), "display_format_type"));
+  std::string text = FormatByDisplayType(ctx, total, OptionText(field.GetNode(), "display_format_type"));
   printf("%s: %s\n", field.GetName(), text.c_str());
 }
 
@@ -92,17 +92,17 @@ std::map<int, int64_t> SumSessions(RunContext& ctx, SQLDatabase& database) {
 void PrintValuesAction(RunContext& ctx) {
   if (!ctx.processState.profile) throw Error("$lang_messages.ERROR_NO_PROFILE_SPECIFIED2");
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
-  OwnedNode element(ctx, NewNode(ctx, nullptr, "element"));
-  OwnedNode totals(ctx, NewNode(ctx, nullptr, "totals"));
-  SetNodeString(ctx, element.get(), "report_element_type", "overview");
+  const DatabaseFieldSet& fields = database.GetFields();
+  OwnedNode element(NewNode(ctx, nullptr, "element"));
+  OwnedNode totals(NewNode(ctx, nullptr, "totals"));
+  SetNodeString(element.get(), "report_element_type", "overview");
   ReportQuery(ctx, database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get());
   std::map<int, int64_t> sessions;
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
     const DatabaseFieldDef& field = fields.GetField(i);
     if (field.GetAggregation() == Aggregation::None || field.CountsValues()) continue;
     if (!fields.IsSessionField(i)) {
-      PrintTotal(ctx, field, GetNodeString(ctx, totals.get(), field.GetName()));
+      PrintTotal(ctx, field, GetNodeString(totals.get(), field.GetName()));
       continue;
     }
     if (sessions.empty()) sessions = SumSessions(ctx, database);
@@ -133,7 +133,7 @@ std::string GetCellText(SQLDatabase& database, LocalFileTable& table, rownum_t r
 void DumpMainTableAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const DerivedTablesInUse inUse(ctx, database);
-  const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, database.GetFields(ctx));
+  const std::vector<MainTableColumn> columns = GetMainTableColumns(database.GetFields());
   std::vector<int> fields;
   for (const MainTableColumn& column : columns) {
     printf("%s\t", column.name.c_str());

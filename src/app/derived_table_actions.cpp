@@ -21,11 +21,11 @@
 namespace {
 
 std::string_view GetCommandLineOption(RunContext& ctx, const char* name) {
-  return OptionText(ctx, ctx.processState.commandLine, name);
+  return OptionText(ctx.processState.commandLine, name);
 }
 
 bool IsRebuildForced(RunContext& ctx) {
-  return OptionBool(ctx, ctx.processState.commandLine, "force_rebuild", false);
+  return OptionBool(ctx.processState.commandLine, "force_rebuild", false);
 }
 
 SQLDatabase OpenForWriting(RunContext& ctx) {
@@ -36,7 +36,7 @@ SQLDatabase OpenForWriting(RunContext& ctx) {
 }
 
 void UpdateTables(RunContext& ctx, SQLDatabase& database) {
-  DefineProgressSteps(ctx, GetUpkeepSteps(ctx, database.GetProfile()));
+  DefineProgressSteps(ctx, GetUpkeepSteps(database.GetProfile()));
   UpdateAllTables(ctx, database);
 }
 
@@ -44,12 +44,12 @@ void UpdateCrossReferenceTableAction(RunContext& ctx) {
   const std::string_view wanted = GetCommandLineOption(ctx, "cross_reference_table");
   if (wanted.empty()) throw PlainError("You must specify a cross-reference table (with -crt)");
   SQLDatabase database = OpenForWriting(ctx);
-  const size_t numGroups = GetXrefGroupCount(ctx, database.GetProfile());
+  const size_t numGroups = GetXrefGroupCount(database.GetProfile());
   bool isFound = wanted == "all";
   for (size_t group = 0; group < numGroups; group++) {
     if (wanted != "all" && wanted != std::to_string(group)) continue;
     isFound = true;
-    if (IsRebuildForced(ctx)) ForgetXrefTable(ctx, database, group);
+    if (IsRebuildForced(ctx)) ForgetXrefTable(database, group);
   }
   if (!isFound) {
     throw PlainError("There is no cross-reference table '" + std::string(wanted) + "'. Use \"all\" or a number below " +
@@ -59,14 +59,14 @@ void UpdateCrossReferenceTableAction(RunContext& ctx) {
 }
 
 void RebuildCrossReferenceTablesAction(RunContext& ctx) {
-  SetNodeBool(ctx, ctx.processState.commandLine, "force_rebuild", true);
+  SetNodeBool(ctx.processState.commandLine, "force_rebuild", true);
   if (GetCommandLineOption(ctx, "cross_reference_table").empty())
-    SetNodeString(ctx, ctx.processState.commandLine, "cross_reference_table", "all");
+    SetNodeString(ctx.processState.commandLine, "cross_reference_table", "all");
   UpdateCrossReferenceTableAction(ctx);
 }
 
-int FindNamedField(RunContext& ctx, SQLDatabase& database, std::string_view name) {
-  const int field = database.GetFields(ctx).FindField(name);
+int FindNamedField(SQLDatabase& database, std::string_view name) {
+  const int field = database.GetFields().FindField(name);
   if (field == -1) throw PlainError("Unknown database field '" + std::string(name) + "'");
   return field;
 }
@@ -75,32 +75,32 @@ void UpdateHierarchyTablesAction(RunContext& ctx) {
   const std::string_view name = GetCommandLineOption(ctx, "field_name");
   if (name.empty()) throw PlainError("You must specify a field name (with -fn)");
   SQLDatabase database = OpenForWriting(ctx);
-  const int field = FindNamedField(ctx, database, name);
+  const int field = FindNamedField(database, name);
   if (IsRebuildForced(ctx)) {
-    ForgetHierarchy(ctx, database, field);
-    if (database.IsOnServer()) ForgetTableCopies(ctx, database);
+    ForgetHierarchy(database, field);
+    if (database.IsOnServer()) ForgetTableCopies(database);
   }
   UpdateTables(ctx, database);
 }
 
 void RebuildHierarchiesAction(RunContext& ctx) {
-  SetNodeBool(ctx, ctx.processState.commandLine, "force_rebuild", true);
+  SetNodeBool(ctx.processState.commandLine, "force_rebuild", true);
   UpdateHierarchyTablesAction(ctx);
 }
 
 void RebuildIndicesAction(RunContext& ctx) {
   SQLDatabase database = OpenForWriting(ctx);
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const DatabaseFieldSet& fields = database.GetFields();
   const std::string_view wanted = GetCommandLineOption(ctx, "field_name");
-  if (!wanted.empty()) FindNamedField(ctx, database, wanted);
+  if (!wanted.empty()) FindNamedField(database, wanted);
   StartProgressStep(ctx, indexingStep, 1);
   const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
-  for (const MainTableColumn& column : GetIndexedColumns(ctx, fields)) {
+  for (const MainTableColumn& column : GetIndexedColumns(fields)) {
     if (!wanted.empty() && wanted != fields.GetField(column.field).GetName()) continue;
     if (database.IsOnServer()) {
       IndexServerColumn(ctx, database.ConnectToServer(ctx), column.name);
     } else {
-      MakeFieldIndex(ctx, database, *table, column);
+      MakeFieldIndex(database, *table, column);
     }
   }
   FinishProgressStep(ctx, indexingStep);

@@ -25,8 +25,8 @@ static bool IsInScriptOfTheProgram(RunContext& ctx, std::string_view place) {
   if (!place.starts_with(actions)) return false;
   place.remove_prefix(actions.size());
   try {
-    ConfigNode* described = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.actions");
-    return described && described->FindSubnode(ctx, place.substr(0, place.find('.')));
+    ConfigNode* described = ctx.processState.root->GetSubnodeByPath("lang_admin.actions");
+    return described && described->FindSubnode(place.substr(0, place.find('.')));
   } catch (const Error&) {  // the file of the help is damaged
     return false;
   }
@@ -70,7 +70,7 @@ void ReportFailedRun(RunContext& ctx, const Error& error) {
   PrintError(ctx, error);
   if (!error.scriptPosition.empty()) DebugLine(Debug::Scripts, error.scriptPosition);
   // After the error itself was told: a mail can take long. Who waits for this run mails it himself.
-  const bool isWaitedFor = OptionInt(ctx, ctx.processState.volatileNode, "parent_pid", 0) != 0;
+  const bool isWaitedFor = OptionInt(ctx.processState.volatileNode, "parent_pid", 0) != 0;
   if (ctx.State<TaskState>().operationFailed && !isWaitedFor) {
     MailFailure(ctx, [&] { SendActionCompletedEmail(ctx); });
   }

@@ -16,13 +16,12 @@ bool HasAction(RunContext& ctx, std::string_view name) {
 
 std::string GetShortName(RunContext& ctx, std::string_view name) {
   const BuiltinAction* action = FindBuiltinAction(name);
-  const std::string names(action ? action->otherNames
-                                 : GetNodeString(ctx, FindConfiguredAction(ctx, name), "shortcut"));
+  const std::string names(action ? action->otherNames : GetNodeString(FindConfiguredAction(ctx, name), "shortcut"));
   return names.substr(0, names.find(' '));
 }
 
 const std::vector<ConfigNode*>& GetTexts(RunContext& ctx, const char* group) {
-  return ctx.processState.root->GetSubnodeByPath(ctx, group, IfMissing::Raise)->Subnodes(ctx);
+  return ctx.processState.root->GetSubnodeByPath(group, IfMissing::Raise)->Subnodes();
 }
 
 std::string MakeLine(std::string name, size_t width, const char* text) {
@@ -39,8 +38,8 @@ std::string ListFirstSteps(RunContext& ctx) {
   int steps = 0;
   for (ConfigNode* step : GetTexts(ctx, "lang_admin.help.first_steps")) {
     if (steps == 3 || !HasAction(ctx, step->GetName())) continue;
-    list.append("  ").append(GetNodeString(ctx, step, "command"));
-    list.append("\n      ").append(GetNodeString(ctx, step, "text")).append("\n");
+    list.append("  ").append(GetNodeString(step, "command"));
+    list.append("\n      ").append(GetNodeString(step, "text")).append("\n");
     steps++;
   }
   return list;
@@ -49,10 +48,10 @@ std::string ListFirstSteps(RunContext& ctx) {
 std::string ListOptions(RunContext& ctx) {
   std::string list;
   for (ConfigNode* option : GetTexts(ctx, "lang_admin.help.options")) {
-    ConfigNode* action = option->FindSubnode(ctx, "action");
-    if (action && !HasAction(ctx, action->GetText(ctx))) continue;
-    const std::string name = std::string("-") + option->GetName() + " " + GetNodeString(ctx, option, "argument");
-    list += MakeLine(name, 15, GetNodeString(ctx, option, "text"));
+    ConfigNode* action = option->FindSubnode("action");
+    if (action && !HasAction(ctx, action->GetText())) continue;
+    const std::string name = std::string("-") + option->GetName() + " " + GetNodeString(option, "argument");
+    list += MakeLine(name, 15, GetNodeString(option, "text"));
   }
   return list;
 }
@@ -65,12 +64,12 @@ std::string MakeActionLine(RunContext& ctx, const std::string& name, const char*
 // Those that users have added come last, by their names.
 std::string ListActions(RunContext& ctx) {
   std::string list;
-  ConfigNode* texts = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.actions", IfMissing::Raise);
-  for (ConfigNode* action : texts->Subnodes(ctx)) {
-    if (HasAction(ctx, action->GetName())) list += MakeActionLine(ctx, action->GetName(), action->GetStringValue(ctx));
+  ConfigNode* texts = ctx.processState.root->GetSubnodeByPath("lang_admin.actions", IfMissing::Raise);
+  for (ConfigNode* action : texts->Subnodes()) {
+    if (HasAction(ctx, action->GetName())) list += MakeActionLine(ctx, action->GetName(), action->GetStringValue());
   }
   for (ConfigNode* action : GetTexts(ctx, "actions")) {
-    if (!texts->FindSubnode(ctx, action->GetName())) list += MakeActionLine(ctx, action->GetName(), "");
+    if (!texts->FindSubnode(action->GetName())) list += MakeActionLine(ctx, action->GetName(), "");
   }
   return list;
 }

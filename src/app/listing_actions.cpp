@@ -8,16 +8,16 @@
 #include "config/profile.h"
 #include "config/run_context.h"
 
-static void PrintNames(RunContext& ctx, ConfigNode* group) {
-  for (ConfigNode* node : group->Subnodes(ctx)) printf("%s\n", node->GetName());
+static void PrintNames(ConfigNode* group) {
+  for (ConfigNode* node : group->Subnodes()) printf("%s\n", node->GetName());
 }
 
 static void PrintNamesInProfile(RunContext& ctx, const char* group) {
-  PrintNames(ctx, GetCurrentProfile(ctx).GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Raise));
+  PrintNames(GetCurrentProfile(ctx).GetNode()->GetSubnodeByPath(group, IfMissing::Raise));
 }
 
 static void ListProfilesAction(RunContext& ctx) {
-  PrintNames(ctx, ctx.processState.profiles);
+  PrintNames(ctx.processState.profiles);
 }
 
 static void ListReportsAction(RunContext& ctx) {

@@ -81,10 +81,10 @@ static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {
   ctx.processState.SetUpRoot(ctx);
   ApplyPermissions(ctx);
   umask(0777 & ~GetPermissions(Permissions::Default));
-  SetDebugCategories(OptionText(ctx, ctx.processState.commandLine, "verbose", "egbP"));
+  SetDebugCategories(OptionText(ctx.processState.commandLine, "verbose", "egbP"));
 
   SetBuiltinScriptGlobals(ctx);
-  SetNodeString(ctx, ctx.processState.internal, "starting_directory", arguments.startingDirectory);
+  SetNodeString(ctx.processState.internal, "starting_directory", arguments.startingDirectory);
 }
 
 static bool IsHelpWord(const sstring& word) {

@@ -11,8 +11,8 @@
 static void ProcessLogsAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   RegisterTask(ctx);
-  DefineProgressSteps(ctx, GetReadingSteps(ctx, profile));
-  EntryPrinter printer(ctx, profile);
+  DefineProgressSteps(ctx, GetReadingSteps(profile));
+  EntryPrinter printer(profile);
   LineCounts counts = ReadAllLogSources(ctx, profile, printer);
   printer.Flush();
   ReportLineCounts(ctx, counts);

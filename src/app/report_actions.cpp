@@ -15,13 +15,12 @@
 namespace {
 
 void GetReportNameOption(RunContext& ctx, const Profile& profile) {
-  const std::string name(OptionText(ctx, ctx.processState.commandLine, "report_name"));
+  const std::string name(OptionText(ctx.processState.commandLine, "report_name"));
   if (name.empty()) throw Error("$lang_messages.ERROR_NO_REPORT_NAME");
-  ConfigNode* reports = profile.GetNode()->GetSubnodeByPath(ctx, "statistics.reports", IfMissing::Raise);
-  if (reports->FindSubnode(ctx, name)) return;
+  ConfigNode* reports = profile.GetNode()->GetSubnodeByPath("statistics.reports", IfMissing::Raise);
+  if (reports->FindSubnode(name)) return;
   std::string names;
-  for (ConfigNode* report : reports->Subnodes(ctx))
-    names += (names.empty() ? "" : ", ") + std::string(report->GetName());
+  for (ConfigNode* report : reports->Subnodes()) names += (names.empty() ? "" : ", ") + std::string(report->GetName());
   throw Error("$lang_messages.ERROR_UNKNOWN_REPORT", {name, profile.GetName(), names});
 }
 
@@ -31,7 +30,7 @@ void ExportCsvTableAction(RunContext& ctx) {
 }
 
 std::string_view GetOutputOption(RunContext& ctx, const char* name) {
-  return OptionText(ctx, ctx.processState.commandLine, name);
+  return OptionText(ctx.processState.commandLine, name);
 }
 
 // Puts where the files go into the option "output_directory" or, for a PDF file, into "output_file".
@@ -39,11 +38,11 @@ void SettleOutput(RunContext& ctx, bool isPdf) {
   ConfigNode* options = ctx.processState.commandLine;
   const std::string directory(GetOutputOption(ctx, "output_directory"));
   if (isPdf) {
-    if (GetOutputOption(ctx, "output_file").empty()) SetNodeString(ctx, options, "output_file", directory);
+    if (GetOutputOption(ctx, "output_file").empty()) SetNodeString(options, "output_file", directory);
     if (GetOutputOption(ctx, "output_file").empty()) throw Error("$lang_messages.ERROR_NO_OUTPUT_FILE");
   } else {
     if (directory.empty())
-      SetNodeString(ctx, options, "output_directory", GetOutputOption(ctx, "generate_html_to_directory"));
+      SetNodeString(options, "output_directory", GetOutputOption(ctx, "generate_html_to_directory"));
     if (GetOutputOption(ctx, "output_directory").empty()) throw PlainError("No output directory specified (use -od)");
   }
 }
@@ -60,8 +59,8 @@ void GenerateReportFilesAction(RunContext& ctx) {
 void GenerateAllReportFilesAction(RunContext& ctx) {
   GetCurrentProfile(ctx);  // asks for one
   SettleOutput(ctx, false);
-  SetNodeString(ctx, ctx.processState.commandLine, "report_name", "");
-  SetNodeString(ctx, ctx.processState.commandLine, "output_format_type", "html");
+  SetNodeString(ctx.processState.commandLine, "report_name", "");
+  SetNodeString(ctx.processState.commandLine, "output_format_type", "html");
   CompileNodeByPath(ctx, "templates.command_line_report");
 }
 

@@ -5,7 +5,7 @@
 #include "config/installation.h"
 #include "config/profile.h"
 
-void DeleteStaleReports(RunContext& ctx, const Profile& profile, DatabaseChange change) {
+void DeleteStaleReports(const Profile& profile, DatabaseChange change) {
   if (change == DatabaseChange::None) return;
   const sstring& base = GetLogAnalysisInfoDirectory();
   const std::string name(profile.GetName());
@@ -15,7 +15,7 @@ void DeleteStaleReports(RunContext& ctx, const Profile& profile, DatabaseChange 
   DeleteDirectoryTree(base + "ProfileCache/" + name);
   DeleteDirectoryTree(base + "profiles_cache/" + name);
   // Report tables that were kept for later
-  for (const DirectoryEntry& table : ListDirectoryEntries(profile.GetMainDirectory(ctx) + "Tables")) {
+  for (const DirectoryEntry& table : ListDirectoryEntries(profile.GetMainDirectory() + "Tables")) {
     if (table.name.starts_with("rep_")) DeleteDirectoryTree(table.path);
   }
 }

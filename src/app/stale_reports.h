@@ -5,4 +5,4 @@
 class Profile;
 
 // Deletes what was made from the database of the profile and will not hold after this change.
-void DeleteStaleReports(RunContext& ctx, const Profile& profile, DatabaseChange change);
+void DeleteStaleReports(const Profile& profile, DatabaseChange change);

@@ -40,7 +40,7 @@ void ReadOptions(RunContext& ctx, std::vector<std::string> words) {
 
 // The id under which pages and reports keep what belongs to this run. It may name files.
 void ChooseSessionId(RunContext& ctx) {
-  sstring id = GetNodeString(ctx, ctx.processState.commandLine, "session_id");
+  sstring id = GetNodeString(ctx.processState.commandLine, "session_id");
   for (char c : id) {
     if (!isalnum(static_cast<unsigned char>(c)) && c != '_') throw PlainError("'" + id + "' is not a session id.");
   }
@@ -49,7 +49,7 @@ void ChooseSessionId(RunContext& ctx) {
     if (ctx.processState.profile) id += sstring(ctx.processState.profile->GetName()) + "_";
     id += std::to_string(time(nullptr));
   }
-  SetNodeString(ctx, ctx.processState.volatileNode, "session_id", id);
+  SetNodeString(ctx.processState.volatileNode, "session_id", id);
 }
 
 // The line that tells who is at work, where a person looks. Other programs get what they asked for alone.
@@ -63,19 +63,19 @@ void PrintBanner(RunContext& ctx) {
 // The name of the action that the options ask for; a run without any options is the web server.
 sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
   ConfigNode* options = ctx.processState.commandLine;
-  if (*GetNodeString(ctx, options, "generate_report")) {
+  if (*GetNodeString(options, "generate_report")) {
     throw PlainError("GenerateReport() is deprecated; use -a generate_report_files");
   }
-  const bool isServer = arguments.words.size() == 1 || GetNodeBool(ctx, options, "web_server");
-  const sstring action = isServer ? "web_server" : GetNodeString(ctx, options, "action");
+  const bool isServer = arguments.words.size() == 1 || GetNodeBool(options, "web_server");
+  const sstring action = isServer ? "web_server" : GetNodeString(options, "action");
   if (action.empty()) throw PlainError("No action specified (use -a, or -ws true for the web server)");
   return action;
 }
 
 // A job may have one that never did anything.
 void CheckFilterUse(RunContext& ctx, const BuiltinAction& action) {
-  const bool isGiven = !OptionText(ctx, ctx.processState.commandLine, "filters").empty();
-  if (isGiven && !action.usesFilters && GetNodeBool(ctx, ctx.processState.volatileNode, "started_by_user")) {
+  const bool isGiven = !OptionText(ctx.processState.commandLine, "filters").empty();
+  if (isGiven && !action.usesFilters && GetNodeBool(ctx.processState.volatileNode, "started_by_user")) {
     throw Error("$lang_messages.ERROR_ACTION_WITHOUT_FILTERS", {action.name});
   }
 }
@@ -83,7 +83,7 @@ void CheckFilterUse(RunContext& ctx, const BuiltinAction& action) {
 void RunAction(RunContext& ctx, const sstring& name) {
   if (const BuiltinAction* action = FindBuiltinAction(name)) {
     CheckFilterUse(ctx, *action);
-    if (action->change != DatabaseChange::None) DeleteStaleReports(ctx, GetCurrentProfile(ctx), action->change);
+    if (action->change != DatabaseChange::None) DeleteStaleReports(GetCurrentProfile(ctx), action->change);
     action->run(ctx);
   } else if (ConfigNode* configured = FindConfiguredAction(ctx, name)) {
     RunConfiguredAction(ctx, configured);
@@ -97,19 +97,19 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   std::vector<std::string> words = ReadCommandLine(ctx, arguments);
   RunForMatchingProfiles(ctx, {words.begin(), words.end()});
   ReadOptions(ctx, words);
-  SetNodeBool(ctx, state.volatileNode, "started_by_user", arguments.startedByUser);
+  SetNodeBool(state.volatileNode, "started_by_user", arguments.startedByUser);
   ExpandActionName(ctx);
   ChooseSessionId(ctx);
 
   outputSwitches.printsTable = PrintsTable(ctx);
   if (!arguments.subordinate) PrintBanner(ctx);
   EnableThreads();
-  const std::string page = GetNodeString(ctx, state.commandLine, "display_page");
+  const std::string page = GetNodeString(state.commandLine, "display_page");
   if (!page.empty()) return DisplayCgiPage(ctx, page);
   const sstring action = GetRequestedAction(ctx, arguments);
   if (action == "web_server" && !arguments.subordinate) SuperviseSubordinateServer(ctx, words);
-  if (!state.volatileNode->HasSubnode(ctx, "task_originator")) {
-    SetNodeString(ctx, state.volatileNode, "task_originator", "command_line");
+  if (!state.volatileNode->HasSubnode("task_originator")) {
+    SetNodeString(state.volatileNode, "task_originator", "command_line");
   }
   if (state.profile) GetTaskProgress(ctx);
 

@@ -50,36 +50,36 @@ using Fields = std::vector<std::pair<const char*, std::vector<std::string>>>;
 
 Fields DescribeBuild(RunContext& ctx, Profile& profile, ConfigNode* outcome) {
   ConfigNode* node = profile.GetNode();
-  const auto getTime = [&](const char* name) { return OptionInt(ctx, outcome, name, 0); };
+  const auto getTime = [&](const char* name) { return OptionInt(outcome, name, 0); };
   const std::optional<ReleaseList> installed = ReadInstalledList(ctx);
   const auto getFormats = [&](const char* answer) {
     const std::string path = "create_profile_wizard_info." + std::string(answer);
-    std::vector<std::string> names = SplitString(OptionText(ctx, node, path), ",");
+    std::vector<std::string> names = SplitString(OptionText(node, path), ",");
     for (std::string& name : names) name = GetFormatName(installed, name);
     return names;
   };
   const bool hasSyslog = !getFormats("syslog_format")[0].empty();
   std::vector<std::string> sources;
-  for (ConfigNode* source : node->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise)->Subnodes(ctx)) {
-    sources.emplace_back(OptionText(ctx, source, "type"));
+  for (ConfigNode* source : node->GetSubnodeByPath("log.source", IfMissing::Raise)->Subnodes()) {
+    sources.emplace_back(OptionText(source, "type"));
   }
   return {
-      {"log_entries_accepted", {std::to_string(SQLDatabase::ReadExtent(ctx, profile).numRows)}},
+      {"log_entries_accepted", {std::to_string(SQLDatabase::ReadExtent(profile).numRows)}},
       {"build_duration", {std::to_string(std::max(0, getTime("ended") - getTime("begun")))}},
-      {"build_error", {OptionText(ctx, outcome, "state") == "failed" ? "true" : "false"}},
+      {"build_error", {OptionText(outcome, "state") == "failed" ? "true" : "false"}},
       {"log_format", getFormats(hasSyslog ? "syslog_required_format" : "log_format")},
       {"syslog_format", getFormats("syslog_format")},
       {"version", {GetVersionString()}},
       {"autodetect_formats", getFormats("autodetected_formats")},
       {"log_source_types", sources},
-      {"database_type", {std::string(OptionText(ctx, node, "database.options.server.type"))}},
+      {"database_type", {std::string(OptionText(node, "database.options.server.type"))}},
       {"arch", {DetectPlatformArchitecture()}},
   };
 }
 
 std::string MakeQuery(RunContext& ctx, Profile& profile) {
-  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-  if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get())) {
+  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+  if (!ReadOutcome(profile.GetDatabaseDirectory(), outcome.get())) {
     throw Error("$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
   }
   std::string query;
@@ -104,22 +104,22 @@ void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
   const bool hasArrived = status.substr(status.find(' ') + 1).starts_with('2');
   if (!hasArrived) throw Error("$lang_messages.ERROR_HTTP_ANSWER", {address.GetServerName(), status});
 
-  const OwnedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
-  SetNodeString(ctx, record.get(), "time", std::string_view(FormatLogDateTime(time(nullptr))));
-  SetNodeString(ctx, record.get(), "request", request);
+  const OwnedNode record(NewNode(ctx, nullptr, "talkback_sent"));
+  SetNodeString(record.get(), "time", std::string_view(FormatLogDateTime(time(nullptr))));
+  SetNodeString(record.get(), "request", request);
   const std::string path = GetRecordPath(profile);
   CreateParentDirectories(path, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
-  WriteStringToFile(ToConfigText(ctx, record.get()), path);
+  WriteStringToFile(ToConfigText(record.get()), path);
 }
 
 // Shows what is sent, whether that is allowed or not.
 void Report(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   if (const auto text = ReadFileIfExists(GetRecordPath(profile))) {
-    const OwnedNode record(ctx, NewNode(ctx, nullptr, "talkback_sent"));
-    ParseConfigText(ctx, record.get(), *text, GetRecordPath(profile), CfgKind::Text, TextKind::Data);
-    Tell(GetNodeString(ctx, record.get(), "request"));
-    const std::string time = GetNodeString(ctx, record.get(), "time");
+    const OwnedNode record(NewNode(ctx, nullptr, "talkback_sent"));
+    ParseConfigText(record.get(), *text, GetRecordPath(profile), CfgKind::Text, TextKind::Data);
+    Tell(GetNodeString(record.get(), "request"));
+    const std::string time = GetNodeString(record.get(), "time");
     return Tell(GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_WAS_SENT", {time}));
   }
   const std::string request = GetOption(ctx, "miscellaneous.talkback_address", "") + MakeQuery(ctx, profile);

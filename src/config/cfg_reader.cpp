@@ -27,7 +27,7 @@ class CfgReader {
   void Read(ConfigNode* node) {
     if (!words.Next()) return;
     if (words.Is("{")) {
-      node->SetName(ctx, anonymousNodeName);
+      node->SetName(anonymousNodeName);
       openGroups.push_back(node);
     } else {
       CheckTopName(node);
@@ -42,7 +42,7 @@ class CfgReader {
  private:
   void CheckTopName(ConfigNode* node) {
     if (words.Token() == node->GetName() || kind == CfgKind::AnyName) return;
-    if (kind == CfgKind::TakeName || node->GetName() == namePlaceholder) return node->SetName(ctx, words.Token());
+    if (kind == CfgKind::TakeName || node->GetName() == namePlaceholder) return node->SetName(words.Token());
     throw Error("$lang_messages.ERROR_UNEXPECTED_NODE_NAME")
         .With("expected_name", node->GetName())
         .With("found_name", words.ShownToken());
@@ -53,7 +53,7 @@ class CfgReader {
     if (words.Is("}")) {
       openGroups.pop_back();
     } else if (words.Is("{")) {
-      OpenGroup(AddSubnode(ctx, group, anonymousNodeName));
+      OpenGroup(AddSubnode(group, anonymousNodeName));
     } else if (words.Is("value")) {
       ReadOwnValue(group);
     } else {
@@ -71,9 +71,9 @@ class CfgReader {
       size_t depth = std::count(name.begin(), name.end(), '.');
       for (ConfigNode* node = group; node; node = node->GetParent()) ++depth;
       CheckDepth(depth);
-      return group->LookUp(ctx, name, IfMissing::Create);
+      return group->LookUp(name, IfMissing::Create);
     }
-    return group->GetDirectSubnode(ctx, name, IfMissing::Create);
+    return group->GetDirectSubnode(name, IfMissing::Create);
   }
 
   // Text comes from requests, too: it must not reach other groups than its own.
@@ -87,7 +87,7 @@ class CfgReader {
     if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
     if (words.Is(";")) return SetValue(node, noValue, TextKind::Template);
     if (!words.Is("=")) {
-      const std::string name = node->GetFullName(ctx);  // after a forgotten quote it is many lines
+      const std::string name = node->GetFullName();  // after a forgotten quote it is many lines
       throw Error("$lang_messages.ERROR_UNEXPECTED_EQUAL", {name.substr(0, name.find('\n')), words.ShownToken()});
     }
     if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
@@ -107,8 +107,8 @@ class CfgReader {
   }
 
   void SetValue(ConfigNode* node, std::string_view value, TextKind valueKind) {
-    node->SetStringValue(ctx, value, textKind == TextKind::Data ? textKind : valueKind);
-    if (kind == CfgKind::Edit) node->MarkModified(ctx);
+    node->SetStringValue(value, textKind == TextKind::Data ? textKind : valueKind);
+    if (kind == CfgKind::Edit) node->MarkModified();
   }
 
   void OpenGroup(ConfigNode* node) {
@@ -122,17 +122,16 @@ class CfgReader {
   }
 
   void Inherit(ConfigNode* group, ConfigNode* node) {
-    ConfigNode* source = ctx.processState.root->GetSubnodeByPath(ctx, node->GetText(ctx), IfMissing::Raise);
+    ConfigNode* source = ctx.processState.root->GetSubnodeByPath(node->GetText(), IfMissing::Raise);
     const RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
-    if (runOptions.AreIn(ctx, source)) {  // they are not for others, whose files would keep them
-      OwnedNode stored(ctx, NewNode(ctx, nullptr, source->GetName()));
-      ParseConfigText(ctx, stored.get(), ToConfigText(ctx, source, {.runOptions = &runOptions}),
-                      source->GetFullName(ctx));
+    if (runOptions.AreIn(source)) {  // they are not for others, whose files would keep them
+      OwnedNode stored(NewNode(ctx, nullptr, source->GetName()));
+      ParseConfigText(stored.get(), ToConfigText(source, {.runOptions = &runOptions}), source->GetFullName());
       MergeNode(ctx, group, stored.get());
     } else {
       MergeNode(ctx, group, source);
     }
-    if (ConfigNode* label = group->FindSubnode(ctx, "_label")) group->DeleteSubnode(ctx, label);
+    if (ConfigNode* label = group->FindSubnode("_label")) group->DeleteSubnode(label);
   }
 
   RunContext& ctx;
@@ -142,7 +141,7 @@ class CfgReader {
   std::vector<ConfigNode*> openGroups;
 };
 
-void ParseConfigText(RunContext&, ConfigNode* node, std::string_view text, const sstring& sourceName, CfgKind kind,
+void ParseConfigText(ConfigNode* node, std::string_view text, const sstring& sourceName, CfgKind kind,
                      TextKind textKind) {
   if (kind == CfgKind::Option) textKind = TextKind::Data;
   CfgReader reader(node->GetContext(), text, sourceName, kind, textKind);
@@ -152,25 +151,23 @@ void ParseConfigText(RunContext&, ConfigNode* node, std::string_view text, const
   WithErrorNote(place, [&] { reader.Read(node); });
 }
 
-void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
-                          CfgKind kind) {
-  if (!text.empty()) ParseConfigText(ctx, node, text, sourceName, kind);
+void ReadConfigFromString(ConfigNode* node, std::string_view text, const sstring& sourceName, CfgKind kind) {
+  if (!text.empty()) ParseConfigText(node, text, sourceName, kind);
 }
 
 void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source) {
   for (ConfigNode* node = target; node; node = node->GetParent()) {
     if (node != source) continue;
     // What is added to the target must not be merged again.
-    OwnedNode copy(ctx, source->Clone(ctx));
+    OwnedNode copy(source->Clone());
     return MergeNode(ctx, target, copy.get());
   }
-  bool isLeaf = source->GetSubnodeCount(ctx) == 0;
-  if (isLeaf || !source->GetText(ctx).empty())
-    target->SetStringValue(ctx, source->GetText(ctx), source->GetTextKind(ctx));
-  for (ConfigNode* node : source->Subnodes(ctx)) {
+  bool isLeaf = source->GetSubnodeCount() == 0;
+  if (isLeaf || !source->GetText().empty()) target->SetStringValue(source->GetText(), source->GetTextKind());
+  for (ConfigNode* node : source->Subnodes()) {
     bool isAnonymous = node->GetName() == anonymousNodeName;
-    ConfigNode* match = isAnonymous ? nullptr : target->FindSubnode(ctx, node->GetName());
-    MergeNode(ctx, match ? match : AddSubnode(ctx, target, node->GetName()), node);
+    ConfigNode* match = isAnonymous ? nullptr : target->FindSubnode(node->GetName());
+    MergeNode(ctx, match ? match : AddSubnode(target, node->GetName()), node);
   }
 }
 

@@ -34,10 +34,10 @@ enum class CfgKind {
 // Reads the text into the node. Nodes that exist are kept: their values are replaced, new subnodes are added.
 // `sourceName` tells the user in errors where the text comes from.
 // Values are templates unless the text says otherwise; where the text itself is data, all are data.
-void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
-                     CfgKind kind = CfgKind::Text, TextKind textKind = TextKind::Template);
+void ParseConfigText(ConfigNode* node, std::string_view text, const sstring& sourceName, CfgKind kind = CfgKind::Text,
+                     TextKind textKind = TextKind::Template);
 // The same; an empty text is none.
-void ReadConfigFromString(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName,
+void ReadConfigFromString(ConfigNode* node, std::string_view text, const sstring& sourceName,
                           CfgKind kind = CfgKind::Text);
 
 // Gives the target the value and the subnodes of the source, as reading the source's text would.

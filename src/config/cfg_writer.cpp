@@ -36,8 +36,7 @@ const char* TypeLabel(NodeType type) {
 
 class CfgWriter {
  public:
-  CfgWriter(RunContext& ctx, const CfgTextOptions& options)
-      : ctx(ctx), options(options), indentation(options.indentation) {}
+  CfgWriter(const CfgTextOptions& options) : options(options), indentation(options.indentation) {}
 
   void Write(ConfigNode* node, std::string_view name) {
     if (options.onlyModified && !node->IsModified()) return;
@@ -55,13 +54,13 @@ class CfgWriter {
  private:
   // False when the text says nothing of the node.
   bool WriteNode(ConfigNode* node, std::string_view name, const CfgComments::Comment* comment) {
-    if (const std::string* stored = options.runOptions ? options.runOptions->FindStoredText(ctx, node) : nullptr) {
+    if (const std::string* stored = options.runOptions ? options.runOptions->FindStoredText(node) : nullptr) {
       WriteLines(*stored);
       const bool isLine = std::ranges::count(*stored, '\n') == 1;
       if (isLine && comment && !comment->behind.empty()) WriteBehind("  " + comment->behind);
       return !stored->empty();
     }
-    if (node->GetSubnodeCount(ctx) > 0 || name == anonymousNodeName) return WriteGroup(node, name, comment);
+    if (node->GetSubnodeCount() > 0 || name == anonymousNodeName) return WriteGroup(node, name, comment);
     if (!options.withDescriptions && (name == "mintdesc" || name == "shortdesc")) return false;
     WriteLeaf(node, name);
     if (comment && !comment->behind.empty()) WriteBehind("  " + comment->behind);
@@ -79,13 +78,13 @@ class CfgWriter {
     if (comment && !comment->behind.empty()) WriteBehind("  " + comment->behind);
     const size_t start = text.size();
     indentation += "  ";
-    if (!node->GetText(ctx).empty()) {
+    if (!node->GetText().empty()) {
       text += indentation;
       text += "value = ";
       WriteValue(node);
     }
-    for (ConfigNode* subnode : node->Subnodes(ctx)) Write(subnode, subnode->GetName());
-    const bool isForRun = options.runOptions && text.size() == start && node->GetSubnodeCount(ctx) > 0;
+    for (ConfigNode* subnode : node->Subnodes()) Write(subnode, subnode->GetName());
+    const bool isForRun = options.runOptions && text.size() == start && node->GetSubnodeCount() > 0;
     if (comment) WriteLines(comment->atEnd);
     indentation.resize(indentation.size() - 2);
     if (isForRun) return false;  // all that is in it was made for the run
@@ -103,7 +102,7 @@ class CfgWriter {
   void WriteLeaf(ConfigNode* node, std::string_view name) {
     text += indentation;
     AppendCfgName(text, name);
-    if (node->GetText(ctx) == noValue) {
+    if (node->GetText() == noValue) {
       text += " ; \n";
       return;
     }
@@ -129,11 +128,10 @@ class CfgWriter {
 
   void WriteValue(ConfigNode* node) {
     if (options.withTypes) text += TypeLabel(node->GetType());
-    AppendQuotedValue(text, node->GetText(ctx), node->GetTextKind(ctx));
+    AppendQuotedValue(text, node->GetText(), node->GetTextKind());
     text += '\n';
   }
 
-  RunContext& ctx;
   const CfgTextOptions& options;
   std::string indentation;
   std::string path;  // of the node that is being written, where comments are kept
@@ -141,8 +139,8 @@ class CfgWriter {
 
 }  // namespace
 
-std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options) {
-  CfgWriter writer(ctx, options);
+std::string ToConfigText(ConfigNode* node, const CfgTextOptions& options) {
+  CfgWriter writer(options);
   writer.Write(node, options.name ? options.name : node->GetName());
   return std::move(writer.text);
 }

@@ -23,7 +23,7 @@ struct CfgTextOptions {
 };
 
 // The node and all below it as text.
-std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options = {});
+std::string ToConfigText(ConfigNode* node, const CfgTextOptions& options = {});
 
 // Such text as one line, with "\n" for its line ends, and back.
 std::string ToConfigLine(std::string_view text);

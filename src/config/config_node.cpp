@@ -58,14 +58,14 @@ void FieldSetDef::Refresh() {
 
 // --- Subnodes
 
-const std::vector<ConfigNode*>& ConfigNode::Subnodes(RunContext& ctx) {
+const std::vector<ConfigNode*>& ConfigNode::Subnodes() {
   static const std::vector<ConfigNode*> none;
-  EnsureLoaded(ctx);
+  EnsureLoaded();
   return subnodes ? subnodes->nodes : none;
 }
 
-ConfigNode* ConfigNode::FirstSubnode(RunContext& ctx) {
-  EnsureLoaded(ctx);
+ConfigNode* ConfigNode::FirstSubnode() {
+  EnsureLoaded();
   if (subnodes) subnodes->cursor = 0;
   return NextSubnode();
 }
@@ -75,20 +75,19 @@ ConfigNode* ConfigNode::NextSubnode() {
   return subnodes->nodes[subnodes->cursor++];
 }
 
-unsigned ConfigNode::GetSubnodeCount(RunContext& ctx) {
-  return static_cast<unsigned>(Subnodes(ctx).size());
+unsigned ConfigNode::GetSubnodeCount() {
+  return static_cast<unsigned>(Subnodes().size());
 }
 
-ConfigNode* ConfigNode::GetSubnodeByNumber(RunContext& ctx, unsigned n) {
-  const auto& nodes = Subnodes(ctx);
+ConfigNode* ConfigNode::GetSubnodeByNumber(unsigned n) {
+  const auto& nodes = Subnodes();
   if (n < nodes.size()) return nodes[n];
-  throw PlainError("Internal: Attempt to get node number " + std::to_string(n) + " from node " + GetFullName(ctx) +
+  throw PlainError("Internal: Attempt to get node number " + std::to_string(n) + " from node " + GetFullName() +
                    ", which has only " + std::to_string(nodes.size()) + " subnodes");
 }
 
-void ConfigNode::InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* before, ConfigNode* after,
-                               bool markModified) {
-  EnsureLoaded(ctx);
+void ConfigNode::InsertSubnode(ConfigNode* node, ConfigNode* before, ConfigNode* after, bool markModified) {
+  EnsureLoaded();
   if (!subnodes) subnodes = Pool().NewList();
   auto& nodes = subnodes->nodes;
   auto place = nodes.end();
@@ -101,7 +100,7 @@ void ConfigNode::InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* be
     subnodes->Insert(place - nodes.begin() + (*place == before ? 0 : 1), node);
   }
   node->parent = this;
-  if (markModified) MarkModified(ctx);
+  if (markModified) MarkModified();
 }
 
 bool ConfigNode::RemoveFromList(ConfigNode* node) {
@@ -112,35 +111,35 @@ bool ConfigNode::RemoveFromList(ConfigNode* node) {
   return true;
 }
 
-void ConfigNode::DetachSubnode(RunContext& ctx, ConfigNode* node) {
-  EnsureLoaded(ctx);
+void ConfigNode::DetachSubnode(ConfigNode* node) {
+  EnsureLoaded();
   if (RemoveFromList(node)) node->parent = nullptr;
 }
 
-void ConfigNode::ReorderSubnodes(RunContext& ctx, std::vector<ConfigNode*> order) {
-  EnsureLoaded(ctx);
+void ConfigNode::ReorderSubnodes(std::vector<ConfigNode*> order) {
+  EnsureLoaded();
   if (!subnodes) return;
   subnodes->nodes = std::move(order);
   subnodes->DropIndex();  // of several nodes with one name it knows the first
 }
 
-void ConfigNode::DeleteAllSubnodes(RunContext& ctx) {
-  EnsureLoaded(ctx);  // or its file would bring them back
+void ConfigNode::DeleteAllSubnodes() {
+  EnsureLoaded();  // or its file would bring them back
   if (subnodes) Pool().DeleteList(std::exchange(subnodes, nullptr));
 }
 
-void ConfigNode::DeleteSubnode(RunContext& ctx, ConfigNode* node) {
-  EnsureLoaded(ctx);
+void ConfigNode::DeleteSubnode(ConfigNode* node) {
+  EnsureLoaded();
   const bool isProfile = this == Tree().profiles;
   if (isProfile && hooks.deleteProfile) hooks.deleteProfile(GetContext(), node);
   if (!RemoveFromList(node)) return;
-  OwnedNode removed(ctx, node);
-  if (isProfile) DeleteProfileFile(GetContext(), node);
+  OwnedNode removed(node);
+  if (isProfile) DeleteProfileFile(node);
 }
 
-void ConfigNode::DeleteNodeByPath(RunContext& ctx, const char* path) {
-  ConfigNode* node = GetSubnodeByPath(ctx, path, IfMissing::Raise);
-  node->parent->DeleteSubnode(ctx, node);
+void ConfigNode::DeleteNodeByPath(const char* path) {
+  ConfigNode* node = GetSubnodeByPath(path, IfMissing::Raise);
+  node->parent->DeleteSubnode(node);
 }
 
 // --- Names, changes and copies
@@ -149,14 +148,14 @@ const char* ConfigNode::GetName() const {
   return name->text();
 }
 
-void ConfigNode::SetName(RunContext&, std::string_view newName) {
+void ConfigNode::SetName(std::string_view newName) {
   if (newName.empty()) throw PlainError("Internal Error: Empty node name");
   if (parent && parent->subnodes) parent->subnodes->DropIndex();
   NameTable& names = Pool().names;
   names.Release(std::exchange(name, names.Acquire(newName)));
 }
 
-void ConfigNode::MarkModified(RunContext& ctx, bool up, bool down) {
+void ConfigNode::MarkModified(bool up, bool down) {
   NodePool& pool = Pool();
   modified = true;
   modificationStamp = pool.NextStamp();
@@ -167,7 +166,7 @@ void ConfigNode::MarkModified(RunContext& ctx, bool up, bool down) {
     }
   }
   if (down && subnodes) {
-    for (ConfigNode* node : subnodes->nodes) node->MarkModified(ctx, false, true);
+    for (ConfigNode* node : subnodes->nodes) node->MarkModified(false, true);
   }
 }
 
@@ -183,10 +182,10 @@ static ConfigNode* NewNodeIn(NodePool& nodes, ConfigNode* parent, std::string_vi
   return nodes.Allocate(parent, nodes.names.Acquire(name));
 }
 
-ConfigNode* ConfigNode::Clone(RunContext& ctx) {
+ConfigNode* ConfigNode::Clone() {
   ConfigNode* copy = NewNodeIn(Pool(), nullptr, *name);
-  copy->CopyTypeAndValueFrom(ctx, this);
-  for (ConfigNode* node : Subnodes(ctx)) copy->InsertSubnode(ctx, node->Clone(ctx), nullptr, nullptr, false);
+  copy->CopyTypeAndValueFrom(this);
+  for (ConfigNode* node : Subnodes()) copy->InsertSubnode(node->Clone(), nullptr, nullptr, false);
   return copy;
 }
 
@@ -196,25 +195,25 @@ ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name) 
 
 ConfigNode* NewStringNode(RunContext& ctx, std::string_view text) {
   ConfigNode* node = Nodes(ctx).AllocateUntitled();
-  node->SetStringValue(ctx, text);
+  node->SetStringValue(text);
   return node;
 }
 
-ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name, std::string_view value) {
+ConfigNode* AddSubnode(ConfigNode* parent, std::string_view name, std::string_view value) {
   ConfigNode* node = NewNodeIn(NodeBlock::Of(parent).pool, parent, name);
-  if (!value.empty()) node->SetStringValue(ctx, value);
-  parent->InsertSubnode(ctx, node, nullptr, nullptr, false);
+  if (!value.empty()) node->SetStringValue(value);
+  parent->InsertSubnode(node, nullptr, nullptr, false);
   return node;
 }
 
-void DeleteNode(RunContext&, ConfigNode* node) {
+void DeleteNode(ConfigNode* node) {
   NodeBlock::Of(node).pool.Delete(node);
 }
 
 // --- Paths
 
-ConfigNode* ConfigNode::FindSubnode(RunContext& ctx, std::string_view subnodeName) {
-  EnsureLoaded(ctx);
+ConfigNode* ConfigNode::FindSubnode(std::string_view subnodeName) {
+  EnsureLoaded();
   if (!subnodes) return nullptr;
   const NodeName* known = Pool().names.Find(subnodeName);
   return known ? subnodes->Find(known) : nullptr;
@@ -224,8 +223,7 @@ static bool IsTooDeep(std::string_view path) {
   return path.size() > 2 * maximumNodeDepth && std::count(path.begin(), path.end(), '.') > int{maximumNodeDepth};
 }
 
-ConfigNode* ConfigNode::GetSubnodeByPath(RunContext& ctx, std::string_view path, IfMissing ifMissing,
-                                         bool searchDescendants) {
+ConfigNode* ConfigNode::GetSubnodeByPath(std::string_view path, IfMissing ifMissing, bool searchDescendants) {
   ProcessState& state = Tree();
   if (IsTooDeep(path)) {
     if (ifMissing == IfMissing::ReturnNull) return nullptr;
@@ -235,76 +233,75 @@ ConfigNode* ConfigNode::GetSubnodeByPath(RunContext& ctx, std::string_view path,
     // These are too large to be read and searched as a whole.
     if (this == state.currentLanguage || this == state.preferences || this == state.language || this == state.internal)
       throw InternalError();
-    if (ConfigNode* hit = LookUpInDescendants(ctx, path)) return hit;
+    if (ConfigNode* hit = LookUpInDescendants(path)) return hit;
   }
   if ((this == state.root || this == state.currentLanguage) && path.starts_with("lang_"))
-    return LookUpText(ctx, path, ifMissing);
+    return LookUpText(path, ifMissing);
   // Full names lead to the language modules themselves, everything else is asked of the language in use.
-  if (this == state.language && !FindSubnode(ctx, path.substr(0, path.find('.'))))
-    return LookUpText(ctx, path, ifMissing);
+  if (this == state.language && !FindSubnode(path.substr(0, path.find('.')))) return LookUpText(path, ifMissing);
   if (this == state.docs) {
     for (ConfigNode* docs : {state.currentDocs, state.fallbackDocs}) {
-      ConfigNode* hit = docs ? docs->LookUp(ctx, path, IfMissing::ReturnNull) : nullptr;
+      ConfigNode* hit = docs ? docs->LookUp(path, IfMissing::ReturnNull) : nullptr;
       if (hit) return hit;
     }
   }
-  return LookUp(ctx, path, ifMissing);
+  return LookUp(path, ifMissing);
 }
 
 // A text of the current language, or the English one where it has not been translated.
-ConfigNode* ConfigNode::LookUpText(RunContext& ctx, std::string_view path, IfMissing ifMissing) {
+ConfigNode* ConfigNode::LookUpText(std::string_view path, IfMissing ifMissing) {
   ProcessState& state = Tree();
   for (ConfigNode* language : {state.currentLanguage, state.fallbackLanguage}) {
-    ConfigNode* hit = language ? language->LookUp(ctx, path, IfMissing::ReturnNull) : nullptr;
+    ConfigNode* hit = language ? language->LookUp(path, IfMissing::ReturnNull) : nullptr;
     if (hit) return hit;
   }
-  return (state.currentLanguage ? state.currentLanguage : this)->LookUp(ctx, path, ifMissing);
+  return (state.currentLanguage ? state.currentLanguage : this)->LookUp(path, ifMissing);
 }
 
-ConfigNode* ConfigNode::LookUp(RunContext& ctx, std::string_view path, IfMissing ifMissing) {
+ConfigNode* ConfigNode::LookUp(std::string_view path, IfMissing ifMissing) {
   size_t dot = path.find('.');
-  if (dot == path.npos) return GetDirectSubnode(ctx, path, ifMissing);
+  if (dot == path.npos) return GetDirectSubnode(path, ifMissing);
   std::string_view group = path.substr(0, dot);
   std::string_view rest = path.substr(dot + 1);
-  if (group == "*") return GetSubnodeByPath(ctx, rest, IfMissing::Raise, true);
-  if (group == "root" && this == Tree().root) return GetSubnodeByPath(ctx, rest, ifMissing);
+  if (group == "*") return GetSubnodeByPath(rest, IfMissing::Raise, true);
+  if (group == "root" && this == Tree().root) return GetSubnodeByPath(rest, ifMissing);
 
   ConfigNode* next = parent;
   if (!group.empty())
-    next = GetDirectSubnode(ctx, group, ifMissing == IfMissing::Create ? IfMissing::Create : IfMissing::ReturnNull);
-  if (next) return next->GetSubnodeByPath(ctx, rest, ifMissing);
+    next = GetDirectSubnode(group, ifMissing == IfMissing::Create ? IfMissing::Create : IfMissing::ReturnNull);
+  if (next) return next->GetSubnodeByPath(rest, ifMissing);
   if (ifMissing == IfMissing::ReturnNull) return nullptr;
-  throw PlainError("Unknown configuration group \"" + std::string(group) + "\" in node \"" + GetFullName(ctx) + "\"");
+  throw PlainError("Unknown configuration group \"" + std::string(group) + "\" in node \"" + GetFullName() + "\"");
 }
 
-ConfigNode* ConfigNode::LookUpInDescendants(RunContext& ctx, std::string_view path) {
-  if (ConfigNode* hit = LookUp(ctx, path, IfMissing::ReturnNull)) return hit;
-  for (ConfigNode* node : Subnodes(ctx)) {
-    if (ConfigNode* hit = node->LookUpInDescendants(ctx, path)) return hit;
+ConfigNode* ConfigNode::LookUpInDescendants(std::string_view path) {
+  if (ConfigNode* hit = LookUp(path, IfMissing::ReturnNull)) return hit;
+  for (ConfigNode* node : Subnodes()) {
+    if (ConfigNode* hit = node->LookUpInDescendants(path)) return hit;
   }
   return nullptr;
 }
 
-ConfigNode* ConfigNode::GetDirectSubnode(RunContext& ctx, std::string_view subnodeName, IfMissing ifMissing) {
-  if (ConfigNode* hit = FindSubnode(ctx, subnodeName)) return hit;
+ConfigNode* ConfigNode::GetDirectSubnode(std::string_view subnodeName, IfMissing ifMissing) {
+  if (ConfigNode* hit = FindSubnode(subnodeName)) return hit;
   if (file == NodeFile::Directory || this == Tree().root) {
-    if (ConfigNode* hit = LoadSubnode(ctx, subnodeName)) return hit;
+    if (ConfigNode* hit = LoadSubnode(subnodeName)) return hit;
   }
-  if (ifMissing == IfMissing::Create) return AddSubnode(ctx, this, subnodeName);
+  if (ifMissing == IfMissing::Create) return AddSubnode(this, subnodeName);
   if (ifMissing == IfMissing::ReturnNull) return nullptr;
-  RaiseMissing(ctx, subnodeName);
+  RaiseMissing(subnodeName);
 }
 
-void ConfigNode::RaiseMissing(RunContext& ctx, std::string_view subnodeName) {
+void ConfigNode::RaiseMissing(std::string_view subnodeName) {
   if (this == Tree().profiles) {
     throw PlainError("unknown profile '" + std::string(subnodeName) + "' ('korvane -a list_profiles' lists them)");
   }
   std::string message = "Couldn't find node " + std::string(subnodeName);
-  if (this != Tree().root) message += " in " + GetFullName(ctx);
+  if (this != Tree().root) message += " in " + GetFullName();
   throw PlainError(message);
 }
 
-std::string ConfigNode::GetFullName(RunContext&) {
+std::string ConfigNode::GetFullName() {
   std::string path;
   for (const ConfigNode* node = this; node && node != Tree().root; node = node->parent) {
     if (node != this) path.insert(0, 1, '.');
@@ -313,7 +310,7 @@ std::string ConfigNode::GetFullName(RunContext&) {
   return path;
 }
 
-bool ConfigNode::IsInRootTree(RunContext&) {
+bool ConfigNode::IsInRootTree() {
   for (const ConfigNode* node = this; node; node = node->parent) {
     if (node == Tree().root) return true;
   }
@@ -386,8 +383,8 @@ void ConfigNode::SetType(NodeType newType) {
 
 // --- Reading: each getter converts from what is stored
 
-std::string_view ConfigNode::GetText(RunContext& ctx) {
-  EnsureLoaded(ctx);
+std::string_view ConfigNode::GetText() {
+  EnsureLoaded();
   switch (type) {
     case NodeType::String:
       return TextView();
@@ -404,11 +401,11 @@ std::string_view ConfigNode::GetText(RunContext& ctx) {
     case NodeType::Data:
       return value.data ? std::string_view((*value.data)->bytes) : std::string_view("");
     case NodeType::NodeReference: {
-      ConfigNode* target = GetNodeValue(ctx);
+      ConfigNode* target = GetNodeValue();
       if (!target) return "NULL";
       if (textCapacity == 0) referenceText = new std::string;
       textCapacity = 1;
-      return *referenceText = target->GetFullName(ctx);
+      return *referenceText = target->GetFullName();
     }
     case NodeType::None:
       break;
@@ -416,13 +413,13 @@ std::string_view ConfigNode::GetText(RunContext& ctx) {
   throw InternalError();
 }
 
-const char* ConfigNode::GetValueAsString(RunContext& ctx) {
+const char* ConfigNode::GetValueAsString() {
   if (type == NodeType::String && loaded) return value.text;
-  return GetText(ctx).data();
+  return GetText().data();
 }
 
-bool ConfigNode::GetBoolValue(RunContext& ctx) {
-  EnsureLoaded(ctx);
+bool ConfigNode::GetBoolValue() {
+  EnsureLoaded();
   switch (type) {
     case NodeType::String:
       return IsTrueText(TextView());
@@ -439,21 +436,21 @@ bool ConfigNode::GetBoolValue(RunContext& ctx) {
   }
 }
 
-int32_t ConfigNode::GetIntValue(RunContext& ctx) {
-  EnsureLoaded(ctx);
+int32_t ConfigNode::GetIntValue() {
+  EnsureLoaded();
   if (type == NodeType::String) return static_cast<int32_t>(strtol(value.text, nullptr, 10));
   return static_cast<int32_t>(GetNumber());
 }
 
-uint64_t ConfigNode::GetUint64Value(RunContext& ctx) {
-  EnsureLoaded(ctx);
+uint64_t ConfigNode::GetUint64Value() {
+  EnsureLoaded();
   if (type == NodeType::String) return strtoull(value.text, nullptr, 10);
   if (type == NodeType::Float) return Convert<uint64_t>(value.real);
   return static_cast<uint64_t>(GetNumber());
 }
 
-int64_t ConfigNode::GetInt64Value(RunContext& ctx) {
-  EnsureLoaded(ctx);
+int64_t ConfigNode::GetInt64Value() {
+  EnsureLoaded();
   if (type == NodeType::String) return static_cast<int64_t>(ParseSizeWithUnits(GetContext(), value.text));
   return GetNumber();
 }
@@ -473,8 +470,8 @@ int64_t ConfigNode::GetNumber() {
   }
 }
 
-double ConfigNode::GetFloatValue(RunContext& ctx) {
-  EnsureLoaded(ctx);
+double ConfigNode::GetFloatValue() {
+  EnsureLoaded();
   switch (type) {
     case NodeType::String:
       return strtod(value.text, nullptr);
@@ -490,10 +487,10 @@ double ConfigNode::GetFloatValue(RunContext& ctx) {
   }
 }
 
-ConfigNode* ConfigNode::GetNodeValue(RunContext& ctx) {
-  EnsureLoaded(ctx);
+ConfigNode* ConfigNode::GetNodeValue() {
+  EnsureLoaded();
   if (type == NodeType::NodeReference) return value.target && value.target->life == targetLife ? value.target : nullptr;
-  if (type == NodeType::String) return Tree().root->GetSubnodeByPath(ctx, TextView(), IfMissing::Raise);
+  if (type == NodeType::String) return Tree().root->GetSubnodeByPath(TextView(), IfMissing::Raise);
   if (type == NodeType::None) throw InternalError();
   return nullptr;
 }
@@ -510,13 +507,13 @@ std::shared_ptr<DataBuffer> ConfigNode::GetDataValue() {
 
 // --- Writing: each setter converts into the type of the node
 
-void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, TextKind kind) {
-  EnsureLoaded(ctx);
+void ConfigNode::SetValueFromString(std::string_view text, TextKind kind) {
+  EnsureLoaded();
   // The text may lie in a larger one, and the number functions need its end.
   auto terminated = [text] { return std::string(text); };
   switch (type) {
     case NodeType::String:
-      return SetStringValue(ctx, text, kind);
+      return SetStringValue(text, kind);
     case NodeType::Bool:
       value.integer = IsTrueText(text);
       return;
@@ -530,9 +527,9 @@ void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, Text
       value.real = strtod(terminated().c_str(), nullptr);
       return;
     case NodeType::Data:
-      return SetDataValue(ctx, std::make_shared<DataBuffer>(DataBuffer{std::string(text)}));
+      return SetDataValue(std::make_shared<DataBuffer>(DataBuffer{std::string(text)}));
     case NodeType::NodeReference:
-      return SetNodeReference(ctx, Tree().root->GetSubnodeByPath(ctx, text, IfMissing::Raise));
+      return SetNodeReference(Tree().root->GetSubnodeByPath(text, IfMissing::Raise));
     case NodeType::Table:
       if (!text.empty()) throw InternalError();
       value.number = 0;  // what a statement without rows gives is no table
@@ -543,8 +540,8 @@ void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, Text
 }
 
 template <class Number>
-void ConfigNode::StoreNumber(RunContext& ctx, Number n) {
-  EnsureLoaded(ctx);
+void ConfigNode::StoreNumber(Number n) {
+  EnsureLoaded();
   char text[maximumNumberLength + 1];
   switch (type) {
     case NodeType::String:
@@ -566,65 +563,65 @@ void ConfigNode::StoreNumber(RunContext& ctx, Number n) {
   }
 }
 
-void ConfigNode::SetBoolValue(RunContext& ctx, bool newValue) {
-  EnsureLoaded(ctx);
+void ConfigNode::SetBoolValue(bool newValue) {
+  EnsureLoaded();
   if (type == NodeType::String) return StoreText(newValue ? "true" : "false");
-  StoreNumber(ctx, static_cast<int64_t>(newValue));
+  StoreNumber(static_cast<int64_t>(newValue));
 }
 
-void ConfigNode::SetIntValue(RunContext& ctx, int64_t newValue) {
-  StoreNumber(ctx, newValue);
+void ConfigNode::SetIntValue(int64_t newValue) {
+  StoreNumber(newValue);
 }
 
-void ConfigNode::SetUint64Value(RunContext& ctx, uint64_t newValue) {
-  StoreNumber(ctx, newValue);
+void ConfigNode::SetUint64Value(uint64_t newValue) {
+  StoreNumber(newValue);
 }
 
-void ConfigNode::SetFloatValue(RunContext& ctx, double newValue) {
-  StoreNumber(ctx, newValue);
+void ConfigNode::SetFloatValue(double newValue) {
+  StoreNumber(newValue);
 }
 
-void ConfigNode::SetTableValue(RunContext& ctx, ::Table* table) {
-  EnsureLoaded(ctx);
+void ConfigNode::SetTableValue(::Table* table) {
+  EnsureLoaded();
   if (type == NodeType::String) return StoreText(table ? "[TABLE]" : "[NULL TABLE]");
   if (type != NodeType::Table) throw InternalError();
   value.table = table;
 }
 
-void ConfigNode::SetDataValue(RunContext& ctx, std::shared_ptr<DataBuffer> data) {
-  EnsureLoaded(ctx);
+void ConfigNode::SetDataValue(std::shared_ptr<DataBuffer> data) {
+  EnsureLoaded();
   if (type == NodeType::String) return StoreText(data ? std::string_view(data->bytes) : "");
   if (type != NodeType::Data) throw InternalError();
   SetType(NodeType::Data);
   if (data) value.data = new std::shared_ptr<DataBuffer>(std::move(data));
 }
 
-void ConfigNode::SetNodeValue(RunContext& ctx, ConfigNode* target) {
-  EnsureLoaded(ctx);
-  if (type == NodeType::String) return StoreText(target ? std::string_view(target->GetFullName(ctx)) : "NULL");
-  if (type == NodeType::NodeReference) return SetNodeReference(ctx, target);
+void ConfigNode::SetNodeValue(ConfigNode* target) {
+  EnsureLoaded();
+  if (type == NodeType::String) return StoreText(target ? std::string_view(target->GetFullName()) : "NULL");
+  if (type == NodeType::NodeReference) return SetNodeReference(target);
   if (type == NodeType::None || type == NodeType::Table || type == NodeType::Data) throw InternalError();
   value.number = 0;
 }
 
-void ConfigNode::SetStringValue(RunContext& ctx, std::string_view text, TextKind kind) {
-  EnsureLoaded(ctx);
-  if (IsOwnText(text)) return SetStringValue(ctx, std::string(text), kind);
+void ConfigNode::SetStringValue(std::string_view text, TextKind kind) {
+  EnsureLoaded();
+  if (IsOwnText(text)) return SetStringValue(std::string(text), kind);
   StoreText(text);
   isTemplate = kind == TextKind::Template;
 }
 
-void ConfigNode::AppendToStringValue(RunContext& ctx, std::string_view text, TextKind kind) {
-  EnsureLoaded(ctx);
-  if (IsOwnText(text)) return AppendToStringValue(ctx, std::string(text), kind);
+void ConfigNode::AppendToStringValue(std::string_view text, TextKind kind) {
+  EnsureLoaded();
+  if (IsOwnText(text)) return AppendToStringValue(std::string(text), kind);
   if (text.empty()) return;
-  if (type != NodeType::String) StoreText(std::string(GetText(ctx)));
+  if (type != NodeType::String) StoreText(std::string(GetText()));
   isTemplate = (isTemplate || TextView().empty()) && kind == TextKind::Template;
   AppendText(text);
 }
 
-void ConfigNode::SetNodeReference(RunContext& ctx, ConfigNode* target) {
-  EnsureLoaded(ctx);
+void ConfigNode::SetNodeReference(ConfigNode* target) {
+  EnsureLoaded();
   SetType(NodeType::NodeReference);
   value.target = target;
   if (!target) return;
@@ -632,34 +629,34 @@ void ConfigNode::SetNodeReference(RunContext& ctx, ConfigNode* target) {
   targetLife = target->life;
 }
 
-void ConfigNode::CopyValueFrom(RunContext& ctx, ConfigNode* source) {
-  source->EnsureLoaded(ctx);
+void ConfigNode::CopyValueFrom(ConfigNode* source) {
+  source->EnsureLoaded();
   switch (source->type) {
     case NodeType::String:
-      return SetValueFromString(ctx, source->TextView(), source->GetTextKind(ctx));
+      return SetValueFromString(source->TextView(), source->GetTextKind());
     case NodeType::Bool:
-      return SetBoolValue(ctx, source->value.integer != 0);
+      return SetBoolValue(source->value.integer != 0);
     case NodeType::Int:
-      return SetIntValue(ctx, source->value.integer);
+      return SetIntValue(source->value.integer);
     case NodeType::Uint64:
-      return SetUint64Value(ctx, source->value.number);
+      return SetUint64Value(source->value.number);
     case NodeType::Float:
-      return SetFloatValue(ctx, source->value.real);
+      return SetFloatValue(source->value.real);
     case NodeType::Table:
-      return SetTableValue(ctx, source->value.table);
+      return SetTableValue(source->value.table);
     case NodeType::Data:
-      return SetDataValue(ctx, source->GetDataValue());
+      return SetDataValue(source->GetDataValue());
     case NodeType::NodeReference:
-      return SetNodeValue(ctx, source->GetNodeValue(ctx));
+      return SetNodeValue(source->GetNodeValue());
     case NodeType::None:
       throw InternalError();
   }
 }
 
-void ConfigNode::CopyTypeAndValueFrom(RunContext& ctx, ConfigNode* source) {
+void ConfigNode::CopyTypeAndValueFrom(ConfigNode* source) {
   if (source == this) return;
-  source->EnsureLoaded(ctx);
-  EnsureLoaded(ctx);
+  source->EnsureLoaded();
+  EnsureLoaded();
   SetType(source->type);
-  if (source->type != NodeType::None) CopyValueFrom(ctx, source);
+  if (source->type != NodeType::None) CopyValueFrom(source);
 }

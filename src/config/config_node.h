@@ -43,7 +43,7 @@ class FieldSetDef {
   virtual ~FieldSetDef() = default;
   virtual void Load(RunContext& ctx) = 0;
   // Calls Load when the node, or one below it, was marked modified since the last time.
-  void RefreshIfStale(RunContext& ctx);
+  void RefreshIfStale();
 
   uint64_t stamp = 0;
   ConfigNode* node;
@@ -75,88 +75,88 @@ class alignas(64) ConfigNode {
   ConfigNode& operator=(const ConfigNode&) = delete;
 
   // --- Subnodes. A group that lies in a file is read on first access.
-  ConfigNode* FirstSubnode(RunContext& ctx);
+  ConfigNode* FirstSubnode();
   ConfigNode* NextSubnode();  // one cursor for each node: nested loops over one node use Subnodes()
-  unsigned GetSubnodeCount(RunContext& ctx);
-  ConfigNode* GetSubnodeByNumber(RunContext& ctx, unsigned n);  // raises when there are not so many
+  unsigned GetSubnodeCount();
+  ConfigNode* GetSubnodeByNumber(unsigned n);  // raises when there are not so many
   // The subnodes for a range-based for; the list must not change meanwhile.
-  const std::vector<ConfigNode*>& Subnodes(RunContext& ctx);
+  const std::vector<ConfigNode*>& Subnodes();
 
   // Puts the node in front of `before` or behind `after`; at the end when neither is given or found.
   // It must not be in another node's list.
-  void InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* before = nullptr, ConfigNode* after = nullptr,
+  void InsertSubnode(ConfigNode* node, ConfigNode* before = nullptr, ConfigNode* after = nullptr,
                      bool markModified = true);
-  void DetachSubnode(RunContext& ctx, ConfigNode* node);  // the node itself stays alive
+  void DetachSubnode(ConfigNode* node);  // the node itself stays alive
   // `order` holds all the subnodes, each once.
-  void ReorderSubnodes(RunContext& ctx, std::vector<ConfigNode*> order);
-  void DeleteAllSubnodes(RunContext& ctx);
-  void DeleteSubnode(RunContext& ctx, ConfigNode* node);
-  void DeleteNodeByPath(RunContext& ctx, const char* path);
+  void ReorderSubnodes(std::vector<ConfigNode*> order);
+  void DeleteAllSubnodes();
+  void DeleteSubnode(ConfigNode* node);
+  void DeleteNodeByPath(const char* path);
 
   // --- Paths. "a.b.c" from this node; ".x" from its parent; "*.x" anywhere below; "lang_..." in the current language.
-  ConfigNode* GetSubnodeByPath(RunContext& ctx, std::string_view path, IfMissing ifMissing = IfMissing::ReturnNull,
+  ConfigNode* GetSubnodeByPath(std::string_view path, IfMissing ifMissing = IfMissing::ReturnNull,
                                bool searchDescendants = false);
   // The direct subnode of exactly this name, or null; the first one when several have it.
   // For names that came from outside: nothing in them is a path, and no file is looked for.
-  ConfigNode* FindSubnode(RunContext& ctx, std::string_view name);
-  bool HasSubnode(RunContext& ctx, std::string_view path) { return GetSubnodeByPath(ctx, path) != nullptr; }
-  std::string GetFullName(RunContext& ctx);   // "a.b.c"; "" for the root
-  sstring GetValueFilePath(RunContext& ctx);  // LogAnalysisInfo/a/b.cfv for a.b
-  sstring GetFilePath(RunContext& ctx);       // the same with ".cfg"
-  bool IsInRootTree(RunContext& ctx);
-  void Load(RunContext& ctx);
-  void Unload(RunContext& ctx);  // the next access reads the file again
+  ConfigNode* FindSubnode(std::string_view name);
+  bool HasSubnode(std::string_view path) { return GetSubnodeByPath(path) != nullptr; }
+  std::string GetFullName();   // "a.b.c"; "" for the root
+  sstring GetValueFilePath();  // LogAnalysisInfo/a/b.cfv for a.b
+  sstring GetFilePath();       // the same with ".cfg"
+  bool IsInRootTree();
+  void Load();
+  void Unload();  // the next access reads the file again
   // Writes the node and all below it into its own file: a.b goes to LogAnalysisInfo/a/b.cfg.
-  void SaveToFile(RunContext& ctx);
+  void SaveToFile();
 
   // --- Name and value. Text pointers live until the value changes; the text of a number, until the next one is
   // read from the node.
   const char* GetName() const;
-  void SetName(RunContext& ctx, std::string_view newName);
+  void SetName(std::string_view newName);
   NodeType GetType() const { return type; }
   // The type alone; the value becomes empty, 0 or null.
   void SetType(NodeType newType);
-  const char* GetStringValue(RunContext& ctx) { return GetValueAsString(ctx); }
-  const char* GetValueAsString(RunContext& ctx);
+  const char* GetStringValue() { return GetValueAsString(); }
+  const char* GetValueAsString();
   // The same with its length, which costs no search for the end.
-  std::string_view GetText(RunContext& ctx);
+  std::string_view GetText();
   // A number can do nothing, and so it may become a part of a template.
-  TextKind GetTextKind(RunContext& ctx) {
-    EnsureLoaded(ctx);
+  TextKind GetTextKind() {
+    EnsureLoaded();
     return isTemplate || IsNumber(type) ? TextKind::Template : TextKind::Data;
   }
-  bool GetBoolValue(RunContext& ctx);
-  int32_t GetIntValue(RunContext& ctx);
-  uint64_t GetUint64Value(RunContext& ctx);
-  int64_t GetInt64Value(RunContext& ctx);  // of a text: a size with an optional unit
-  double GetFloatValue(RunContext& ctx);
-  ConfigNode* GetNodeValue(RunContext& ctx);  // null once the node referred to was deleted
+  bool GetBoolValue();
+  int32_t GetIntValue();
+  uint64_t GetUint64Value();
+  int64_t GetInt64Value();  // of a text: a size with an optional unit
+  double GetFloatValue();
+  ConfigNode* GetNodeValue();  // null once the node referred to was deleted
   ::Table* GetTableValue();
   std::shared_ptr<DataBuffer> GetDataValue();
 
   // These keep the node's type and convert the value to it.
-  void SetValueFromString(RunContext& ctx, std::string_view text, TextKind kind = TextKind::Data);
-  void SetBoolValue(RunContext& ctx, bool value);
-  void SetIntValue(RunContext& ctx, int64_t value);
-  void SetUint64Value(RunContext& ctx, uint64_t value);
-  void SetFloatValue(RunContext& ctx, double value);
-  void SetTableValue(RunContext& ctx, ::Table* table);
-  void SetDataValue(RunContext& ctx, std::shared_ptr<DataBuffer> data);
-  void SetNodeValue(RunContext& ctx, ConfigNode* target);
+  void SetValueFromString(std::string_view text, TextKind kind = TextKind::Data);
+  void SetBoolValue(bool value);
+  void SetIntValue(int64_t value);
+  void SetUint64Value(uint64_t value);
+  void SetFloatValue(double value);
+  void SetTableValue(::Table* table);
+  void SetDataValue(std::shared_ptr<DataBuffer> data);
+  void SetNodeValue(ConfigNode* target);
   // These change the type as well.
-  void SetStringValue(RunContext& ctx, std::string_view text, TextKind kind = TextKind::Data);
+  void SetStringValue(std::string_view text, TextKind kind = TextKind::Data);
   // Grows in place. A template stays one only when the new part is one, too.
-  void AppendToStringValue(RunContext& ctx, std::string_view text, TextKind kind = TextKind::Data);
-  void SetNodeReference(RunContext& ctx, ConfigNode* target);
-  void CopyValueFrom(RunContext& ctx, ConfigNode* source);         // converts into this node's type
-  void CopyTypeAndValueFrom(RunContext& ctx, ConfigNode* source);  // takes over the type, too
+  void AppendToStringValue(std::string_view text, TextKind kind = TextKind::Data);
+  void SetNodeReference(ConfigNode* target);
+  void CopyValueFrom(ConfigNode* source);         // converts into this node's type
+  void CopyTypeAndValueFrom(ConfigNode* source);  // takes over the type, too
 
   // --- Changes and copies
-  void MarkModified(RunContext& ctx, bool up = true, bool down = false);
+  void MarkModified(bool up = true, bool down = false);
   void ClearModified(bool down = false);
   bool IsModified() const { return modified; }
   uint64_t GetModificationStamp() const { return modificationStamp; }
-  ConfigNode* Clone(RunContext& ctx);  // detached
+  ConfigNode* Clone();  // detached
 
   ConfigNode* GetParent() const { return parent; }
   // The context that made it.
@@ -174,19 +174,19 @@ class alignas(64) ConfigNode {
   ~ConfigNode() = default;
   NodePool& Pool() const { return NodeBlock::Of(this).pool; }
   ProcessState& Tree() const { return GetContext().processState; }
-  void EnsureLoaded(RunContext& ctx) {
-    if (!loaded) Load(ctx);
+  void EnsureLoaded() {
+    if (!loaded) Load();
   }
-  ConfigNode* LookUp(RunContext& ctx, std::string_view path, IfMissing ifMissing);
-  ConfigNode* LookUpInDescendants(RunContext& ctx, std::string_view path);
-  ConfigNode* LookUpText(RunContext& ctx, std::string_view path, IfMissing ifMissing);
-  ConfigNode* GetDirectSubnode(RunContext& ctx, std::string_view subnodeName, IfMissing ifMissing);
-  ConfigNode* LoadSubnode(RunContext& ctx, std::string_view subnodeName);
-  ConfigNode* RestoreFromDefault(RunContext& ctx, std::string_view subnodeName);
-  sstring GetPathWithoutEnding(RunContext& ctx) const;
-  void ListFiles(RunContext& ctx, const sstring& path);
-  ConfigNode* AddFile(RunContext& ctx, std::string_view subnodeName, NodeFile kind);
-  [[noreturn]] void RaiseMissing(RunContext& ctx, std::string_view subnodeName);
+  ConfigNode* LookUp(std::string_view path, IfMissing ifMissing);
+  ConfigNode* LookUpInDescendants(std::string_view path);
+  ConfigNode* LookUpText(std::string_view path, IfMissing ifMissing);
+  ConfigNode* GetDirectSubnode(std::string_view subnodeName, IfMissing ifMissing);
+  ConfigNode* LoadSubnode(std::string_view subnodeName);
+  ConfigNode* RestoreFromDefault(std::string_view subnodeName);
+  sstring GetPathWithoutEnding() const;
+  void ListFiles(const sstring& path);
+  ConfigNode* AddFile(std::string_view subnodeName, NodeFile kind);
+  [[noreturn]] void RaiseMissing(std::string_view subnodeName);
   bool RemoveFromList(ConfigNode* node);
   void ReleaseValue();
   void StoreText(std::string_view text);
@@ -195,7 +195,7 @@ class alignas(64) ConfigNode {
   bool IsOwnText(std::string_view text) const;
   int64_t GetNumber();
   template <class Number>
-  void StoreNumber(RunContext& ctx, Number n);
+  void StoreNumber(Number n);
 
   NodeName* name = nullptr;
   ConfigNode* parent = nullptr;
@@ -235,15 +235,15 @@ class alignas(64) ConfigNode {
 };
 static_assert(sizeof(ConfigNode) == 128);
 
-inline void FieldSetDef::RefreshIfStale(RunContext&) {
+inline void FieldSetDef::RefreshIfStale() {
   if (stamp < node->GetModificationStamp()) Refresh();
 }
 
 // Nodes come from the pool of their context and go back to it with their whole subtree.
 ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name);  // not put into the parent's list
-ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name, std::string_view value = "");
+ConfigNode* AddSubnode(ConfigNode* parent, std::string_view name, std::string_view value = "");
 ConfigNode* NewStringNode(RunContext& ctx, std::string_view text);
-void DeleteNode(RunContext& ctx, ConfigNode* node);
+void DeleteNode(ConfigNode* node);
 
 // Remembers a node of the same context without keeping it alive: for cached look-ups.
 class WeakNode {
@@ -263,9 +263,9 @@ class WeakNode {
 // A detached node that is deleted at the end of its scope.
 class OwnedNode {
  public:
-  OwnedNode(RunContext&, ConfigNode* node) : node(node) {}
+  explicit OwnedNode(ConfigNode* node) : node(node) {}
   ~OwnedNode() {
-    if (node) DeleteNode(node->GetContext(), node);
+    if (node) DeleteNode(node);
   }
   OwnedNode(const OwnedNode&) = delete;
   OwnedNode& operator=(const OwnedNode&) = delete;

@@ -12,7 +12,7 @@
 
 namespace {
 
-DatabaseFieldType ReadType(RunContext& ctx, ConfigNode* node) {
+DatabaseFieldType ReadType(ConfigNode* node) {
   struct TypeName {
     const char* name;
     DatabaseFieldType type;
@@ -21,7 +21,7 @@ DatabaseFieldType ReadType(RunContext& ctx, ConfigNode* node) {
                                 {"int", DatabaseFieldType::Int},
                                 {"float", DatabaseFieldType::Float},
                                 {"unique", DatabaseFieldType::Unique}};
-  std::string_view text = OptionText(ctx, node, "type", "string");
+  std::string_view text = OptionText(node, "type", "string");
   for (const TypeName& known : names) {
     if (EqualsIgnoreCase(known.name, text)) return known.type;
   }
@@ -29,13 +29,12 @@ DatabaseFieldType ReadType(RunContext& ctx, ConfigNode* node) {
 }
 
 // How the values of a field are combined. Texts that say nothing known mean "none".
-Aggregation ReadAggregation(RunContext& ctx, ConfigNode* node, std::string_view name, DatabaseFieldType type) {
+Aggregation ReadAggregation(ConfigNode* node, std::string_view name, DatabaseFieldType type) {
   bool isInt = type == DatabaseFieldType::Int;
   const char* usual = isInt || type == DatabaseFieldType::Float ? "sum"
                       : type == DatabaseFieldType::Unique       ? "unique"
                                                                 : "none";
-  std::string_view text =
-      OptionText(ctx, node, "aggregation_operator", OptionText(ctx, node, "aggregation_method", usual));
+  std::string_view text = OptionText(node, "aggregation_operator", OptionText(node, "aggregation_method", usual));
   if (text == "count") return Aggregation::Count;
   if (text == "unique") return Aggregation::Unique;
   if (text == "sum" || text == "average") return isInt ? Aggregation::IntSum : Aggregation::Sum;
@@ -67,48 +66,47 @@ const char* IntegerTypeName(int bits) {
 
 }  // namespace
 
-void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
+void DatabaseFieldDef::Load(Profile& itsProfile) {
   profile = &itsProfile;
   name = node->GetName();
   sqlColumnName = "";
-  type = ReadType(ctx, node);
-  aggregation = ReadAggregation(ctx, node, name, type);
-  logFieldName = OptionText(ctx, node, "log_field", name.c_str());
+  type = ReadType(node);
+  aggregation = ReadAggregation(node, name, type);
+  logFieldName = OptionText(node, "log_field", name.c_str());
 
-  suppressTop = OptionInt(ctx, node, "suppress_top", 0);
-  suppressBottom = OptionInt(ctx, node, "suppress_bottom", 2);
+  suppressTop = OptionInt(node, "suppress_top", 0);
+  suppressBottom = OptionInt(node, "suppress_bottom", 2);
   alwaysIncludeBottomLevelItems =
-      OptionBool(ctx, node, "always_include_bottom_level_items", OptionBool(ctx, node, "always_include_leaves", false));
-  const LogFieldSet& logFields = profile->GetLogFields(ctx);
+      OptionBool(node, "always_include_bottom_level_items", OptionBool(node, "always_include_leaves", false));
+  const LogFieldSet& logFields = profile->GetLogFields();
   int logField = logFields.FindField(logFieldName);
   levels = logField != -1 ? ItemLevels(*this, logFields.GetField(logField)) : ItemLevels();
   caseSensitive = logField != -1 && logFields.GetField(logField).IsCaseSensitive();
 
-  fieldLength = OptionInt(ctx, node, "field_length", 65535);
-  integerTypeName = IntegerTypeName(OptionInt(ctx, node, "integer_bits", 0));
-  entriesField = OptionBool(ctx, node, "entries_field", false);
-  countsValues = OptionBool(ctx, node, "counts_values", false);
-  decimalComma = OptionBool(ctx, node, "decimal_comma", false);
+  fieldLength = OptionInt(node, "field_length", 65535);
+  integerTypeName = IntegerTypeName(OptionInt(node, "integer_bits", 0));
+  entriesField = OptionBool(node, "entries_field", false);
+  countsValues = OptionBool(node, "counts_values", false);
+  decimalComma = OptionBool(node, "decimal_comma", false);
 }
 
-int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {
-  return ::GetLogFieldNum(ctx, *profile, logFieldName);
+int DatabaseFieldDef::GetLogFieldNum() const {
+  return ::GetLogFieldNum(*profile, logFieldName);
 }
 
-const sstring& DatabaseFieldDef::GetSQLColumnName(RunContext& ctx) const {
-  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(profile->GetContext(), name, GetSQLServerType(ctx, *profile));
+const sstring& DatabaseFieldDef::GetSQLColumnName() const {
+  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(profile->GetContext(), name, GetSQLServerType(*profile));
   return sqlColumnName;
 }
 
 void DatabaseFieldSet::Load(Profile& profile) {
-  RunContext& ctx = profile.GetContext();
-  ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.fields");
+  ConfigNode* node = profile.GetNode()->GetSubnodeByPath("database.fields");
   if (!node) throw PlainError("Can't find node database.fields");
   numberOfName.clear();
-  FollowNodes(ctx, node, fields, retired);
-  for (auto& field : fields) field->Load(ctx, profile);
+  FollowNodes(node, fields, retired);
+  for (auto& field : fields) field->Load(profile);
   for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->GetName(), static_cast<int>(i));
-  FindNumbers(profile.GetLogFields(ctx));
+  FindNumbers(profile.GetLogFields());
 }
 
 int DatabaseFieldSet::FindField(std::string_view name) const {
@@ -187,7 +185,7 @@ bool DatabaseFieldSet::IsSessionField(int n) const {
 }
 
 const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx) {
-  return GetCurrentProfile(ctx).GetDatabaseFields(ctx);
+  return GetCurrentProfile(ctx).GetDatabaseFields();
 }
 
 int FindDatabaseField(RunContext& ctx, std::string_view name) {

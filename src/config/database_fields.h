@@ -21,12 +21,12 @@ enum class DatabaseFieldType { String = 1, Int = 2, Float = 3, Unique = 5 };
 class DatabaseFieldDef {
  public:
   explicit DatabaseFieldDef(ConfigNode* node) : node(node) {}
-  void Load(RunContext& ctx, Profile& itsProfile);
+  void Load(Profile& itsProfile);
 
   const char* GetName() const { return name.c_str(); }
   ConfigNode* GetNode() const { return node; }
   // The column that holds the field in the tables of the profile's SQL database.
-  const sstring& GetSQLColumnName(RunContext& ctx) const;
+  const sstring& GetSQLColumnName() const;
   DatabaseFieldType GetType() const { return type; }
   Aggregation GetAggregation() const { return aggregation; }
   // True for fields whose values are kept as items, with item numbers in the tables.
@@ -37,7 +37,7 @@ class DatabaseFieldDef {
 
   // The log field that feeds the database field. Asking for its number adds a missing log field to the profile.
   const char* GetLogFieldName() const { return logFieldName.c_str(); }
-  int GetLogFieldNum(RunContext& ctx) const;
+  int GetLogFieldNum() const;
 
   const ItemLevels& GetLevels() const { return levels; }
   // Which levels of a hierarchy the database keeps.

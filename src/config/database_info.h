@@ -18,16 +18,16 @@ class DatabaseInfo {
  public:
   explicit DatabaseInfo(const Profile& profile) : profile(profile) {}
   // The node "database_info". Its subnode "processed_filenames" always exists.
-  ConfigNode* GetNode(RunContext& ctx);
-  void Write(RunContext& ctx);
+  ConfigNode* GetNode();
+  void Write();
   // Another file of the database, beside info.cfg.
-  void WriteFile(RunContext& ctx, const char* name, std::string_view text);
+  void WriteFile(const char* name, std::string_view text);
   // The entries that the log had begun and not ended, as LogEntries writes them; empty when there were none. Writing
   // the info comes after saving them.
-  std::string ReadCollectedEntries(RunContext& ctx);
-  void SaveCollectedEntries(RunContext& ctx, std::string_view entries);
+  std::string ReadCollectedEntries();
+  void SaveCollectedEntries(std::string_view entries);
   // Forgets everything: for a database that is erased. The file is not touched.
-  void Clear(RunContext& ctx);
+  void Clear();
   // Another process may have written the file: it is read again when the node is next needed.
   void Refresh() { node.reset(); }
 
@@ -39,8 +39,8 @@ class DatabaseInfo {
   const std::string& GetFieldsOfNextBuild() const { return fieldsOfNextBuild; }
 
  private:
-  void Read(RunContext& ctx);
-  void NoteFieldsOfNextBuild(RunContext& ctx, ConfigNode* fields, ConfigNode* storedFields);
+  void Read();
+  void NoteFieldsOfNextBuild(ConfigNode* fields, ConfigNode* storedFields);
 
   const Profile& profile;
   std::unique_ptr<OwnedNode> node;  // null until it is needed

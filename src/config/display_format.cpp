@@ -25,11 +25,10 @@ constexpr size_t longestNumber = 350;
 
 std::string ReadDivider(RunContext& ctx, const std::string& name, const char* whenMissing) {
   ProcessState& state = ctx.processState;
-  ConfigNode* option = state.profile ? state.profile->GetSubnodeByPath(ctx, "output.number_" + name) : nullptr;
-  if (option && !option->GetText(ctx).empty())
-    return std::string(option->GetText(ctx) == "none" ? "" : option->GetText(ctx));
-  ConfigNode* text = state.root->GetSubnodeByPath(ctx, "lang_stats.numbers." + name);
-  return text ? text->GetStringValue(ctx) : whenMissing;
+  ConfigNode* option = state.profile ? state.profile->GetSubnodeByPath("output.number_" + name) : nullptr;
+  if (option && !option->GetText().empty()) return std::string(option->GetText() == "none" ? "" : option->GetText());
+  ConfigNode* text = state.root->GetSubnodeByPath("lang_stats.numbers." + name);
+  return text ? text->GetStringValue() : whenMissing;
 }
 
 const NumberDividers& GetDividers(RunContext& ctx) {
@@ -115,13 +114,13 @@ std::string KeepValue(RunContext&, const std::string& value) {
 
 std::string FormatDayOfWeek(RunContext& ctx, const std::string& value) {
   const bool isDay = value.size() == 1 && value[0] >= '1' && value[0] <= '7';  // "1" is Sunday
-  return GetNodeString(ctx, ctx.processState.root, "lang_stats.weekdays." + (isDay ? value : "corrupt_date_time"));
+  return GetNodeString(ctx.processState.root, "lang_stats.weekdays." + (isDay ? value : "corrupt_date_time"));
 }
 
 std::string FormatHourOfDay(RunContext& ctx, const std::string& value) {
   const std::string path = "lang_stats.hours." + std::to_string(atol(value.c_str()));
-  ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, path);
-  return name ? name->GetStringValue(ctx) : value;
+  ConfigNode* name = ctx.processState.root->GetSubnodeByPath(path);
+  return name ? name->GetStringValue() : value;
 }
 
 std::string Encrypt(RunContext&, const std::string& value) {
@@ -181,14 +180,14 @@ std::string FormatDuration(RunContext& ctx, double seconds, bool compact) {
   constexpr int64_t day = 24 * 60 * 60;
   // Scripts count with 32 bits: that is enough for the days.
   auto wholeSeconds = static_cast<int64_t>(std::clamp(seconds, 0.0, static_cast<double>(INT32_MAX) * day));
-  if (!hooks.expandText || !ctx.processState.root->HasSubnode(ctx, "lang_stats.duration.calculation"))
+  if (!hooks.expandText || !ctx.processState.root->HasSubnode("lang_stats.duration.calculation"))
     return FormatSecondsAsClock(wholeSeconds).c_str();
   ConfigNode* parameters = ctx.processState.volatileNode;
-  SetNodeInt(ctx, parameters, "duration_days", wholeSeconds / day);
-  SetNodeInt(ctx, parameters, "duration_hours", wholeSeconds % day / 3600);
-  SetNodeInt(ctx, parameters, "duration_minutes", wholeSeconds % 3600 / 60);
-  SetNodeInt(ctx, parameters, "duration_seconds", wholeSeconds % 60);
-  SetNodeBool(ctx, parameters, "duration_compact", compact);
+  SetNodeInt(parameters, "duration_days", wholeSeconds / day);
+  SetNodeInt(parameters, "duration_hours", wholeSeconds % day / 3600);
+  SetNodeInt(parameters, "duration_minutes", wholeSeconds % 3600 / 60);
+  SetNodeInt(parameters, "duration_seconds", wholeSeconds % 60);
+  SetNodeBool(parameters, "duration_compact", compact);
   return hooks.expandText(ctx, "$lang_stats.duration.calculation");
 }
 

@@ -9,12 +9,12 @@
 // Puts the definitions in the order of the nodes. A node keeps its definition object, and those of nodes that are gone
 // stay readable for whoever still holds them.
 template <class Def>
-void FollowNodes(RunContext& ctx, ConfigNode* parent, std::vector<std::unique_ptr<Def>>& defs,
+void FollowNodes(ConfigNode* parent, std::vector<std::unique_ptr<Def>>& defs,
                  std::vector<std::unique_ptr<Def>>& retired) {
   std::unordered_map<ConfigNode*, std::unique_ptr<Def>> known;
   for (auto& def : defs) known[def->GetNode()] = std::move(def);
   defs.clear();
-  for (ConfigNode* node : parent->Subnodes(ctx)) {
+  for (ConfigNode* node : parent->Subnodes()) {
     auto& def = known[node];
     defs.push_back(def ? std::move(def) : std::make_unique<Def>(node));
   }

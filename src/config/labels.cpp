@@ -5,9 +5,9 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 
-std::string GetNodeLabel(RunContext& ctx, ConfigNode* node) {
+std::string GetNodeLabel(ConfigNode* node) {
   for (const char* name : {"_label", "label"}) {
-    if (ConfigNode* label = node->FindSubnode(ctx, name)) return GetShownText(ctx, label);
+    if (ConfigNode* label = node->FindSubnode(name)) return GetShownText(label);
   }
   return node->GetName();
 }
@@ -21,8 +21,8 @@ std::string DescribeDateRangeText(RunContext& ctx, std::string_view date) {
   if (date[3] == '_') return std::string(date.substr(7, 4));
 
   std::string month(date.substr(3, 3));
-  if (ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.months_short." + month))
-    month = name->GetText(ctx);
+  if (ConfigNode* name = ctx.processState.root->GetSubnodeByPath("lang_stats.months_short." + month))
+    month = name->GetText();
   std::string label(date.substr(0, 3));
   label.append(month).append(date.substr(6));
   size_t monthEnd = 3 + month.size();
@@ -37,8 +37,8 @@ std::string DescribeDateRangeText(RunContext& ctx, std::string_view date) {
 std::string LabelDefaultPageUrl(RunContext& ctx, std::string_view url) {
   size_t page = std::min(url.find("/{default}"), url.find("/\\{default\\}"));
   if (page != url.npos) {
-    ConfigNode* label = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.miscellaneous.default_page");
-    return std::string(url.substr(0, page + 1)) + " " + (label ? label->GetStringValue(ctx) : "(default page)");
+    ConfigNode* label = ctx.processState.root->GetSubnodeByPath("lang_stats.miscellaneous.default_page");
+    return std::string(url.substr(0, page + 1)) + " " + (label ? label->GetStringValue() : "(default page)");
   }
   return std::string(url.substr(0, url.find("?sessionColumn(")));
 }

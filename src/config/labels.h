@@ -10,7 +10,7 @@ class RunContext;
 // Stored values and nodes as people read them.
 
 // The value of "_label" or "label" below the node, with its references replaced; else the node's name.
-std::string GetNodeLabel(RunContext& ctx, ConfigNode* node);
+std::string GetNodeLabel(ConfigNode* node);
 
 // "__/Mar/2024 __:__:__" gives "Mar/2024"; the months are those of the language.
 std::string DescribeDateRangeText(RunContext& ctx, std::string_view date);

@@ -13,24 +13,23 @@ namespace {
 
 sstring ChooseLanguage(RunContext& ctx) {
   ProcessState& state = ctx.processState;
-  for (std::string_view choice :
-       {OptionText(ctx, state.commandLine, "language"), OptionText(ctx, state.userNode, "language"),
-        OptionText(ctx, state.profile, "statistics.miscellaneous.language")}) {
+  for (std::string_view choice : {OptionText(state.commandLine, "language"), OptionText(state.userNode, "language"),
+                                  OptionText(state.profile, "statistics.miscellaneous.language")}) {
     if (!choice.empty()) return std::string(choice);
   }
-  return std::string(OptionText(ctx, state.preferences, "miscellaneous.language"));
+  return std::string(OptionText(state.preferences, "miscellaneous.language"));
 }
 
 // The module of exactly this name: it may come from a URL.
-ConfigNode* FindModule(RunContext& ctx, ConfigNode* modules, const sstring& name) {
-  return modules ? modules->FindSubnode(ctx, name) : nullptr;
+ConfigNode* FindModule(ConfigNode* modules, const sstring& name) {
+  return modules ? modules->FindSubnode(name) : nullptr;
 }
 
 void SetEntryName(RunContext& ctx) {
-  const std::string_view name = OptionText(ctx, ctx.processState.profile, "statistics.miscellaneous.entry_name", "hit");
+  const std::string_view name = OptionText(ctx.processState.profile, "statistics.miscellaneous.entry_name", "hit");
   const bool isDefault = name == "hit" || name == "default";
-  ctx.processState.internal->GetSubnodeByPath(ctx, "ENTRY_NAME", IfMissing::Create)
-      ->SetStringValue(ctx, isDefault ? "$DEFAULT_ENTRY_NAME" : name, TextKind::Template);
+  ctx.processState.internal->GetSubnodeByPath("ENTRY_NAME", IfMissing::Create)
+      ->SetStringValue(isDefault ? "$DEFAULT_ENTRY_NAME" : name, TextKind::Template);
 }
 
 const char* Architecture() {
@@ -47,9 +46,9 @@ void SelectCurrentLanguage(RunContext& ctx) {
   sstring name = ChooseLanguage(ctx);
   SetMessageParameter(ctx, "language", name);
 
-  state.currentLanguage = FindModule(ctx, state.language, name);
+  state.currentLanguage = FindModule(state.language, name);
   if (!state.currentLanguage) state.currentLanguage = state.fallbackLanguage;
-  state.currentDocs = FindModule(ctx, state.docs, name);
+  state.currentDocs = FindModule(state.docs, name);
   if (!state.currentDocs) {
     state.currentDocs = state.fallbackDocs;
     name = "english";
@@ -61,7 +60,7 @@ void SelectCurrentLanguage(RunContext& ctx) {
 void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const sstring& userAgent) {
   ConfigNode* internal = ctx.processState.internal;
   auto set = [&ctx, internal](const char* name, const sstring& value) {
-    internal->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value);
+    internal->GetSubnodeByPath(name, IfMissing::Create)->SetStringValue(value);
   };
   set("_VERSION", GetVersionString());
   set("VERSION", GetVersionString());
@@ -82,8 +81,8 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
   set("HTTP_USER_AGENT", userAgent);
   set("SQL_INT_NULL", "2147483647");
   for (const char* name : {"SUPPORT_EMAIL", "PRODUCT_URL", "PURCHASE_URL", "COPYRIGHT_HOLDER"}) {
-    ConfigNode* text = ctx.processState.root->GetSubnodeByPath(ctx, std::string("lang_stats.") + name);
-    set(name, text ? text->GetStringValue(ctx) : "");
+    ConfigNode* text = ctx.processState.root->GetSubnodeByPath(std::string("lang_stats.") + name);
+    set(name, text ? text->GetStringValue() : "");
   }
 }
 
@@ -95,15 +94,15 @@ void SetCurrentProfile(RunContext& ctx, ConfigNode* profile) {
 
 void SetScriptGlobal(RunContext& ctx, std::string_view name, std::string_view value, TextKind kind) {
   ConfigNode* language = ctx.processState.currentLanguage;
-  language->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value, kind);
+  language->GetSubnodeByPath(name, IfMissing::Create)->SetStringValue(value, kind);
 }
 
 sstring GetNodeValueOrName(RunContext& ctx, const sstring& name) {
-  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, name);
-  return node ? sstring(node->GetStringValue(ctx)) : name;
+  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(name);
+  return node ? sstring(node->GetStringValue()) : name;
 }
 
 std::string GetFieldDisplayName(RunContext& ctx, std::string_view field) {
-  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath(ctx, "FIELD_NAME_" + std::string(field));
-  return std::string(node ? node->GetText(ctx) : field);
+  ConfigNode* node = ctx.processState.currentLanguage->GetSubnodeByPath("FIELD_NAME_" + std::string(field));
+  return std::string(node ? node->GetText() : field);
 }

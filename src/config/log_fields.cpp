@@ -35,22 +35,22 @@ constexpr LogFieldTypeName logFieldTypeNames[] = {
 
 // What the program derives is not a change that the user made: it never marks the profile modified.
 void SetDerivedOption(RunContext& ctx, ConfigNode* field, const char* name, std::string_view value) {
-  ConfigNode* option = field->FindSubnode(ctx, name);
+  ConfigNode* option = field->FindSubnode(name);
   if (!option) {
     option = NewNode(ctx, field, name);
-    field->InsertSubnode(ctx, option, nullptr, nullptr, false);
+    field->InsertSubnode(option, nullptr, nullptr, false);
   }
-  option->SetStringValue(ctx, value, TextKind::Template);
+  option->SetStringValue(value, TextKind::Template);
 }
 
 ConfigNode* SetUpDerivedField(RunContext& ctx, ConfigNode* fields, const char* name, const char* type,
                               std::string_view source) {
-  ConfigNode* field = fields->FindSubnode(ctx, name);
+  ConfigNode* field = fields->FindSubnode(name);
   if (!field) {
     field = NewNode(ctx, fields, name);
-    fields->InsertSubnode(ctx, field, nullptr, nullptr, false);
+    fields->InsertSubnode(field, nullptr, nullptr, false);
   }
-  if (!field->FindSubnode(ctx, "label")) {
+  if (!field->FindSubnode("label")) {
     SetDerivedOption(ctx, field, "label", std::string("$lang_stats.field_labels.") + name);
   }
   SetDerivedOption(ctx, field, "type", type);
@@ -60,9 +60,9 @@ ConfigNode* SetUpDerivedField(RunContext& ctx, ConfigNode* fields, const char* n
 
 }  // namespace
 
-void LogFieldDef::Load(RunContext& ctx) {
+void LogFieldDef::Load() {
   name = node->GetName();
-  std::string_view typeName = OptionText(ctx, node, "type", "flat");
+  std::string_view typeName = OptionText(node, "type", "flat");
   const LogFieldTypeName* known = nullptr;
   for (const auto& candidate : logFieldTypeNames) {
     if (EqualsIgnoreCase(candidate.name, typeName)) {
@@ -72,45 +72,45 @@ void LogFieldDef::Load(RunContext& ctx) {
   }
   if (!known) throw Error("$lang_messages.ERROR_UNKNOWN_LOG_FIELD_TYPE", {typeName, name});
   type = known->type;
-  index = OptionInt(ctx, node, "index", 0);
-  subindex = OptionInt(ctx, node, "subindex", 0);
+  index = OptionInt(node, "index", 0);
+  subindex = OptionInt(node, "subindex", 0);
 
-  ConfigNode* dividers = node->FindSubnode(ctx, "hierarchy_dividers");
+  ConfigNode* dividers = node->FindSubnode("hierarchy_dividers");
   if (!dividers && typeName == "hierarchical") {
     throw PlainError("No hierarchy_dividers specified for hierarchical field " + std::string(name));
   }
-  hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers->GetStringValue(ctx) : "/";
-  caseSensitive = OptionBool(ctx, node, "case_sensitive", false);
-  leftToRight = OptionBool(ctx, node, "left_to_right", true);
+  hierarchyDividers = type == LogFieldType::Url ? "/?" : dividers ? dividers->GetStringValue() : "/";
+  caseSensitive = OptionBool(node, "case_sensitive", false);
+  leftToRight = OptionBool(node, "left_to_right", true);
 }
 
-LineFormat GetLineFormat(RunContext& ctx, const Profile& profile) {
-  ConfigNode* format = profile.GetNode()->GetSubnodeByPath(ctx, "log.format");
-  if (OptionBool(ctx, format, "parse_only_with_filters", false)) return LineFormat::Script;
-  std::string_view expression = OptionText(ctx, format, "parsing_regular_expression");
+LineFormat GetLineFormat(const Profile& profile) {
+  ConfigNode* format = profile.GetNode()->GetSubnodeByPath("log.format");
+  if (OptionBool(format, "parse_only_with_filters", false)) return LineFormat::Script;
+  std::string_view expression = OptionText(format, "parsing_regular_expression");
   return expression.empty() || expression == ".*" ? LineFormat::Columns : LineFormat::Pattern;
 }
 
 void LogFieldSet::Load(Profile& profile) {
   RunContext& ctx = profile.GetContext();
-  node = profile.GetNode()->GetSubnodeByPath(ctx, "log.fields");
+  node = profile.GetNode()->GetSubnodeByPath("log.fields");
   if (!node) throw PlainError("Can't find node log.fields");
-  hasColumns = GetLineFormat(ctx, profile) == LineFormat::Columns;
-  ReadFields(ctx);
+  hasColumns = GetLineFormat(profile) == LineFormat::Columns;
+  ReadFields();
   AddDateTime(ctx);
   AddDerivedFields(ctx);
-  ReadFields(ctx);
-  FindSessionFields(ctx, profile);
+  ReadFields();
+  FindSessionFields(profile);
 }
 
-void LogFieldSet::ReadFields(RunContext& ctx) {
+void LogFieldSet::ReadFields() {
   numberOfName.clear();
-  FollowNodes(ctx, node, fields, retired);
-  for (auto& field : fields) field->Load(ctx);
+  FollowNodes(node, fields, retired);
+  for (auto& field : fields) field->Load();
   for (size_t i = 0; i < fields.size(); i++) numberOfName.emplace(fields[i]->name, static_cast<int>(i));
   for (auto& field : fields) {
-    field->firstSource = FindField(OptionText(ctx, field->node, "derived_from_1", ""));
-    field->secondSource = FindField(OptionText(ctx, field->node, "derived_from_2", ""));
+    field->firstSource = FindField(OptionText(field->node, "derived_from_1", ""));
+    field->secondSource = FindField(OptionText(field->node, "derived_from_2", ""));
   }
   FindNumbers();
 }
@@ -162,7 +162,7 @@ void LogFieldSet::AddDateTime(RunContext& ctx) {
   if (source != numbers.time && numbers.time != -1) {
     SetDerivedOption(ctx, dateTime, "derived_from_2", fields[numbers.time]->name);
   }
-  ReadFields(ctx);
+  ReadFields();
 }
 
 void LogFieldSet::AddDerivedFields(RunContext& ctx) {
@@ -180,7 +180,7 @@ void LogFieldSet::AddDerivedFields(RunContext& ctx) {
   }
 }
 
-void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
+void LogFieldSet::FindSessionFields(const Profile& profile) {
   struct Choice {
     const char* option;
     int LogFieldNumbers::*number;
@@ -192,24 +192,24 @@ void LogFieldSet::FindSessionFields(RunContext& ctx, const Profile& profile) {
       {"log.field_options.sessions_id_field", &LogFieldNumbers::sessionId},
   };
   for (const Choice& choice : choices) {
-    ConfigNode* option = profile.GetNode()->GetSubnodeByPath(ctx, choice.option);
-    const std::string name = option ? GetShownText(ctx, option) : "";
+    ConfigNode* option = profile.GetNode()->GetSubnodeByPath(choice.option);
+    const std::string name = option ? GetShownText(option) : "";
     if (!name.empty() && !(name == "none")) numbers.*choice.number = FindField(name);
   }
 }
 
-int GetLogFieldNum(RunContext& ctx, Profile& profile, std::string_view name) {
+int GetLogFieldNum(Profile& profile, std::string_view name) {
   if (name.find('.') != std::string_view::npos) {
     throw PlainError("Log field name '" + std::string(name) + "' contains a dot (.)");
   }
-  int number = profile.GetLogFields(ctx).FindField(name);
+  int number = profile.GetLogFields().FindField(name);
   if (number != -1) return number;
-  AddSubnode(ctx, profile.GetNode()->GetSubnodeByPath(ctx, "log.fields"), name)->MarkModified(ctx);
-  return profile.GetLogFields(ctx).FindField(name);
+  AddSubnode(profile.GetNode()->GetSubnodeByPath("log.fields"), name)->MarkModified();
+  return profile.GetLogFields().FindField(name);
 }
 
 const LogFieldSet& GetLogFieldSet(RunContext& ctx) {
-  return GetCurrentProfile(ctx).GetLogFields(ctx);
+  return GetCurrentProfile(ctx).GetLogFields();
 }
 
 int FindLogField(RunContext& ctx, std::string_view name) {

@@ -30,14 +30,14 @@ enum class LogFieldType {
 
 // How the lines of a log become fields: columns by their numbers, groups of a regular expression, or only by filters.
 enum class LineFormat : uint8_t { Columns, Pattern, Script };
-LineFormat GetLineFormat(RunContext& ctx, const Profile& profile);
+LineFormat GetLineFormat(const Profile& profile);
 
 // One field of a parsed log line, as its node under "log.fields" describes it. The set that holds
 // the definitions keeps them up to date.
 class LogFieldDef {
  public:
   explicit LogFieldDef(ConfigNode* node) : node(node) {}
-  void Load(RunContext& ctx);
+  void Load();
 
   const char* GetName() const { return name.c_str(); }
   ConfigNode* GetNode() const { return node; }
@@ -103,12 +103,12 @@ class LogFieldSet {
   const LogFieldNumbers& Numbers() const { return numbers; }
 
  private:
-  void ReadFields(RunContext& ctx);
+  void ReadFields();
   void FindNumbers();
   bool IsDelivered(int field) const;
   void AddDateTime(RunContext& ctx);
   void AddDerivedFields(RunContext& ctx);
-  void FindSessionFields(RunContext& ctx, const Profile& profile);
+  void FindSessionFields(const Profile& profile);
 
   ConfigNode* node = nullptr;  // "log.fields" of the profile
   bool hasColumns = true;
@@ -120,7 +120,7 @@ class LogFieldSet {
 
 // The number of the field of exactly this name; an unknown one is added to the log fields of the profile. Raises for a
 // name with a dot.
-int GetLogFieldNum(RunContext& ctx, Profile& profile, std::string_view name);
+int GetLogFieldNum(Profile& profile, std::string_view name);
 
 // --- For built-ins and the parser of scripts: those of the current profile.
 const LogFieldSet& GetLogFieldSet(RunContext& ctx);

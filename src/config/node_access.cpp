@@ -8,72 +8,72 @@
 
 namespace {
 
-ConfigNode* GetOptionNode(RunContext& ctx, ConfigNode* base, std::string_view path, IfMissing ifMissing) {
+ConfigNode* GetOptionNode(ConfigNode* base, std::string_view path, IfMissing ifMissing) {
   if (!base) throw PlainError("Attempt to access NULL configuration node \"" + std::string(path) + "\"");
-  return base->GetSubnodeByPath(ctx, path, ifMissing);
+  return base->GetSubnodeByPath(path, ifMissing);
 }
 
 // Values of the program's own, such as "_label", do not make a group worth saving.
-void MarkChanged(RunContext& ctx, ConfigNode* node) {
-  if (node->GetName()[0] != '_') node->MarkModified(ctx);
+void MarkChanged(ConfigNode* node) {
+  if (node->GetName()[0] != '_') node->MarkModified();
 }
 
 }  // namespace
 
-const char* GetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path) {
-  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetValueAsString(ctx);
+const char* GetNodeString(ConfigNode* base, std::string_view path) {
+  return GetOptionNode(base, path, IfMissing::Raise)->GetValueAsString();
 }
 
-bool GetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path) {
-  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetBoolValue(ctx);
+bool GetNodeBool(ConfigNode* base, std::string_view path) {
+  return GetOptionNode(base, path, IfMissing::Raise)->GetBoolValue();
 }
 
-int32_t GetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path) {
-  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetIntValue(ctx);
+int32_t GetNodeInt(ConfigNode* base, std::string_view path) {
+  return GetOptionNode(base, path, IfMissing::Raise)->GetIntValue();
 }
 
-double GetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path) {
-  return GetOptionNode(ctx, base, path, IfMissing::Raise)->GetFloatValue(ctx);
+double GetNodeFloat(ConfigNode* base, std::string_view path) {
+  return GetOptionNode(base, path, IfMissing::Raise)->GetFloatValue();
 }
 
-std::string_view OptionText(RunContext& ctx, ConfigNode* group, std::string_view path, std::string_view whenMissing) {
-  ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
-  return option ? option->GetValueAsString(ctx) : whenMissing;
+std::string_view OptionText(ConfigNode* group, std::string_view path, std::string_view whenMissing) {
+  ConfigNode* option = group ? group->GetSubnodeByPath(path) : nullptr;
+  return option ? option->GetValueAsString() : whenMissing;
 }
 
-bool OptionBool(RunContext& ctx, ConfigNode* group, std::string_view path, bool whenMissing) {
-  ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
-  return option ? option->GetBoolValue(ctx) : whenMissing;
+bool OptionBool(ConfigNode* group, std::string_view path, bool whenMissing) {
+  ConfigNode* option = group ? group->GetSubnodeByPath(path) : nullptr;
+  return option ? option->GetBoolValue() : whenMissing;
 }
 
-int32_t OptionInt(RunContext& ctx, ConfigNode* group, std::string_view path, int32_t whenMissing) {
-  ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
-  return option ? option->GetIntValue(ctx) : whenMissing;
+int32_t OptionInt(ConfigNode* group, std::string_view path, int32_t whenMissing) {
+  ConfigNode* option = group ? group->GetSubnodeByPath(path) : nullptr;
+  return option ? option->GetIntValue() : whenMissing;
 }
 
-void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value, TextKind kind) {
-  ConfigNode* node = GetOptionNode(ctx, base, path, IfMissing::Create);
-  node->SetStringValue(ctx, value, kind);
-  MarkChanged(ctx, node);
+void SetNodeString(ConfigNode* base, std::string_view path, std::string_view value, TextKind kind) {
+  ConfigNode* node = GetOptionNode(base, path, IfMissing::Create);
+  node->SetStringValue(value, kind);
+  MarkChanged(node);
 }
 
-void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_t value) {
-  SetNodeString(ctx, base, path, std::to_string(value));
+void SetNodeInt(ConfigNode* base, std::string_view path, int64_t value) {
+  SetNodeString(base, path, std::to_string(value));
 }
 
-void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value) {
-  SetNodeString(ctx, base, path, value ? "true" : "false");
+void SetNodeBool(ConfigNode* base, std::string_view path, bool value) {
+  SetNodeString(base, path, value ? "true" : "false");
 }
 
 ConfigNode* ReadGroupAgain(RunContext& ctx, std::string_view name) {
   ConfigNode* root = ctx.processState.root;
-  if (ConfigNode* old = root->FindSubnode(ctx, name)) root->DeleteSubnode(ctx, old);
-  return root->GetSubnodeByPath(ctx, name, IfMissing::Create);
+  if (ConfigNode* old = root->FindSubnode(name)) root->DeleteSubnode(old);
+  return root->GetSubnodeByPath(name, IfMissing::Create);
 }
 
 ConfigNode* FindOption(RunContext& ctx, ConfigNode* profile, std::string_view path) {
   for (ConfigNode* group : {profile, ctx.processState.preferences}) {
-    ConfigNode* option = group ? group->GetSubnodeByPath(ctx, path) : nullptr;
+    ConfigNode* option = group ? group->GetSubnodeByPath(path) : nullptr;
     if (option) return option;
   }
   return nullptr;
@@ -85,25 +85,25 @@ ConfigNode* FindOption(RunContext& ctx, std::string_view path) {
 
 const char* GetOption(RunContext& ctx, std::string_view path, const char* whenMissing) {
   ConfigNode* option = FindOption(ctx, path);
-  return option ? option->GetValueAsString(ctx) : whenMissing;
+  return option ? option->GetValueAsString() : whenMissing;
 }
 
 bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing) {
   ConfigNode* option = FindOption(ctx, path);
-  return option ? option->GetBoolValue(ctx) : whenMissing;
+  return option ? option->GetBoolValue() : whenMissing;
 }
 
 int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing) {
   ConfigNode* option = FindOption(ctx, path);
-  return option ? option->GetIntValue(ctx) : whenMissing;
+  return option ? option->GetIntValue() : whenMissing;
 }
 
-std::string GetShownText(RunContext& ctx, ConfigNode* node) {
-  if (node->GetTextKind(ctx) == TextKind::Data || !hooks.expandNode) return std::string(node->GetText(ctx));
+std::string GetShownText(ConfigNode* node) {
+  if (node->GetTextKind() == TextKind::Data || !hooks.expandNode) return std::string(node->GetText());
   return hooks.expandNode(node->GetContext(), node);
 }
 
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value) {
   if (ConfigNode* parameters = ctx.processState.volatileNode)
-    parameters->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value);
+    parameters->GetSubnodeByPath(name, IfMissing::Create)->SetStringValue(value);
 }

@@ -8,21 +8,19 @@
 // Reading and writing options by path: how the whole program reads its configuration.
 // Readers raise when the option is missing; writers create the path and mark it modified
 // (but not below a name that begins with an underscore).
-const char* GetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path);
-bool GetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path);
-int32_t GetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path);
-double GetNodeFloat(RunContext& ctx, ConfigNode* base, std::string_view path);
+const char* GetNodeString(ConfigNode* base, std::string_view path);
+bool GetNodeBool(ConfigNode* base, std::string_view path);
+int32_t GetNodeInt(ConfigNode* base, std::string_view path);
+double GetNodeFloat(ConfigNode* base, std::string_view path);
 
 // The same for what may be missing, or lie below a group that is missing (null).
-std::string_view OptionText(RunContext& ctx, ConfigNode* group, std::string_view path,
-                            std::string_view whenMissing = "");
-bool OptionBool(RunContext& ctx, ConfigNode* group, std::string_view path, bool whenMissing);
-int32_t OptionInt(RunContext& ctx, ConfigNode* group, std::string_view path, int32_t whenMissing);
+std::string_view OptionText(ConfigNode* group, std::string_view path, std::string_view whenMissing = "");
+bool OptionBool(ConfigNode* group, std::string_view path, bool whenMissing);
+int32_t OptionInt(ConfigNode* group, std::string_view path, int32_t whenMissing);
 
-void SetNodeString(RunContext& ctx, ConfigNode* base, std::string_view path, std::string_view value,
-                   TextKind kind = TextKind::Data);
-void SetNodeInt(RunContext& ctx, ConfigNode* base, std::string_view path, int64_t value);
-void SetNodeBool(RunContext& ctx, ConfigNode* base, std::string_view path, bool value);
+void SetNodeString(ConfigNode* base, std::string_view path, std::string_view value, TextKind kind = TextKind::Data);
+void SetNodeInt(ConfigNode* base, std::string_view path, int64_t value);
+void SetNodeBool(ConfigNode* base, std::string_view path, bool value);
 
 // A group of the root, such as "users", as its file has it now: others may have saved it since this run read it.
 ConfigNode* ReadGroupAgain(RunContext& ctx, std::string_view name);
@@ -38,7 +36,7 @@ bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing);
 int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing);
 
 // The text of a node as people see it: the references in a template give way to their values.
-std::string GetShownText(RunContext& ctx, ConfigNode* node);
+std::string GetShownText(ConfigNode* node);
 
 // Sets volatile.<name>, to which the text of a message refers. It is data, whatever it holds.
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value);

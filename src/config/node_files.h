@@ -6,15 +6,15 @@
 
 // Reads a configuration file into the node. A name with a "/" is a path; any other is a profile's, with or without
 // ".cfg". A file that does not exist is an error.
-void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgKind kind = CfgKind::Text);
+void ReadConfigFile(ConfigNode* node, const sstring& name, CfgKind kind = CfgKind::Text);
 
 // Writes the node into a file, with the permissions of a profile: with the comments of the old file, and without the
 // options that were given for this run. The old file is replaced when the new one is complete.
-void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path);
+void WriteConfigFile(ConfigNode* node, const sstring& path);
 
 // Saves the preferences, the schedule and the profiles that are marked modified, and clears the marks of the whole
 // tree.
 void SaveModifiedNodes(RunContext& ctx);
 
 // Deletes the file of a profile, and lets go of it as the current one. Its node stays.
-void DeleteProfileFile(RunContext& ctx, ConfigNode* profile);
+void DeleteProfileFile(ConfigNode* profile);

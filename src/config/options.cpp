@@ -20,10 +20,10 @@ namespace {
 // Enters the short names that are declared below a group of option_info. `path` is the option that the group describes.
 void AddOptionShortcuts(RunContext& ctx, ConfigNode* group, const std::string& path) {
   OptionShortcuts& shortcuts = ctx.State<ConfigState>().optionShortcuts;
-  for (ConfigNode* option : group->Subnodes(ctx)) {
+  for (ConfigNode* option : group->Subnodes()) {
     std::string optionPath = path + option->GetName();
     for (const char* key : {"shortcut", "shortcut2"}) {
-      if (ConfigNode* shortcut = option->FindSubnode(ctx, key)) shortcuts[shortcut->GetStringValue(ctx)] = optionPath;
+      if (ConfigNode* shortcut = option->FindSubnode(key)) shortcuts[shortcut->GetStringValue()] = optionPath;
     }
     AddOptionShortcuts(ctx, option, optionPath + ".");
   }
@@ -36,11 +36,11 @@ void AddOptionShortcuts(RunContext& ctx, ConfigNode* group, const std::string& p
 // Whether a group that describes options has one of this path. Where the group is a list, every name is good: the list
 // is empty there, or its entries have numbers.
 bool Describes(RunContext& ctx, std::string_view groupPath, std::string_view path) {
-  ConfigNode* group = ctx.processState.root->GetSubnodeByPath(ctx, groupPath);
-  while (group && !path.empty() && !group->Subnodes(ctx).empty()) {
+  ConfigNode* group = ctx.processState.root->GetSubnodeByPath(groupPath);
+  while (group && !path.empty() && !group->Subnodes().empty()) {
     const std::string_view name = path.substr(0, path.find('.'));
     if (IsAllDigits(name)) return true;
-    group = group->FindSubnode(ctx, name);
+    group = group->FindSubnode(name);
     path.remove_prefix(std::min(path.size(), name.size() + 1));
   }
   return group != nullptr;
@@ -51,26 +51,26 @@ bool Describes(RunContext& ctx, std::string_view groupPath, std::string_view pat
 ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
   ProcessState& state = ctx.processState;
   const std::string group = path.substr(0, path.find('.'));
-  const bool isInPreferences = state.preferences->FindSubnode(ctx, group) != nullptr;
+  const bool isInPreferences = state.preferences->FindSubnode(group) != nullptr;
   if (group == "preferences" || isInPreferences) {
     const std::string described = (isInPreferences ? "preferences." : "") + path;
     if (Describes(ctx, "default", described) || Describes(ctx, "option_info", described)) {
-      return state.root->GetSubnodeByPath(ctx, described, IfMissing::Create);
+      return state.root->GetSubnodeByPath(described, IfMissing::Create);
     }
     if (!isInPreferences || !Describes(ctx, "default.default_profile", group)) RaiseUnknownOption(path);
   }
-  const ConfigNode* ofRun = state.root->FindSubnode(ctx, group);
+  const ConfigNode* ofRun = state.root->FindSubnode(group);
   const bool isInProfile = (!ofRun || ofRun == state.databaseNode) && Describes(ctx, "default.default_profile", group);
   if (!isInProfile) {
     if (!ofRun && !Describes(ctx, "option_info", group)) RaiseUnknownOption(path);
-    return state.root->GetSubnodeByPath(ctx, path, IfMissing::Create);
+    return state.root->GetSubnodeByPath(path, IfMissing::Create);
   }
 
   if (!Describes(ctx, "default.default_profile", path) && !Describes(ctx, "option_info.profile", path)) {
     RaiseUnknownOption(path);
   }
   if (!state.profile) throw PlainError("'" + path + "' is an option of profiles: name the profile with -p");
-  return state.profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
+  return state.profile->GetSubnodeByPath(path, IfMissing::Create);
 }
 
 struct OptionTarget {
@@ -82,11 +82,11 @@ OptionTarget FindTarget(RunContext& ctx, const std::string& name) {
   ProcessState& state = ctx.processState;
   std::string path = GetOptionPathFromShortcut(ctx, name);
   if (!path.empty()) {
-    const bool isNew = !state.root->GetSubnodeByPath(ctx, path);
-    return {state.root->GetSubnodeByPath(ctx, path, IfMissing::Create), isNew};
+    const bool isNew = !state.root->GetSubnodeByPath(path);
+    return {state.root->GetSubnodeByPath(path, IfMissing::Create), isNew};
   }
   for (ConfigNode* group : {state.profile, state.commandLine, state.preferences, state.root}) {
-    ConfigNode* option = group ? group->GetSubnodeByPath(ctx, name) : nullptr;
+    ConfigNode* option = group ? group->GetSubnodeByPath(name) : nullptr;
     if (option) return {option, false};
   }
   if (name.find('.') == name.npos || name.starts_with('.') || name.ends_with('.')) RaiseUnknownOption(name);
@@ -101,9 +101,9 @@ bool IsNumberText(std::string_view text) {
 // Refuses values that would have no effect, or another one than meant.
 void CheckValue(RunContext& ctx, const std::string& name, const OptionTarget& target, const std::string& value) {
   if (target.isNew) return;
-  const std::string_view present = target.node->GetText(ctx);
-  if (present.empty() && target.node->GetSubnodeCount(ctx) > 0) {
-    const std::string_view first = target.node->GetSubnodeByNumber(ctx, 0)->GetName();
+  const std::string_view present = target.node->GetText();
+  if (present.empty() && target.node->GetSubnodeCount() > 0) {
+    const std::string_view first = target.node->GetSubnodeByNumber(0)->GetName();
     throw PlainError("'" + name + "' is a group of options. Name one of them, such as " + name + "." +
                      std::string(first));
   }
@@ -136,10 +136,10 @@ class UnchangedFiles {
   std::vector<ConfigNode*> unchanged;
 };
 
-void SetGroup(RunContext& ctx, ConfigNode* target, std::string text) {
+void SetGroup(ConfigNode* target, std::string text) {
   text = ReplaceAll(text, "%20", " ");
   text = ReplaceAll(text, "\\", "\\\\");
-  ParseConfigText(ctx, target, text, "group pair node", CfgKind::Option);
+  ParseConfigText(target, text, "group pair node", CfgKind::Option);
 }
 
 bool IsNameOfProfileOption(std::string_view name) {
@@ -157,42 +157,42 @@ int GetTurn(RunContext& ctx, std::string_view name) {
 // The name of the profile that is meant: that of its file, or what the program has made of the text when it made it.
 std::string FindProfileName(RunContext& ctx, std::string_view text) {
   const std::string name = MakeLowercaseIdentifier(text);
-  ConfigNode* profile = text == name ? nullptr : ctx.processState.profiles->FindSubnode(ctx, text);
+  ConfigNode* profile = text == name ? nullptr : ctx.processState.profiles->FindSubnode(text);
   if (!profile) return name;
   if (IsProfileName(text)) return std::string(text);
-  throw Error("$lang_messages.ERROR_PROFILE_FILE_NAME", {profile->GetFilePath(ctx), name});
+  throw Error("$lang_messages.ERROR_PROFILE_FILE_NAME", {profile->GetFilePath(), name});
 }
 
 void ChooseProfile(RunContext& ctx, ConfigNode* option) {
   ProcessState& state = ctx.processState;
-  std::string_view value = option->GetText(ctx);
+  std::string_view value = option->GetText();
   if (value.ends_with(".cfg")) value.remove_suffix(4);
   const std::string name = FindProfileName(ctx, value);
-  option->SetStringValue(ctx, name);
-  state.profile = state.profiles->GetSubnodeByPath(ctx, name, IfMissing::Raise);
-  if (!state.profile->HasSubnode(ctx, "database.options.server"))
+  option->SetStringValue(name);
+  state.profile = state.profiles->GetSubnodeByPath(name, IfMissing::Raise);
+  if (!state.profile->HasSubnode("database.options.server"))
     throw Error("$lang_admin.general.profile_is_v7_profile_info", {name});
-  SetNodeString(ctx, state.internal, "profile_name", name);
+  SetNodeString(state.internal, "profile_name", name);
   SelectCurrentLanguage(ctx);
 }
 
 void ChooseLanguageOfRun(RunContext& ctx, const std::string& name) {
-  if (!name.empty() && !ctx.processState.language->FindSubnode(ctx, name))
+  if (!name.empty() && !ctx.processState.language->FindSubnode(name))
     throw PlainError("There is no language '" + name + "': see the folder LogAnalysisInfo/language");
   SelectCurrentLanguage(ctx);
 }
 
 // Gives the parameters of a configured action their defaults, and makes their names known as options.
 void AddActionParameters(RunContext& ctx, ConfigNode* action) {
-  ConfigNode* parameters = action->FindSubnode(ctx, "parameters");
+  ConfigNode* parameters = action->FindSubnode("parameters");
   if (!parameters) return;
   OptionShortcuts& shortcuts = ctx.State<ConfigState>().optionShortcuts;
-  for (ConfigNode* parameter : parameters->Subnodes(ctx)) {
-    SetNodeString(ctx, ctx.processState.actionParameters, parameter->GetName(),
-                  OptionText(ctx, parameter, "default", "(unspecified)"));
+  for (ConfigNode* parameter : parameters->Subnodes()) {
+    SetNodeString(ctx.processState.actionParameters, parameter->GetName(),
+                  OptionText(parameter, "default", "(unspecified)"));
     std::string path = std::string("action_parameters.") + parameter->GetName();
     shortcuts[parameter->GetName()] = path;
-    if (ConfigNode* shortcut = parameter->FindSubnode(ctx, "shortcut")) shortcuts[shortcut->GetStringValue(ctx)] = path;
+    if (ConfigNode* shortcut = parameter->FindSubnode("shortcut")) shortcuts[shortcut->GetStringValue()] = path;
   }
 }
 
@@ -230,14 +230,14 @@ void SetOptions(RunContext& ctx, const std::vector<std::string>& words) {
 }  // namespace
 
 ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name) {
-  ConfigNode* actions = ctx.processState.root->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
+  ConfigNode* actions = ctx.processState.root->GetSubnodeByPath("actions", IfMissing::Raise);
   // By name first: that reads one file, the shortcuts are in all of them.
-  for (ConfigNode* action : actions->Subnodes(ctx)) {
+  for (ConfigNode* action : actions->Subnodes()) {
     if (name == action->GetName()) return action;
   }
-  for (ConfigNode* action : actions->Subnodes(ctx)) {
-    ConfigNode* shortcut = action->FindSubnode(ctx, "shortcut");
-    if (shortcut && HasWord(shortcut->GetText(ctx), name)) return action;
+  for (ConfigNode* action : actions->Subnodes()) {
+    ConfigNode* shortcut = action->FindSubnode("shortcut");
+    if (shortcut && HasWord(shortcut->GetText(), name)) return action;
   }
   return nullptr;
 }
@@ -245,13 +245,12 @@ ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name) {
 std::string GetOptionPathFromShortcut(RunContext& ctx, const std::string& shortcut) {
   ProcessState& state = ctx.processState;
   OptionShortcuts& shortcuts = ctx.State<ConfigState>().optionShortcuts;
-  if (shortcuts.empty())
-    AddOptionShortcuts(ctx, state.root->GetSubnodeByPath(ctx, "option_info", IfMissing::Raise), "");
+  if (shortcuts.empty()) AddOptionShortcuts(ctx, state.root->GetSubnodeByPath("option_info", IfMissing::Raise), "");
   auto hit = shortcuts.find(shortcut);
   if (hit == shortcuts.end()) return "";
   constexpr std::string_view inProfile = "profile.";
   if (!hit->second.starts_with(inProfile)) return hit->second;
-  std::string profile = state.profile ? state.profile->GetFullName(ctx) : "default_profile";
+  std::string profile = state.profile ? state.profile->GetFullName() : "default_profile";
   return profile + "." + hit->second.substr(inProfile.size());
 }
 
@@ -267,23 +266,23 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
   const OptionTarget found = FindTarget(ctx, name);
   ConfigNode* target = found.node;
   RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
-  runOptions.Begin(ctx, target, found.isNew);
+  runOptions.Begin(target, found.isNew);
   if (value.starts_with(group)) {
-    SetGroup(ctx, target, value.substr(group.size()));
+    SetGroup(target, value.substr(group.size()));
   } else if (value == "_clear") {
-    target->DeleteAllSubnodes(ctx);
+    target->DeleteAllSubnodes();
   } else {
     CheckValue(ctx, name, found, value);
-    target->SetStringValue(ctx, value);
+    target->SetStringValue(value);
   }
-  target->MarkModified(ctx);
-  runOptions.End(ctx, target);
+  target->MarkModified();
+  runOptions.End(target);
 
   std::string_view targetName = target->GetName();
   if (IsNameOfProfileOption(targetName)) ChooseProfile(ctx, target);
   if (target->GetParent() == ctx.processState.commandLine && targetName == "language") ChooseLanguageOfRun(ctx, value);
   if (targetName == "action") {
-    if (ConfigNode* action = FindConfiguredAction(ctx, target->GetText(ctx))) AddActionParameters(ctx, action);
+    if (ConfigNode* action = FindConfiguredAction(ctx, target->GetText())) AddActionParameters(ctx, action);
   }
   if (target->GetParent() == ctx.processState.commandLine && targetName == "verbose") SetDebugCategories(value);
   if (Contains(name, "permissions")) ApplyPermissions(ctx);

@@ -16,8 +16,8 @@ namespace {
 // Options of the installation are asked for by their path there, all others by their path from the root.
 std::string ReadOption(RunContext& ctx, std::string_view path) {
   ConfigNode* option = FindOption(ctx, path);
-  if (!option && ctx.processState.root) option = ctx.processState.root->GetSubnodeByPath(ctx, path);
-  return option ? option->GetStringValue(ctx) : "";
+  if (!option && ctx.processState.root) option = ctx.processState.root->GetSubnodeByPath(path);
+  return option ? option->GetStringValue() : "";
 }
 
 bool RegisterHooks() {
@@ -51,15 +51,15 @@ ProcessState::ProcessState() {
 void ProcessState::SetUpRoot(RunContext& ctx) {
   context = &ctx;
   root = NewNode(ctx, nullptr, "root");
-  if (!root->HasSubnode(ctx, "command_line")) RaiseMissingInstallation();
+  if (!root->HasSubnode("command_line")) RaiseMissingInstallation();
 
-  auto find = [&ctx, this](const char* path) { return root->GetSubnodeByPath(ctx, path, IfMissing::Raise); };
+  auto find = [&ctx, this](const char* path) { return root->GetSubnodeByPath(path, IfMissing::Raise); };
   // Groups of this run, empty at first
-  volatileNode = AddSubnode(ctx, root, "volatile");
-  actionParameters = AddSubnode(ctx, root, "action_parameters");
-  databaseNode = AddSubnode(ctx, root, "database");
-  local = AddSubnode(ctx, volatileNode, "local");
-  currentContext = AddSubnode(ctx, volatileNode, "current_context");
+  volatileNode = AddSubnode(root, "volatile");
+  actionParameters = AddSubnode(root, "action_parameters");
+  databaseNode = AddSubnode(root, "database");
+  local = AddSubnode(volatileNode, "local");
+  currentContext = AddSubnode(volatileNode, "current_context");
   currentContext->borrowed = true;
 
   commandLine = find("command_line");
@@ -67,10 +67,10 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   profiles = find("profiles");
   templates = find("templates");
   progressTemplates = find("templates.progress");
-  schedule = root->GetSubnodeByPath(ctx, "schedule", IfMissing::Create);
+  schedule = root->GetSubnodeByPath("schedule", IfMissing::Create);
 
-  fallbackLanguage = root->GetSubnodeByPath(ctx, "language.english");
-  fallbackDocs = root->GetSubnodeByPath(ctx, "docs.english");
+  fallbackLanguage = root->GetSubnodeByPath("language.english");
+  fallbackDocs = root->GetSubnodeByPath("docs.english");
   language = find("language");
   docs = find("docs");
 

@@ -32,39 +32,39 @@ void Profile::CheckIsAlive() const {
   if (!IsAlive()) throw PlainError("The profile was deleted while it was in use");
 }
 
-bool Profile::IsMerged(RunContext& ctx) const {
-  return node->GetSubnodeByPath(ctx, "database.meta") != nullptr;
+bool Profile::IsMerged() const {
+  return node->GetSubnodeByPath("database.meta") != nullptr;
 }
 
-ConfigNode* Profile::FindOption(RunContext&, std::string_view path) const {
+ConfigNode* Profile::FindOption(std::string_view path) const {
   return ::FindOption(GetContext(), node, path);
 }
 
-std::string_view Profile::GetOption(RunContext& ctx, std::string_view path, std::string_view whenMissing) const {
-  ConfigNode* option = FindOption(ctx, path);
-  return option ? option->GetText(ctx) : whenMissing;
+std::string_view Profile::GetOption(std::string_view path, std::string_view whenMissing) const {
+  ConfigNode* option = FindOption(path);
+  return option ? option->GetText() : whenMissing;
 }
 
-bool Profile::GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing) const {
-  ConfigNode* option = FindOption(ctx, path);
-  return option ? option->GetBoolValue(ctx) : whenMissing;
+bool Profile::GetOptionBool(std::string_view path, bool whenMissing) const {
+  ConfigNode* option = FindOption(path);
+  return option ? option->GetBoolValue() : whenMissing;
 }
 
-int32_t Profile::GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing) const {
-  ConfigNode* option = FindOption(ctx, path);
-  return option ? option->GetIntValue(ctx) : whenMissing;
+int32_t Profile::GetOptionInt(std::string_view path, int32_t whenMissing) const {
+  ConfigNode* option = FindOption(path);
+  return option ? option->GetIntValue() : whenMissing;
 }
 
-const LogFieldSet& Profile::GetLogFields(RunContext& ctx) {
-  return Prepared<LogFieldSet>(ctx);
+const LogFieldSet& Profile::GetLogFields() {
+  return Prepared<LogFieldSet>();
 }
 
-const DatabaseFieldSet& Profile::GetDatabaseFields(RunContext& ctx) {
-  return Prepared<DatabaseFieldSet>(ctx);
+const DatabaseFieldSet& Profile::GetDatabaseFields() {
+  return Prepared<DatabaseFieldSet>();
 }
 
-std::string Profile::GetDatabaseDirectory(RunContext& ctx) const {
-  std::string directory(OptionText(ctx, node, "database.options.server.database_directory"));
+std::string Profile::GetDatabaseDirectory() const {
+  std::string directory(OptionText(node, "database.options.server.database_directory"));
   if (directory.empty()) {
     directory = GetLogAnalysisInfoDirectory();
     directory.append("Databases/").append(GetName());
@@ -73,11 +73,11 @@ std::string Profile::GetDatabaseDirectory(RunContext& ctx) const {
   return directory;
 }
 
-std::string Profile::GetMainDirectory(RunContext& ctx) const {
-  return GetDatabaseDirectory(ctx) + "main/";
+std::string Profile::GetMainDirectory() const {
+  return GetDatabaseDirectory() + "main/";
 }
 
-Profile& GetProfile(RunContext&, ConfigNode* node) {
+Profile& GetProfile(ConfigNode* node) {
   ProfilesState& state = node->GetContext().State<ProfilesState>();
   auto& profile = state.profiles[node];
   // The place of a deleted node may serve a new one.
@@ -88,7 +88,7 @@ Profile& GetProfile(RunContext&, ConfigNode* node) {
 
 Profile* FindCurrentProfile(RunContext& ctx) {
   ConfigNode* node = ctx.processState.profile;
-  return node ? &GetProfile(ctx, node) : nullptr;
+  return node ? &GetProfile(node) : nullptr;
 }
 
 bool IsProfileName(std::string_view name) {
@@ -98,5 +98,5 @@ bool IsProfileName(std::string_view name) {
 
 Profile& GetCurrentProfile(RunContext& ctx) {
   if (!ctx.processState.profile) throw PlainError("Please specify the profile with '-p profilename'");
-  return GetProfile(ctx, ctx.processState.profile);
+  return GetProfile(ctx.processState.profile);
 }

@@ -26,22 +26,22 @@ class Profile {
   std::string_view GetName() const { return node->GetName(); }
 
   // Whether it shows the log entries of other profiles, which "database.meta" names, and has no log of its own.
-  bool IsMerged(RunContext& ctx) const;
+  bool IsMerged() const;
 
   // An option that the profile may set, and else the preferences; null when neither does.
-  ConfigNode* FindOption(RunContext& ctx, std::string_view path) const;
+  ConfigNode* FindOption(std::string_view path) const;
   // The same with a value for an option that is missing. The text lives until the option changes.
-  std::string_view GetOption(RunContext& ctx, std::string_view path, std::string_view whenMissing = "") const;
-  bool GetOptionBool(RunContext& ctx, std::string_view path, bool whenMissing) const;
-  int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing) const;
+  std::string_view GetOption(std::string_view path, std::string_view whenMissing = "") const;
+  bool GetOptionBool(std::string_view path, bool whenMissing) const;
+  int32_t GetOptionInt(std::string_view path, int32_t whenMissing) const;
 
   // Up to date at each call. Raise when the profile has no such fields.
-  const LogFieldSet& GetLogFields(RunContext& ctx);
-  const DatabaseFieldSet& GetDatabaseFields(RunContext& ctx);
+  const LogFieldSet& GetLogFields();
+  const DatabaseFieldSet& GetDatabaseFields();
 
   // Where the profile keeps its database, with a "/" at the end, and the folder "main/" in it.
-  std::string GetDatabaseDirectory(RunContext& ctx) const;
-  std::string GetMainDirectory(RunContext& ctx) const;
+  std::string GetDatabaseDirectory() const;
+  std::string GetMainDirectory() const;
   DatabaseInfo& GetDatabaseInfo() { return databaseInfo; }
 
   // What T works out from the profile, up to date: T::Load(profile) runs before the first use, and again when
@@ -55,7 +55,7 @@ class Profile {
   //
   // The object stays the same as long as the profile; its contents change with the next call after a change.
   template <class T>
-  T& Prepared(RunContext&) {
+  T& Prepared() {
     const size_t number = numberOfType<T>;
     if (number < preparations.size() && preparations[number].stamp == node->GetModificationStamp()) {
       return *static_cast<T*>(preparations[number].object.get());
@@ -104,7 +104,7 @@ class Profile {
 bool IsProfileName(std::string_view name);
 
 // The profile of this node, which stands under "profiles". The same object for each call.
-Profile& GetProfile(RunContext& ctx, ConfigNode* node);
+Profile& GetProfile(ConfigNode* node);
 
 // For actions and built-ins: the profile that the run was started with, or that a script has chosen.
 Profile& GetCurrentProfile(RunContext& ctx);  // asks for "-p" when there is none

@@ -5,35 +5,35 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 
-static bool Holds(RunContext& ctx, ConfigNode* list, std::string_view value) {
+static bool Holds(ConfigNode* list, std::string_view value) {
   if (!list) return false;
-  for (ConfigNode* entry : list->Subnodes(ctx)) {
-    if (entry->GetText(ctx) == value) return true;
+  for (ConfigNode* entry : list->Subnodes()) {
+    if (entry->GetText() == value) return true;
   }
   return false;
 }
 
-bool MayUser(RunContext& ctx, ConfigNode* user, Right what, std::string_view profile) {
-  ConfigNode* access = user ? user->FindSubnode(ctx, "access") : nullptr;
+bool MayUser(ConfigNode* user, Right what, std::string_view profile) {
+  ConfigNode* access = user ? user->FindSubnode("access") : nullptr;
   if (!access) return false;
-  for (ConfigNode* entry : access->Subnodes(ctx)) {
-    ConfigNode* roles = entry->FindSubnode(ctx, "roles");
-    if (Holds(ctx, roles, "role_1")) return true;
-    if (what != Right::SeeReports || !Holds(ctx, roles, "role_2")) continue;
-    if (OptionBool(ctx, entry, "all_profiles", false)) return true;
-    if (Holds(ctx, entry->FindSubnode(ctx, "profiles"), profile)) return true;
+  for (ConfigNode* entry : access->Subnodes()) {
+    ConfigNode* roles = entry->FindSubnode("roles");
+    if (Holds(roles, "role_1")) return true;
+    if (what != Right::SeeReports || !Holds(roles, "role_2")) continue;
+    if (OptionBool(entry, "all_profiles", false)) return true;
+    if (Holds(entry->FindSubnode("profiles"), profile)) return true;
   }
   return false;
 }
 
 bool IsAllowed(RunContext& ctx, Right what, std::string_view profile) {
   const ProcessState& state = ctx.processState;
-  return !state.servesVisitor || MayUser(ctx, state.userNode, what, profile);
+  return !state.servesVisitor || MayUser(state.userNode, what, profile);
 }
 
 void RequireProfileAllowed(RunContext& ctx, std::string_view profile) {
   if (IsAllowed(ctx, Right::SeeReports, profile)) return;
-  SetNodeInt(ctx, ctx.processState.volatileNode, "status", 404);
+  SetNodeInt(ctx.processState.volatileNode, "status", 404);
   throw Error("$lang_messages.ERROR_NO_SUCH_PROFILE");
 }
 

@@ -14,7 +14,7 @@ enum class Right : uint8_t {
 };
 
 // Everybody who wants to know asks here. Null is a visitor who has not signed in: he may do nothing.
-bool MayUser(RunContext& ctx, ConfigNode* user, Right what, std::string_view profile = {});
+bool MayUser(ConfigNode* user, Right what, std::string_view profile = {});
 
 // The same for whoever the run works for. Outside web requests that is the person at the command line, who may do
 // everything.

@@ -3,23 +3,23 @@
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 
-void RunOptions::Begin(RunContext& ctx, ConfigNode* option, bool isNew) {
+void RunOptions::Begin(ConfigNode* option, bool isNew) {
   // When it is given twice, what was there before the run counts.
-  options.try_emplace(option->GetFullName(ctx), Option{.before = isNew ? "" : ToConfigText(ctx, option)});
+  options.try_emplace(option->GetFullName(), Option{.before = isNew ? "" : ToConfigText(option)});
 }
 
-void RunOptions::End(RunContext& ctx, ConfigNode* option) {
-  options[option->GetFullName(ctx)].given = ToConfigText(ctx, option);
+void RunOptions::End(ConfigNode* option) {
+  options[option->GetFullName()].given = ToConfigText(option);
 }
 
-const std::string* RunOptions::FindStoredText(RunContext& ctx, ConfigNode* node) const {
-  const auto found = options.find(node->GetFullName(ctx));
-  if (found == options.end() || found->second.given != ToConfigText(ctx, node)) return nullptr;
+const std::string* RunOptions::FindStoredText(ConfigNode* node) const {
+  const auto found = options.find(node->GetFullName());
+  if (found == options.end() || found->second.given != ToConfigText(node)) return nullptr;
   return &found->second.before;
 }
 
-bool RunOptions::AreIn(RunContext& ctx, ConfigNode* group) const {
-  const std::string path = std::string(group->GetFullName(ctx)) + ".";
+bool RunOptions::AreIn(ConfigNode* group) const {
+  const std::string path = std::string(group->GetFullName()) + ".";
   const auto first = options.lower_bound(path);
   return first != options.end() && first->first.starts_with(path);
 }

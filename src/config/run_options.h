@@ -11,17 +11,17 @@ class RunContext;
 class RunOptions {
  public:
   // Around the setting of an option. `isNew`: nobody had made it before.
-  void Begin(RunContext& ctx, ConfigNode* option, bool isNew);
-  void End(RunContext& ctx, ConfigNode* option);
+  void Begin(ConfigNode* option, bool isNew);
+  void End(ConfigNode* option);
 
   struct Option {
     std::string before;  // the option as text, as it was before the run; empty when there was none
     std::string given;   // the same since then
   };
   // What a file gets in place of the node; null when that is the node itself.
-  const std::string* FindStoredText(RunContext& ctx, ConfigNode* node) const;
+  const std::string* FindStoredText(ConfigNode* node) const;
   bool IsEmpty() const { return options.empty(); }
-  bool AreIn(RunContext& ctx, ConfigNode* group) const;
+  bool AreIn(ConfigNode* group) const;
 
  private:
   std::map<std::string, Option> options;  // by their paths from the root

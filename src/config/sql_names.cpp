@@ -13,8 +13,8 @@ constexpr std::string_view withFieldIndices = "internal";
 
 }  // namespace
 
-SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile) {
-  return GetSQLServerType(profile.GetOption(ctx, typeOption, "internal_sql"));
+SQLServerType GetSQLServerType(const Profile& profile) {
+  return GetSQLServerType(profile.GetOption(typeOption, "internal_sql"));
 }
 
 SQLServerType GetSQLServerType(std::string_view type) {
@@ -25,13 +25,13 @@ SQLServerType GetSQLServerType(std::string_view type) {
   throw PlainError("Unknown database type: " + std::string(type));
 }
 
-bool HasFieldIndices(RunContext& ctx, const Profile& profile) {
-  return profile.GetOption(ctx, typeOption) == withFieldIndices;
+bool HasFieldIndices(const Profile& profile) {
+  return profile.GetOption(typeOption) == withFieldIndices;
 }
 
 bool IsSqlKeyword(RunContext& ctx, std::string_view name) {
-  ConfigNode* keywords = ctx.processState.root->GetSubnodeByPath(ctx, "sql_keywords", IfMissing::Raise);
-  return keywords->FindSubnode(ctx, ToUpperASCII(name));
+  ConfigNode* keywords = ctx.processState.root->GetSubnodeByPath("sql_keywords", IfMissing::Raise);
+  return keywords->FindSubnode(ToUpperASCII(name));
 }
 
 std::string GetNameInTables(std::string_view fieldName) {

@@ -12,11 +12,11 @@ class RunContext;
 enum class SQLServerType { MySQL = 0, MSSQL = 1, Oracle = 2, Internal = 3 };
 
 // Raises when the profile's database is none of these.
-SQLServerType GetSQLServerType(RunContext& ctx, const Profile& profile);
+SQLServerType GetSQLServerType(const Profile& profile);
 SQLServerType GetSQLServerType(std::string_view typeOption);
 
 // Whether a database in tables of its own also has an index of each field, by which reports find what is rare.
-bool HasFieldIndices(RunContext& ctx, const Profile& profile);
+bool HasFieldIndices(const Profile& profile);
 
 // Whether a name needs quotes because it has a meaning in SQL.
 bool IsSqlKeyword(RunContext& ctx, std::string_view name);

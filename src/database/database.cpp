@@ -42,45 +42,45 @@ struct DatabaseState : FolderState {
 };
 
 [[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile, DatabaseFiles::Access access) {
-  RequireKnownVersion(ctx, profile);
-  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
+  RequireKnownVersion(profile);
+  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
   const bool isBeingBuilt = access == DatabaseFiles::ReadOnly &&  // a writer would find itself
-                            ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get()) &&
-                            OptionText(ctx, outcome.get(), "state") == "running";
+                            ReadOutcome(profile.GetDatabaseDirectory(), outcome.get()) &&
+                            OptionText(outcome.get(), "state") == "running";
   throw Error(isBeingBuilt ? "$lang_messages.ERROR_DATABASE_BEING_BUILT" : "$lang_messages.ERROR_DATABASE_NOT_BUILT",
               {profile.GetName()});
 }
 
 Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access access) {
-  SQLDatabase::CheckKind(ctx, profile);
+  SQLDatabase::CheckKind(profile);
   if (access == DatabaseFiles::ReadWrite) RequireOwnPlace(ctx, profile);
-  if (!SQLDatabase::IsBuilt(ctx, profile)) RaiseNotBuilt(ctx, profile, access);
-  if (access == DatabaseFiles::ReadWrite) NoteOwner(ctx, profile);
+  if (!SQLDatabase::IsBuilt(profile)) RaiseNotBuilt(ctx, profile, access);
+  if (access == DatabaseFiles::ReadWrite) NoteOwner(profile);
   profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
   return profile;
 }
 
 constexpr const char* rowNumbering = "row_numbering";  // in info.cfg; databases of older versions have none
 
-void SetNewRowNumbering(RunContext& ctx, DatabaseInfo& info) {
-  SetNodeString(ctx, info.GetNode(ctx), rowNumbering, ToHexadecimal(MakeRandomBytes(8)));
+void SetNewRowNumbering(DatabaseInfo& info) {
+  SetNodeString(info.GetNode(), rowNumbering, ToHexadecimal(MakeRandomBytes(8)));
 }
 
 Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
-  SQLDatabase::CheckKind(ctx, profile);
-  MoveToDeleteMe(profile.GetMainDirectory(ctx));
+  SQLDatabase::CheckKind(profile);
+  MoveToDeleteMe(profile.GetMainDirectory());
   DatabaseInfo& info = profile.GetDatabaseInfo();
-  info.Clear(ctx);
-  SetNodeBool(ctx, info.GetNode(ctx), "database_build_started", true);
-  SetNewRowNumbering(ctx, info);
+  info.Clear();
+  SetNodeBool(info.GetNode(), "database_build_started", true);
+  SetNewRowNumbering(info);
   info.WriteConfigSnapshot(ctx);
-  NoteOwner(ctx, profile);
+  NoteOwner(profile);
   return profile;
 }
 
-int64_t ReadNumber(RunContext& ctx, ConfigNode* info, const char* name) {
-  ConfigNode* node = info->FindSubnode(ctx, name);
-  return node ? static_cast<int64_t>(node->GetUint64Value(ctx)) : 0;
+int64_t ReadNumber(ConfigNode* info, const char* name) {
+  ConfigNode* node = info->FindSubnode(name);
+  return node ? static_cast<int64_t>(node->GetUint64Value()) : 0;
 }
 
 // Brings up to date what the query reads.
@@ -124,15 +124,15 @@ void SQLDatabase::Extent::IncludeTimes(int64_t first, int64_t last) {
   lastTime = std::max(lastTime, last);
 }
 
-void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
-  GetSQLServerType(ctx, profile);  // raises for an unknown one
+void SQLDatabase::CheckKind(const Profile& profile) {
+  GetSQLServerType(profile);  // raises for an unknown one
 }
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
     : profile(PrepareToOpen(ctx, itsProfile, access)),
       files(GetDatabaseSettings(ctx, profile), access),
       watch(files.GetDirectory()),
-      isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
+      isOnServer(GetSQLServerType(profile) != SQLServerType::Internal) {
   Refresh(ctx);
   if (access != DatabaseFiles::ReadWrite) return;
   RemoveAbandonedTables(files);
@@ -143,39 +143,38 @@ SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
       files(GetDatabaseSettings(ctx, profile), DatabaseFiles::ReadWrite),
       watch(files.GetDirectory()),
-      isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
-  NewLocalFileTable(files, GetMainTableSchema(ctx, profile.GetDatabaseFields(ctx)), "main_table")->Close();
+      isOnServer(GetSQLServerType(profile) != SQLServerType::Internal) {
+  NewLocalFileTable(files, GetMainTableSchema(profile.GetDatabaseFields()), "main_table")->Close();
 }
 
 std::unique_ptr<SQLDatabase> SQLDatabase::Create(RunContext& ctx, Profile& profile) {
   return std::unique_ptr<SQLDatabase>(new SQLDatabase(ctx, profile, New()));
 }
 
-bool SQLDatabase::IsBuilt(RunContext& ctx, Profile& profile) {
+bool SQLDatabase::IsBuilt(Profile& profile) {
   profile.GetDatabaseInfo().Refresh();
   // Earlier versions say it in the same words.
-  return OptionBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false) &&
-         !IsOfEarlierVersion(ctx, profile);
+  return OptionBool(profile.GetDatabaseInfo().GetNode(), "initial_build_done", false) && !IsOfEarlierVersion(profile);
 }
 
 bool SQLDatabase::NeedsFirstBuild(RunContext& ctx, Profile& profile) {
-  if (IsBuilt(ctx, profile)) return false;
-  RequireKnownVersion(ctx, profile);
+  if (IsBuilt(profile)) return false;
+  RequireKnownVersion(profile);
   RequireNoLostFolder(ctx, profile);
   return true;
 }
 
-SQLDatabase::Extent SQLDatabase::ReadExtent(RunContext& ctx, Profile& profile) {
-  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  return {.numRows = static_cast<uint64_t>(ReadNumber(ctx, info, "load_order_sequence_number")),
-          .firstTime = ReadNumber(ctx, info, "first_date_time"),
-          .lastTime = ReadNumber(ctx, info, "last_date_time")};
+SQLDatabase::Extent SQLDatabase::ReadExtent(Profile& profile) {
+  ConfigNode* info = profile.GetDatabaseInfo().GetNode();
+  return {.numRows = static_cast<uint64_t>(ReadNumber(info, "load_order_sequence_number")),
+          .firstTime = ReadNumber(info, "first_date_time"),
+          .lastTime = ReadNumber(info, "last_date_time")};
 }
 
 void SQLDatabase::Refresh(RunContext& ctx) {
   if (IsReplaced()) throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   profile.GetDatabaseInfo().Refresh();
-  extent = ReadExtent(ctx, profile);
+  extent = ReadExtent(profile);
   files.LimitRows("main_table", extent.numRows);
   const std::string holePath = GetHoleMarkPath(files);
   const std::optional<UpkeepMark> hole = ReadUpkeepMark(ctx, holePath, holeMarkKey);
@@ -184,7 +183,7 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   if (firstRowHere > 0) RequireServerTables(ctx, profile);
   std::unique_ptr<LocalFileTable> table = OpenMainTable();
   if (table->GetNumRows() == extent.numRows) return;
-  if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark))
+  if (!profile.GetDatabaseInfo().GetNode()->FindSubnode(removalMark))
     throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
   extent = MeasureExtent(*table);
   files.LimitRows("main_table", extent.numRows);
@@ -193,36 +192,36 @@ void SQLDatabase::Refresh(RunContext& ctx) {
 // While rows are removed, the number of rows tells whether it has happened.
 std::string SQLDatabase::ReadRowNumbering(RunContext& ctx) {
   Refresh(ctx);
-  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  const std::string id(OptionText(ctx, info, rowNumbering, "0"));
-  return info->FindSubnode(ctx, removalMark) ? id + "-" + std::to_string(extent.numRows) : id;
+  ConfigNode* info = profile.GetDatabaseInfo().GetNode();
+  const std::string id(OptionText(info, rowNumbering, "0"));
+  return info->FindSubnode(removalMark) ? id + "-" + std::to_string(extent.numRows) : id;
 }
 
-uint32_t SQLDatabase::AddItem(RunContext& ctx, int field, std::string_view item) {
+uint32_t SQLDatabase::AddItem(int field, std::string_view item) {
   field = files.GetField(field).fieldOfItems;
   ItemNums& items = GetItems(field);
   if (uint32_t itemnum = items.GetNumFromItem(item, false)) return itemnum;
-  std::string above = GetFields(ctx).GetField(field).GetLevels().GetItemAbove(item);
-  if (!above.empty()) AddItem(ctx, field, above);
+  std::string above = GetFields().GetField(field).GetLevels().GetItemAbove(item);
+  if (!above.empty()) AddItem(field, above);
   return items.GetNumFromItem(item, true);
 }
 
-void SQLDatabase::WriteExtent(RunContext& ctx, ConfigNode* info, const Extent& extent) {
-  SetNodeInt(ctx, info, "load_order_sequence_number", static_cast<int64_t>(extent.numRows));
-  SetNodeInt(ctx, info, "first_date_time", extent.firstTime);
-  SetNodeInt(ctx, info, "last_date_time", extent.lastTime);
+void SQLDatabase::WriteExtent(ConfigNode* info, const Extent& extent) {
+  SetNodeInt(info, "load_order_sequence_number", static_cast<int64_t>(extent.numRows));
+  SetNodeInt(info, "first_date_time", extent.firstTime);
+  SetNodeInt(info, "last_date_time", extent.lastTime);
 }
 
-void SQLDatabase::SetExtent(RunContext& ctx, const Extent& newExtent) {
+void SQLDatabase::SetExtent(const Extent& newExtent) {
   extent = newExtent;
   files.LimitRows("main_table", extent.numRows);
-  ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-  WriteExtent(ctx, info, extent);
-  if (ConfigNode* mark = info->FindSubnode(ctx, removalMark)) info->DeleteSubnode(ctx, mark);
+  ConfigNode* info = profile.GetDatabaseInfo().GetNode();
+  WriteExtent(info, extent);
+  if (ConfigNode* mark = info->FindSubnode(removalMark)) info->DeleteSubnode(mark);
 }
 
 SQLConnection& SQLDatabase::ConnectToServer(RunContext& ctx) {
-  if (!server) server = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
+  if (!server) server = SQLConnection::Connect(ctx, GetSQLServer(profile), SQLConnection::CreateDatabase);
   return *server;
 }
 
@@ -239,12 +238,12 @@ SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
   return server.get();
 }
 
-uint64_t SQLDatabase::GetRowsOnServer(RunContext& ctx) {
-  return ReadNumber(ctx, profile.GetDatabaseInfo().GetNode(ctx), rowsOnServer);
+uint64_t SQLDatabase::GetRowsOnServer() {
+  return ReadNumber(profile.GetDatabaseInfo().GetNode(), rowsOnServer);
 }
 
-void SQLDatabase::SetRowsOnServer(RunContext& ctx, uint64_t numRows) {
-  SetNodeInt(ctx, profile.GetDatabaseInfo().GetNode(ctx), rowsOnServer, static_cast<int64_t>(numRows));
+void SQLDatabase::SetRowsOnServer(uint64_t numRows) {
+  SetNodeInt(profile.GetDatabaseInfo().GetNode(), rowsOnServer, static_cast<int64_t>(numRows));
 }
 
 // The disk has it before a hole grows, and after rows have filled one: a power failure must not turn the hole into
@@ -276,10 +275,10 @@ std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable() {
 
 void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
-  SetNodeBool(ctx, info.GetNode(ctx), removalMark, true);
-  SetNewRowNumbering(ctx, info);
-  if (GetRowsOnServer(ctx) > 0) SetRowsOnServer(ctx, 0);  // also when the profile names no server at present
-  info.Write(ctx);
+  SetNodeBool(info.GetNode(), removalMark, true);
+  SetNewRowNumbering(info);
+  if (GetRowsOnServer() > 0) SetRowsOnServer(0);  // also when the profile names no server at present
+  info.Write();
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(files, "main_table", false);
   table->CutRows(extent.numRows);
   constexpr rownum_t rowsBetweenSafePoints = 65'536;
@@ -289,14 +288,14 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
   };
   table->KeepRows(isKeptUnlessCancelled, table->GetColumnNumber("loadorder"));
   table->Close();
-  SetExtent(ctx, MeasureExtent(*OpenMainTable()));
-  info.Write(ctx);
+  SetExtent(MeasureExtent(*OpenMainTable()));
+  info.Write();
 }
 
 void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
   const std::string table = query.GetChangedTable();
   const bool removesEntries = query.queryType == KSQLQueryType::DeleteFrom && EqualsIgnoreCase(table, "main_table");
-  if (!removesEntries && IsTableOfDatabase(ctx, *this, table))
+  if (!removesEntries && IsTableOfDatabase(*this, table))
     throw Error("$lang_messages.ERROR_TABLE_OF_DATABASE", {table});
 
   const DatabaseWriting writing(ctx, profile.GetName());
@@ -310,7 +309,7 @@ void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
     }
     isRemoved = query.FindRowsToDelete(files);
   }
-  ChangeRowNumbers(ctx, *this, [&] { KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
+  ChangeRowNumbers(*this, [&] { KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
   UpdateDerivedTables(ctx, *this);
   UpdateFieldIndices(ctx, *this);
 }
@@ -327,9 +326,9 @@ std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::s
 
 void LookForNews(RunContext& ctx, Profile& profile) {
   std::string& lookedFor = ctx.State<DatabaseState>().lookedFor;
-  if (!profile.IsMerged(ctx) || lookedFor == profile.GetName() || IsWritingDatabase(ctx)) return;
+  if (!profile.IsMerged() || lookedFor == profile.GetName() || IsWritingDatabase(ctx)) return;
   lookedFor = profile.GetName();
-  if (!SQLDatabase::IsBuilt(ctx, profile)) return;
+  if (!SQLDatabase::IsBuilt(profile)) return;
   std::string& missing = ctx.State<DatabaseState>().missingNews;
   try {
     missing = FetchNews(ctx, profile);

@@ -27,24 +27,24 @@ struct KSQLQuery;
 class SQLDatabase {
  public:
   // Raises unless the profile has such a database.
-  static void CheckKind(RunContext& ctx, const Profile& profile);
+  static void CheckKind(const Profile& profile);
   // Opens it. Raises when it was never built to its end. From now on the profile has the fields that the data was
   // stored with.
   SQLDatabase(RunContext& ctx, Profile& profile, DatabaseFiles::Access access);
   // Makes a new one without rows. What was there before is gone: see NewDatabase for one that takes its place later.
   static std::unique_ptr<SQLDatabase> Create(RunContext& ctx, Profile& profile);
   // Whether it can be opened.
-  static bool IsBuilt(RunContext& ctx, Profile& profile);
+  static bool IsBuilt(Profile& profile);
   // For an update. Raises when a build would replace entries that no log may have any more.
   static bool NeedsFirstBuild(RunContext& ctx, Profile& profile);
 
   Profile& GetProfile() const { return profile; }
-  const DatabaseFieldSet& GetFields(RunContext& ctx) const { return profile.GetDatabaseFields(ctx); }
+  const DatabaseFieldSet& GetFields() const { return profile.GetDatabaseFields(); }
   DatabaseFiles& GetFiles() { return files; }
   ItemNums& GetItems(int field) { return files.GetItems(field); }
   // The number of an item, which is added when it is missing, after those above it: an item never has a smaller number
   // than these.
-  uint32_t AddItem(RunContext& ctx, int field, std::string_view item);
+  uint32_t AddItem(int field, std::string_view item);
 
   // The rows of the main table that count, and the times of the first and the last entry among them (0 without one).
   struct Extent {
@@ -54,7 +54,7 @@ class SQLDatabase {
 
     void IncludeTimes(int64_t first, int64_t last);
   };
-  static Extent ReadExtent(RunContext& ctx, Profile& profile);
+  static Extent ReadExtent(Profile& profile);
   const Extent& GetExtent() const { return extent; }
   // Another text whenever rows have got other numbers: after rows were removed, and in each new database. As it is on
   // the disk now.
@@ -64,9 +64,9 @@ class SQLDatabase {
   bool IsReplaced() const { return watch.IsReplaced(); }
   // Takes notice of the rows that an update has added since the database was opened. Raises when it is replaced.
   void Refresh(RunContext& ctx);
-  static void WriteExtent(RunContext& ctx, ConfigNode* info, const Extent& extent);
+  static void WriteExtent(ConfigNode* info, const Extent& extent);
   // Notes it in the database's info, which the caller writes.
-  void SetExtent(RunContext& ctx, const Extent& newExtent);
+  void SetExtent(const Extent& newExtent);
 
   // Whether the profile names a server for its log entries.
   bool IsOnServer() const { return isOnServer; }
@@ -76,8 +76,8 @@ class SQLDatabase {
   // tables are in use.
   SQLConnection* GetServer(RunContext& ctx);
   // How many rows the server has, from the first one on, as the database's info says. The caller writes that.
-  uint64_t GetRowsOnServer(RunContext& ctx);
-  void SetRowsOnServer(RunContext& ctx, uint64_t numRows);
+  uint64_t GetRowsOnServer();
+  void SetRowsOnServer(uint64_t numRows);
   // With the lock of the derived tables, for all others: the first row that is here, and changing it.
   uint64_t GetFirstRowHere() const { return firstRowHere; }
   void BringRowsHere(RunContext& ctx, uint64_t first);

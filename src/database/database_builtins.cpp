@@ -18,13 +18,13 @@ Profile& ProfileArgument(Call& call) {
   RunContext& ctx = call.ctx;
   std::string name(call.Text(0));
   RequireProfileAllowed(ctx, name);
-  ConfigNode* node = name.empty() ? nullptr : ctx.processState.profiles->GetSubnodeByPath(ctx, name);
+  ConfigNode* node = name.empty() ? nullptr : ctx.processState.profiles->GetSubnodeByPath(name);
   if (!node) throw PlainError("Unknown profile '" + name + "'");
-  return GetProfile(ctx, node);
+  return GetProfile(node);
 }
 
 Value GetDatabaseInfo(Call& call) {
-  DescribeDatabase(call.ctx, ProfileArgument(call), call.NodeToFill(1));
+  DescribeDatabase(ProfileArgument(call), call.NodeToFill(1));
   return {};
 }
 
@@ -48,7 +48,7 @@ Value StartTask(Call& call, const char* action, const std::string& reportId, Con
                                        .options = options,
                                        .originator = "web",
                                        .independent = true});
-  SetNodeString(ctx, ctx.processState.volatileNode, "started_task_id", std::to_string(task));
+  SetNodeString(ctx.processState.volatileNode, "started_task_id", std::to_string(task));
   return {};
 }
 Value BuildDatabase(Call& call) {
@@ -59,8 +59,8 @@ Value UpdateDatabase(Call& call) {
 }
 // Removes the entries that a filter lets through.
 Value RemoveDatabaseData(Call& call) {
-  const OwnedNode options(call.ctx, NewNode(call.ctx, nullptr, "options"));
-  AddSubnode(call.ctx, options.get(), "filters", call.Text(1));
+  const OwnedNode options(NewNode(call.ctx, nullptr, "options"));
+  AddSubnode(options.get(), "filters", call.Text(1));
   return StartTask(call, "remove_database_data", "", options.get());
 }
 

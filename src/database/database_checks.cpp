@@ -21,7 +21,7 @@ struct ItemColumn {
 };
 
 std::string GetFieldName(const DatabaseCheck& check, int field) {
-  return check.database.GetFields(check.ctx).GetField(field).GetName();
+  return check.database.GetFields().GetField(field).GetName();
 }
 
 // Gives each unknown number to the body.
@@ -70,7 +70,7 @@ void AddMissingItem(const DatabaseCheck& check, const ItemColumn& column, uint32
 
 std::vector<ItemColumn> GetItemColumns(const DatabaseCheck& check, LocalFileTable& mainTable) {
   std::vector<ItemColumn> columns;
-  for (const MainTableColumn& column : GetMainTableColumns(check.ctx, check.database.GetFields(check.ctx))) {
+  for (const MainTableColumn& column : GetMainTableColumns(check.database.GetFields())) {
     if (column.kind != MainTableColumn::Item) continue;
     columns.push_back(
         {&mainTable.RequireColumn(column.name), column.field, check.database.GetItems(column.field).GetNumItems()});
@@ -100,7 +100,7 @@ void TakeOutNumbersThatAreTooHigh(const DatabaseCheck& check, const std::vector<
     if (!IsTooHigh(check, column, itemnum)) return;
     check.out << "        REPAIRING: Row " << row << " gets the item '(empty)' in place of itemnum " << itemnum
               << ", in the " << GetFieldName(check, column.field) << " field\n";
-    const uint32_t empty = check.database.AddItem(check.ctx, column.field, "(empty)");
+    const uint32_t empty = check.database.AddItem(column.field, "(empty)");
     table->SetIntCell(row, table->GetColumnNumber(column.column->name), empty);
   });
   table->Close();
@@ -117,7 +117,7 @@ void CheckMainTable(const DatabaseCheck& check) {
   check.out << "Done checking main table integrity: " << table->GetNumRows() << " rows checked\n";
   PrintErrorCount(check, errors);
   if (!check.repairs || errors == 0) return;
-  ChangeRowNumbers(check.ctx, database, [&] {
+  ChangeRowNumbers(database, [&] {
     TakeOutNumbersThatAreTooHigh(check, columns);
     database.GetFiles().SaveItems();
     database.KeepRows(check.ctx, [](rownum_t) { return true; });  // what indices know of the old ones is wrong
@@ -128,14 +128,14 @@ void CheckMainTable(const DatabaseCheck& check) {
 
 static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64_t& slots) {
   SQLDatabase& database = check.database;
-  const XrefGroup& group = GetXrefGroup(check.ctx, database.GetProfile(), number);
-  const std::string name = group.Describe(database.GetFields(check.ctx));
+  const XrefGroup& group = GetXrefGroup(database.GetProfile(), number);
+  const std::string name = group.Describe(database.GetFields());
   check.out << "  Checking integrity of xref table " << name << "\n";
-  const XrefTable xref = GetXrefTable(check.ctx, database, group);
+  const XrefTable xref = GetXrefTable(database, group);
   if (!Table::TableExists(database.GetFiles(), xref.name)) return 0;
   check.out << "    Checking segment 0 of xref table " << name << "\n";
 
-  const FileLock lock = LockDerivedTables(check.ctx, database.GetProfile());
+  const FileLock lock = LockDerivedTables(database.GetProfile());
   const auto table = OpenLocalFileTable(database.GetFiles(), xref.name, true);
   std::vector<ItemColumn> columns;
   for (size_t i = 0; i < group.fields.size(); i++) {
@@ -159,15 +159,15 @@ void CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup) {
   SQLDatabase& database = check.database;
   check.out << "Checking integrity of cross-reference tables for '" << database.GetProfile().GetName() << "\n";
   uint64_t slots = 0, allErrors = 0;
-  for (size_t group = 0; group < GetXrefGroupCount(check.ctx, database.GetProfile()); group++) {
+  for (size_t group = 0; group < GetXrefGroupCount(database.GetProfile()); group++) {
     if (!onlyGroup.empty() && onlyGroup != std::to_string(group)) {
       check.out << "Not checking xref group "
-                << GetXrefGroup(check.ctx, database.GetProfile(), group).Describe(database.GetFields(check.ctx))
+                << GetXrefGroup(database.GetProfile(), group).Describe(database.GetFields())
                 << ", because volatile.check_only_xref_group=" << onlyGroup << "\n";
       continue;
     }
     const uint64_t errors = CheckXrefTable(check, group, slots);
-    if (check.repairs && errors > 0) ForgetXrefTable(check.ctx, database, group);
+    if (check.repairs && errors > 0) ForgetXrefTable(database, group);
     allErrors += errors;
   }
   check.out << "Done checking xref integrity: " << slots << " slots checked\n";
@@ -177,7 +177,7 @@ void CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup) {
 // --- The items
 
 void CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
-  const DatabaseFieldSet& fields = check.database.GetFields(check.ctx);
+  const DatabaseFieldSet& fields = check.database.GetFields();
   check.out << "Checking integrity of itemnums for '" << check.database.GetProfile().GetName() << "\n";
   for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
     if (!fields.GetField(field).HasItemNums() || fields.IsSessionField(field)) continue;

@@ -24,8 +24,8 @@ struct WriteLock {
 
 // For a profile that is about to be deleted.
 void DeleteDatabaseOfProfile(RunContext& ctx, ConfigNode* node) {
-  Profile& profile = GetProfile(ctx, node);
-  const std::string directory = profile.GetDatabaseDirectory(ctx);
+  Profile& profile = GetProfile(node);
+  const std::string directory = profile.GetDatabaseDirectory();
   if (!IsDirectory(directory)) return;
   try {
     RequireOwnPlace(ctx, profile);
@@ -51,11 +51,11 @@ const bool hooksRegistered = [] {
 void DeleteProfileDatabase(RunContext& ctx, Profile& profile) {
   const WriteLock lock(ctx, profile);
   RequireOwnPlace(ctx, profile);
-  ForgetDamagedInfo(ctx, profile);
+  ForgetDamagedInfo(profile);
   DropServerTables(ctx, profile);
-  const std::string main = profile.GetMainDirectory(ctx);
+  const std::string main = profile.GetMainDirectory();
   MoveToDeleteMe(main);
   DirectoryBeside::RemoveAbandoned(main);
-  DeleteFileRetry(profile.GetDatabaseDirectory(ctx) + "outcome.cfg");
-  profile.GetDatabaseInfo().Clear(ctx);
+  DeleteFileRetry(profile.GetDatabaseDirectory() + "outcome.cfg");
+  profile.GetDatabaseInfo().Clear();
 }

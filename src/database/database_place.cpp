@@ -29,10 +29,10 @@ bool IsDatabase(const std::string& main) {
 }
 
 // Empty when nobody is noted, or the file is damaged.
-std::string ReadOwner(RunContext& ctx, Profile& profile) {
+std::string ReadOwner(Profile& profile) {
   try {
     profile.GetDatabaseInfo().Refresh();
-    return std::string(OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), ownerOption));
+    return std::string(OptionText(profile.GetDatabaseInfo().GetNode(), ownerOption));
   } catch (const Error&) {
     return "";
   }
@@ -41,53 +41,53 @@ std::string ReadOwner(RunContext& ctx, Profile& profile) {
 }  // namespace
 
 void RequireOwnPlace(RunContext& ctx, Profile& profile) {
-  const std::string main = profile.GetMainDirectory(ctx);
+  const std::string main = profile.GetMainDirectory();
   if (!FileExists(WithoutFinalSlash(main)) || ListDirectory(main).empty()) return;
   if (!IsDatabase(main)) throw Error("$lang_messages.ERROR_FOLDER_IS_NO_DATABASE", {main, profile.GetName()});
-  const std::string owner = ReadOwner(ctx, profile);
+  const std::string owner = ReadOwner(profile);
   if (owner.empty() || owner == profile.GetName()) return;
-  if (ctx.processState.profiles->FindSubnode(ctx, owner))  // else it was renamed or deleted
+  if (ctx.processState.profiles->FindSubnode(owner))  // else it was renamed or deleted
     throw Error("$lang_messages.ERROR_DATABASE_OF_OTHER_PROFILE", {main, owner, profile.GetName()});
 }
 
-void ForgetDamagedInfo(RunContext& ctx, Profile& profile) {
+void ForgetDamagedInfo(Profile& profile) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
   try {
     info.Refresh();
-    info.GetNode(ctx);
+    info.GetNode();
   } catch (const Error&) {
-    info.Clear(ctx);
+    info.Clear();
   }
 }
 
-void NoteOwner(RunContext& ctx, Profile& profile) {
+void NoteOwner(Profile& profile) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
-  if (OptionText(ctx, info.GetNode(ctx), ownerOption) == profile.GetName()) return;
-  SetNodeString(ctx, info.GetNode(ctx), ownerOption, profile.GetName());
-  info.Write(ctx);
+  if (OptionText(info.GetNode(), ownerOption) == profile.GetName()) return;
+  SetNodeString(info.GetNode(), ownerOption, profile.GetName());
+  info.Write();
 }
 
-bool IsOfEarlierVersion(RunContext& ctx, const Profile& profile) {
-  const std::string main = profile.GetMainDirectory(ctx);
+bool IsOfEarlierVersion(const Profile& profile) {
+  const std::string main = profile.GetMainDirectory();
   return !IsDirectory(main + "Tables/main_table") && HasTablesOfEarlierVersion(main);
 }
 
-void RequireKnownVersion(RunContext& ctx, const Profile& profile) {
-  if (IsOfEarlierVersion(ctx, profile))
+void RequireKnownVersion(const Profile& profile) {
+  if (IsOfEarlierVersion(profile))
     throw Error("$lang_messages.ERROR_DATABASE_OF_EARLIER_VERSION",
-                {profile.GetName(), profile.GetDatabaseDirectory(ctx)});
+                {profile.GetName(), profile.GetDatabaseDirectory()});
 }
 
-ConfigNode* CopyProfileFor(RunContext& ctx, const Profile& profile, const std::string& directory) {
-  ConfigNode* copy = profile.GetNode()->Clone(ctx);
-  SetNodeString(ctx, copy, "database.options.server.database_directory", directory);
+ConfigNode* CopyProfileFor(const Profile& profile, const std::string& directory) {
+  ConfigNode* copy = profile.GetNode()->Clone();
+  SetNodeString(copy, "database.options.server.database_directory", directory);
   return copy;
 }
 
 void PutOldDatabaseAside(RunContext& ctx, const Profile& profile) {
-  const std::string main = profile.GetMainDirectory(ctx);
+  const std::string main = profile.GetMainDirectory();
   if (!IsDatabase(main)) return;
-  const std::string directory = WithoutFinalSlash(profile.GetDatabaseDirectory(ctx));
+  const std::string directory = WithoutFinalSlash(profile.GetDatabaseDirectory());
   int number = 1;
   std::string target;
   do target = directory + "_old_" + std::to_string(number++);

@@ -13,17 +13,17 @@ class RunContext;
 // belongs to no other profile.
 void RequireOwnPlace(RunContext& ctx, Profile& profile);
 // Before it is replaced or deleted: what a damaged info says is forgotten, since it must not keep anybody from that.
-void ForgetDamagedInfo(RunContext& ctx, Profile& profile);
+void ForgetDamagedInfo(Profile& profile);
 // Notes that the database belongs to the profile.
-void NoteOwner(RunContext& ctx, Profile& profile);
+void NoteOwner(Profile& profile);
 
 // Whether the database there was written by an earlier version, so that it has to be converted. The other one raises
 // then.
-bool IsOfEarlierVersion(RunContext& ctx, const Profile& profile);
-void RequireKnownVersion(RunContext& ctx, const Profile& profile);
+bool IsOfEarlierVersion(const Profile& profile);
+void RequireKnownVersion(const Profile& profile);
 
 // A copy of the profile for a database in another directory. The caller deletes it.
-ConfigNode* CopyProfileFor(RunContext& ctx, const Profile& profile, const std::string& directory);
+ConfigNode* CopyProfileFor(const Profile& profile, const std::string& directory);
 
 // For a new profile: moves a database that is already there into a directory of its own, and says where.
 void PutOldDatabaseAside(RunContext& ctx, const Profile& profile);

@@ -63,17 +63,17 @@ static std::vector<StoredField> GetStoredFields(const DatabaseFieldSet& fieldSet
 }
 
 DatabaseSettings GetDatabaseSettings(RunContext& ctx, Profile& profile) {
-  DatabaseSettings settings = {.directory = profile.GetMainDirectory(ctx),
-                               .fields = GetStoredFields(profile.GetDatabaseFields(ctx))};
+  DatabaseSettings settings = {.directory = profile.GetMainDirectory(),
+                               .fields = GetStoredFields(profile.GetDatabaseFields())};
   constexpr uint64_t fewestListBytes = 1 << 20;
-  const std::string_view listBytes = profile.GetOption(ctx, "database.tuning.list_cache_size");
+  const std::string_view listBytes = profile.GetOption("database.tuning.list_cache_size");
   if (!listBytes.empty()) settings.listLimits.bytes = std::max(fewestListBytes, ParseSizeWithUnits(ctx, listBytes));
 
   ConfigNode* switches = ctx.processState.volatileNode;
-  settings.usesIndices = !OptionBool(ctx, switches, "force_full_table_scan", false) &&
-                         !OptionBool(ctx, switches, "disable_ksql_indices", false);
+  settings.usesIndices =
+      !OptionBool(switches, "force_full_table_scan", false) && !OptionBool(switches, "disable_ksql_indices", false);
   const auto readRow = [&](const char* name, uint64_t& row) {
-    if (ConfigNode* option = switches->FindSubnode(ctx, name)) row = option->GetUint64Value(ctx);
+    if (ConfigNode* option = switches->FindSubnode(name)) row = option->GetUint64Value();
   };
   readRow("exit_query_after_rows", settings.lastRowOfQuery);
   readRow("exit_index_after_rows", settings.lastRowOfIndex);

@@ -30,7 +30,7 @@ struct Room {
 class Printer {
  public:
   Printer(RunContext& ctx, SQLDatabase& database, std::ostream& out)
-      : ctx(ctx), database(database), fields(database.GetFields(ctx)), out(out) {}
+      : ctx(ctx), database(database), fields(database.GetFields()), out(out) {}
 
   void PrintItems() {
     Room all;
@@ -63,7 +63,7 @@ class Printer {
     PrintLine(segment + "num_rows", table->GetNumRows());
     PrintBytes(segment + "bytes", bytes);
     Room all;
-    for (const MainTableColumn& column : GetIndexedColumns(ctx, fields)) {
+    for (const MainTableColumn& column : GetIndexedColumns(fields)) {
       const auto statistics = table->GetIndices().GetStatistics(column.name);
       if (!statistics) continue;
       PrintRoom(segment + "index." + fields.GetField(column.field).GetName() + ".bytes_", Room::Of(*statistics));
@@ -76,8 +76,8 @@ class Printer {
 
   void PrintXrefs() {
     Room all, allSets;
-    for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
-      const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
+    for (size_t i = 0; i < GetXrefGroupCount(database.GetProfile()); i++) {
+      const XrefGroup& group = GetXrefGroup(database.GetProfile(), i);
       if (!Table::TableExists(database.GetFiles(), GetXrefTableName(group))) continue;
       const std::unique_ptr<LocalFileTable> table = Open(GetXrefTableName(group));
       const std::string segment = "main_table.xrefs." + group.Describe(fields) + ".segment0.";

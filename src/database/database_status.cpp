@@ -10,19 +10,19 @@
 
 namespace {
 
-void SetDay(RunContext& ctx, ConfigNode* status, const char* name, int64_t time) {
+void SetDay(ConfigNode* status, const char* name, int64_t time) {
   constexpr size_t lengthOfDay = 11;
-  SetNodeString(ctx, status, name, std::string_view(FormatLogDateTime(time)).substr(0, lengthOfDay));
+  SetNodeString(status, name, std::string_view(FormatLogDateTime(time)).substr(0, lengthOfDay));
 }
 
-void SetModificationTime(RunContext& ctx, ConfigNode* status, const std::string& infoPath) {
+void SetModificationTime(ConfigNode* status, const std::string& infoPath) {
   const int64_t age = GetFileAgeSeconds(infoPath);
   if (age < 0) return;
   const time_t modified = time(nullptr) - age;
   tm parts;
   char text[40];
   auto set = [&](const char* name, const tm* time) {
-    SetNodeString(ctx, status, name, {text, strftime(text, sizeof text, "%d/%b/%Y %H:%M:%S", time)});
+    SetNodeString(status, name, {text, strftime(text, sizeof text, "%d/%b/%Y %H:%M:%S", time)});
   };
   set("last_modification_time", gmtime_r(&modified, &parts));
   set("last_modification_time_localtime", localtime_r(&modified, &parts));
@@ -30,33 +30,33 @@ void SetModificationTime(RunContext& ctx, ConfigNode* status, const std::string&
 
 }  // namespace
 
-void DescribeDatabase(RunContext& ctx, Profile& profile, ConfigNode* status) {
-  status->DeleteAllSubnodes(ctx);
-  const std::string infoPath = profile.GetMainDirectory(ctx) + "info.cfg";
-  SetNodeString(ctx, status, "profile_name", profile.GetName());
-  SetNodeString(ctx, status, "database_directory", profile.GetDatabaseDirectory(ctx));
-  SetNodeBool(ctx, status, "database_is_ready_for_reporting", SQLDatabase::IsBuilt(ctx, profile));
-  SetNodeBool(ctx, status, "write_locked", false);  // writing_task_id tells who writes
+void DescribeDatabase(Profile& profile, ConfigNode* status) {
+  status->DeleteAllSubnodes();
+  const std::string infoPath = profile.GetMainDirectory() + "info.cfg";
+  SetNodeString(status, "profile_name", profile.GetName());
+  SetNodeString(status, "database_directory", profile.GetDatabaseDirectory());
+  SetNodeBool(status, "database_is_ready_for_reporting", SQLDatabase::IsBuilt(profile));
+  SetNodeBool(status, "write_locked", false);  // writing_task_id tells who writes
   if (FileExists(infoPath)) {
-    status->InsertSubnode(ctx, profile.GetDatabaseInfo().GetNode(ctx)->Clone(ctx));
-    const int dateTime = profile.GetDatabaseFields(ctx).Numbers().dateTime;
-    if (dateTime != -1) SetNodeInt(ctx, status, "date_time_dbfieldnum", dateTime);
+    status->InsertSubnode(profile.GetDatabaseInfo().GetNode()->Clone());
+    const int dateTime = profile.GetDatabaseFields().Numbers().dateTime;
+    if (dateTime != -1) SetNodeInt(status, "date_time_dbfieldnum", dateTime);
   }
-  const SQLDatabase::Extent extent = SQLDatabase::ReadExtent(ctx, profile);
-  SetNodeInt(ctx, status, "entries", static_cast<int64_t>(extent.numRows));
+  const SQLDatabase::Extent extent = SQLDatabase::ReadExtent(profile);
+  SetNodeInt(status, "entries", static_cast<int64_t>(extent.numRows));
   if (extent.firstTime != 0) {
-    SetDay(ctx, status, "earliest_date_time", extent.firstTime);
-    SetDay(ctx, status, "latest_date_time", extent.lastTime);
+    SetDay(status, "earliest_date_time", extent.firstTime);
+    SetDay(status, "latest_date_time", extent.lastTime);
   }
-  SetModificationTime(ctx, status, infoPath);
+  SetModificationTime(status, infoPath);
 
-  ConfigNode* outcome = AddSubnode(ctx, status, "outcome");
-  if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome)) {
-    status->DeleteSubnode(ctx, outcome);
+  ConfigNode* outcome = AddSubnode(status, "outcome");
+  if (!ReadOutcome(profile.GetDatabaseDirectory(), outcome)) {
+    status->DeleteSubnode(outcome);
     return;
   }
-  SetNodeString(ctx, status, "last_operation", OptionText(ctx, outcome, "action"));
-  if (OptionText(ctx, outcome, "state") == "running") {
-    SetNodeString(ctx, status, "writing_task_id", OptionText(ctx, outcome, "task_id"));
+  SetNodeString(status, "last_operation", OptionText(outcome, "action"));
+  if (OptionText(outcome, "state") == "running") {
+    SetNodeString(status, "writing_task_id", OptionText(outcome, "task_id"));
   }
 }

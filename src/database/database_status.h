@@ -15,4 +15,4 @@ class RunContext;
 //   last_modification_time_localtime = "05/Mar/2024 14:04:09"
 //   outcome = { ... }                                        see database_outcome.h
 //   writing_task_id = 48211                                  only while a build or an update runs
-void DescribeDatabase(RunContext& ctx, Profile& profile, ConfigNode* status);
+void DescribeDatabase(Profile& profile, ConfigNode* status);

@@ -26,13 +26,13 @@ struct LastTask {
 };
 
 LastTask FindLastTask(RunContext& ctx, Profile& profile) {
-  const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-  if (!ReadOutcome(ctx, profile.GetDatabaseDirectory(ctx), outcome.get())) return {};
-  const std::string_view state = OptionText(ctx, outcome.get(), "state");
-  return {.id = OptionInt(ctx, outcome.get(), "task_id", 0),
+  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+  if (!ReadOutcome(profile.GetDatabaseDirectory(), outcome.get())) return {};
+  const std::string_view state = OptionText(outcome.get(), "state");
+  return {.id = OptionInt(outcome.get(), "task_id", 0),
           .isRunning = state == "running",
-          .ended = static_cast<time_t>(outcome.get()->FindSubnode(ctx, "ended")->GetUint64Value(ctx)),
-          .failure = std::string(state == "failed" ? OptionText(ctx, outcome.get(), "text") : "")};
+          .ended = static_cast<time_t>(outcome.get()->FindSubnode("ended")->GetUint64Value()),
+          .failure = std::string(state == "failed" ? OptionText(outcome.get(), "text") : "")};
 }
 
 FileLock LockStart(const Profile& profile, const char* name) {
@@ -53,7 +53,7 @@ long StartDatabaseTask(RunContext& ctx, Profile& profile, const BackgroundTask& 
   last = FindLastTask(ctx, profile);
   // It may have ended before it came to the database. If it is another one that runs, somebody else was faster.
   if (last.id == task || last.isRunning) return last.id;
-  NoteFailedStart(ctx, profile.GetDatabaseDirectory(ctx), started, task);
+  NoteFailedStart(ctx, profile.GetDatabaseDirectory(), started, task);
   return task;
 }
 

@@ -24,8 +24,8 @@ namespace {
 constexpr const char* hierarchyStep = "building_hierarchy_tables";
 constexpr const char* otherStep = "building_xref_tables";
 
-std::string GetLockPath(RunContext& ctx, const Profile& profile) {
-  return profile.GetDatabaseDirectory(ctx) + "derived_tables_lock";
+std::string GetLockPath(const Profile& profile) {
+  return profile.GetDatabaseDirectory() + "derived_tables_lock";
 }
 
 std::string GetFieldTableName(const DatabaseFieldDef& field, const char* kind) {
@@ -140,7 +140,7 @@ void UpdateAll(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups new
 
 void BringUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
   if (IsUpToDate(ctx, database, newGroups)) return;  // also for those who have the tables in use
-  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
+  const FileLock lock = LockDerivedTables(database.GetProfile());
   UpdateAll(ctx, database, newGroups);
 }
 
@@ -150,32 +150,32 @@ void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
   BringUpToDate(ctx, database, UpkeepPlan::Make);
 }
 
-FileLock LockDerivedTables(RunContext& ctx, const Profile& profile) {
-  return FileLock(GetLockPath(ctx, profile));
+FileLock LockDerivedTables(const Profile& profile) {
+  return FileLock(GetLockPath(profile));
 }
 
 std::vector<std::string> GetDerivedTableSteps() {
   return {hierarchyStep, otherStep};
 }
 
-void ForgetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
-  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
-  RemoveMarks(database, {GetHierarchy(ctx, database, field).markName});
+void ForgetHierarchy(SQLDatabase& database, int field) {
+  const FileLock lock = LockDerivedTables(database.GetProfile());
+  RemoveMarks(database, {GetHierarchy(database, field).markName});
 }
 
-void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group) {
-  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
-  RemoveMarks(database, {GetXrefTable(ctx, database, GetXrefGroup(ctx, database.GetProfile(), group)).markName});
+void ForgetXrefTable(SQLDatabase& database, size_t group) {
+  const FileLock lock = LockDerivedTables(database.GetProfile());
+  RemoveMarks(database, {GetXrefTable(database, GetXrefGroup(database.GetProfile(), group)).markName});
 }
 
-void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change) {
-  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
+void ChangeRowNumbers(SQLDatabase& database, const std::function<void()>& change) {
+  const FileLock lock = LockDerivedTables(database.GetProfile());
   RemoveMarks(database, {sessionMarkName, xrefMarks});
   change();
 }
 
 static void BringAllRowsHere(RunContext& ctx, SQLDatabase& database) {
-  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
+  const FileLock lock = LockDerivedTables(database.GetProfile());
   database.Refresh(ctx);
   database.BringRowsHere(ctx, 0);
 }
@@ -183,8 +183,7 @@ static void BringAllRowsHere(RunContext& ctx, SQLDatabase& database) {
 DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, Rows rows)
     : lock(database.derivedTablesLock.lock()) {
   if (lock) return;
-  auto newLock =
-      std::make_shared<FileLock>(FileLock::LockLater, GetLockPath(ctx, database.GetProfile()), FileLock::Shared);
+  auto newLock = std::make_shared<FileLock>(FileLock::LockLater, GetLockPath(database.GetProfile()), FileLock::Shared);
   while (true) {
     newLock->Acquire();
     database.Refresh(ctx);
@@ -209,8 +208,8 @@ static bool HasLevels(LocalFileTable& subitems, const ItemTree& tree) {
   return false;
 }
 
-std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field) {
-  auto subitems = OpenLocalFileTable(database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
+std::vector<uint32_t> ReadItemsAbove(SQLDatabase& database, int field) {
+  auto subitems = OpenLocalFileTable(database.GetFiles(), GetHierarchy(database, field).subitems, true);
   const ItemTree tree(*subitems);
   const uint32_t highest = static_cast<uint32_t>(subitems->GetNumRows()) + ItemTree::root;
   if (!HasLevels(*subitems, tree)) return {};
@@ -221,10 +220,10 @@ std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int
 
 XrefGroupsBySize ListXrefGroups(RunContext& ctx, SQLDatabase& database) {
   XrefGroupsBySize groups;
-  for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
-    const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
+  for (size_t i = 0; i < GetXrefGroupCount(database.GetProfile()); i++) {
+    const XrefGroup& group = GetXrefGroup(database.GetProfile(), i);
     if (group.disabled) continue;
-    const XrefTable table = GetXrefTable(ctx, database, group);
+    const XrefTable table = GetXrefTable(database, group);
     if (group.isForReports && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;  // not made yet
     groups.emplace(std::pair(group.isForReports, CountXrefRows(ctx, database.GetFiles(), table)), &group);
   }
@@ -241,16 +240,16 @@ const XrefGroup* FindSmallestXrefGroup(const XrefGroupsBySize& groups, const std
   return nullptr;
 }
 
-bool IsTableOfDatabase(RunContext& ctx, SQLDatabase& database, const std::string& name) {
+bool IsTableOfDatabase(SQLDatabase& database, const std::string& name) {
   std::vector<std::string> names = {"main_table", "%main_table", "sessions"};
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const DatabaseFieldSet& fields = database.GetFields();
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
     const DatabaseFieldDef& field = fields.GetField(static_cast<int>(i));
     names.insert(names.end(),
                  {GetItemTableName(field), GetSubitemTableName(field), GetBottomLevelItemTableName(field)});
   }
-  for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
-    names.push_back(GetXrefTableName(GetXrefGroup(ctx, database.GetProfile(), i)));
+  for (size_t i = 0; i < GetXrefGroupCount(database.GetProfile()); i++) {
+    names.push_back(GetXrefTableName(GetXrefGroup(database.GetProfile(), i)));
   }
   return std::ranges::any_of(names, [&](const std::string& own) { return EqualsIgnoreCase(own, name); });
 }

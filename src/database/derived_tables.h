@@ -26,14 +26,14 @@ void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database);
 std::vector<std::string> GetDerivedTableSteps();
 
 // Lets the next update make tables anew: the hierarchy of a field, or the table of a group.
-void ForgetHierarchy(RunContext& ctx, SQLDatabase& database, int field);
-void ForgetXrefTable(RunContext& ctx, SQLDatabase& database, size_t group);
+void ForgetHierarchy(SQLDatabase& database, int field);
+void ForgetXrefTable(SQLDatabase& database, size_t group);
 // Does something that gives other numbers to rows of the main table. What was made from these is made anew by the next
 // update; nobody reads or makes it meanwhile.
-void ChangeRowNumbers(RunContext& ctx, SQLDatabase& database, const std::function<void()>& change);
+void ChangeRowNumbers(SQLDatabase& database, const std::function<void()>& change);
 
 // While it lives nobody else reads or makes these tables, or reads the main table.
-FileLock LockDerivedTables(RunContext& ctx, const Profile& profile);
+FileLock LockDerivedTables(const Profile& profile);
 
 // For whoever reads several tables that must fit together, such as a page: brings all up to date. They, and the number
 // of rows of the database object, stay as they are while such an object lives; an update waits before it changes them.
@@ -48,7 +48,7 @@ class DerivedTablesInUse {
 };
 
 // Whether the program makes this table itself.
-bool IsTableOfDatabase(RunContext& ctx, SQLDatabase& database, const std::string& name);
+bool IsTableOfDatabase(SQLDatabase& database, const std::string& name);
 
 // The names of the tables. That of the items exists on database servers only.
 std::string GetItemTableName(const DatabaseFieldDef& field);
@@ -57,7 +57,7 @@ std::string GetBottomLevelItemTableName(const DatabaseFieldDef& field);
 std::string GetXrefTableName(const XrefGroup& group);
 
 // The item above each item of a field, by their numbers; 0 above the root. Empty when all stand right below the root.
-std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field);
+std::vector<uint32_t> ReadItemsAbove(SQLDatabase& database, int field);
 
 // The groups whose tables are there, by the number of their rows. Those for reports come last: they lack the totals of
 // levels, which others need not add up.

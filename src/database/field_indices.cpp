@@ -9,33 +9,33 @@
 
 namespace {
 
-bool IsIndexed(RunContext& ctx, const MainTableColumn& column, const DatabaseFieldSet& fields) {
+bool IsIndexed(const MainTableColumn& column, const DatabaseFieldSet& fields) {
   return column.kind == MainTableColumn::Item && fields.GetField(column.field).GetAggregation() == Aggregation::None &&
-         OptionBool(ctx, fields.GetField(column.field).GetNode(), "index", true);
+         OptionBool(fields.GetField(column.field).GetNode(), "index", true);
 }
 
 }  // namespace
 
-std::vector<MainTableColumn> GetIndexedColumns(RunContext& ctx, const DatabaseFieldSet& fields) {
-  std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, fields);
-  std::erase_if(columns, [&](const MainTableColumn& column) { return !IsIndexed(ctx, column, fields); });
+std::vector<MainTableColumn> GetIndexedColumns(const DatabaseFieldSet& fields) {
+  std::vector<MainTableColumn> columns = GetMainTableColumns(fields);
+  std::erase_if(columns, [&](const MainTableColumn& column) { return !IsIndexed(column, fields); });
   return columns;
 }
 
-void MakeFieldIndex(RunContext& ctx, SQLDatabase& database, LocalFileTable& mainTable, const MainTableColumn& column) {
-  const std::string field = database.GetFields(ctx).GetField(column.field).GetName();
+void MakeFieldIndex(SQLDatabase& database, LocalFileTable& mainTable, const MainTableColumn& column) {
+  const std::string field = database.GetFields().GetField(column.field).GetName();
   mainTable.GetIndices().Add("mt_" + field, column.name);
   mainTable.GetIndices().Update(column.name);
 }
 
 void UpdateFieldIndices(RunContext& ctx, SQLDatabase& database) {
   if (database.IsOnServer()) return;
-  const bool addsMissing = HasFieldIndices(ctx, database.GetProfile());
+  const bool addsMissing = HasFieldIndices(database.GetProfile());
   if (addsMissing) StartProgressStep(ctx, indexingStep, 1);
   const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
-  for (const MainTableColumn& column : GetIndexedColumns(ctx, database.GetFields(ctx))) {
+  for (const MainTableColumn& column : GetIndexedColumns(database.GetFields())) {
     StopIfCancelled(ctx);
-    if (!table->GetIndices().Update(column.name) && addsMissing) MakeFieldIndex(ctx, database, *table, column);
+    if (!table->GetIndices().Update(column.name) && addsMissing) MakeFieldIndex(database, *table, column);
   }
   if (addsMissing) FinishProgressStep(ctx, indexingStep);
 }

@@ -11,9 +11,9 @@ class SQLDatabase;
 // The indices of the main table. Reports and queries use them to find the entries with a rare item, whoever made them.
 
 // The columns that can have one.
-std::vector<MainTableColumn> GetIndexedColumns(RunContext& ctx, const DatabaseFieldSet& fields);
+std::vector<MainTableColumn> GetIndexedColumns(const DatabaseFieldSet& fields);
 // Makes the index of a column anew.
-void MakeFieldIndex(RunContext& ctx, SQLDatabase& database, LocalFileTable& mainTable, const MainTableColumn& column);
+void MakeFieldIndex(SQLDatabase& database, LocalFileTable& mainTable, const MainTableColumn& column);
 // Brings all that exist up to date, so that no report has to. Where the profile wants an index of each field, those
 // that are missing are made.
 void UpdateFieldIndices(RunContext& ctx, SQLDatabase& database);

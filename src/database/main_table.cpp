@@ -18,8 +18,8 @@ MainTableColumn::Kind GetKind(const DatabaseFieldDef& field) {
 }
 
 // Queries write a name in quotes when it is a word of SQL, too. The table knows it without them.
-std::string GetColumnName(RunContext& ctx, const DatabaseFieldDef& field) {
-  std::string name = field.GetSQLColumnName(ctx);
+std::string GetColumnName(const DatabaseFieldDef& field) {
+  std::string name = field.GetSQLColumnName();
   std::erase_if(name, [](char c) { return c == '"' || c == '`'; });
   return name;
 }
@@ -47,19 +47,19 @@ std::string GetColumnType(const MainTableColumn& column, const DatabaseFieldSet&
 
 }  // namespace
 
-std::vector<MainTableColumn> GetMainTableColumns(RunContext& ctx, const DatabaseFieldSet& fields) {
+std::vector<MainTableColumn> GetMainTableColumns(const DatabaseFieldSet& fields) {
   std::vector<MainTableColumn> columns = {{MainTableColumn::LoadOrder, -1, "loadorder"}};
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
     if (fields.IsSessionField(i)) continue;
     if (i == fields.Numbers().dateTime) columns.push_back({MainTableColumn::DateTime, i, "date_time"});
-    columns.push_back({GetKind(fields.GetField(i)), i, GetColumnName(ctx, fields.GetField(i))});
+    columns.push_back({GetKind(fields.GetField(i)), i, GetColumnName(fields.GetField(i))});
   }
   return columns;
 }
 
-TableSchema GetMainTableSchema(RunContext& ctx, const DatabaseFieldSet& fields) {
+TableSchema GetMainTableSchema(const DatabaseFieldSet& fields) {
   TableSchema schema;
-  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+  for (const MainTableColumn& column : GetMainTableColumns(fields)) {
     TableColumn& added = schema.emplace_back(TableColumn{.name = column.name});
     added.SetType(GetColumnType(column, fields));
     bool holdsField = column.field != -1 && column.kind != MainTableColumn::DateTime;

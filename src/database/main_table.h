@@ -24,5 +24,5 @@ struct MainTableColumn {
   std::string name;
 };
 // In the order of the columns.
-std::vector<MainTableColumn> GetMainTableColumns(RunContext& ctx, const DatabaseFieldSet& fields);
-TableSchema GetMainTableSchema(RunContext& ctx, const DatabaseFieldSet& fields);
+std::vector<MainTableColumn> GetMainTableColumns(const DatabaseFieldSet& fields);
+TableSchema GetMainTableSchema(const DatabaseFieldSet& fields);

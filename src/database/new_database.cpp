@@ -11,11 +11,11 @@
 namespace {
 
 std::string PreparePlace(RunContext& ctx, Profile& profile) {
-  SQLDatabase::CheckKind(ctx, profile);
+  SQLDatabase::CheckKind(profile);
   RequireOwnPlace(ctx, profile);
-  ForgetDamagedInfo(ctx, profile);
+  ForgetDamagedInfo(profile);
   CheckServerIsFree(ctx, profile);
-  return profile.GetMainDirectory(ctx);
+  return profile.GetMainDirectory();
 }
 
 }  // namespace
@@ -24,10 +24,10 @@ NewDatabase::NewDatabase(RunContext& ctx, Profile& profile)
     : ctx(ctx),
       profile(profile),
       directory(PreparePlace(ctx, profile)),
-      node(ctx, CopyProfileFor(ctx, profile, directory.GetPath())),
+      node(CopyProfileFor(profile, directory.GetPath())),
       newProfile(node.get()),
       database(SQLDatabase::Create(ctx, newProfile)) {
-  PassServerTables(ctx, profile, newProfile);
+  PassServerTables(profile, newProfile);
 }
 
 NewDatabase::~NewDatabase() = default;
@@ -36,9 +36,9 @@ void NewDatabase::PutInPlace() {
   UpdateDerivedTables(ctx, *database);
   database.reset();
   // The power may fail when the old one is gone.
-  if (FileExists(profile.GetMainDirectory(ctx))) FlushChangedFiles(directory.GetPath(), 0);
+  if (FileExists(profile.GetMainDirectory())) FlushChangedFiles(directory.GetPath(), 0);
   StopIfCancelled(ctx);
-  const FileLock noReaders = LockDerivedTables(ctx, profile);
+  const FileLock noReaders = LockDerivedTables(profile);
   RequireOwnPlace(ctx, profile);  // another profile may have taken it meanwhile
   directory.PutInPlace("main");
   profile.GetDatabaseInfo().Refresh();

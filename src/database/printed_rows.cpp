@@ -96,7 +96,7 @@ void PrintRows(LocalFileTable& table, const LineSink& print) {
 
 std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& statement, const LineSink& print) {
   if (KSQLQuery(statement).queryType != KSQLQueryType::Select) throw Error("$lang_messages.ERROR_ONLY_SELECT");
-  if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {profile.GetName()});
+  if (profile.IsMerged()) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {profile.GetName()});
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
   std::string numbering = database.ReadRowNumbering(ctx);
   PrintRows(*database.Query(ctx, statement), print);
@@ -107,12 +107,12 @@ std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& sta
 
 std::vector<PrintedColumn> ReadPrintedHeader(RunContext& ctx, std::string_view line) {
   if (!line.starts_with(printedHeader)) throw PlainError("Rows of a table begin with " + std::string(printedHeader));
-  const OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
-  ReadConfigFromString(ctx, header.get(), FromConfigLine(line.substr(printedHeader.size())), "HEADER", CfgKind::Option);
+  const OwnedNode header(NewNode(ctx, nullptr, "header"));
+  ReadConfigFromString(header.get(), FromConfigLine(line.substr(printedHeader.size())), "HEADER", CfgKind::Option);
   std::vector<PrintedColumn> columns;
-  for (ConfigNode* column : header.get()->Subnodes(ctx))
-    columns.push_back({std::string(OptionText(ctx, column, "table_field_name", column->GetName())),
-                       std::string(OptionText(ctx, column, "table_field_type"))});
+  for (ConfigNode* column : header.get()->Subnodes())
+    columns.push_back({std::string(OptionText(column, "table_field_name", column->GetName())),
+                       std::string(OptionText(column, "table_field_type"))});
   return columns;
 }
 

@@ -11,9 +11,9 @@ void UpdateAllTables(RunContext& ctx, SQLDatabase& database) {
   UpdateFieldIndices(ctx, database);
 }
 
-std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile) {
+std::vector<std::string> GetUpkeepSteps(const Profile& profile) {
   std::vector<std::string> steps = GetDerivedTableSteps();
-  if (GetSQLServerType(ctx, profile) != SQLServerType::Internal) steps.push_back(serverTablesStep);
-  if (HasFieldIndices(ctx, profile)) steps.push_back(indexingStep);
+  if (GetSQLServerType(profile) != SQLServerType::Internal) steps.push_back(serverTablesStep);
+  if (HasFieldIndices(profile)) steps.push_back(indexingStep);
   return steps;
 }

@@ -12,4 +12,4 @@ class SQLDatabase;
 // write lock, and has written the database's info.
 void UpdateAllTables(RunContext& ctx, SQLDatabase& database);
 // The steps in which it shows its progress.
-std::vector<std::string> GetUpkeepSteps(RunContext& ctx, const Profile& profile);
+std::vector<std::string> GetUpkeepSteps(const Profile& profile);

@@ -12,31 +12,31 @@
 std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key) {
   std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return std::nullopt;
-  OwnedNode node(ctx, NewNode(ctx, nullptr, "progress"));
+  OwnedNode node(NewNode(ctx, nullptr, "progress"));
   try {
-    ReadConfigFromString(ctx, node.get(), *text, path);
+    ReadConfigFromString(node.get(), *text, path);
   } catch (const Error&) {
     return std::nullopt;  // as after a power failure: what it speaks of is made anew
   }
   auto number = [&](const char* name) -> uint64_t {
-    ConfigNode* value = node->FindSubnode(ctx, name);
-    return value ? value->GetUint64Value(ctx) : 0;
+    ConfigNode* value = node->FindSubnode(name);
+    return value ? value->GetUint64Value() : 0;
   };
   return UpkeepMark{.covered = number(key),
                     .tableRows = number("table_rows"),
                     .mergedRows = number("merged_rows"),
-                    .settings = std::string(OptionText(ctx, node.get(), "settings"))};
+                    .settings = std::string(OptionText(node.get(), "settings"))};
 }
 
 void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark,
                      bool waitForDisk) {
-  OwnedNode node(ctx, NewNode(ctx, nullptr, "progress"));
-  SetNodeInt(ctx, node.get(), key, static_cast<int64_t>(mark.covered));
-  SetNodeInt(ctx, node.get(), "table_rows", static_cast<int64_t>(mark.tableRows));
-  if (mark.mergedRows != 0) SetNodeInt(ctx, node.get(), "merged_rows", static_cast<int64_t>(mark.mergedRows));
-  if (!mark.settings.empty()) SetNodeString(ctx, node.get(), "settings", mark.settings);
+  OwnedNode node(NewNode(ctx, nullptr, "progress"));
+  SetNodeInt(node.get(), key, static_cast<int64_t>(mark.covered));
+  SetNodeInt(node.get(), "table_rows", static_cast<int64_t>(mark.tableRows));
+  if (mark.mergedRows != 0) SetNodeInt(node.get(), "merged_rows", static_cast<int64_t>(mark.mergedRows));
+  if (!mark.settings.empty()) SetNodeString(node.get(), "settings", mark.settings);
   CreateParentDirectories(path);
-  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ToConfigText(ctx, node.get()) + "\n", path);
+  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ToConfigText(node.get()) + "\n", path);
 }
 
 UpkeepMark ReadMarkOfTable(RunContext& ctx, DatabaseFiles& files, const std::string& markName, std::string_view table,

@@ -32,21 +32,20 @@ uint32_t FindLogoutPage(SQLDatabase& database, int pageField) {
   return page != 0 ? page : pages.GetNumFromItem("logout", false);
 }
 
-SessionSource GetSessionSource(RunContext& ctx, SQLDatabase& database) {
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
+SessionSource GetSessionSource(SQLDatabase& database) {
+  const DatabaseFieldSet& fields = database.GetFields();
   const DatabaseFieldNumbers& numbers = fields.Numbers();
-  const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, fields);
+  const std::vector<MainTableColumn> columns = GetMainTableColumns(fields);
   const Profile& profile = database.GetProfile();
   return {
       .event = GetColumnName(columns, numbers.sessionEvent),
       .visitor = GetColumnName(columns, numbers.sessionVisitorId),
       .page = GetColumnName(columns, numbers.sessionPage),
       .sessionId = GetColumnName(columns, numbers.sessionId),
-      .rules = {
-          .timeout = profile.GetOptionInt(ctx, "statistics.miscellaneous.session_timeout", 0),
-          .longestDuration = profile.GetOptionInt(ctx, "statistics.miscellaneous.maximum_session_duration", 0),
-          .removeReloads = profile.GetOptionBool(ctx, "statistics.miscellaneous.remove_reloads_from_sessions", false),
-          .logoutPage = FindLogoutPage(database, numbers.sessionPage)}};
+      .rules = {.timeout = profile.GetOptionInt("statistics.miscellaneous.session_timeout", 0),
+                .longestDuration = profile.GetOptionInt("statistics.miscellaneous.maximum_session_duration", 0),
+                .removeReloads = profile.GetOptionBool("statistics.miscellaneous.remove_reloads_from_sessions", false),
+                .logoutPage = FindLogoutPage(database, numbers.sessionPage)}};
 }
 
 // Whether a group for reports that has no table yet can do without. Making it takes longer than pages of few entries
@@ -60,8 +59,8 @@ bool CanWait(const SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
 
 }  // namespace
 
-Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
-  const DatabaseFieldDef& definition = database.GetFields(ctx).GetField(field);
+Hierarchy GetHierarchy(SQLDatabase& database, int field) {
+  const DatabaseFieldDef& definition = database.GetFields().GetField(field);
   return {.field = field,
           .levels = definition.GetLevels(),
           .subitems = GetSubitemTableName(definition),
@@ -69,9 +68,9 @@ Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field) {
           .markName = std::string("hierarchies/") + definition.GetName() + ".cfg"};
 }
 
-XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& group) {
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
-  const std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, fields);
+XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group) {
+  const DatabaseFieldSet& fields = database.GetFields();
+  const std::vector<MainTableColumn> columns = GetMainTableColumns(fields);
   XrefTable table{.profile = std::string(database.GetProfile().GetName()),
                   .name = GetXrefTableName(group),
                   .markName = xrefMarks + group.id + ".cfg",
@@ -89,19 +88,19 @@ XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& 
 }
 
 UpkeepPlan::UpkeepPlan(RunContext& ctx, SQLDatabase& database, NewGroups newGroups) {
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const DatabaseFieldSet& fields = database.GetFields();
   for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
-    if (HasHierarchy(fields, field)) hierarchies.push_back(GetHierarchy(ctx, database, field));
+    if (HasHierarchy(fields, field)) hierarchies.push_back(GetHierarchy(database, field));
   }
-  for (size_t i = 0; i < GetXrefGroupCount(ctx, database.GetProfile()); i++) {
-    const XrefGroup& group = GetXrefGroup(ctx, database.GetProfile(), i);
+  for (size_t i = 0; i < GetXrefGroupCount(database.GetProfile()); i++) {
+    const XrefGroup& group = GetXrefGroup(database.GetProfile(), i);
     if (group.disabled) continue;
-    XrefTable table = GetXrefTable(ctx, database, group);
+    XrefTable table = GetXrefTable(database, group);
     const bool canWait = group.isForReports && CanWait(database, newGroups);
     if (canWait && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;
     xrefs.push_back(std::move(table));
   }
-  if (fields.AreSessionsPossible()) sessions = GetSessionSource(ctx, database);
+  if (fields.AreSessionsPossible()) sessions = GetSessionSource(database);
 }
 
 void UpkeepPlan::SetIsBuild() {

@@ -34,7 +34,7 @@ struct UpkeepPlan {
 std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files);
 std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files);
 
-Hierarchy GetHierarchy(RunContext& ctx, SQLDatabase& database, int field);
-XrefTable GetXrefTable(RunContext& ctx, SQLDatabase& database, const XrefGroup& group);
+Hierarchy GetHierarchy(SQLDatabase& database, int field);
+XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group);
 // The directory of all their marks, in that of the database.
 constexpr const char* xrefMarks = "main_table/xrefs/";

@@ -15,12 +15,12 @@ struct XrefGroups {
   std::vector<XrefGroup> groups;
 };
 
-XrefGroup ReadGroup(RunContext& ctx, ConfigNode* node, const DatabaseFieldSet& fields, size_t index) {
+XrefGroup ReadGroup(ConfigNode* node, const DatabaseFieldSet& fields, size_t index) {
   XrefGroup group{.id = std::to_string(index),
-                  .disabled = OptionBool(ctx, node, "disabled", false),
-                  .aggregated = !OptionBool(ctx, node, "use_flat_table", false)};
-  ConfigNode* members = node->GetSubnodeByPath(ctx, "fields", IfMissing::Create);
-  for (ConfigNode* member : members->Subnodes(ctx)) {
+                  .disabled = OptionBool(node, "disabled", false),
+                  .aggregated = !OptionBool(node, "use_flat_table", false)};
+  ConfigNode* members = node->GetSubnodeByPath("fields", IfMissing::Create);
+  for (ConfigNode* member : members->Subnodes()) {
     int number = fields.FindField(member->GetName());
     if (number == -1) throw Error("$lang_messages.ERROR_UNKNOWN_DBFIELD_IN_XREF_GROUP", {member->GetName()});
     if (fields.IsSessionField(number)) continue;
@@ -35,9 +35,9 @@ XrefGroup ReadGroup(RunContext& ctx, ConfigNode* node, const DatabaseFieldSet& f
 void XrefGroups::Load(Profile& profile) {
   RunContext& ctx = profile.GetContext();
   groups.clear();
-  ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.cross_reference_groups");
-  for (ConfigNode* group : node ? node->Subnodes(ctx) : std::vector<ConfigNode*>())
-    groups.push_back(ReadGroup(ctx, group, profile.GetDatabaseFields(ctx), groups.size()));
+  ConfigNode* node = profile.GetNode()->GetSubnodeByPath("database.cross_reference_groups");
+  for (ConfigNode* group : node ? node->Subnodes() : std::vector<ConfigNode*>())
+    groups.push_back(ReadGroup(group, profile.GetDatabaseFields(), groups.size()));
   if (hooks.groupsForReports) hooks.groupsForReports(ctx, profile, groups);
 }
 
@@ -56,10 +56,10 @@ std::string XrefGroup::Describe(const DatabaseFieldSet& databaseFields) const {
   return "(" + id + ": " + keys + ")";
 }
 
-size_t GetXrefGroupCount(RunContext& ctx, Profile& profile) {
-  return profile.Prepared<XrefGroups>(ctx).groups.size();
+size_t GetXrefGroupCount(Profile& profile) {
+  return profile.Prepared<XrefGroups>().groups.size();
 }
 
-const XrefGroup& GetXrefGroup(RunContext& ctx, Profile& profile, size_t index) {
-  return profile.Prepared<XrefGroups>(ctx).groups[index];
+const XrefGroup& GetXrefGroup(Profile& profile, size_t index) {
+  return profile.Prepared<XrefGroups>().groups[index];
 }

@@ -24,5 +24,5 @@ struct XrefGroup {
   std::string Describe(const DatabaseFieldSet& databaseFields) const;
 };
 
-size_t GetXrefGroupCount(RunContext& ctx, Profile& profile);
-const XrefGroup& GetXrefGroup(RunContext& ctx, Profile& profile, size_t index);
+size_t GetXrefGroupCount(Profile& profile);
+const XrefGroup& GetXrefGroup(Profile& profile, size_t index);

@@ -29,27 +29,27 @@ SQLDatabase& DatabaseLoader::GetDatabase(RunContext& ctx) {
 void DatabaseLoader::Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer) {
   for (const EntryBlock& block : blocks) {
     if (!writer && block.numEntries == 0) continue;
-    if (!writer) writer = std::make_unique<RowWriter>(ctx, GetDatabase(ctx));
-    writer->Add(ctx, block, packer);
+    if (!writer) writer = std::make_unique<RowWriter>(GetDatabase(ctx));
+    writer->Add(block, packer);
     if (follower) follower->ReachRow(writer->GetNumRowsInFile());
     if (upload) upload->ReachRow(writer->GetNumRowsInFile());
   }
 }
 
-void DatabaseLoader::RestoreCollectedEntries(RunContext& ctx, LogEntries& entries) {
-  if (isUpdate) entries.ReadCollectedEntries(profile.GetDatabaseInfo().ReadCollectedEntries(ctx));
+void DatabaseLoader::RestoreCollectedEntries(LogEntries& entries) {
+  if (isUpdate) entries.ReadCollectedEntries(profile.GetDatabaseInfo().ReadCollectedEntries());
 }
 
 SQLDatabase& DatabaseLoader::Finish(RunContext& ctx) {
   SQLDatabase& filled = GetDatabase(ctx);
-  if (writer) writer->Finish(ctx);
+  if (writer) writer->Finish();
   if (follower) follower->Finish();
   if (upload) upload->Finish(ctx, filled.GetNumRows());
   // Should the power fail soon, the log data of an update may be gone.
-  if (isUpdate) FlushChangedFiles(profile.GetMainDirectory(ctx), begin);
+  if (isUpdate) FlushChangedFiles(profile.GetMainDirectory(), begin);
   DatabaseInfo& info = filled.GetProfile().GetDatabaseInfo();
-  info.SaveCollectedEntries(ctx, collectedEntries);
-  SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
+  info.SaveCollectedEntries(collectedEntries);
+  SetNodeBool(info.GetNode(), "initial_build_done", true);
   SaveSeenDataRecords(ctx, filled.GetProfile());
   writer.reset();  // and the memory that they needed
   follower.reset();

@@ -22,7 +22,7 @@ class DatabaseLoader {
   // The blocks of a packer must come in their order.
   void Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer);
   // Those that the log has begun and not ended yet, for the next update.
-  void RestoreCollectedEntries(RunContext& ctx, LogEntries& entries);
+  void RestoreCollectedEntries(LogEntries& entries);
   void KeepCollectedEntries(const LogEntries& entries) { collectedEntries = entries.WriteCollectedEntries(); }
   // After the last entry: from now on the new rows count, and the log data that they came from is known.
   SQLDatabase& Finish(RunContext& ctx);
@@ -44,9 +44,7 @@ class DatabaseLoader {
 class LoadingPacker : public EntryPacker {
  public:
   explicit LoadingPacker(DatabaseLoader& loader) : loader(loader) {}
-  void RestoreCollectedEntries(RunContext& ctx, LogEntries& entries) override {
-    loader.RestoreCollectedEntries(ctx, entries);
-  }
+  void RestoreCollectedEntries(LogEntries& entries) override { loader.RestoreCollectedEntries(entries); }
   void KeepCollectedEntries(const LogEntries& entries) override { loader.KeepCollectedEntries(entries); }
   void ReachSafePoint(RunContext& ctx) override;
 

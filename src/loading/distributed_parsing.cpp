@@ -19,31 +19,31 @@ namespace {
 // More threads are not faster: by then one has all it can do to store what they make.
 constexpr int mostThreads = 7;
 
-bool HasScript(RunContext& ctx, const Profile& profile, const char* path) {
-  return !OptionText(ctx, profile.GetNode(), path).empty();
+bool HasScript(const Profile& profile, const char* path) {
+  return !OptionText(profile.GetNode(), path).empty();
 }
 
-ParsingPlace ReadPlace(RunContext& ctx, ConfigNode* server) {
-  if (OptionBool(ctx, server, "spawn", false)) return {};
-  const std::string host(OptionText(ctx, server, "hostname"));
-  const int port = OptionInt(ctx, server, "port", 0);
+ParsingPlace ReadPlace(ConfigNode* server) {
+  if (OptionBool(server, "spawn", false)) return {};
+  const std::string host(OptionText(server, "hostname"));
+  const int port = OptionInt(server, "port", 0);
   if (host.empty() || port < 1 || port > UINT16_MAX)
     throw Error("$lang_messages.ERROR_PARSING_SERVER_ADDRESS", {server->GetName()});
   return {host, static_cast<uint16_t>(port)};
 }
 
-std::vector<ParsingPlace> ReadListedServers(RunContext& ctx, const Profile& profile) {
+std::vector<ParsingPlace> ReadListedServers(const Profile& profile) {
   std::vector<ParsingPlace> places;
-  if (ConfigNode* servers = profile.GetNode()->GetSubnodeByPath(ctx, "log.processing.distributed.servers")) {
-    for (ConfigNode* server : servers->Subnodes(ctx)) places.push_back(ReadPlace(ctx, server));
+  if (ConfigNode* servers = profile.GetNode()->GetSubnodeByPath("log.processing.distributed.servers")) {
+    for (ConfigNode* server : servers->Subnodes()) places.push_back(ReadPlace(server));
   }
   if (places.empty()) throw Error("$lang_messages.ERROR_NO_PARSING_SERVERS");
   return places;
 }
 
-int GetNumberOfThreads(RunContext& ctx, const Profile& profile, const std::string& method) {
+int GetNumberOfThreads(const Profile& profile, const std::string& method) {
   if (method == "one_processor" || method == "1") return 1;
-  if (method == "some_processors") return profile.GetOptionInt(ctx, "log.processing.distributed.number_of_servers", 1);
+  if (method == "some_processors") return profile.GetOptionInt("log.processing.distributed.number_of_servers", 1);
   if (method != "auto" && method != "all_processors")
     throw PlainError("The option 'log.processing.distributed.method' cannot be '" + method +
                      "': choose auto, one_processor, some_processors, all_processors or listed_servers");
@@ -55,26 +55,26 @@ int GetNumberOfThreads(RunContext& ctx, const Profile& profile, const std::strin
 bool AreLinesIndependent(RunContext& ctx, Profile& profile) {
   for (const char* script :
        {"log.filter_initialization", "log.filter_initialization_syslog", "log.filter_finalization"}) {
-    if (HasScript(ctx, profile, script)) return false;
+    if (HasScript(profile, script)) return false;
   }
-  const LogFormatOptions& format = profile.Prepared<LogOptions>(ctx).format;
+  const LogFormatOptions& format = profile.Prepared<LogOptions>().format;
   bool joinsLines = format.allowNewlinesInsideQuotes || !format.ignoreNewlinesAfterLogLineRegexp.empty();
-  bool hasDatesBetweenLines = !profile.GetOption(ctx, "log.format.global_date_regular_expression").empty();
-  bool isCsv = EqualsIgnoreCase(profile.GetOption(ctx, "log.miscellaneous.log_data_type"), "csv");
-  bool isWatched = ctx.processState.volatileNode->FindSubnode(ctx, "exit_at_line_number");
+  bool hasDatesBetweenLines = !profile.GetOption("log.format.global_date_regular_expression").empty();
+  bool isCsv = EqualsIgnoreCase(profile.GetOption("log.miscellaneous.log_data_type"), "csv");
+  bool isWatched = ctx.processState.volatileNode->FindSubnode("exit_at_line_number");
   for (Debug category : {Debug::Scripts, Debug::LogSources, Debug::Parsing, Debug::UnusedLines})
     isWatched = isWatched || IsDebugOn(category);
   if (joinsLines || hasDatesBetweenLines || isCsv || isWatched) return false;
-  return EntryPlan(ctx, profile, *GetLineLayout(ctx, profile)).linesAreIndependent;
+  return EntryPlan(ctx, profile, *GetLineLayout(profile)).linesAreIndependent;
 }
 
 std::vector<ParsingPlace> ChooseDistributedParsing(RunContext& ctx, Profile& profile) {
   if (!AreThreadsOn()) return {};
-  const std::string method = ToLowerASCII(profile.GetOption(ctx, "log.processing.distributed.method", "auto"));
+  const std::string method = ToLowerASCII(profile.GetOption("log.processing.distributed.method", "auto"));
   std::vector<ParsingPlace> places;
   if (method == "listed_servers") {
-    places = ReadListedServers(ctx, profile);
-  } else if (const int threads = GetNumberOfThreads(ctx, profile, method); threads > 1) {
+    places = ReadListedServers(profile);
+  } else if (const int threads = GetNumberOfThreads(profile, method); threads > 1) {
     places.resize(std::min(threads - 1, mostThreads));  // besides the one that reads and stores
   }
   return !places.empty() && AreLinesIndependent(ctx, profile) ? places : std::vector<ParsingPlace>();

@@ -28,7 +28,9 @@ void EntryPacker::PrepareFor(RunContext& ctx, const LogEntry& entry) {
     knownLines.emplace(*layout, *plan);
     StartBlock(true);
   }
-  if (blocks.empty()) StartBlock(knownLines->IsFull() || std::ranges::any_of(texts, [](const Text& text) { return text.known.IsFull(); }));
+  if (blocks.empty())
+    StartBlock(knownLines->IsFull() ||
+               std::ranges::any_of(texts, [](const Text& text) { return text.known.IsFull(); }));
 }
 
 bool EntryPacker::AddKnown(RunContext& ctx, LogEntry& entry, EntryStage stage) {
@@ -56,9 +58,9 @@ void EntryPacker::Add(RunContext& ctx, LogEntry& entry) {
 }
 
 uint32_t EntryPacker::AddText(RunContext& ctx, size_t text, LogEntry& entry) {
-  const DatabaseFieldSet& fields = entry.GetProfile().GetDatabaseFields(ctx);
+  const DatabaseFieldSet& fields = entry.GetProfile().GetDatabaseFields();
   // A script may have changed more in this one entry.
-  LogEntry& excerpt = entry.GetExcerpt(ctx, plan->texts[text].logField);
+  LogEntry& excerpt = entry.GetExcerpt(plan->texts[text].logField);
   for (int field : plan->texts[text].fields) {
     std::string_view value = excerpt.GetValueForDatabaseField(ctx, field);
     blocks.back().newItems[text].Add(fields.GetField(field).GetLevels().GetStoredItem(value));

@@ -42,7 +42,7 @@ NumberKind GetNumberKind(const DatabaseFieldDef& field) {
 EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout)
     : parsing(FindEffects(ctx, profile, layout.parsingFilters)), filters(FindEffects(ctx, profile, layout.filters)) {
   if (ConfigNode* preprocessor = layout.preprocessor.Get()) parsing += FindFilterEffects(ctx, profile, preprocessor);
-  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   // The log field that decides about another one, which may be itself.
   const bool areKnown = parsing.areKnown && filters.areKnown;
   auto findSource = [&](int logField) {
@@ -67,5 +67,5 @@ EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout
     if (text.logField != -1 && text.logField == layout.numbers.dateTime)
       text.length = GetUsedLengthOfDate(fields, text.fields);
   }
-  linesAreIndependent = areKnown && !profile.Prepared<LogOptions>(ctx).network.lookUpIpNumbers;
+  linesAreIndependent = areKnown && !profile.Prepared<LogOptions>().network.lookUpIpNumbers;
 }

@@ -11,19 +11,19 @@
 
 constexpr size_t writeSize = 64 << 10;
 
-EntryPrinter::EntryPrinter(RunContext& ctx, Profile& profile) {
-  const LogProcessingOutputOptions& options = profile.Prepared<LogOptions>(ctx).output;
+EntryPrinter::EntryPrinter(Profile& profile) {
+  const LogProcessingOutputOptions& options = profile.Prepared<LogOptions>().output;
   delimiter = options.fieldDelimiter.empty() ? "," : options.fieldDelimiter;
   for (char c : {'\n', '\r', delimiter[0]}) endsValue[static_cast<unsigned char>(c)] = true;
-  emptyValue = profile.GetOption(ctx, "log.processing.output.empty_output_value", emptyFieldValue);
+  emptyValue = profile.GetOption("log.processing.output.empty_output_value", emptyFieldValue);
   if (options.outputDateTimeFormat != "%d/%b/%Y %H:%M:%S") dateTimeFormat = options.outputDateTimeFormat;
 
-  const DatabaseFieldSet& set = profile.GetDatabaseFields(ctx);
+  const DatabaseFieldSet& set = profile.GetDatabaseFields();
   dateTimeField = set.Numbers().dateTime;
   for (int i = 0; i < static_cast<int>(set.GetNumFields()); i++) {
     if (set.IsShown(i)) fields.push_back(i);
   }
-  if (profile.GetOptionBool(ctx, "log.processing.output.suppress_output_header", false)) return;
+  if (profile.GetOptionBool("log.processing.output.suppress_output_header", false)) return;
   for (int field : fields) {
     if (field != fields.front()) text += delimiter;
     text += set.GetField(field).GetName();

@@ -11,8 +11,8 @@
 #include "logs/formats/format_fields.h"
 #include "logs/formats/format_lines.h"
 
-static Regexp CompileOption(RunContext& ctx, const Profile& profile, const char* path) {
-  std::string_view expression = profile.GetOption(ctx, path);
+static Regexp CompileOption(const Profile& profile, const char* path) {
+  std::string_view expression = profile.GetOption(path);
   return expression.empty() ? Regexp() : CompileRegexp(expression);
 }
 
@@ -31,12 +31,12 @@ bool ConcernsLinesBehind(std::string_view line, bool readsFormat) {
 }
 
 HeaderLines::HeaderLines(RunContext& ctx, LogEntries& entries)
-    : ctx(ctx), entries(entries), options(entries.GetProfile().Prepared<LogOptions>(ctx)) {
+    : ctx(ctx), entries(entries), options(entries.GetProfile().Prepared<LogOptions>()) {
   const Profile& profile = entries.GetProfile();
-  globalDate = CompileOption(ctx, profile, "log.format.global_date_regular_expression");
-  globalDateFilename = CompileOption(ctx, profile, "log.format.global_date_filename_regular_expression");
+  globalDate = CompileOption(profile, "log.format.global_date_regular_expression");
+  globalDateFilename = CompileOption(profile, "log.format.global_date_filename_regular_expression");
   SetMessageParameter(ctx, "global_date_line", "");  // for filters
-  isCsv = EqualsIgnoreCase(profile.GetOption(ctx, "log.miscellaneous.log_data_type"), "csv");
+  isCsv = EqualsIgnoreCase(profile.GetOption("log.miscellaneous.log_data_type"), "csv");
 }
 
 void HeaderLines::BeginFile(std::string_view pathname) {

@@ -23,9 +23,9 @@ HostLookups::HostLookups(RunContext& ctx, const Profile& profile, std::function<
 
 void HostLookups::Add(LogEntry* entry) {
   if (!client) {
-    client = std::make_unique<DNSClient>(ctx, profile);
+    client = std::make_unique<DNSClient>(profile);
     mostLookups =
-        static_cast<size_t>(std::max(1, profile.GetOptionInt(ctx, "network.maximum_simultaneous_dns_lookups", 10)));
+        static_cast<size_t>(std::max(1, profile.GetOptionInt("network.maximum_simultaneous_dns_lookups", 10)));
   }
   entry->OwnTexts();
   Continue(entry, 0);
@@ -52,7 +52,7 @@ bool HostLookups::Resolve(LogEntry* entry, int field) {
   if (!IsNumericIPAddress(address)) return true;
   if (const sstring* known = LookUpCachedHostName(ctx, profile, address)) {
     if (field == entry->Layout().numbers.host) entry->resolvedAddress = address;
-    if (*known != address) entry->SetField(ctx, field, *known);
+    if (*known != address) entry->SetField(field, *known);
     return true;
   }
   auto found = waiting.find(address);

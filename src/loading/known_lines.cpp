@@ -116,7 +116,7 @@ bool KnownLines::FindFilterResult(RunContext& ctx, LogEntry& entry) {
     if (source.current >= read.valueOfSource.size()) read.valueOfSource.resize(source.current + 1, unknown);
     uint32_t& value = read.valueOfSource[source.current];
     if (value == unknown) {
-      LogEntry& excerpt = entry.GetExcerpt(ctx, source.logField);
+      LogEntry& excerpt = entry.GetExcerpt(source.logField);
       value = read.values.Find(excerpt.GetFieldValue(ctx, read.logField)).number;
     }
     key.append(reinterpret_cast<const char*>(&value), sizeof value);

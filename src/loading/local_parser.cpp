@@ -6,16 +6,16 @@
 
 ParserSettings DescribeRun(RunContext& ctx, Profile& profile) {
   return {.profileName = std::string(profile.GetName()),
-          .profileText = ToConfigText(ctx, profile.GetNode()),
+          .profileText = ToConfigText(profile.GetNode()),
           .languageName = ctx.processState.currentLanguage->GetName()};
 }
 
 Profile& LoadProfile(RunContext& ctx, const ParserSettings& settings) {
   ProcessState& state = ctx.processState;
-  state.currentLanguage = state.language->GetSubnodeByPath(ctx, settings.languageName, IfMissing::Raise);
-  state.profile = state.profiles->GetSubnodeByPath(ctx, settings.profileName, IfMissing::Create);
-  state.profile->DeleteAllSubnodes(ctx);
-  ReadConfigFromString(ctx, state.profile, settings.profileText, settings.profileName, settings.textKind);
+  state.currentLanguage = state.language->GetSubnodeByPath(settings.languageName, IfMissing::Raise);
+  state.profile = state.profiles->GetSubnodeByPath(settings.profileName, IfMissing::Create);
+  state.profile->DeleteAllSubnodes();
+  ReadConfigFromString(state.profile, settings.profileText, settings.profileName, settings.textKind);
   return GetCurrentProfile(ctx);
 }
 

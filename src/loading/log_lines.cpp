@@ -34,12 +34,11 @@ void LogRun::RejectUnreadable(LogEntry* entry, uint64_t& count) {
 
 void LogRun::ProcessLogLine(std::string_view line) {
   // Filters may put lines of their own in front of the next one.
-  if (!insertions.Get())
-    insertions = WeakNode(ctx.processState.volatileNode->FindSubnode(ctx, "log_line_insertions"));
-  for (ConfigNode* lines; (lines = insertions.Get()) && lines->GetSubnodeCount(ctx) > 0;) {
-    ConfigNode* first = lines->GetSubnodeByNumber(ctx, 0);
-    std::string inserted = first->GetStringValue(ctx);
-    lines->DeleteSubnode(ctx, first);
+  if (!insertions.Get()) insertions = WeakNode(ctx.processState.volatileNode->FindSubnode("log_line_insertions"));
+  for (ConfigNode* lines; (lines = insertions.Get()) && lines->GetSubnodeCount() > 0;) {
+    ConfigNode* first = lines->GetSubnodeByNumber(0);
+    std::string inserted = first->GetStringValue();
+    lines->DeleteSubnode(first);
     HandleLine(inserted);
   }
   HandleLine(line);
@@ -52,7 +51,7 @@ void LogRun::HandleLine(std::string_view line) {
   int32_t lifespan = options.format.collectedEntryLifespan;
   if (lifespan > 0 && entries.lineCount % static_cast<uint32_t>(lifespan) == 0) FinishCollectedEntries(false);
 
-  const LineLayout& layout = *GetLineLayout(ctx, profile);
+  const LineLayout& layout = *GetLineLayout(profile);
   // With a preprocessor filter every line is data, and a script may look for blank lines.
   bool mayBeBlank = layout.format == LineFormat::Script;
   bool isData = layout.preprocessor.Get() || (!headers.Read(line) && (!line.empty() || mayBeBlank));
@@ -65,7 +64,7 @@ void LogRun::HandleLine(std::string_view line) {
     DebugLine(Debug::Parsing, line);
   }
   LogEntry* entry = entries.GetFreeLogEntry();
-  entry->StartLine(ctx, line);
+  entry->StartLine(line);
   if (TakeShortRoad(entry, EntryStage::Line)) return;
   entries.lineWasUsed = false;
   CompleteLogEntry(entry);

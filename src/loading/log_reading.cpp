@@ -11,16 +11,16 @@
 
 namespace {
 
-size_t GetBlockSize(RunContext& ctx, Profile& profile) {
+size_t GetBlockSize(Profile& profile) {
   constexpr int64_t smallest = 4 << 10, usual = 256 << 10, largest = 1 << 20;
-  const int64_t size = profile.Prepared<LogOptions>(ctx).processing.readBlockSize;
+  const int64_t size = profile.Prepared<LogOptions>().processing.readBlockSize;
   return static_cast<size_t>(size > 0 ? std::clamp(size, smallest, largest) : usual);
 }
 
 std::unique_ptr<LogSource> CreateSource(RunContext& ctx, Profile& profile, ReadMode mode) {
-  if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_MERGED_WITHOUT_LOG", {profile.GetName()});
-  ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
-  return CreateLogSourcesFromNode(ctx, &profile, sources, mode);
+  if (profile.IsMerged()) throw Error("$lang_messages.ERROR_MERGED_WITHOUT_LOG", {profile.GetName()});
+  ConfigNode* sources = profile.GetNode()->GetSubnodeByPath("log.source", IfMissing::Raise);
+  return CreateLogSourcesFromNode(&profile, sources, mode);
 }
 
 int64_t GetMilliseconds() {
@@ -36,7 +36,7 @@ LogReading::LogReading(RunContext& ctx, Profile& itsProfile, ReadMode mode)
       mode(mode),
       source(CreateSource(ctx, profile, mode)),
       data(ctx, *source),
-      blockSize(GetBlockSize(ctx, profile)) {}
+      blockSize(GetBlockSize(profile)) {}
 
 // What comes slowly is being written now; a command that prints an old log is left alone until its end.
 bool LogReading::IsRoundOver() {
@@ -72,7 +72,7 @@ bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
 
 void LogReading::CheckHasData() {
   const bool mayBeEmpty =
-      mode == ReadMode::New || profile.GetOptionBool(ctx, "log.processing.allow_empty_log_source", false);
+      mode == ReadMode::New || profile.GetOptionBool("log.processing.allow_empty_log_source", false);
   if (bytes > 0 || mayBeEmpty) return;
   CheckMissingLogSources(ctx);
   throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});

@@ -20,13 +20,13 @@
 namespace {
 
 // Mistakes in the fields that would spoil a whole database.
-void CheckFields(RunContext& ctx, Profile& profile) {
-  const LogFieldSet& logFields = profile.GetLogFields(ctx);
+void CheckFields(Profile& profile) {
+  const LogFieldSet& logFields = profile.GetLogFields();
   int pages = 0;
   for (size_t i = 0; i < logFields.GetNumFields(); i++) pages += logFields.GetField(i).GetType() == LogFieldType::Page;
   if (pages > 1) throw Error("$lang_messages.ERROR_MULTIPLE_PAGE_FIELDS");
 
-  const DatabaseFieldSet& databaseFields = profile.GetDatabaseFields(ctx);
+  const DatabaseFieldSet& databaseFields = profile.GetDatabaseFields();
   std::set<std::string_view> names;
   for (size_t i = 0; i < databaseFields.GetNumFields(); i++) {
     const char* name = databaseFields.GetField(i).GetName();
@@ -58,34 +58,34 @@ LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
     : ctx(ctx),
       profile(profile),
       sink(sink),
-      options(profile.Prepared<LogOptions>(ctx)),
+      options(profile.Prepared<LogOptions>()),
       entries(ctx, profile),
       headers(ctx, entries),
       lookups(ctx, profile, [this](LogEntry* entry) { DisposeLogEntry(entry); }),
       cutter(options.format) {
-  CheckFields(ctx, profile);
+  CheckFields(profile);
   CheckFieldLabels(ctx);
   ConfigNode* volatileNode = ctx.processState.volatileNode;
-  ConfigNode* exitOption = volatileNode->FindSubnode(ctx, "exit_at_line_number");
-  exitLine = exitOption ? exitOption->GetUint64Value(ctx) : 0;
+  ConfigNode* exitOption = volatileNode->FindSubnode("exit_at_line_number");
+  exitLine = exitOption ? exitOption->GetUint64Value() : 0;
   // For the scripts of the profile.
-  SetNodeString(ctx, volatileNode, "database_directory", profile.GetDatabaseDirectory(ctx));
-  SetNodeString(ctx, volatileNode, "log_line_insertions", "");
+  SetNodeString(volatileNode, "database_directory", profile.GetDatabaseDirectory());
+  SetNodeString(volatileNode, "log_line_insertions", "");
   RunProfileScript("log.filter_initialization");
   RunProfileScript("log.filter_initialization_syslog");
-  sink.RestoreCollectedEntries(ctx, entries);
+  sink.RestoreCollectedEntries(entries);
 }
 
 // Script text of the profile that runs once, before the first line or after the last one.
 void LogRun::RunProfileScript(const char* path) {
-  ConfigNode* script = profile.GetNode()->GetSubnodeByPath(ctx, path);
+  ConfigNode* script = profile.GetNode()->GetSubnodeByPath(path);
   if (script) RunLogScript(ctx, profile, script);
 }
 
 void LogRun::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
   entries.logPathname = pathname;
   headers.BeginFile(pathname);
-  if (GetLineLayout(ctx, profile)->preprocessor.Get()) return;  // no line is a header then
+  if (GetLineLayout(profile)->preprocessor.Get()) return;  // no line is a header then
   std::string text(skippedBeginning);
   char* at = text.data();
   std::string_view line;

@@ -31,7 +31,7 @@ class EntrySink {
   virtual bool AddKnown(RunContext&, LogEntry&, EntryStage) { return false; }
   // At the beginning and the end of a run, for a log that is read piece by piece: gives back the collected entries that
   // the run before has kept, and keeps those that would be dropped now.
-  virtual void RestoreCollectedEntries(RunContext&, LogEntries&) {}
+  virtual void RestoreCollectedEntries(LogEntries&) {}
   virtual void KeepCollectedEntries(const LogEntries&) {}
   // Between two blocks of log data, where nothing is half done. A database lets reports read it here, and closes
   // itself when the task was cancelled.
@@ -101,7 +101,7 @@ class LogRun : public LineHandler {
   HostLookups lookups;
   LineCutter cutter;
   LineCounts counts;
-  WeakNode insertions;  // lines that filters have put in front of the next one
+  WeakNode insertions;         // lines that filters have put in front of the next one
   uint64_t reportedLines = 0;  // that the progress of the task counts already
   uint64_t exitLine = 0;       // the run ends behind this line, for the search for faults; 0: it reads all
 };

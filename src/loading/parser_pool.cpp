@@ -28,8 +28,8 @@ ParserPool::ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader
       loader(loader),
       places(std::move(itsPlaces)),
       settings(DescribeRun(ctx, profile)),
-      readsFormat(!profile.Prepared<LogOptions>(ctx).format.ignoreFormatLines),
-      mayHaveHeaders(!GetLineLayout(ctx, profile)->preprocessor.Get()) {
+      readsFormat(!profile.Prepared<LogOptions>().format.ignoreFormatLines),
+      mayHaveHeaders(!GetLineLayout(profile)->preprocessor.Get()) {
   if (std::ranges::any_of(places, &ParsingPlace::IsServer)) feederSettings.emplace(ctx, profile);
   for (size_t parser = 0; parser < places.size(); parser++)
     threads.push_back(StartThread([this, parser] { Work(parser); }));

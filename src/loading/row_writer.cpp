@@ -5,11 +5,11 @@
 #include "engine/tables/table_cells.h"
 #include "loading/entry_plan.h"
 
-RowWriter::RowWriter(RunContext& ctx, SQLDatabase& itsDatabase)
+RowWriter::RowWriter(SQLDatabase& itsDatabase)
     : database(itsDatabase),
       table(OpenLocalFileTable(database.GetFiles(), "main_table", false)),
       extent(database.GetExtent()),
-      columnOfField(database.GetFields(ctx).GetNumFields()) {
+      columnOfField(database.GetFields().GetNumFields()) {
   table->CutRows(extent.numRows);
   for (colnum_t i = 0; i < table->GetNumColumns(); i++) {
     const TableColumn* column = &table->GetColumn(i);
@@ -20,7 +20,7 @@ RowWriter::RowWriter(RunContext& ctx, SQLDatabase& itsDatabase)
     }
   }
   bool isWhole = loadOrder != nullptr;
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const DatabaseFieldSet& fields = database.GetFields();
   for (size_t field = 0; field < columnOfField.size(); field++) {
     isWhole &= columnOfField[field] || fields.IsSessionField(static_cast<int>(field));
   }
@@ -37,13 +37,13 @@ void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {
   packer.plan = std::move(plan);
 }
 
-void RowWriter::NumberNewItems(RunContext& ctx, const EntryBlock& block, Packer& packer) {
+void RowWriter::NumberNewItems(const EntryBlock& block, Packer& packer) {
   for (size_t text = 0; text < packer.texts.size(); text++) {
     std::vector<uint32_t>& items = packer.texts[text].items;
     if (block.beginsAnew) items.clear();
     const std::vector<int>& fields = packer.plan->texts[text].fields;
     for (size_t i = 0; i < block.newItems[text].Size(); i++)
-      items.push_back(database.AddItem(ctx, fields[i % fields.size()], block.newItems[text][i]));
+      items.push_back(database.AddItem(fields[i % fields.size()], block.newItems[text][i]));
   }
 }
 
@@ -62,11 +62,11 @@ void RowWriter::FillRow(char* row, const Packer& packer, const uint32_t* texts,
   }
 }
 
-void RowWriter::Add(RunContext& ctx, const EntryBlock& block, size_t number) {
+void RowWriter::Add(const EntryBlock& block, size_t number) {
   if (number >= packers.size()) packers.resize(number + 1);
   Packer& packer = packers[number];
   if (packer.plan != block.plan) UsePlan(packer, block.plan);
-  NumberNewItems(ctx, block, packer);
+  NumberNewItems(block, packer);
   if (block.numEntries == 0) return;
 
   char* row = table->AddRows(block.numEntries);
@@ -81,8 +81,8 @@ void RowWriter::Add(RunContext& ctx, const EntryBlock& block, size_t number) {
 }
 
 // Items first, then rows, then what counts them: whoever is killed leaves nothing that refers to what is not there.
-void RowWriter::Finish(RunContext& ctx) {
+void RowWriter::Finish() {
   database.GetFiles().SaveItems();
   table->Close();
-  database.SetExtent(ctx, extent);
+  database.SetExtent(extent);
 }

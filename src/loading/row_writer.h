@@ -10,14 +10,14 @@
 class RowWriter {
  public:
   // The new rows come behind those that count.
-  RowWriter(RunContext& ctx, SQLDatabase& database);
+  RowWriter(SQLDatabase& database);
 
   // The blocks of a packer must come in their order.
-  void Add(RunContext& ctx, const EntryBlock& block, size_t packer);
+  void Add(const EntryBlock& block, size_t packer);
   // Of the main table, with those that do not count yet: the rows that others can read.
   uint64_t GetNumRowsInFile() const { return table->GetNumRowsInFile(); }
   // From now on the new rows count. The caller writes the database's info.
-  void Finish(RunContext& ctx);
+  void Finish();
 
  private:
   // What is known of the texts of one packer.
@@ -32,7 +32,7 @@ class RowWriter {
   };
 
   void UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan);
-  void NumberNewItems(RunContext& ctx, const EntryBlock& block, Packer& packer);
+  void NumberNewItems(const EntryBlock& block, Packer& packer);
   void FillRow(char* row, const Packer& packer, const uint32_t* texts, const EntryBlock::Number* numbers) const;
 
   SQLDatabase& database;

@@ -24,10 +24,10 @@ constexpr auto silenceAfterFailure = 60s;
 constexpr int mostUnanswered = 5;
 
 // Those of the profile, else those of this machine.
-static std::vector<std::string> GetServers(RunContext& ctx, const Profile& profile) {
+static std::vector<std::string> GetServers(const Profile& profile) {
   std::vector<std::string> servers;
   for (const char* option : {"network.dns_server", "network.secondary_dns_server"}) {
-    if (std::string_view server = profile.GetOption(ctx, option); !server.empty()) servers.emplace_back(server);
+    if (std::string_view server = profile.GetOption(option); !server.empty()) servers.emplace_back(server);
   }
   if (!servers.empty()) return servers;
   std::ifstream configuration("/etc/resolv.conf");
@@ -40,10 +40,10 @@ static std::vector<std::string> GetServers(RunContext& ctx, const Profile& profi
   return servers;
 }
 
-DNSClient::DNSClient(RunContext& ctx, const Profile& profile)
-    : tcp(profile.GetOptionBool(ctx, "network.use_tcp_for_dns", false)),
-      timeout(std::chrono::seconds(std::max(1, profile.GetOptionInt(ctx, "network.dns_timeout", 5)))) {
-  for (std::string& address : GetServers(ctx, profile)) servers.push_back({std::move(address)});
+DNSClient::DNSClient(const Profile& profile)
+    : tcp(profile.GetOptionBool("network.use_tcp_for_dns", false)),
+      timeout(std::chrono::seconds(std::max(1, profile.GetOptionInt("network.dns_timeout", 5)))) {
+  for (std::string& address : GetServers(profile)) servers.push_back({std::move(address)});
 }
 
 DNSClient::~DNSClient() = default;

@@ -12,14 +12,14 @@
 constexpr size_t mostAddresses = 1000000;
 
 // Empty when there is to be none.
-static sstring GetCacheFile(RunContext& ctx, const Profile& profile) {
-  std::string path(profile.GetOption(ctx, "network.ip_numbers_cache_file"));
+static sstring GetCacheFile(const Profile& profile) {
+  std::string path(profile.GetOption("network.ip_numbers_cache_file"));
   return path.empty() || path.starts_with('/') ? path : GetLogAnalysisInfoDirectory() + path;
 }
 
 // The file has a line "address name" for each. People may have edited it: other lines are left out.
-static void ReadCacheFile(RunContext& ctx, const Profile& profile, HostNames& names) {
-  sstring path = GetCacheFile(ctx, profile);
+static void ReadCacheFile(const Profile& profile, HostNames& names) {
+  sstring path = GetCacheFile(profile);
   if (path.empty() || !FileExists(path)) return;
   std::string text = ReadWholeFile(path);
   std::string_view rest = text;
@@ -38,7 +38,7 @@ static HostNames& GetHostNames(RunContext& ctx, const Profile& profile) {
   auto& names = ctx.State<HostNameState>().names;
   if (!names) {
     names.emplace();
-    ReadCacheFile(ctx, profile, *names);
+    ReadCacheFile(profile, *names);
   }
   return *names;
 }
@@ -57,7 +57,7 @@ void StoreCachedHostName(RunContext& ctx, const Profile& profile, std::string_vi
 }
 
 void SaveCachedHostNames(RunContext& ctx, const Profile& profile) {
-  sstring path = GetCacheFile(ctx, profile);
+  sstring path = GetCacheFile(profile);
   if (path.empty()) return;
   std::string text;
   for (auto& [number, host] : GetHostNames(ctx, profile)) {
@@ -66,15 +66,15 @@ void SaveCachedHostNames(RunContext& ctx, const Profile& profile) {
   WriteTemporaryFile(text, path);
 }
 
-bool WantsHostNames(RunContext& ctx, const Profile& profile) {
-  return profile.GetOptionBool(ctx, "network.look_up_ip_numbers", false) &&
-         !profile.GetOptionBool(ctx, "never_look_up_ip_numbers", false);
+bool WantsHostNames(const Profile& profile) {
+  return profile.GetOptionBool("network.look_up_ip_numbers", false) &&
+         !profile.GetOptionBool("never_look_up_ip_numbers", false);
 }
 
 // How reports show a host: an address that was looked up by its name, if the current profile asks for names.
 static std::string LookUpHostNameIfEnabled(RunContext& ctx, std::string_view host) {
   const Profile* profile = IsNumericIPAddress(host) ? FindCurrentProfile(ctx) : nullptr;
-  if (!profile || !WantsHostNames(ctx, *profile)) return std::string(host);
+  if (!profile || !WantsHostNames(*profile)) return std::string(host);
   const std::string* name = LookUpCachedHostName(ctx, *profile, host);
   return name ? *name : std::string(host);
 }

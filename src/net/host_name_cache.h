@@ -15,7 +15,7 @@ class Profile;
 // "network.ip_numbers_cache_file" of the profile later runs know them, too.
 
 // Whether the profile wants names in place of addresses.
-bool WantsHostNames(RunContext& ctx, const Profile& profile);
+bool WantsHostNames(const Profile& profile);
 
 // Null when the address has not been looked up. An address without a name has itself as its name.
 const sstring* LookUpCachedHostName(RunContext& ctx, const Profile& profile, std::string_view address);

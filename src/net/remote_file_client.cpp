@@ -83,16 +83,16 @@ void RemoteFileClient::RaiseUnreadable(const std::string& directory, std::string
 }
 
 std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(RunContext& ctx, ConfigNode* entry) {
-  ServerAddress address = ReadServerAddress(ctx, entry);
+  ServerAddress address = ReadServerAddress(entry);
   std::unique_ptr<RemoteFileClient> client;
   if (address.scheme == "sftp") {
     client = CreateSftpClient(ctx, std::move(address));
   } else if (address.scheme.starts_with("http")) {
     client = CreateHttpClient(ctx, std::move(address));
   } else {
-    client = CreateFtpClient(ctx, std::move(address), OptionBool(ctx, entry, "use_passive", true));
+    client = CreateFtpClient(ctx, std::move(address), OptionBool(entry, "use_passive", true));
   }
-  client->patience.timeoutSeconds = static_cast<unsigned>(std::max(1, OptionInt(ctx, entry, "timeout", 60)));
+  client->patience.timeoutSeconds = static_cast<unsigned>(std::max(1, OptionInt(entry, "timeout", 60)));
   client->patience.ExpectPace();
   return client;
 }

@@ -45,8 +45,8 @@ size_t FindServerEnd(std::string_view rest) {
 }
 
 // The address that an entry has in place of a path, if it has one.
-std::optional<ServerAddress> FindLogAddress(RunContext& ctx, ConfigNode* entry) {
-  const std::string url(OptionText(ctx, entry, "pathname"));
+std::optional<ServerAddress> FindLogAddress(ConfigNode* entry) {
+  const std::string url(OptionText(entry, "pathname"));
   const size_t schemeEnd = url.find("://");
   if (schemeEnd == url.npos || !IsKnownScheme(url.substr(0, schemeEnd))) return {};
   ServerAddress address;
@@ -79,40 +79,40 @@ std::string ServerAddress::GetHostAndPort() const {
   return name;
 }
 
-void TakeLoginFromAddress(RunContext& ctx, ConfigNode* entry) {
-  const std::optional<ServerAddress> address = FindLogAddress(ctx, entry);
+void TakeLoginFromAddress(ConfigNode* entry) {
+  const std::optional<ServerAddress> address = FindLogAddress(entry);
   if (!address) return;
-  std::string url(OptionText(ctx, entry, "pathname"));
+  std::string url(OptionText(entry, "pathname"));
   const size_t start = url.find("://") + 3;
   const size_t login = std::string_view(url).substr(start, FindServerEnd(url.substr(start))).rfind('@') + 1;
-  SetNodeString(ctx, entry, "pathname", url.erase(start, login));
-  const std::string username(OptionText(ctx, entry, "username"));
-  SetNodeString(ctx, entry, "username", address->username.empty() ? username : address->username);
+  SetNodeString(entry, "pathname", url.erase(start, login));
+  const std::string username(OptionText(entry, "username"));
+  SetNodeString(entry, "username", address->username.empty() ? username : address->username);
   // The one beside the address may be encrypted already.
   const std::string password =
-      address->password.empty() ? DecryptIfEncrypted(OptionText(ctx, entry, "password")) : address->password;
-  SetNodeString(ctx, entry, "password", password.empty() ? "" : EncryptText(password));
+      address->password.empty() ? DecryptIfEncrypted(OptionText(entry, "password")) : address->password;
+  SetNodeString(entry, "password", password.empty() ? "" : EncryptText(password));
 }
 
-void SplitLogAddress(RunContext& ctx, ConfigNode* entry) {
-  TakeLoginFromAddress(ctx, entry);
-  const std::optional<ServerAddress> address = FindLogAddress(ctx, entry);
+void SplitLogAddress(ConfigNode* entry) {
+  TakeLoginFromAddress(entry);
+  const std::optional<ServerAddress> address = FindLogAddress(entry);
   if (!address) return;
   if (address->scheme == "odbc") {
-    SetNodeString(ctx, entry, "type", "odbc");
-    SetNodeString(ctx, entry, "server.dsn", address->host);
-    SetNodeString(ctx, entry, "server.database_name", address->pathname);
+    SetNodeString(entry, "type", "odbc");
+    SetNodeString(entry, "server.dsn", address->host);
+    SetNodeString(entry, "server.database_name", address->pathname);
     for (const std::string name : {"username", "password"}) {
-      SetNodeString(ctx, entry, "server." + name, GetNodeString(ctx, entry, name));
-      entry->DeleteNodeByPath(ctx, name.c_str());
+      SetNodeString(entry, "server." + name, GetNodeString(entry, name));
+      entry->DeleteNodeByPath(name.c_str());
     }
-    SetNodeString(ctx, entry, "pathname", "");
+    SetNodeString(entry, "pathname", "");
     return;
   }
   const char* type = address->scheme == "ftps" ? "ftp" : IsWeb(*address) ? "http" : address->scheme.c_str();
-  SetNodeString(ctx, entry, "type", type);
-  SetNodeString(ctx, entry, "hostname", address->GetServerName());
-  SetNodeString(ctx, entry, "pathname", address->pathname);
+  SetNodeString(entry, "type", type);
+  SetNodeString(entry, "hostname", address->GetServerName());
+  SetNodeString(entry, "pathname", address->pathname);
 }
 
 bool ParseLogSourceURL(std::string_view url, ServerAddress& address) {
@@ -140,20 +140,20 @@ bool ParseLogSourceURL(std::string_view url, ServerAddress& address) {
   return true;
 }
 
-std::string GetPathname(RunContext& ctx, ConfigNode* entry) {
-  ConfigNode* pathname = entry->GetSubnodeByPath(ctx, "pathname", IfMissing::Raise);
-  const std::string_view text = pathname->GetText(ctx);
-  return Contains(text, "{=") ? GetShownText(ctx, pathname) : std::string(text);
+std::string GetPathname(ConfigNode* entry) {
+  ConfigNode* pathname = entry->GetSubnodeByPath("pathname", IfMissing::Raise);
+  const std::string_view text = pathname->GetText();
+  return Contains(text, "{=") ? GetShownText(pathname) : std::string(text);
 }
 
-ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry) {
+ServerAddress ReadServerAddress(ConfigNode* entry) {
   ServerAddress address;
-  address.scheme = GetNodeString(ctx, entry, "type");
-  address.username = OptionText(ctx, entry, "username");
-  address.password = DecryptIfEncrypted(OptionText(ctx, entry, "password"));
-  address.hostKey = TrimLeadingWhitespace(TrimTrailingWhitespace(OptionText(ctx, entry, "host_key")));
-  if (entry->FindSubnode(ctx, "pathname")) address.pathname = GetPathname(ctx, entry);
-  const std::string url = GetNodeString(ctx, entry, "hostname");
+  address.scheme = GetNodeString(entry, "type");
+  address.username = OptionText(entry, "username");
+  address.password = DecryptIfEncrypted(OptionText(entry, "password"));
+  address.hostKey = TrimLeadingWhitespace(TrimTrailingWhitespace(OptionText(entry, "host_key")));
+  if (entry->FindSubnode("pathname")) address.pathname = GetPathname(entry);
+  const std::string url = GetNodeString(entry, "hostname");
   bool isValid = ParseLogSourceURL(url, address) && address.scheme != "odbc";
   for (const std::string* text : {&address.host, &address.username, &address.password, &address.pathname}) {
     isValid = isValid && !HasControlCharacter(*text);

@@ -33,18 +33,18 @@ std::optional<HostAndPort> ParseHostAndPort(std::string_view text);
 
 // The option "pathname" of an entry of "log.source". It may hold code between "{=" and "=}", such as for names with a
 // date.
-std::string GetPathname(RunContext& ctx, ConfigNode* entry);
+std::string GetPathname(ConfigNode* entry);
 
 // The option "hostname" may be an address such as "ftp://user:password@host/directory/file", whose parts go before the
 // other options of the entry. Raises when it is none.
-ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry);
+ServerAddress ReadServerAddress(ConfigNode* entry);
 
 // An entry may name a log by an address instead of a path, such as the above, or "odbc://user:password@source/database"
 // for a table. TakeLoginFromAddress moves user and password from there into the options "username" and "password",
 // which hold without them, and encrypts the password. SplitLogAddress does the same and then turns the address into the
 // options of its type.
-void TakeLoginFromAddress(RunContext& ctx, ConfigNode* entry);
-void SplitLogAddress(RunContext& ctx, ConfigNode* entry);
+void TakeLoginFromAddress(ConfigNode* entry);
+void SplitLogAddress(ConfigNode* entry);
 
 // Sets what the address says. False when it is not valid.
 bool ParseLogSourceURL(std::string_view url, ServerAddress& address);

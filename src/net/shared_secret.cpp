@@ -5,6 +5,6 @@
 #include "config/process_state.h"
 
 std::string GetSharedSecret(RunContext& ctx) {
-  const std::string_view password = OptionText(ctx, ctx.processState.preferences, "parsing_servers.password");
+  const std::string_view password = OptionText(ctx.processState.preferences, "parsing_servers.password");
   return password.empty() ? SignText("parsing servers") : DecryptIfEncrypted(password);
 }

@@ -20,6 +20,6 @@ uint64_t RemoveDatabaseData(RunContext& ctx, SQLDatabase& database, const Report
   if (rows.empty()) return 0;
   std::vector<bool> isRemoved(database.GetNumRows());
   for (rownum_t row : rows) isRemoved[row] = true;
-  ChangeRowNumbers(ctx, database, [&] { database.KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
+  ChangeRowNumbers(database, [&] { database.KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
   return rows.size();
 }

@@ -16,17 +16,17 @@ class ElementWriter {
 
   void WriteTo(ConfigNode* result) {
     const std::vector<ReportColumn>& columns = answer.GetColumns();
-    AddSubnode(ctx, result, "type", element.type);
-    ConfigNode* columnNodes = AddSubnode(ctx, result, "columns");
-    for (const ReportColumn& column : columns) WriteColumnNode(ctx, columnNodes, column);
-    if (element.number >= 0) AddSubnode(ctx, result, "number", columns[element.number].name);
-    WriteRows(AddSubnode(ctx, result, "rows"));
-    WriteNumberNode(ctx, result, "number_of_rows", ReportCell::OfInt(answer.GetRowCount()));
+    AddSubnode(result, "type", element.type);
+    ConfigNode* columnNodes = AddSubnode(result, "columns");
+    for (const ReportColumn& column : columns) WriteColumnNode(columnNodes, column);
+    if (element.number >= 0) AddSubnode(result, "number", columns[element.number].name);
+    WriteRows(AddSubnode(result, "rows"));
+    WriteNumberNode(result, "number_of_rows", ReportCell::OfInt(answer.GetRowCount()));
     answer.WriteMore(ctx, result);
     if (totals.empty()) return;
-    ConfigNode* totalNodes = AddSubnode(ctx, result, "totals");
+    ConfigNode* totalNodes = AddSubnode(result, "totals");
     for (size_t i = 0; i < columns.size(); i++) {
-      if (!columns[i].isItem) WriteNumberNode(ctx, totalNodes, columns[i].name, totals[i]);
+      if (!columns[i].isItem) WriteNumberNode(totalNodes, columns[i].name, totals[i]);
     }
   }
 
@@ -36,43 +36,43 @@ class ElementWriter {
     size_t numRows = 0;
     std::vector<std::pair<ConfigNode*, double>> bars;
     answer.GiveRows([&](std::span<const ReportCell> cells) {
-      ConfigNode* row = AddSubnode(ctx, rows, std::to_string(numRows++));
+      ConfigNode* row = AddSubnode(rows, std::to_string(numRows++));
       if (element.number >= 0) {
         double number = cells[element.number].AsFloat();
         largest = std::max(largest, number);
         bars.emplace_back(row, number);
         WriteShare(row, number);
       }
-      ConfigNode* cellNodes = AddSubnode(ctx, row, "cells");
+      ConfigNode* cellNodes = AddSubnode(row, "cells");
       for (size_t i = 0; i < cells.size(); i++) WriteCell(cellNodes, answer.GetColumns()[i], cells[i]);
       answer.WriteMoreOfRow(ctx, row);
     });
     for (auto [row, number] : bars) {
-      WriteNumberNode(ctx, row, "bar", ReportCell::OfFloat(largest > 0 ? number / largest : 0));
+      WriteNumberNode(row, "bar", ReportCell::OfFloat(largest > 0 ? number / largest : 0));
     }
   }
 
   void WriteShare(ConfigNode* row, double number) {
     if (totals.empty() || !answer.GetColumns()[element.number].isPartOfTotal) return;
     double total = totals[element.number].AsFloat();
-    WriteNumberNode(ctx, row, "share", ReportCell::OfFloat(total > 0 ? number / total : 0));
+    WriteNumberNode(row, "share", ReportCell::OfFloat(total > 0 ? number / total : 0));
   }
 
   void WriteCell(ConfigNode* cells, const ReportColumn& column, const ReportCell& cell) {
     if (cell.kind != ReportCell::Item) {
-      WriteNumberNode(ctx, cells, column.name, cell);
+      WriteNumberNode(cells, column.name, cell);
       return;
     }
     const FieldItems& items = fields.GetItems(column.field);
     std::string item = items.GetText(static_cast<uint32_t>(cell.integer));
-    ConfigNode* node = AddSubnode(ctx, cells, column.name, item);
+    ConfigNode* node = AddSubnode(cells, column.name, item);
     auto inside = scope.insideOf.find(column.field);
     std::string above = inside == scope.insideOf.end() ? "" : items.GetText(inside->second);
     const ItemLabels& labels = fields.GetLabels(column.field);
     const bool isSingle =
         above.empty() && (element.type == "log_detail" || column.levels == ReportColumn::everyStoredItem);
-    AddSubnode(ctx, node, "label", isSingle ? labels.GetShortSingleLabel(item) : labels.GetShortLabel(item, above));
-    if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(ctx, node, "has_subitems", "true");
+    AddSubnode(node, "label", isSingle ? labels.GetShortSingleLabel(item) : labels.GetShortLabel(item, above));
+    if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(node, "has_subitems", "true");
   }
 
   RunContext& ctx;
@@ -95,24 +95,24 @@ void WriteElementNodes(RunContext& ctx, ConfigNode* result, ReportFields& fields
   ElementWriter(ctx, fields, element, scope, answer).WriteTo(result);
 }
 
-void WriteColumnNode(RunContext& ctx, ConfigNode* columns, const ReportColumn& column) {
-  ConfigNode* node = AddSubnode(ctx, columns, column.name);
-  AddSubnode(ctx, node, "label", column.label);
-  AddSubnode(ctx, node, "display_format_type", column.displayType);
-  AddSubnode(ctx, node, "is_item", column.isItem ? "true" : "false");
+void WriteColumnNode(ConfigNode* columns, const ReportColumn& column) {
+  ConfigNode* node = AddSubnode(columns, column.name);
+  AddSubnode(node, "label", column.label);
+  AddSubnode(node, "display_format_type", column.displayType);
+  AddSubnode(node, "is_item", column.isItem ? "true" : "false");
 }
 
-ConfigNode* WriteNumberNode(RunContext& ctx, ConfigNode* parent, std::string_view name, const ReportCell& cell) {
+ConfigNode* WriteNumberNode(ConfigNode* parent, std::string_view name, const ReportCell& cell) {
   if (cell.kind == ReportCell::Time || cell.kind == ReportCell::Day) {
-    return AddSubnode(ctx, parent, name, cell.GetTimeText());
+    return AddSubnode(parent, name, cell.GetTimeText());
   }
-  ConfigNode* node = AddSubnode(ctx, parent, name);
+  ConfigNode* node = AddSubnode(parent, name);
   if (cell.kind == ReportCell::Int) {
     node->SetType(NodeType::Int);
-    node->SetIntValue(ctx, cell.integer);
+    node->SetIntValue(cell.integer);
   } else if (cell.kind == ReportCell::Float) {
     node->SetType(NodeType::Float);
-    node->SetFloatValue(ctx, cell.real);
+    node->SetFloatValue(cell.real);
   }
   return node;
 }

@@ -22,5 +22,5 @@ struct ReportScope;
 void WriteElementNodes(RunContext& ctx, ConfigNode* result, ReportFields& fields, const ReportElement& element,
                        const ReportScope& scope, ElementAnswer& answer);
 
-void WriteColumnNode(RunContext& ctx, ConfigNode* columns, const ReportColumn& column);
-ConfigNode* WriteNumberNode(RunContext& ctx, ConfigNode* parent, std::string_view name, const ReportCell& cell);
+void WriteColumnNode(ConfigNode* columns, const ReportColumn& column);
+ConfigNode* WriteNumberNode(ConfigNode* parent, std::string_view name, const ReportCell& cell);

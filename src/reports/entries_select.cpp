@@ -62,7 +62,7 @@ std::string GetTotal(const MainTableColumn& column, const std::string& name, con
 EntriesSelect::EntriesSelect(RunContext& ctx, const DatabaseFieldSet& fields, SQLServerType server,
                              const EntriesQuery& query)
     : addsUp(query.mayAddUp) {
-  std::vector<MainTableColumn> all = GetMainTableColumns(ctx, fields);
+  std::vector<MainTableColumn> all = GetMainTableColumns(fields);
   if (query.hasOwnTime) {
     std::erase_if(all, [&](auto& column) { return column.field != -1 && column.field == fields.Numbers().dateTime; });
   }

@@ -149,11 +149,11 @@ class FieldDescriber {
  public:
   FieldDescriber(RunContext& ctx, Profile& profile, int field)
       : ctx(ctx),
-        numbers(profile.GetDatabaseFields(ctx).Numbers()),
+        numbers(profile.GetDatabaseFields().Numbers()),
         field(field),
-        definition(profile.GetDatabaseFields(ctx).GetField(field)),
-        labels(ctx, definition, profile.GetLogFields(ctx).GetField(definition.GetLogFieldNum(ctx))),
-        fieldLabel(GetNodeLabel(ctx, definition.GetNode())) {}
+        definition(profile.GetDatabaseFields().GetField(field)),
+        labels(ctx, definition, profile.GetLogFields().GetField(definition.GetLogFieldNum())),
+        fieldLabel(GetNodeLabel(definition.GetNode())) {}
 
   std::string Describe(const FilterCondition& condition) const {
     if (condition.kind == Kind::Matches) return GetText(ctx, "summary_matching_label", fieldLabel, condition.text);
@@ -236,7 +236,7 @@ std::string DescribeOtherFilters(RunContext& ctx, Profile& profile, const Filter
   std::string text;
   for (const FilterCondition* part : conditions) {
     if (GetDescribedField(*part) != -1) continue;
-    text += (text.empty() ? "" : ", ") + FilterWriter(profile.GetDatabaseFields(ctx)).Write(*part);
+    text += (text.empty() ? "" : ", ") + FilterWriter(profile.GetDatabaseFields()).Write(*part);
   }
   return text.empty() ? GetText(ctx, "no_filter", "") : text;
 }

@@ -3,10 +3,10 @@
 #include "config/database_fields.h"
 #include "database/main_table.h"
 
-FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSet& fields) {
+FilteredColumns FindColumns(Table& table, const DatabaseFieldSet& fields) {
   FilteredColumns columns;
   columns.ofField.resize(fields.GetNumFields());
-  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+  for (const MainTableColumn& column : GetMainTableColumns(fields)) {
     colnum_t number = table.GetColumnNumber(column.name);
     if (number == noColumn) continue;
     if (column.kind == MainTableColumn::LoadOrder) {

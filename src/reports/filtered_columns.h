@@ -15,7 +15,7 @@ struct FilteredColumns {
 };
 
 // In the main table, or in one of cross-references. The columns are those of the table, which must stay open.
-FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSet& fields);
+FilteredColumns FindColumns(Table& table, const DatabaseFieldSet& fields);
 
 // All rows of the main table with entries of this time are in these ranges.
 RowRanges FindRangesOfTime(LocalFileTable& table, const FilteredColumns& columns, TimeRange time);

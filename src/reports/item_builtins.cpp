@@ -17,7 +17,7 @@ namespace {
 int FieldArgument(Call& call, size_t i = 0) {
   const std::string name(call.Text(i));
   Profile& profile = GetCurrentProfile(call.ctx);
-  int field = profile.GetDatabaseFields(call.ctx).FindField(name);
+  int field = profile.GetDatabaseFields().FindField(name);
   if (field == -1) throw Error("$lang_messages.ERROR_UNKNOWN_DATABASE_FIELD", {name, profile.GetName()});
   return field;
 }
@@ -26,20 +26,20 @@ int FieldArgument(Call& call, size_t i = 0) {
 Value DisplayFieldValue(Call& call) {
   RunContext& ctx = call.ctx;
   Profile& profile = GetCurrentProfile(ctx);
-  const DatabaseFieldDef& field = profile.GetDatabaseFields(ctx).GetField(FieldArgument(call));
+  const DatabaseFieldDef& field = profile.GetDatabaseFields().GetField(FieldArgument(call));
   if (!field.HasItemNums()) {
-    return FormatByDisplayType(ctx, call.Text(1), OptionText(ctx, field.GetNode(), "display_format_type"));
+    return FormatByDisplayType(ctx, call.Text(1), OptionText(field.GetNode(), "display_format_type"));
   }
-  return ItemLabels(ctx, field, profile.GetLogFields(ctx).GetField(field.GetLogFieldNum(ctx))).GetLabel(call.Text(1));
+  return ItemLabels(ctx, field, profile.GetLogFields().GetField(field.GetLogFieldNum())).GetLabel(call.Text(1));
 }
 
 // What the filter at a path of the tree asks of a field: "Page: /docs/". Without a field, what is about no single one.
 Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
   Profile& profile = GetCurrentProfile(ctx);
-  const std::string filter = GetNodeString(ctx, ctx.processState.root, call.Text(0));
+  const std::string filter = GetNodeString(ctx.processState.root, call.Text(0));
   const FilterCondition condition =
-      ParseStatisticsFilter(ctx, profile.GetDatabaseFields(ctx), filter, GetCurrentView(ctx).now);
+      ParseStatisticsFilter(ctx, profile.GetDatabaseFields(), filter, GetCurrentView(ctx).now);
   if (call.Text(1).empty()) return DescribeOtherFilters(ctx, profile, condition);
   return DescribeFieldFilter(ctx, profile, condition, FieldArgument(call, 1));
 }
@@ -47,7 +47,7 @@ Value DisplayStatisticsFilters(Call& call) {
 // Also for a time that a filter of the field with date and time may name.
 Value HasItem(Call& call) {
   const int field = FieldArgument(call);
-  const bool isDateTime = field == GetCurrentProfile(call.ctx).GetDatabaseFields(call.ctx).Numbers().dateTime;
+  const bool isDateTime = field == GetCurrentProfile(call.ctx).GetDatabaseFields().Numbers().dateTime;
   if (isDateTime && FindTimeOfDay(call.Text(1))) return true;
   return ReportFields(call.ctx, GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
 }
@@ -78,7 +78,7 @@ Value HasSubitems(Call& call) {
 
 int FieldNumberArgument(Call& call) {
   const int field = call.Int(0);
-  const size_t fieldCount = GetCurrentDatabase(call.ctx).GetFields(call.ctx).GetNumFields();
+  const size_t fieldCount = GetCurrentDatabase(call.ctx).GetFields().GetNumFields();
   if (field < 0 || static_cast<size_t>(field) >= fieldCount) {
     throw PlainError("There is no database field " + std::to_string(field));
   }
@@ -114,12 +114,12 @@ Value GetFieldHierarchy(Call& call) {
   RunContext& ctx = call.ctx;
   const int field = FieldArgument(call);
   ConfigNode* result = call.NodeToFill(1);
-  result->DeleteAllSubnodes(ctx);
+  result->DeleteAllSubnodes();
   ReportFields fields(ctx, GetCurrentDatabase(ctx));
   const FieldItems& items = fields.GetItems(field);
   std::vector<ConfigNode*> nodes(items.GetHighest() + 1, result);
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
-    nodes[item] = AddSubnode(ctx, nodes[items.GetAbove(item)], std::to_string(item));
+    nodes[item] = AddSubnode(nodes[items.GetAbove(item)], std::to_string(item));
     Value(item).StoreIn(ctx, nodes[item]);
   }
   return {};
@@ -131,15 +131,15 @@ Value GetUniques(Call& call) {
   const int field = FieldArgument(call, 1);
   ConfigNode* result = call.Node(2);
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  OwnedNode element(ctx, NewNode(ctx, nullptr, "element"));
-  SetNodeString(ctx, element.get(), "report_element_type", "table");
-  SetNodeString(ctx, element.get(), "header." + std::string(call.Text(1)) + ".subitems_level", "-1");
+  OwnedNode element(NewNode(ctx, nullptr, "element"));
+  SetNodeString(element.get(), "report_element_type", "table");
+  SetNodeString(element.get(), "header." + std::string(call.Text(1)) + ".subitems_level", "-1");
   ReportView view = GetCurrentView(ctx);
   view.filters = call.Text(0);
   ReportQuery query(ctx, database, element.get(), view);
   query.GetElements()[0].answer->GiveRows([&](std::span<const ReportCell> cells) {
     std::string item = query.GetFields().GetItems(field).GetText(static_cast<uint32_t>(cells[0].integer));
-    SetNodeString(ctx, result, EncodeAsLowercaseToken(item), item);
+    SetNodeString(result, EncodeAsLowercaseToken(item), item);
   });
   return {};
 }

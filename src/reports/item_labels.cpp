@@ -11,8 +11,8 @@ namespace {
 constexpr std::string_view noValue = "(empty)";
 constexpr std::string_view defaultPage = "/{default}";
 
-std::string ReadDisplayType(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField) {
-  std::string type(OptionText(ctx, field.GetNode(), "display_format_type"));
+std::string ReadDisplayType(const DatabaseFieldDef& field, const LogFieldDef& logField) {
+  std::string type(OptionText(field.GetNode(), "display_format_type"));
   return !type.empty() ? type : logField.GetType() == LogFieldType::DateTime ? "date_time" : "";
 }
 
@@ -28,7 +28,7 @@ std::string Shorten(std::string label) {
 
 ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField)
     : ctx(ctx),
-      displayType(ReadDisplayType(ctx, field, logField)),
+      displayType(ReadDisplayType(field, logField)),
       emptyLabel(noValue),
       isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||
              displayType == "page"),
@@ -37,7 +37,7 @@ ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const Log
                          ? logField.GetHierarchyDividers()
                          : "") {
   const std::string path = "lang_stats.item_descriptions.no_" + std::string(logField.GetName());
-  if (ConfigNode* label = ctx.processState.root->GetSubnodeByPath(ctx, path)) emptyLabel = label->GetText(ctx);
+  if (ConfigNode* label = ctx.processState.root->GetSubnodeByPath(path)) emptyLabel = label->GetText();
 }
 
 std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside) const {
@@ -46,8 +46,8 @@ std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside)
   if (hasPaths && !inside.empty() && text.starts_with(inside)) text.remove_prefix(inside.size());
   std::string label(text);
   if (!isPage || !item.ends_with(defaultPage)) return label;
-  ConfigNode* name = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.miscellaneous.default_page");
-  return label + (label.empty() ? "" : " ") + std::string(name ? name->GetText(ctx) : "(default page)");
+  ConfigNode* name = ctx.processState.root->GetSubnodeByPath("lang_stats.miscellaneous.default_page");
+  return label + (label.empty() ? "" : " ") + std::string(name ? name->GetText() : "(default page)");
 }
 
 std::string ItemLabels::GetShortLabel(std::string_view item, std::string_view inside) const {

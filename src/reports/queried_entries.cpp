@@ -17,7 +17,7 @@ TimeRange GetTimeOfAny(const std::vector<const FilterCondition*>& filters) {
 
 QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const EntriesQuery& query) {
   QueriedEntries entries{.table = database.OpenMainTable()};
-  entries.columns = FindColumns(ctx, *entries.table, database.GetFields(ctx));
+  entries.columns = FindColumns(*entries.table, database.GetFields());
   if (!query.hasOwnTime) {
     entries.ranges = FindRangesOfTime(*entries.table, entries.columns, GetTimeOfAny(query.filters));
   }
@@ -33,7 +33,7 @@ QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const Entries
 QueriedEntries OpenAllEntries(RunContext& ctx, SQLDatabase& database) {
   const FilterCondition everything;
   EntriesQuery query{.filters = {&everything}};
-  for (const MainTableColumn& column : GetMainTableColumns(ctx, database.GetFields(ctx))) {
+  for (const MainTableColumn& column : GetMainTableColumns(database.GetFields())) {
     if (column.kind != MainTableColumn::LoadOrder) query.fields.push_back(column.field);
   }
   return OpenEntries(ctx, database, query);

@@ -53,7 +53,7 @@ Value QueryDbForReport(Call& call) {
   ConfigNode* node = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   const std::string tableName(call.Text(2));
-  result->DeleteAllSubnodes(ctx);
+  result->DeleteAllSubnodes();
   SQLDatabase& database = GetCurrentDatabase(ctx);
   ReportQuery query(ctx, database, node, GetCurrentView(ctx));
   query.WriteTo(result);
@@ -61,7 +61,7 @@ Value QueryDbForReport(Call& call) {
 
   OpenTables& open = ctx.State<OpenTables>();
   for (const ReportQuery::Element& element : query.GetElements()) {
-    const bool isWholeReport = node->FindSubnode(ctx, "report_elements") != nullptr;
+    const bool isWholeReport = node->FindSubnode("report_elements") != nullptr;
     const std::string name = isWholeReport ? tableName + "_" + element.definition->name : tableName;
     open.ofReports[name] = open.Add(MakeTable(database.GetFiles(), query.GetFields(), *element.answer));
   }
@@ -71,15 +71,15 @@ Value QueryDbForReport(Call& call) {
 // An element of a report that a built-in asks for itself.
 OwnedNode NewElement(RunContext& ctx, const char* type) {
   ConfigNode* element = NewNode(ctx, nullptr, "element");
-  AddSubnode(ctx, element, "report_element_type", type);
-  return OwnedNode(ctx, element);
+  AddSubnode(element, "report_element_type", type);
+  return OwnedNode(element);
 }
 
 Value QueryOneDbItem(Call& call) {
   ReportView view = GetCurrentView(call.ctx);
   if (!call.Text(0).empty()) view.filters = call.Text(0);
   ConfigNode* result = call.NodeToFill(1);
-  result->DeleteAllSubnodes(call.ctx);
+  result->DeleteAllSubnodes();
   ReportQuery(call.ctx, GetCurrentDatabase(call.ctx), NewElement(call.ctx, "overview").get(), view).WriteTo(result);
   return {};
 }
@@ -88,18 +88,18 @@ Value QueryOneDbItem(Call& call) {
 Value QueryDbCalendar(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* result = call.NodeToFill(0);
-  result->DeleteAllSubnodes(ctx);
+  result->DeleteAllSubnodes();
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const DatabaseFieldSet& fields = database.GetFields();
   if (fields.Numbers().dateTime == -1) throw Error("$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
   const std::string dateTime = fields.GetField(fields.Numbers().dateTime).GetName();
   OwnedNode element = NewElement(ctx, "table");
-  SetNodeString(ctx, element.get(), "header." + dateTime + ".subitems_level", "3");
-  SetNodeString(ctx, element.get(), "sort_by", dateTime);
+  SetNodeString(element.get(), "header." + dateTime + ".subitems_level", "3");
+  SetNodeString(element.get(), "sort_by", dateTime);
   ReportQuery query(ctx, database, element.get(), {});
   const FieldItems& days = query.GetFields().GetItems(fields.Numbers().dateTime);
   query.GetElements()[0].answer->GiveRows([&](std::span<const ReportCell> cells) {
-    AddSubnode(ctx, result, std::to_string(result->GetSubnodeCount(ctx)), days.GetText(cells[0].integer));
+    AddSubnode(result, std::to_string(result->GetSubnodeCount()), days.GetText(cells[0].integer));
   });
   return {};
 }

@@ -11,26 +11,26 @@
 
 namespace {
 
-int FindField(RunContext& ctx, Profile& profile, std::string_view name) {
-  int field = profile.GetDatabaseFields(ctx).FindField(name);
+int FindField(Profile& profile, std::string_view name) {
+  int field = profile.GetDatabaseFields().FindField(name);
   if (field < 0) throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_FIELD", {name, profile.GetName()});
   return field;
 }
 
-std::vector<ReportColumn> ReadColumns(RunContext& ctx, Profile& profile, ConfigNode* element) {
+std::vector<ReportColumn> ReadColumns(Profile& profile, ConfigNode* element) {
   std::vector<ReportColumn> columns;
-  ConfigNode* header = element->FindSubnode(ctx, "header");
+  ConfigNode* header = element->FindSubnode("header");
   if (!header) return columns;
-  for (ConfigNode* node : header->Subnodes(ctx)) {
-    std::string_view fieldName = OptionText(ctx, node, "field_name", node->GetName());
+  for (ConfigNode* node : header->Subnodes()) {
+    std::string_view fieldName = OptionText(node, "field_name", node->GetName());
     // Profiles of earlier versions have columns that were computed from others.
-    if (OptionText(ctx, node, "derivation_method") == "expression") {
-      columns.push_back({.name = std::string(fieldName), .label = GetNodeLabel(ctx, node)});
+    if (OptionText(node, "derivation_method") == "expression") {
+      columns.push_back({.name = std::string(fieldName), .label = GetNodeLabel(node)});
       continue;
     }
-    ReportColumn column = MakeReportColumn(ctx, profile, fieldName);
-    if (node->HasSubnode(ctx, "label")) column.label = GetNodeLabel(ctx, node);
-    column.levels = OptionInt(ctx, node, "subitems_level", 1);
+    ReportColumn column = MakeReportColumn(profile, fieldName);
+    if (node->HasSubnode("label")) column.label = GetNodeLabel(node);
+    column.levels = OptionInt(node, "subitems_level", 1);
     if (column.levels == 0) column.levels = 1;
     while (std::ranges::find(columns, column.name, &ReportColumn::name) != columns.end()) column.name += "_2";
     columns.push_back(std::move(column));
@@ -53,7 +53,7 @@ std::vector<ReportColumn> MakeSessionColumns(RunContext& ctx, Profile& profile, 
   constexpr Number timeASession{SessionNumber::TimeASession, "duration", "duration_compact", false};
   constexpr Number timeAPage{SessionNumber::TimeAPage, "duration", "duration_compact", false};
 
-  const DatabaseFieldNumbers& fields = profile.GetDatabaseFields(ctx).Numbers();
+  const DatabaseFieldNumbers& fields = profile.GetDatabaseFields().Numbers();
   const struct {
     std::string_view type;
     int field;
@@ -71,14 +71,14 @@ std::vector<ReportColumn> MakeSessionColumns(RunContext& ctx, Profile& profile, 
   std::vector<ReportColumn> columns;
   for (auto& report : reports) {
     if (report.type != type) continue;
-    if (report.field == -1 || !profile.GetDatabaseFields(ctx).AreSessionsPossible()) {
+    if (report.field == -1 || !profile.GetDatabaseFields().AreSessionsPossible()) {
       throw Error("$lang_messages.ERROR_NO_SESSIONS", {profile.GetName()});
     }
-    columns.push_back(MakeReportColumn(ctx, profile, profile.GetDatabaseFields(ctx).GetField(report.field).GetName()));
+    columns.push_back(MakeReportColumn(profile, profile.GetDatabaseFields().GetField(report.field).GetName()));
     for (const Number& number : report.numbers) {
       std::string label = "lang_stats.session_numbers." + std::string(number.name);
       columns.push_back({.name = number.name,
-                         .label = std::string(GetNodeString(ctx, ctx.processState.root, label)),
+                         .label = std::string(GetNodeString(ctx.processState.root, label)),
                          .displayType = number.displayType,
                          .sessionNumber = number.number,
                          .isPartOfTotal = number.isPartOfTotal});
@@ -91,38 +91,38 @@ std::vector<ReportColumn> MakeSessionColumns(RunContext& ctx, Profile& profile, 
 
 std::vector<ReportColumn> MakeReportColumns(RunContext& ctx, Profile& profile, ConfigNode* element,
                                             std::string_view numberName) {
-  const std::string_view type = OptionText(ctx, element, "report_element_type");
-  if (type == "overview") return MakeNumberColumns(ctx, profile);
+  const std::string_view type = OptionText(element, "report_element_type");
+  if (type == "overview") return MakeNumberColumns(profile);
   std::vector<ReportColumn> columns = MakeSessionColumns(ctx, profile, type);
   if (!columns.empty()) return columns;
   if (type == "calendar") {
-    const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+    const DatabaseFieldSet& fields = profile.GetDatabaseFields();
     if (fields.Numbers().dateTime == -1) throw Error("$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
-    return {MakeReportColumn(ctx, profile, fields.GetField(fields.Numbers().dateTime).GetName()),
-            MakeReportColumn(ctx, profile, numberName)};
+    return {MakeReportColumn(profile, fields.GetField(fields.Numbers().dateTime).GetName()),
+            MakeReportColumn(profile, numberName)};
   }
-  columns = ReadColumns(ctx, profile, element);
+  columns = ReadColumns(profile, element);
   const bool hasNumbers = std::ranges::any_of(columns, [](const ReportColumn& column) { return !column.isItem; });
   if (type == "table" && !hasNumbers && !numberName.empty()) {
-    columns.push_back(MakeReportColumn(ctx, profile, numberName));
+    columns.push_back(MakeReportColumn(profile, numberName));
   }
   return columns;
 }
 
-ReportColumn MakeReportColumn(RunContext& ctx, Profile& profile, std::string_view fieldName) {
-  ReportColumn column{.name = std::string(fieldName), .field = FindField(ctx, profile, fieldName)};
-  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+ReportColumn MakeReportColumn(Profile& profile, std::string_view fieldName) {
+  ReportColumn column{.name = std::string(fieldName), .field = FindField(profile, fieldName)};
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   const DatabaseFieldDef& field = fields.GetField(column.field);
   const DatabaseFieldNumbers& numbers = fields.Numbers();
   column.isTime =
       column.field == numbers.dateTime || column.field == numbers.dayOfWeek || column.field == numbers.hourOfDay;
-  column.label = GetNodeLabel(ctx, field.GetNode());
-  column.displayType = OptionText(ctx, field.GetNode(), "display_format_type");
+  column.label = GetNodeLabel(field.GetNode());
+  column.displayType = OptionText(field.GetNode(), "display_format_type");
   column.isItem = field.GetAggregation() == Aggregation::None;
-  if (OptionText(ctx, field.GetNode(), "aggregation_method") == "average") {
-    const std::string_view denominator = OptionText(ctx, field.GetNode(), "average_denominator_field");
+  if (OptionText(field.GetNode(), "aggregation_method") == "average") {
+    const std::string_view denominator = OptionText(field.GetNode(), "average_denominator_field");
     const bool isOfEntries = denominator.empty() && numbers.entries != -1;
-    column.denominator = isOfEntries ? numbers.entries : FindField(ctx, profile, denominator);
+    column.denominator = isOfEntries ? numbers.entries : FindField(profile, denominator);
   }
   // A count is that of the entries, whatever the field holds.
   const bool isCount = field.GetAggregation() == Aggregation::Count && numbers.entries != -1;
@@ -132,19 +132,19 @@ ReportColumn MakeReportColumn(RunContext& ctx, Profile& profile, std::string_vie
   return column;
 }
 
-std::vector<ReportColumn> MakeNumberColumns(RunContext& ctx, Profile& profile) {
+std::vector<ReportColumn> MakeNumberColumns(Profile& profile) {
   std::vector<ReportColumn> columns;
-  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   for (size_t field = 0; field < fields.GetNumFields(); field++) {
     if (fields.GetField(field).GetAggregation() == Aggregation::None || !fields.IsShown(field)) continue;
-    columns.push_back(MakeReportColumn(ctx, profile, fields.GetField(field).GetName()));
+    columns.push_back(MakeReportColumn(profile, fields.GetField(field).GetName()));
   }
   return columns;
 }
 
-std::string GetMainNumber(RunContext& ctx, Profile& profile) {
-  std::string number(profile.GetOption(ctx, "statistics.miscellaneous.main_number"));
-  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+std::string GetMainNumber(Profile& profile) {
+  std::string number(profile.GetOption("statistics.miscellaneous.main_number"));
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   if (fields.FindField(number) >= 0) return number;
   if (fields.FindField("page_views") >= 0) return "page_views";
   return fields.Numbers().entries >= 0 ? fields.GetField(fields.Numbers().entries).GetName() : "";

@@ -33,9 +33,9 @@ struct ReportColumn {
 // database. `numberName` is the number of an element that names none itself.
 std::vector<ReportColumn> MakeReportColumns(RunContext& ctx, Profile& profile, ConfigNode* element,
                                             std::string_view numberName);
-ReportColumn MakeReportColumn(RunContext& ctx, Profile& profile, std::string_view fieldName);
+ReportColumn MakeReportColumn(Profile& profile, std::string_view fieldName);
 // All numbers that the database adds up, but those of sessions.
-std::vector<ReportColumn> MakeNumberColumns(RunContext& ctx, Profile& profile);
+std::vector<ReportColumn> MakeNumberColumns(Profile& profile);
 
 // The field that counts what the log is about: page views, or entries. Empty without one.
-std::string GetMainNumber(RunContext& ctx, Profile& profile);
+std::string GetMainNumber(Profile& profile);

@@ -6,27 +6,27 @@
 
 ReportElement::ReportElement(RunContext& ctx, Profile& profile, ConfigNode* node, std::string_view reportNumber)
     : name(node->GetName()),
-      type(OptionText(ctx, node, "report_element_type")),
-      firstRow(std::max(OptionInt(ctx, node, "starting_row", 0), 0)),
-      find(OptionText(ctx, node, "find")),
-      omitEmptyItems(OptionBool(ctx, node, "omit_empty_items", false)),
-      filters(OptionText(ctx, node, "filters")),
-      through(OptionText(ctx, node, "through")) {
-  const std::string_view numberName = OptionText(ctx, node, "number", reportNumber);
+      type(OptionText(node, "report_element_type")),
+      firstRow(std::max(OptionInt(node, "starting_row", 0), 0)),
+      find(OptionText(node, "find")),
+      omitEmptyItems(OptionBool(node, "omit_empty_items", false)),
+      filters(OptionText(node, "filters")),
+      through(OptionText(node, "through")) {
+  const std::string_view numberName = OptionText(node, "number", reportNumber);
   columns = MakeReportColumns(ctx, profile, node, numberName);
   // The number of the whole report is one of log entries: lists of sessions count sessions.
   const int sessions = FindColumn("sessions");
-  number = sessions != -1 && !node->FindSubnode(ctx, "number") ? sessions : FindColumn(numberName);
+  number = sessions != -1 && !node->FindSubnode("number") ? sessions : FindColumn(numberName);
   auto isNumber = [](const ReportColumn& column) { return !column.isItem && column.IsCounted(); };
   if (number == -1 || !isNumber(columns[number])) {
     auto first = std::ranges::find_if(columns, isNumber);
     number = first == columns.end() ? -1 : static_cast<int>(first - columns.begin());
   }
-  ReadOrder(OptionText(ctx, node, "sort_by"));
-  const int32_t lastRow = OptionInt(ctx, node, "ending_row", -1);
+  ReadOrder(OptionText(node, "sort_by"));
+  const int32_t lastRow = OptionInt(node, "ending_row", -1);
   if (lastRow >= 0) endRow = static_cast<uint64_t>(lastRow) + 1;
-  if (ConfigNode* open = node->FindSubnode(ctx, "open")) {
-    for (ConfigNode* path : open->Subnodes(ctx)) openPaths.emplace_back(path->GetText(ctx));
+  if (ConfigNode* open = node->FindSubnode("open")) {
+    for (ConfigNode* path : open->Subnodes()) openPaths.emplace_back(path->GetText());
   }
 }
 
@@ -47,15 +47,15 @@ void ReportElement::ReadOrder(std::string_view order) {
 }
 
 ReportDefinition::ReportDefinition(RunContext& ctx, Profile& profile, ConfigNode* node)
-    : number(OptionText(ctx, node, "number")) {
-  if (number.empty()) number = GetMainNumber(ctx, profile);
-  ConfigNode* group = node->FindSubnode(ctx, "report_elements");
+    : number(OptionText(node, "number")) {
+  if (number.empty()) number = GetMainNumber(profile);
+  ConfigNode* group = node->FindSubnode("report_elements");
   if (!group) {
     isSingleElement = true;
     elements.emplace_back(ctx, profile, node, number);
     return;
   }
-  filters = OptionText(ctx, node, "filters");
-  listsShown = OptionInt(ctx, node, "lists_shown", allLists);
-  for (ConfigNode* element : group->Subnodes(ctx)) elements.emplace_back(ctx, profile, element, number);
+  filters = OptionText(node, "filters");
+  listsShown = OptionInt(node, "lists_shown", allLists);
+  for (ConfigNode* element : group->Subnodes()) elements.emplace_back(ctx, profile, element, number);
 }

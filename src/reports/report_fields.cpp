@@ -10,8 +10,8 @@
 #include "database/derived_tables.h"
 
 ReportFields::ReportFields(RunContext& ctx, SQLDatabase& database)
-    : ReportFields(ctx, database.GetFields(ctx), database.GetProfile().GetLogFields(ctx), [&ctx, &database](int field) {
-        return FieldItems(database.GetItems(field), ReadItemsAbove(ctx, database, field));
+    : ReportFields(ctx, database.GetFields(), database.GetProfile().GetLogFields(), [&ctx, &database](int field) {
+        return FieldItems(database.GetItems(field), ReadItemsAbove(database, field));
       }) {}
 
 const FieldItems& ReportFields::GetItems(int field) {
@@ -23,7 +23,7 @@ const ItemLabels& ReportFields::GetLabels(int field) {
   auto found = labels.find(field);
   if (found != labels.end()) return found->second;
   const DatabaseFieldDef& definition = fields.GetField(field);
-  const LogFieldDef& logField = logFields.GetField(definition.GetLogFieldNum(ctx));
+  const LogFieldDef& logField = logFields.GetField(definition.GetLogFieldNum());
   return labels.emplace(field, ItemLabels(ctx, definition, logField)).first->second;
 }
 
@@ -34,7 +34,7 @@ static std::string_view WithoutOuter(std::string_view characters, std::string_vi
 
 uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
   const FieldItems& fieldItems = GetItems(field);
-  const LogFieldDef& logField = logFields.GetField(fields.GetField(field).GetLogFieldNum(ctx));
+  const LogFieldDef& logField = logFields.GetField(fields.GetField(field).GetLogFieldNum());
   const std::string_view dividers = logField.GetHierarchyDividers();
   text = WithoutOuter(" \t", text);
   std::vector<std::string> wanted;

@@ -17,7 +17,7 @@ using Fields = std::set<int>;  // of the database
 class GroupsForReports {
  public:
   GroupsForReports(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups)
-      : ctx(ctx), profile(profile), fields(profile.GetDatabaseFields(ctx)), groups(groups) {}
+      : ctx(ctx), profile(profile), fields(profile.GetDatabaseFields()), groups(groups) {}
 
   void AddFor(ConfigNode* node) {
     const ReportDefinition report(ctx, profile, node);
@@ -73,10 +73,10 @@ class GroupsForReports {
 // it is answered from tables of totals, also for some days alone, and a table also inside one of its items. Reading 20
 // million log entries takes half a second; on a server 20, and it can be away.
 static void AddGroupsForReports(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups) {
-  ConfigNode* reports = profile.GetNode()->GetSubnodeByPath(ctx, "statistics.reports");
+  ConfigNode* reports = profile.GetNode()->GetSubnodeByPath("statistics.reports");
   if (!reports) return;
   GroupsForReports forReports(ctx, profile, groups);
-  for (ConfigNode* report : reports->Subnodes(ctx)) {
+  for (ConfigNode* report : reports->Subnodes()) {
     try {
       forReports.AddFor(report);
     } catch (const Error&) {  // Whoever opens it is told what it names that does not exist.

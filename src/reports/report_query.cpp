@@ -86,11 +86,11 @@ std::unique_ptr<ElementAnswer> ReportQuery::MakeAnswer(const ReportElement& elem
 void ReportQuery::PrepareOverview() {
   Profile& profile = database.GetProfile();
   const ReportScope& scope = *GetScope("");
-  numbers = MakeNumberColumns(ctx, profile);
+  numbers = MakeNumberColumns(profile);
   totals = std::make_unique<ColumnTotals>(numbers, std::vector<TotalsRequest::Key>(), scope.filter);
 
   if (scope.time.first <= scope.time.last && fields.fields.Numbers().dateTime != -1 && !definition.number.empty()) {
-    graph = std::make_unique<TimeGraph>(fields, MakeReportColumn(ctx, profile, definition.number), scope,
+    graph = std::make_unique<TimeGraph>(fields, MakeReportColumn(profile, definition.number), scope,
                                         TimeAxis(fields.fields, scope.time));
   }
 }
@@ -98,9 +98,9 @@ void ReportQuery::PrepareOverview() {
 void ReportQuery::WriteTo(ConfigNode* result) {
   if (definition.isSingleElement) return WriteElement(result, elements[0]);
   WriteOverview(result);
-  ConfigNode* elementNodes = AddSubnode(ctx, result, "elements");
+  ConfigNode* elementNodes = AddSubnode(result, "elements");
   for (const Element& element : elements) {
-    WriteElement(AddSubnode(ctx, elementNodes, element.definition->name), element);
+    WriteElement(AddSubnode(elementNodes, element.definition->name), element);
   }
 }
 
@@ -111,16 +111,16 @@ void ReportQuery::WriteElement(ConfigNode* result, const Element& element) {
   }
   const std::vector<ReportCell> cells = element.answer->GetTotals();
   for (size_t i = 0; i < cells.size(); i++) {
-    WriteNumberNode(ctx, result, element.answer->GetColumns()[i].name, cells[i]);
+    WriteNumberNode(result, element.answer->GetColumns()[i].name, cells[i]);
   }
 }
 
 void ReportQuery::WriteOverview(ConfigNode* result) {
-  ConfigNode* totalNodes = AddSubnode(ctx, result, "totals");
-  ConfigNode* numberNodes = AddSubnode(ctx, result, "numbers");
+  ConfigNode* totalNodes = AddSubnode(result, "totals");
+  ConfigNode* numberNodes = AddSubnode(result, "numbers");
   for (size_t i = 0; i < numbers.size(); i++) {
-    WriteNumberNode(ctx, totalNodes, numbers[i].name, totals->GetCell(0, i));
-    WriteColumnNode(ctx, numberNodes, numbers[i]);
+    WriteNumberNode(totalNodes, numbers[i].name, totals->GetCell(0, i));
+    WriteColumnNode(numberNodes, numbers[i]);
   }
-  if (graph) graph->WriteTo(ctx, AddSubnode(ctx, result, "graph"));
+  if (graph) graph->WriteTo(ctx, AddSubnode(result, "graph"));
 }

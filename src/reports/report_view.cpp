@@ -8,14 +8,14 @@
 ReportView GetCurrentView(RunContext& ctx) {
   ProcessState& state = ctx.processState;
   ReportView view{.now = time(nullptr)};
-  const std::string_view typed = OptionText(ctx, state.commandLine, "filters");
-  view.filters = OptionText(ctx, state.volatileNode, "filters", typed);  // a page has settled the names in them
+  const std::string_view typed = OptionText(state.commandLine, "filters");
+  view.filters = OptionText(state.volatileNode, "filters", typed);  // a page has settled the names in them
   if (view.filters == typed) {
-    const bool isByPerson = OptionBool(ctx, state.volatileNode, "started_by_user", false);
+    const bool isByPerson = OptionBool(state.volatileNode, "started_by_user", false);
     view.names = isByPerson ? ItemNames::Existing : ItemNames::Typed;
   }
-  if (ConfigNode* inside = state.volatileNode->FindSubnode(ctx, "breakdown")) {
-    for (ConfigNode* field : inside->Subnodes(ctx)) view.inside[field->GetName()] = field->GetText(ctx);
+  if (ConfigNode* inside = state.volatileNode->FindSubnode("breakdown")) {
+    for (ConfigNode* field : inside->Subnodes()) view.inside[field->GetName()] = field->GetText();
   }
   return view;
 }

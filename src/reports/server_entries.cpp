@@ -86,7 +86,7 @@ bool IsWorthAddingUp(SQLDatabase& database, const EntriesSelect& select) {
 
 QueriedEntries FetchEntries(RunContext& ctx, SQLDatabase& database, SQLConnection& server, const EntriesQuery& query,
                             const RowRanges& ranges) {
-  const DatabaseFieldSet& fields = database.GetFields(ctx);
+  const DatabaseFieldSet& fields = database.GetFields();
   EntriesSelect select(ctx, fields, server.GetServer().type, query);
   if (select.AddsUp() && !IsWorthAddingUp(database, select)) select.DoNotAddUp();
   const std::string mainTable = server.GetTableName("main_table");
@@ -109,7 +109,7 @@ QueriedEntries FetchEntries(RunContext& ctx, SQLDatabase& database, SQLConnectio
   }
 
   QueriedEntries entries{.table = answers.Finish(), .areFiltered = select.IsFiltered()};
-  entries.columns = FindColumns(ctx, *entries.table, fields);
+  entries.columns = FindColumns(*entries.table, fields);
   if (select.AddsUp()) entries.entryCount = &entries.table->GetColumn(entries.table->GetNumColumns() - 1);
   return entries;
 }

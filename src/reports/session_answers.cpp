@@ -79,19 +79,19 @@ std::vector<ReportCell> SessionAnswer::GetTotals() const {
 }
 
 void SessionAnswer::WriteMore(RunContext& ctx, ConfigNode* result) const {
-  ConfigNode* overview = AddSubnode(ctx, result, "overview");
-  WriteNumberNode(ctx, overview, "sessions", all.GetCell(SessionNumber::Sessions));
-  WriteNumberNode(ctx, overview, "visitors", all.GetCell(SessionNumber::Visitors));
-  WriteNumberNode(ctx, overview, "events", all.GetCell(SessionNumber::PagesASession));
-  WriteNumberNode(ctx, overview, "duration", all.GetCell(SessionNumber::TimeASession));
+  ConfigNode* overview = AddSubnode(result, "overview");
+  WriteNumberNode(overview, "sessions", all.GetCell(SessionNumber::Sessions));
+  WriteNumberNode(overview, "visitors", all.GetCell(SessionNumber::Visitors));
+  WriteNumberNode(overview, "events", all.GetCell(SessionNumber::PagesASession));
+  WriteNumberNode(overview, "duration", all.GetCell(SessionNumber::TimeASession));
   if (axis) {
     std::vector<ReportCell> numbers;
     for (uint64_t sessions : sessionsOfTimes) numbers.push_back(ReportCell::OfInt(static_cast<int64_t>(sessions)));
-    axis->WriteGraph(ctx, AddSubnode(ctx, result, "graph"), fields, "sessions", numbers);
+    axis->WriteGraph(ctx, AddSubnode(result, "graph"), fields, "sessions", numbers);
   }
-  ConfigNode* hours = AddSubnode(ctx, result, "hours");
+  ConfigNode* hours = AddSubnode(result, "hours");
   for (int hour = 0; hour < 24; hour++) {
-    WriteNumberNode(ctx, hours, std::to_string(hour), ReportCell::OfInt(static_cast<int64_t>(sessionsOfHours[hour])));
+    WriteNumberNode(hours, std::to_string(hour), ReportCell::OfInt(static_cast<int64_t>(sessionsOfHours[hour])));
   }
 }
 

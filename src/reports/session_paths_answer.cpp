@@ -122,11 +122,11 @@ void SessionPathsAnswer::GiveRow(ShownRow row, const TakeRow& takeRow) {
 }
 
 void SessionPathsAnswer::WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const {
-  WriteNumberNode(ctx, row, "depth", ReportCell::OfInt(static_cast<int64_t>(shown.depth)));
-  AddSubnode(ctx, row, "kind", shown.kind);
-  if (!shown.path.empty()) AddSubnode(ctx, row, "path", shown.path);
-  if (shown.isOpen) AddSubnode(ctx, row, "is_open", "true");
+  WriteNumberNode(row, "depth", ReportCell::OfInt(static_cast<int64_t>(shown.depth)));
+  AddSubnode(row, "kind", shown.kind);
+  if (!shown.path.empty()) AddSubnode(row, "path", shown.path);
+  if (shown.isOpen) AddSubnode(row, "is_open", "true");
   if (shown.pagesLeftOut > 0) {
-    WriteNumberNode(ctx, row, "pages_left_out", ReportCell::OfInt(static_cast<int64_t>(shown.pagesLeftOut)));
+    WriteNumberNode(row, "pages_left_out", ReportCell::OfInt(static_cast<int64_t>(shown.pagesLeftOut)));
   }
 }

@@ -39,7 +39,7 @@ void SingleSessionsAnswer::GiveRows(const TakeRow& takeRow) {
 
 std::vector<ReportColumn> SingleSessionsAnswer::GetFileColumns() const {
   auto getLabel = [&](const char* name) {
-    return std::string(GetNodeString(ctx, ctx.processState.root, std::string("lang_stats.field_labels.") + name));
+    return std::string(GetNodeString(ctx.processState.root, std::string("lang_stats.field_labels.") + name));
   };
   return {columns[0],
           {.label = getLabel("ssession_begin")},
@@ -62,17 +62,17 @@ void SingleSessionsAnswer::GiveFileRows(const TakeRow& takeRow) {
 
 void SingleSessionsAnswer::WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const {
   const int pageField = fields.fields.Numbers().sessionPage;
-  WriteNumberNode(ctx, row, "begin", ReportCell::OfTime(shown.begin));
-  ConfigNode* pages = AddSubnode(ctx, row, "pages");
+  WriteNumberNode(row, "begin", ReportCell::OfTime(shown.begin));
+  ConfigNode* pages = AddSubnode(row, "pages");
   for (size_t i = 0; i < shown.pages.size(); i++) {
     const Session::Page& page = shown.pages[i];
-    ConfigNode* node = AddSubnode(ctx, pages, std::to_string(i));
-    WriteNumberNode(ctx, node, "time", ReportCell::OfTime(page.time));
+    ConfigNode* node = AddSubnode(pages, std::to_string(i));
+    WriteNumberNode(node, "time", ReportCell::OfTime(page.time));
     if (pageField != -1) {
       std::string item = fields.GetItems(pageField).GetText(page.item);
-      AddSubnode(ctx, AddSubnode(ctx, node, "page", item), "label", fields.GetLabels(pageField).GetShortLabel(item));
+      AddSubnode(AddSubnode(node, "page", item), "label", fields.GetLabels(pageField).GetShortLabel(item));
     }
     const bool isLast = i + 1 == shown.pages.size();
-    WriteNumberNode(ctx, node, "duration", isLast ? ReportCell() : ReportCell::OfInt(page.duration));
+    WriteNumberNode(node, "duration", isLast ? ReportCell() : ReportCell::OfInt(page.duration));
   }
 }

@@ -161,5 +161,5 @@ std::vector<ReportCell> TableAnswer::GetTotals() const {
 
 void TableAnswer::WriteMore(RunContext& ctx, ConfigNode* result) const {
   if (element.find.empty()) return;
-  WriteNumberNode(ctx, result, "number_of_items", ReportCell::OfInt(static_cast<int64_t>(searchedRows)));
+  WriteNumberNode(result, "number_of_items", ReportCell::OfInt(static_cast<int64_t>(searchedRows)));
 }

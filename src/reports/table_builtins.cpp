@@ -35,7 +35,7 @@ Value CreateTable(Call& call) {
   const std::string name(call.Text(0));
   DatabaseFiles& files = GetCurrentDatabase(call.ctx).GetFiles();
   ConfigNode* header = call.Node(1);
-  const TableSchema schema = ReadTableSchema(ToConfigText(call.ctx, header), header->GetFullName(call.ctx));
+  const TableSchema schema = ReadTableSchema(ToConfigText(header), header->GetFullName());
   return GetOpenTables(call).Add(NewLocalFileTable(files, schema, name));
 }
 
@@ -62,8 +62,8 @@ Value UnloadTable(Call& call) {
 Value GetTableHeader(Call& call) {
   RunContext& ctx = call.ctx;
   const Table& table = TableArgument(call);
-  const auto [header, isNew] = GetOpenTables(call).headers.try_emplace(&table, ctx, NewNode(ctx, nullptr, "header"));
-  if (isNew) ParseConfigText(ctx, header->second.get(), WriteTableSchema(table.GetSchema()), table.GetName());
+  const auto [header, isNew] = GetOpenTables(call).headers.try_emplace(&table, NewNode(ctx, nullptr, "header"));
+  if (isNew) ParseConfigText(header->second.get(), WriteTableSchema(table.GetSchema()), table.GetName());
   return header->second.get();
 }
 Value GetTableName(Call& call) {
@@ -217,13 +217,13 @@ Value SetCellText(Call& call) {
 // --- Tables that scripts keep as nodes: "header" with a node for each column, "data" with one for each row
 
 // For each column of the header its place in the rows: that of the cell that is named like its field. -1 without one.
-std::vector<int> FindPlaces(RunContext& ctx, ConfigNode* header, ConfigNode* firstRow) {
+std::vector<int> FindPlaces(ConfigNode* header, ConfigNode* firstRow) {
   std::vector<int> places;
-  for (ConfigNode* column : header->Subnodes(ctx)) {
-    const std::string name(GetNodeString(ctx, column, "field_name"));
+  for (ConfigNode* column : header->Subnodes()) {
+    const std::string name(GetNodeString(column, "field_name"));
     int place = -1;
-    for (size_t i = 0; firstRow && i < firstRow->Subnodes(ctx).size(); i++) {
-      if (firstRow->Subnodes(ctx)[i]->GetName() == name) place = static_cast<int>(i);
+    for (size_t i = 0; firstRow && i < firstRow->Subnodes().size(); i++) {
+      if (firstRow->Subnodes()[i]->GetName() == name) place = static_cast<int>(i);
     }
     places.push_back(place);
   }
@@ -237,8 +237,8 @@ struct SumAndMaximum {
     maximum = std::max(maximum, value);
   }
   void WriteTo(RunContext& ctx, ConfigNode* sums, ConfigNode* maxima, const std::string& name) const {
-    Value(sum).StoreIn(ctx, AddSubnode(ctx, sums, name));
-    Value(maximum).StoreIn(ctx, AddSubnode(ctx, maxima, name));
+    Value(sum).StoreIn(ctx, AddSubnode(sums, name));
+    Value(maximum).StoreIn(ctx, AddSubnode(maxima, name));
   }
 
   Number sum = 0;
@@ -251,24 +251,23 @@ Value SumAndMaxTable(Call& call) {
   ConfigNode* rows = call.Node(0);
   ConfigNode* sums = call.NodeToFill(1);
   ConfigNode* maxima = call.NodeToFill(2);
-  const std::vector<ConfigNode*>& data = rows->Subnodes(ctx);
+  const std::vector<ConfigNode*>& data = rows->Subnodes();
   ConfigNode* firstRow = data.empty() ? nullptr : data[0];
-  const std::vector<int> places =
-      FindPlaces(ctx, rows->GetParent()->GetSubnodeByPath(ctx, "header", IfMissing::Raise), firstRow);
-  sums->DeleteAllSubnodes(ctx);
-  maxima->DeleteAllSubnodes(ctx);
+  const std::vector<int> places = FindPlaces(rows->GetParent()->GetSubnodeByPath("header", IfMissing::Raise), firstRow);
+  sums->DeleteAllSubnodes();
+  maxima->DeleteAllSubnodes();
   for (size_t column = 0; column < places.size(); column++) {
     SumAndMaximum<int64_t> whole;
     SumAndMaximum<double> real;
     bool isReal = false;
     for (ConfigNode* row : places[column] == -1 ? std::vector<ConfigNode*>() : data) {
-      ConfigNode* cell = row->GetSubnodeByNumber(ctx, places[column]);
+      ConfigNode* cell = row->GetSubnodeByNumber(places[column]);
       if (cell->GetType() == NodeType::Float || cell->GetType() == NodeType::String) {
         isReal = true;
-        real.Add(cell->GetFloatValue(ctx));
+        real.Add(cell->GetFloatValue());
       } else if (cell->GetType() == NodeType::Int || cell->GetType() == NodeType::Uint64) {
-        whole.Add(cell->GetInt64Value(ctx));
-        real.Add(cell->GetFloatValue(ctx));
+        whole.Add(cell->GetInt64Value());
+        real.Add(cell->GetFloatValue());
       }
     }
     const std::string name = std::to_string(column);

@@ -58,20 +58,20 @@ std::string TimeAxis::GetItemText(int64_t time, Period period) {
 void TimeAxis::WriteGraph(RunContext& ctx, ConfigNode* result, ReportFields& fields, std::string_view numberName,
                           const std::vector<ReportCell>& numbers) const {
   constexpr const char* periodNames[] = {"", "year", "month", "day", "hour"};
-  AddSubnode(ctx, result, "number", numberName);
-  AddSubnode(ctx, result, "period", periodNames[period]);
+  AddSubnode(result, "number", numberName);
+  AddSubnode(result, "period", periodNames[period]);
   auto isLess = [](const ReportCell& a, const ReportCell& b) { return a.AsFloat() < b.AsFloat(); };
   auto [lowest, highest] = std::minmax_element(numbers.begin(), numbers.end(), isLess);
-  WriteNumberNode(ctx, result, "highest", *highest);
-  WriteNumberNode(ctx, result, "lowest", *lowest);
-  ConfigNode* points = AddSubnode(ctx, result, "points");
+  WriteNumberNode(result, "highest", *highest);
+  WriteNumberNode(result, "lowest", *lowest);
+  ConfigNode* points = AddSubnode(result, "points");
   const ItemLabels& labels = fields.GetLabels(fields.fields.Numbers().dateTime);
   for (size_t i = 0; i < times.size(); i++) {
-    ConfigNode* point = AddSubnode(ctx, points, std::to_string(i));
+    ConfigNode* point = AddSubnode(points, std::to_string(i));
     std::string item = GetItemText(times[i], period);
-    AddSubnode(ctx, point, "item", item);
-    AddSubnode(ctx, point, "label", labels.GetLabel(item));
-    WriteNumberNode(ctx, point, "number", numbers[i]);
+    AddSubnode(point, "item", item);
+    AddSubnode(point, "label", labels.GetLabel(item));
+    WriteNumberNode(point, "number", numbers[i]);
   }
 }
 

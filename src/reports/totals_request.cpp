@@ -33,7 +33,7 @@ class QueriedTable {
       : database(database), fields(fields), group(group) {
     if (group) {
       source.table = OpenLocalFileTable(database.GetFiles(), GetXrefTableName(*group), true);
-      source.columns = FindColumns(ctx, *source.table, fields.fields);
+      source.columns = FindColumns(*source.table, fields.fields);
       source.entryCount = source.columns.loadOrder;
     } else {
       source = OpenEntries(ctx, database, DescribeNeeds(requests));

@@ -16,14 +16,14 @@
 namespace {
 
 // An option whose name is a path stands in groups.
-void AddOptions(RunContext& ctx, ConfigNode* group, const std::string& path, std::vector<std::string>& arguments) {
-  for (ConfigNode* option : group->Subnodes(ctx)) {
+void AddOptions(ConfigNode* group, const std::string& path, std::vector<std::string>& arguments) {
+  for (ConfigNode* option : group->Subnodes()) {
     const std::string name = path + std::string(option->GetName());
-    if (option->GetSubnodeCount(ctx) > 0) {
-      AddOptions(ctx, option, name + ".", arguments);
+    if (option->GetSubnodeCount() > 0) {
+      AddOptions(option, name + ".", arguments);
     } else {
       arguments.push_back(name);
-      arguments.emplace_back(option->GetValueAsString(ctx));
+      arguments.emplace_back(option->GetValueAsString());
     }
   }
 }
@@ -39,12 +39,12 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
     add("-a", task.action);
     add("-volatile.task_originator", task.originator);
     for (const char* who : {"visitor_address", "authenticated_user"}) {
-      const std::string value(OptionText(ctx, ctx.processState.volatileNode, who));
+      const std::string value(OptionText(ctx.processState.volatileNode, who));
       if (!value.empty()) arguments.insert(arguments.end(), {std::string("-volatile.") + who, value});
     }
     if (!task.reportId.empty()) add("-volatile.update_report_id", task.reportId);
   }
-  if (task.options) AddOptions(ctx, task.options, "", arguments);
+  if (task.options) AddOptions(task.options, "", arguments);
   for (sstring& word : SplitArguments(task.extraArguments)) arguments.push_back(std::move(word));
   if (task.isOneOfSeveral) SeparateOutputs(ctx, std::span(arguments).subspan(1), task.profile);
   return arguments;

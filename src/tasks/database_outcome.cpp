@@ -24,43 +24,42 @@ std::string_view WithoutExcerpt(std::string_view message) {
   return message.substr(0, message.find(":\n\n---"));
 }
 
-void Write(RunContext& ctx, const std::string& directory, ConfigNode* outcome) {
+void Write(const std::string& directory, ConfigNode* outcome) {
   const std::string path = directory + "outcome.cfg";
   CreateParentDirectories(path);
-  WriteStringToFile(ToConfigText(ctx, outcome), path);
+  WriteStringToFile(ToConfigText(outcome), path);
 }
 
-void WriteEnd(RunContext& ctx, const std::string& directory, ConfigNode* outcome, std::string_view state,
-              std::string_view text) {
-  SetNodeInt(ctx, outcome, "ended", time(nullptr));
-  SetNodeString(ctx, outcome, "state", state);
-  SetNodeString(ctx, outcome, "text", text);
-  Write(ctx, directory, outcome);
+void WriteEnd(const std::string& directory, ConfigNode* outcome, std::string_view state, std::string_view text) {
+  SetNodeInt(outcome, "ended", time(nullptr));
+  SetNodeString(outcome, "state", state);
+  SetNodeString(outcome, "text", text);
+  Write(directory, outcome);
 }
 
 ConfigNode* NewOutcome(RunContext& ctx, std::string_view action, std::string_view originator, long task) {
   ConfigNode* outcome = NewNode(ctx, nullptr, "outcome");
-  SetNodeString(ctx, outcome, "action", action);
-  SetNodeString(ctx, outcome, "originator", originator);
-  SetNodeString(ctx, outcome, "user", OptionText(ctx, ctx.processState.volatileNode, "authenticated_user"));
-  SetNodeInt(ctx, outcome, "task_id", task);
-  SetNodeInt(ctx, outcome, "begun", time(nullptr));
-  SetNodeInt(ctx, outcome, "ended", 0);
-  SetNodeString(ctx, outcome, "state", "running");
-  SetNodeString(ctx, outcome, "text", "");
+  SetNodeString(outcome, "action", action);
+  SetNodeString(outcome, "originator", originator);
+  SetNodeString(outcome, "user", OptionText(ctx.processState.volatileNode, "authenticated_user"));
+  SetNodeInt(outcome, "task_id", task);
+  SetNodeInt(outcome, "begun", time(nullptr));
+  SetNodeInt(outcome, "ended", 0);
+  SetNodeString(outcome, "state", "running");
+  SetNodeString(outcome, "text", "");
   return outcome;
 }
 
 }  // namespace
 
 void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::function<void()>& operation) {
-  const std::string_view originator = OptionText(ctx, ctx.processState.volatileNode, "task_originator");
+  const std::string_view originator = OptionText(ctx.processState.volatileNode, "task_originator");
   const long task = ctx.taskId != 0 ? ctx.taskId : GetProcessId();
-  const OwnedNode outcome(ctx, NewOutcome(ctx, GetActionName(ctx), originator, task));
-  Write(ctx, directory, outcome.get());
+  const OwnedNode outcome(NewOutcome(ctx, GetActionName(ctx), originator, task));
+  Write(directory, outcome.get());
   const auto writeEnd = [&](std::string_view state, std::string_view text) {
     try {
-      WriteEnd(ctx, directory, outcome.get(), state, text);
+      WriteEnd(directory, outcome.get(), state, text);
     } catch (const Error&) {  // on a full disk this fails as well
     }
   };
@@ -75,22 +74,21 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
     writeEnd("failed", WithoutExcerpt(GetErrorText(ctx, error)));
     throw;
   }
-  WriteEnd(ctx, directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);
+  WriteEnd(directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);
 }
 
 void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task) {
   const std::string reason = ReadFileIfExists(GetTaskFilePath(task, TaskFile::ErrorMessage)).value_or("");
-  const OwnedNode outcome(ctx, NewOutcome(ctx, started.action, started.originator, task));
-  WriteEnd(ctx, directory, outcome.get(), reason.empty() ? "interrupted" : "failed", WithoutExcerpt(reason));
+  const OwnedNode outcome(NewOutcome(ctx, started.action, started.originator, task));
+  WriteEnd(directory, outcome.get(), reason.empty() ? "interrupted" : "failed", WithoutExcerpt(reason));
 }
 
-bool ReadOutcome(RunContext& ctx, const std::string& directory, ConfigNode* outcome) {
+bool ReadOutcome(const std::string& directory, ConfigNode* outcome) {
   const std::string path = directory + "outcome.cfg";
   const std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return false;
-  ReadConfigFromString(ctx, outcome, *text, path);
-  const bool isRunning = OptionText(ctx, outcome, "state") == "running";
-  if (isRunning && !IsTaskRunning(OptionInt(ctx, outcome, "task_id", 0)))
-    SetNodeString(ctx, outcome, "state", "interrupted");
+  ReadConfigFromString(outcome, *text, path);
+  const bool isRunning = OptionText(outcome, "state") == "running";
+  if (isRunning && !IsTaskRunning(OptionInt(outcome, "task_id", 0))) SetNodeString(outcome, "state", "interrupted");
   return true;
 }

@@ -29,4 +29,4 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
 void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task);
 
 // Fills the node with it. False when there was no operation yet. One whose process is gone is "interrupted".
-bool ReadOutcome(RunContext& ctx, const std::string& directory, ConfigNode* outcome);
+bool ReadOutcome(const std::string& directory, ConfigNode* outcome);

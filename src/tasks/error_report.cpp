@@ -40,7 +40,7 @@ void ReportError(RunContext& ctx, const Error& error) {
     WriteTaskFile(ctx, TaskFile::ErrorTraceback, traceback);
   });
   Attempt([&] {
-    const long parent = OptionInt(ctx, state.volatileNode, "parent_pid", 0);
+    const long parent = OptionInt(state.volatileNode, "parent_pid", 0);
     if (parent) WriteStringToFile(message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
   });
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(message, traceback);

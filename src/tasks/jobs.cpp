@@ -28,7 +28,7 @@ std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
   const Regexp expression = CompileRegexp(WildcardToRegexp(wildcard, true));
   ConfigNode* profiles = ctx.processState.profiles;
   std::vector<sstring> names;
-  for (ConfigNode* profile : profiles->Subnodes(ctx)) {
+  for (ConfigNode* profile : profiles->Subnodes()) {
     const std::string_view name = profile->GetName();
     if (name != "default_profile" && expression.Matches(name)) names.emplace_back(name);
   }
@@ -45,25 +45,25 @@ sstring GetProfilePattern(const sstring& profile) {
 }  // namespace
 
 std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
-  const sstring profile = std::string(OptionText(ctx, action, "profile"));
-  const bool isPattern = action->FindSubnode(ctx, "profile_is_pattern") != nullptr;
+  const sstring profile = std::string(OptionText(action, "profile"));
+  const bool isPattern = action->FindSubnode("profile_is_pattern") != nullptr;
   const sstring pattern = isPattern ? profile : GetProfilePattern(profile);
   if (pattern.empty()) return {profile};
-  ctx.processState.profiles->Unload(ctx);  // profiles may have been made since this process began
+  ctx.processState.profiles->Unload();  // profiles may have been made since this process began
   return FindProfiles(ctx, pattern);
 }
 
 namespace {
 
-BackgroundTask DescribeAction(RunContext& ctx, ConfigNode* action) {
-  BackgroundTask task{.action = GetNodeString(ctx, action, "type"),
-                      .options = action->FindSubnode(ctx, "options"),
-                      .extraArguments = std::string(OptionText(ctx, action, "extra_options")),
-                      .originator = action->GetFullName(ctx),
+BackgroundTask DescribeAction(ConfigNode* action) {
+  BackgroundTask task{.action = GetNodeString(action, "type"),
+                      .options = action->FindSubnode("options"),
+                      .extraArguments = std::string(OptionText(action, "extra_options")),
+                      .originator = action->GetFullName(),
                       .foreground = true,
                       .independent = true};
   if (task.extraArguments == "none") task.extraArguments = "";
-  const sstring language = std::string(OptionText(ctx, action, "language"));
+  const sstring language = std::string(OptionText(action, "language"));
   if (!language.empty()) task.extraArguments += " command_line.language " + language + " ";
   return task;
 }
@@ -79,7 +79,7 @@ std::string DescribeStatus(int status) {
 
 // Why the command failed; "" when it did not.
 std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task) {
-  task.commandLine = GetNodeString(ctx, action, "command");
+  task.commandLine = GetNodeString(action, "command");
   const int status = StartBackgroundTask(ctx, task);
   if (status == 0) return "";
   const std::string reason = GetMessageText(ctx, "$lang_messages.ERROR_JOB_COMMAND_FAILED", {DescribeStatus(status)});
@@ -90,11 +90,11 @@ std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task)
 // An update that follows a log without an end goes on for ever, and what another one reads is not read twice.
 bool IsBeingUpdated(RunContext& ctx, const sstring& profile) {
   try {
-    ConfigNode* node = ctx.processState.profiles->FindSubnode(ctx, profile);
-    const OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-    if (!node || !ReadOutcome(ctx, GetProfile(ctx, node).GetDatabaseDirectory(ctx), outcome.get())) return false;
-    const std::string_view action = OptionText(ctx, outcome.get(), "action");
-    return OptionText(ctx, outcome.get(), "state") == "running" &&
+    ConfigNode* node = ctx.processState.profiles->FindSubnode(profile);
+    const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+    if (!node || !ReadOutcome(GetProfile(node).GetDatabaseDirectory(), outcome.get())) return false;
+    const std::string_view action = OptionText(outcome.get(), "action");
+    return OptionText(outcome.get(), "state") == "running" &&
            (action == "update_database" || action == "build_database");
   } catch (const Error&) {  // the update itself says what is wrong with the profile
     return false;
@@ -108,16 +108,15 @@ std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& p
   const int status = StartBackgroundTask(ctx, task);
   const sstring& error = ctx.State<TaskState>().childErrorText;
   if (results) {
-    ConfigNode* result = AddSubnode(ctx, results, profile.empty() ? "noprofile" : profile.c_str());
-    SetNodeInt(ctx, result, "retval", status);
-    if (!error.empty()) SetNodeString(ctx, result, "error_message", error);
+    ConfigNode* result = AddSubnode(results, profile.empty() ? "noprofile" : profile.c_str());
+    SetNodeInt(result, "retval", status);
+    if (!error.empty()) SetNodeString(result, "error_message", error);
   }
   if (status == 0) return "";
-  if (!profile.empty() && !ctx.processState.profiles->FindSubnode(ctx, profile))
-    return DescribeMissingProfile(ctx, profile);
-  ConfigNode* label = ctx.processState.root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task." + task.action);
+  if (!profile.empty() && !ctx.processState.profiles->FindSubnode(profile)) return DescribeMissingProfile(ctx, profile);
+  ConfigNode* label = ctx.processState.root->GetSubnodeByPath("lang_stats.progress.major_task." + task.action);
   return GetMessageText(ctx, "$lang_messages.ERROR_JOB_STEP_FAILED",
-                        {(profile.empty() ? "" : profile + ": ") + (label ? GetShownText(ctx, label) : task.action),
+                        {(profile.empty() ? "" : profile + ": ") + (label ? GetShownText(label) : task.action),
                          error.empty() ? DescribeStatus(status) : error});
 }
 
@@ -128,11 +127,11 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
   const auto note = [&](const sstring& profile, std::string reason) {
     if (!reason.empty()) failed.push_back({profile, std::move(reason)});
   };
-  ConfigNode* actions = entry->GetSubnodeByPath(ctx, "actions", IfMissing::Raise);
-  for (ConfigNode* action : actions->Subnodes(ctx)) {
-    ConfigNode* actionResults = results ? AddSubnode(ctx, results, action->GetName()) : nullptr;
-    BackgroundTask task = DescribeAction(ctx, action);
-    const std::string_view named = OptionText(ctx, action, "profile");
+  ConfigNode* actions = entry->GetSubnodeByPath("actions", IfMissing::Raise);
+  for (ConfigNode* action : actions->Subnodes()) {
+    ConfigNode* actionResults = results ? AddSubnode(results, action->GetName()) : nullptr;
+    BackgroundTask task = DescribeAction(action);
+    const std::string_view named = OptionText(action, "profile");
     WriteTaskLogLine("RUN_SCHEDULED_TASK", task.action, named);
     if (task.action == "run_command") {
       note("", RunCommand(ctx, action, task));

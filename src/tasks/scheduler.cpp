@@ -39,12 +39,10 @@ bool AllowsDay(const char* restriction, const tm& localTime) {
 
 }  // namespace
 
-bool IsDue(RunContext& ctx, ConfigNode* entry, const tm& localTime) {
-  return !OptionBool(ctx, entry, "disabled", false) &&
-         Allows(GetNodeString(ctx, entry, "month"), localTime.tm_mon + 1) &&
-         AllowsDay(GetNodeString(ctx, entry, "day"), localTime) &&
-         Allows(GetNodeString(ctx, entry, "hour"), localTime.tm_hour) &&
-         Allows(GetNodeString(ctx, entry, "minute"), localTime.tm_min);
+bool IsDue(ConfigNode* entry, const tm& localTime) {
+  return !OptionBool(entry, "disabled", false) && Allows(GetNodeString(entry, "month"), localTime.tm_mon + 1) &&
+         AllowsDay(GetNodeString(entry, "day"), localTime) && Allows(GetNodeString(entry, "hour"), localTime.tm_hour) &&
+         Allows(GetNodeString(entry, "minute"), localTime.tm_min);
 }
 
 void ReloadScheduleIfChanged(RunContext& ctx) {
@@ -56,13 +54,13 @@ void ReloadScheduleIfChanged(RunContext& ctx) {
   loaded = info.st_mtim;
   // The node may have been made before there was a file.
   ProcessState& state = ctx.processState;
-  state.root->DeleteSubnode(ctx, state.schedule);
-  state.schedule = state.root->GetSubnodeByPath(ctx, "schedule", IfMissing::Create);
+  state.root->DeleteSubnode(state.schedule);
+  state.schedule = state.root->GetSubnodeByPath("schedule", IfMissing::Create);
 }
 
 void StartScheduleEntry(RunContext& ctx, ConfigNode* entry) {
-  const OwnedNode options(ctx, NewStringNode(ctx, ""));
-  AddSubnode(ctx, options.get(), "tnn", entry->GetName());
+  const OwnedNode options(NewStringNode(ctx, ""));
+  AddSubnode(options.get(), "tnn", entry->GetName());
   StartBackgroundTask(ctx, {.action = "run_scheduler_task",
                             .options = options.get(),
                             .originator = "run_scheduler_task",
@@ -93,14 +91,14 @@ bool IsShownAgain(time_t time) {
 
 // An entry with an hour of its own runs once, whatever the clock does: after the hour that is left out in spring, and
 // in the first of the two in autumn.
-bool IsDueAt(RunContext& ctx, ConfigNode* entry, time_t time) {
-  const bool isForEachHour = std::string_view(GetNodeString(ctx, entry, "hour")) == "*";
-  if (IsDue(ctx, entry, ToLocalTime(time))) return isForEachHour || !IsShownAgain(time);
+bool IsDueAt(ConfigNode* entry, time_t time) {
+  const bool isForEachHour = std::string_view(GetNodeString(entry, "hour")) == "*";
+  if (IsDue(entry, ToLocalTime(time))) return isForEachHour || !IsShownAgain(time);
   if (isForEachHour) return false;
   for (time_t shown = GetShownTime(time - minute) + minute; shown < GetShownTime(time); shown += minute) {
     tm leftOut;
     gmtime_r(&shown, &leftOut);
-    if (IsDue(ctx, entry, leftOut)) return true;
+    if (IsDue(entry, leftOut)) return true;
   }
   return false;
 }
@@ -132,10 +130,10 @@ void RunScheduler(RunContext& ctx, time_t now) {
   const time_t last = BeginPass(ctx, thisMinute);
   if (last >= thisMinute) return;
   ReloadScheduleIfChanged(ctx);
-  for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
+  for (ConfigNode* entry : ctx.processState.schedule->Subnodes()) {
     try {
       time_t time = last + minute;
-      while (time <= thisMinute && !IsDueAt(ctx, entry, time)) time += minute;
+      while (time <= thisMinute && !IsDueAt(entry, time)) time += minute;
       if (time <= thisMinute) StartScheduleEntry(ctx, entry);
     } catch (const Error& error) {
       OutputStream() << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << GetErrorText(ctx, error)
@@ -145,9 +143,9 @@ void RunScheduler(RunContext& ctx, time_t now) {
 }
 
 ConfigNode* GetRequestedJob(RunContext& ctx) {
-  const sstring name = std::string(OptionText(ctx, ctx.processState.commandLine, "task_node_name"));
+  const sstring name = std::string(OptionText(ctx.processState.commandLine, "task_node_name"));
   if (name.empty()) throw PlainError("You must specify the task node name with -tnn");
-  for (ConfigNode* entry : ctx.processState.schedule->Subnodes(ctx)) {
+  for (ConfigNode* entry : ctx.processState.schedule->Subnodes()) {
     // A name may hold dots, it is no path.
     if (name == entry->GetName()) return entry;
   }

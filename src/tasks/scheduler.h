@@ -27,7 +27,7 @@ class RunContext;
 void RunScheduler(RunContext& ctx, time_t now);
 void ReloadScheduleIfChanged(RunContext& ctx);
 // Whether the entry is to start when the clock shows this minute. Raises an error when a part of it is missing.
-bool IsDue(RunContext& ctx, ConfigNode* entry, const tm& localTime);
+bool IsDue(ConfigNode* entry, const tm& localTime);
 
 // Starts an entry at once, in a process of its own.
 void StartScheduleEntry(RunContext& ctx, ConfigNode* entry);

@@ -33,14 +33,14 @@ Value CurrentTaskId(Call&) {
 }
 
 Value GetTaskInfo(Call& call) {
-  BuildTaskList(call.ctx, call.NodeToFill(0));
+  BuildTaskList(call.NodeToFill(0));
   return {};
 }
 
 Value GetProgressInfo(Call& call) {
   call.ctx.State<TaskState>().cleanTempFoldersAtEnd = false;
   const std::string_view taskId = call.Text(0);
-  ReadTaskProgress(call.ctx, taskId, call.NodeToFill(1));
+  ReadTaskProgress(taskId, call.NodeToFill(1));
   return {};
 }
 
@@ -56,15 +56,14 @@ Value CancelTask(Call& call) {
 
 // False when the job has not run yet.
 Value GetJobOutcome(Call& call) {
-  RunContext& ctx = call.ctx;
   const std::string place = GetJobOutcomePlace(call.Text(0));
   ConfigNode* outcome = call.NodeToFill(1);
-  outcome->DeleteAllSubnodes(ctx);
-  if (!ReadOutcome(ctx, place, outcome)) return false;
+  outcome->DeleteAllSubnodes();
+  if (!ReadOutcome(place, outcome)) return false;
   // It is no task of its own, only its steps are.
-  const auto process = static_cast<pid_t>(OptionInt(ctx, outcome, "task_id", 0));
-  if (OptionText(ctx, outcome, "state") == "interrupted" && process > 0 && kill(process, 0) == 0) {
-    SetNodeString(ctx, outcome, "state", "running");
+  const auto process = static_cast<pid_t>(OptionInt(outcome, "task_id", 0));
+  if (OptionText(outcome, "state") == "interrupted" && process > 0 && kill(process, 0) == 0) {
+    SetNodeString(outcome, "state", "running");
   }
   return true;
 }
@@ -73,7 +72,7 @@ Value StartJob(Call& call) {
   RunContext& ctx = call.ctx;
   const std::string name(call.Text(0));
   RequireChangeAllowed(ctx);
-  ConfigNode* entry = ctx.processState.schedule->FindSubnode(ctx, name);
+  ConfigNode* entry = ctx.processState.schedule->FindSubnode(name);
   if (!entry) throw Error("$lang_messages.ERROR_NO_SUCH_JOB", {name});
   StartScheduleEntry(ctx, entry);
   return {};
@@ -92,7 +91,7 @@ Value RunTask(Call& call) {
 
 Value SetProgressInfo(Call& call) {
   ConfigNode* info = call.Node(0);
-  GetTaskProgress(call.ctx).SetStepDetails(call.ctx, info);
+  GetTaskProgress(call.ctx).SetStepDetails(info);
   return {};
 }
 
@@ -155,10 +154,9 @@ Value RaiseFromScript(Call& call) {
 // --- The process
 
 Value Exec(Call& call) {
-  RunContext& ctx = call.ctx;
   sstring program = std::string(call.Text(0));
   std::vector<sstring> arguments;
-  for (ConfigNode* argument : call.Node(1)->Subnodes(ctx)) arguments.push_back(argument->GetValueAsString(ctx));
+  for (ConfigNode* argument : call.Node(1)->Subnodes()) arguments.push_back(argument->GetValueAsString());
   const bool wait = call.Bool(2);
   if (program.empty()) program = GetExecutablePathname();
   if (wait) return RunForegroundProcess(program, arguments);
@@ -168,7 +166,7 @@ Value Exec(Call& call) {
 Value SetActiveProfile(Call& call) {
   const std::string name(call.Text(0));
   RequireProfileAllowed(call.ctx, name);
-  SetCurrentProfile(call.ctx, call.ctx.processState.profiles->GetSubnodeByPath(call.ctx, name, IfMissing::Raise));
+  SetCurrentProfile(call.ctx, call.ctx.processState.profiles->GetSubnodeByPath(name, IfMissing::Raise));
   return {};
 }
 

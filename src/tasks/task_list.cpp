@@ -26,7 +26,7 @@ std::optional<std::string> ReadTaskFile(long id, TaskFile file) {
   return text;
 }
 
-void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
+void DescribeTask(long id, ConfigNode* task) {
   static constexpr struct {
     TaskFile file;
     const char* name;
@@ -39,14 +39,14 @@ void DescribeTask(RunContext& ctx, long id, ConfigNode* task) {
                {TaskFile::Status, "status"},
                {TaskFile::ReportId, "report_id"}};
   for (const auto& [file, name] : parts) {
-    if (const auto text = ReadTaskFile(id, file)) SetNodeString(ctx, task, name, *text);
+    if (const auto text = ReadTaskFile(id, file)) SetNodeString(task, name, *text);
   }
   if (FileExists(GetTaskFilePath(id, TaskFile::Complete))) {
-    SetNodeString(ctx, task, "status", "$lang_admin.task_manager.task_complete", TextKind::Template);
+    SetNodeString(task, "status", "$lang_admin.task_manager.task_complete", TextKind::Template);
   }
   const bool isRunning = IsTaskRunning(id);
-  SetNodeBool(ctx, task, "active", isRunning);
-  SetNodeBool(ctx, task, "cancelling", isRunning && FileExists(GetTaskFilePath(id, TaskFile::Cancel)));
+  SetNodeBool(task, "active", isRunning);
+  SetNodeBool(task, "cancelling", isRunning && FileExists(GetTaskFilePath(id, TaskFile::Cancel)));
 }
 
 // Task ids come from pages and become parts of file names.
@@ -69,20 +69,20 @@ std::vector<long> ListTasks() {
 
 }  // namespace
 
-void BuildTaskList(RunContext& ctx, ConfigNode* list) {
+void BuildTaskList(ConfigNode* list) {
   CleanIPCDirectory();
-  list->DeleteAllSubnodes(ctx);
-  for (long id : ListTasks()) DescribeTask(ctx, id, AddSubnode(ctx, list, std::to_string(id).c_str()));
+  list->DeleteAllSubnodes();
+  for (long id : ListTasks()) DescribeTask(id, AddSubnode(list, std::to_string(id).c_str()));
 }
 
 size_t CountRunningTasks() {
   return std::ranges::count_if(ListTasks(), [&](long id) { return IsTaskRunning(id); });
 }
 
-void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result) {
+void ReadTaskProgress(std::string_view taskId, ConfigNode* result) {
   const auto text = ReadTaskFile(ReadTaskId(taskId), TaskFile::Progress);
-  if (text) ParseConfigText(ctx, result, *text, "", CfgKind::AnyName);
-  SetNodeBool(ctx, result, "exists", text.has_value());
+  if (text) ParseConfigText(result, *text, "", CfgKind::AnyName);
+  SetNodeBool(result, "exists", text.has_value());
 }
 
 void CancelTask(std::string_view taskId) {

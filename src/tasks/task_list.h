@@ -9,14 +9,14 @@ class RunContext;
 
 // Replaces the subnodes of `list` by one for each task of the installation, named by its id, with what its task
 // files say and "active" while its process lives.
-void BuildTaskList(RunContext& ctx, ConfigNode* list);
+void BuildTaskList(ConfigNode* list);
 
 // How many there are whose process lives.
 size_t CountRunningTasks();
 
 // Loads the progress of a task into the node, with "exists" saying whether there is any. That of a failed task has an
 // "error_message".
-void ReadTaskProgress(RunContext& ctx, std::string_view taskId, ConfigNode* result);
+void ReadTaskProgress(std::string_view taskId, ConfigNode* result);
 
 // Asks a task to end. It does so at its next safe point; until then BuildTaskList says "cancelling".
 void CancelTask(std::string_view taskId);

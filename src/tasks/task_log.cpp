@@ -47,8 +47,8 @@ void WriteTaskLogLine(std::string_view event, std::string_view value2, std::stri
 
 void WriteTaskEvent(RunContext& ctx, std::string_view event, std::string_view action, std::string_view result) {
   ConfigNode* volatileNode = ctx.processState.volatileNode;
-  WriteTaskLogLine(event, action, GetProfileName(ctx), OptionText(ctx, volatileNode, "visitor_address"),
-                   OptionText(ctx, volatileNode, "authenticated_user"), {}, result);
+  WriteTaskLogLine(event, action, GetProfileName(ctx), OptionText(volatileNode, "visitor_address"),
+                   OptionText(volatileNode, "authenticated_user"), {}, result);
 }
 
 void SetOperationResult(RunContext& ctx, const std::string& result) {

@@ -22,22 +22,21 @@ void SetMajorTask(RunContext& ctx, ProgressSnapshot& shown) {
   const sstring action = GetActionName(ctx);
   ConfigNode* root = ctx.processState.root;
   ConfigNode* label =
-      root && !action.empty() ? root->GetSubnodeByPath(ctx, "lang_stats.progress.major_task." + action) : nullptr;
+      root && !action.empty() ? root->GetSubnodeByPath("lang_stats.progress.major_task." + action) : nullptr;
   shown.majorTask = label ? action : "view_statistics";
-  shown.label =
-      label ? GetShownText(ctx, label) : GetMessageText(ctx, "$lang_stats.progress.major_task.view_statistics");
+  shown.label = label ? GetShownText(label) : GetMessageText(ctx, "$lang_stats.progress.major_task.view_statistics");
 }
 
 std::chrono::milliseconds GetInterval(RunContext& ctx) {
   ConfigNode* option = FindOption(ctx, "output.progress_page_interval");
-  const double seconds = option ? option->GetFloatValue(ctx) : 1;
+  const double seconds = option ? option->GetFloatValue() : 1;
   // Whoever looks at progress cannot see more than some changes a second.
   return std::chrono::milliseconds(static_cast<long>(std::clamp(seconds, 0.1, 3600.0) * 1000));
 }
 
 // Steps are started once more only to be counted while this is set.
 bool IsOnlyCounting(RunContext& ctx) {
-  return OptionBool(ctx, ctx.processState.volatileNode, "computing_progress_steps", false);
+  return OptionBool(ctx.processState.volatileNode, "computing_progress_steps", false);
 }
 
 }  // namespace
@@ -92,20 +91,20 @@ void TaskProgress::SetStepMaximum(double maximum) {
   if (ProgressStep* step = shown.steps.Current()) step->maximum = maximum;
 }
 
-void TaskProgress::SetStepDetails(RunContext& ctx, ConfigNode* info) {
+void TaskProgress::SetStepDetails(ConfigNode* info) {
   std::vector<ProgressStep> steps;
-  if (ConfigNode* list = info->FindSubnode(ctx, "step")) {
-    for (ConfigNode* node : list->Subnodes(ctx)) {
+  if (ConfigNode* list = info->FindSubnode("step")) {
+    for (ConfigNode* node : list->Subnodes()) {
       // In .cfg text, "value" without quotes is the value of the group itself.
-      ConfigNode* value = node->FindSubnode(ctx, "value");
-      steps.push_back({.name = GetNodeString(ctx, node, "operation"),
-                       .label = GetNodeString(ctx, node, "label"),
-                       .description = std::string(OptionText(ctx, node, "suboperation_description")),
-                       .value = (value ? value : node)->GetFloatValue(ctx),
-                       .maximum = GetNodeFloat(ctx, node, "max_value")});
+      ConfigNode* value = node->FindSubnode("value");
+      steps.push_back({.name = GetNodeString(node, "operation"),
+                       .label = GetNodeString(node, "label"),
+                       .description = std::string(OptionText(node, "suboperation_description")),
+                       .value = (value ? value : node)->GetFloatValue(),
+                       .maximum = GetNodeFloat(node, "max_value")});
     }
   }
-  const sstring label = std::string(OptionText(ctx, info, "label"));
+  const sstring label = std::string(OptionText(info, "label"));
   std::lock_guard guard(mutex);
   shown.majorTask = "internal";
   shown.label = label;
@@ -154,9 +153,9 @@ sstring GetProgressStepLabel(RunContext& ctx, const char* name) {
   const int64_t marker = step.find("__part_");
   ConfigNode* root = ctx.processState.root;
   const sstring path = "lang_stats.progress.step." + (marker < 0 ? step : step.substr(0, marker));
-  ConfigNode* label = root ? root->GetSubnodeByPath(ctx, path) : nullptr;
+  ConfigNode* label = root ? root->GetSubnodeByPath(path) : nullptr;
   if (!label) return "unknown";
-  sstring text = label->GetValueAsString(ctx);
+  sstring text = label->GetValueAsString();
   if (marker >= 0) text += " (" + std::to_string(strtol(name + marker + 7, nullptr, 10) + 1) + ")";
   return text;
 }

@@ -45,7 +45,7 @@ class TaskProgress {
   void SetStepMaximum(double maximum);
 
   // Replaces the list of steps by the one that a script describes.
-  void SetStepDetails(RunContext& ctx, ConfigNode* info);
+  void SetStepDetails(ConfigNode* info);
   // Shows the counters of the log data whatever the task is.
   void ShowLogDetails();
 

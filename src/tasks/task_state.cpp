@@ -10,7 +10,7 @@ TaskState::TaskState() {}
 TaskState::~TaskState() = default;
 
 sstring GetActionName(RunContext& ctx) {
-  return std::string(OptionText(ctx, ctx.processState.commandLine, "action"));
+  return std::string(OptionText(ctx.processState.commandLine, "action"));
 }
 
 bool PrintsTable(RunContext& ctx) {
@@ -19,5 +19,5 @@ bool PrintsTable(RunContext& ctx) {
 }
 
 long GetSubprocessNumber(RunContext& ctx) {
-  return OptionInt(ctx, ctx.processState.internal, "subprocess", 0);
+  return OptionInt(ctx.processState.internal, "subprocess", 0);
 }

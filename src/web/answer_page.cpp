@@ -40,14 +40,14 @@ std::string_view Find(const AddressFields& fields, std::string_view name) {
 // each is one name, never a path.
 void MakeFieldNodes(RunContext& ctx, const char* group, const AddressFields& fields) {
   ConfigNode* volatileNode = ctx.processState.volatileNode;
-  ConfigNode* parent = volatileNode->FindSubnode(ctx, group);
-  if (parent) parent->DeleteAllSubnodes(ctx);
-  if (!parent) parent = AddSubnode(ctx, volatileNode, group);
+  ConfigNode* parent = volatileNode->FindSubnode(group);
+  if (parent) parent->DeleteAllSubnodes();
+  if (!parent) parent = AddSubnode(volatileNode, group);
   for (const auto& [name, value] : fields) {
-    ConfigNode* field = parent->FindSubnode(ctx, name);
-    if (!field) field = AddSubnode(ctx, parent, name);
-    field->SetStringValue(ctx, value);
-    AddSubnode(ctx, field, std::to_string(field->GetSubnodeCount(ctx)), value);
+    ConfigNode* field = parent->FindSubnode(name);
+    if (!field) field = AddSubnode(parent, name);
+    field->SetStringValue(value);
+    AddSubnode(field, std::to_string(field->GetSubnodeCount()), value);
   }
 }
 
@@ -61,22 +61,22 @@ struct PageRules {
 };
 
 PageRules ReadRules(RunContext& ctx, std::string_view page) {
-  ConfigNode* pages = ctx.processState.root->GetSubnodeByPath(ctx, "pages");
-  ConfigNode* rules = pages ? pages->FindSubnode(ctx, page) : nullptr;
-  const std::string_view visitors = OptionText(ctx, rules, "visitors");
-  return {visitors == "all", visitors == "users", OptionBool(ctx, rules, "loads_itself", false),
-          std::string(OptionText(ctx, rules, "settings"))};
+  ConfigNode* pages = ctx.processState.root->GetSubnodeByPath("pages");
+  ConfigNode* rules = pages ? pages->FindSubnode(page) : nullptr;
+  const std::string_view visitors = OptionText(rules, "visitors");
+  return {visitors == "all", visitors == "users", OptionBool(rules, "loads_itself", false),
+          std::string(OptionText(rules, "settings"))};
 }
 
 [[noreturn]] void Refuse(RunContext& ctx, int status, const char* message) {
-  SetNodeInt(ctx, ctx.processState.volatileNode, "status", status);
+  SetNodeInt(ctx.processState.volatileNode, "status", status);
   throw Error(message);
 }
 
 void ChooseProfile(RunContext& ctx, std::string_view name) {
   ProcessState& state = ctx.processState;
   RequireProfileAllowed(ctx, name);
-  state.profile = IsProfileName(name) ? state.profiles->GetSubnodeByPath(ctx, name) : nullptr;
+  state.profile = IsProfileName(name) ? state.profiles->GetSubnodeByPath(name) : nullptr;
   if (!state.profile) Refuse(ctx, 404, "$lang_messages.ERROR_NO_SUCH_PROFILE");
   SelectCurrentLanguage(ctx);
 }
@@ -92,7 +92,7 @@ void ShowSignIn(RunContext& ctx, const PageRequest& request, AddressFields form)
   std::erase_if(form, isOwn);
   if (std::ranges::any_of(form, isPassword) || wasIncomplete) form = {{"cgionly_incomplete", "true"}};
   MakeFieldNodes(ctx, "request", form);
-  if (!request.http.Query().empty()) SetNodeInt(ctx, ctx.processState.volatileNode, "status", 403);
+  if (!request.http.Query().empty()) SetNodeInt(ctx.processState.volatileNode, "status", 403);
   DisplayCgiPage(ctx, "authentication");
 }
 
@@ -100,7 +100,7 @@ void ShowSignIn(RunContext& ctx, const PageRequest& request, AddressFields form)
 bool ContinueForm(RunContext& ctx, AddressFields& form) {
   const bool wasIncomplete = !Find(form, "cgionly_incomplete").empty();
   std::erase_if(form, [](const auto& field) { return field.first.starts_with(signInPrefix); });
-  SetNodeBool(ctx, ctx.processState.volatileNode, "nothing_saved", wasIncomplete);
+  SetNodeBool(ctx.processState.volatileNode, "nothing_saved", wasIncomplete);
   return wasIncomplete || IsFormKey(ctx, Find(form, "k"));
 }
 
@@ -132,7 +132,7 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
   } else if (request.http.method == "POST" && !IsFormKey(ctx, Find(form, "k"))) {
     Refuse(ctx, 403, "$lang_messages.ERROR_FORM_KEY");
   }
-  state.visitorSentForm = request.http.method == "POST" && !OptionBool(ctx, state.volatileNode, "nothing_saved", false);
+  state.visitorSentForm = request.http.method == "POST" && !OptionBool(state.volatileNode, "nothing_saved", false);
   MakeFieldNodes(ctx, "request", form);
 
   if (!rules.isForUsers && !IsAllowed(ctx, Right::Administer)) {
@@ -171,12 +171,12 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")),
                           std::string(request.http.Header("user-agent")));
   const AddressFields form = request.http.method == "POST" ? ParseForm(request.http.body) : AddressFields();
-  SetNodeBool(ctx, state.volatileNode, "nothing_saved", false);
-  SetNodeString(ctx, state.volatileNode, "authenticated_user", "");
-  SetNodeString(ctx, state.volatileNode, "visitor_address", request.clientAddress);
+  SetNodeBool(state.volatileNode, "nothing_saved", false);
+  SetNodeString(state.volatileNode, "authenticated_user", "");
+  SetNodeString(state.volatileNode, "visitor_address", request.clientAddress);
   MakeFieldNodes(ctx, "page", web.address);
   MakeFieldNodes(ctx, "request", form);
-  SetNodeString(ctx, state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(16)));
+  SetNodeString(state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(16)));
   AnswerOnce(ctx, Find(form, "once"), [&] { ShowPage(ctx, request, form); });
 }
 

@@ -20,12 +20,12 @@ std::string EvaluatePage(RunContext& ctx, std::string_view name) {
   constexpr std::string_view group = "templates.";
   if (name.starts_with(group)) name.remove_prefix(group.size());
   const bool isName = name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
-  ConfigNode* page = isName ? ctx.processState.templates->GetSubnodeByPath(ctx, name) : nullptr;
+  ConfigNode* page = isName ? ctx.processState.templates->GetSubnodeByPath(name) : nullptr;
   if (!page) {
-    SetNodeInt(ctx, ctx.processState.volatileNode, "status", 404);
+    SetNodeInt(ctx.processState.volatileNode, "status", 404);
     throw Error("$lang_messages.ERROR_UNKNOWN_PAGE", {name});
   }
-  return GetShownText(ctx, page);
+  return GetShownText(page);
 }
 
 // Whatever text from outside a page may show: it runs no script, and no other site shows the page as its own.
@@ -45,16 +45,15 @@ std::string DescribeContent(std::string_view type, int keepSeconds) {
 // Completes the answer with what the page has set for it.
 void TakeSettings(RunContext& ctx, PageAnswer& answer) {
   ConfigNode* settings = ctx.processState.volatileNode;
-  answer.status = OptionInt(ctx, settings, "status", 200);
-  answer.headers +=
-      DescribeContent(OptionText(ctx, settings, "content_type"), OptionInt(ctx, settings, "keep_seconds", 0));
-  if (const std::string_view address = OptionText(ctx, settings, "redirect"); !address.empty()) {
+  answer.status = OptionInt(settings, "status", 200);
+  answer.headers += DescribeContent(OptionText(settings, "content_type"), OptionInt(settings, "keep_seconds", 0));
+  if (const std::string_view address = OptionText(settings, "redirect"); !address.empty()) {
     answer.status = 303;
     answer.headers += "Location: " + CleanHeaderValue(address) + "\r\n";
     answer.body.clear();
   }
   if (answer.file.IsOpen()) answer.body.clear();
-  if (const std::string_view name = OptionText(ctx, settings, "download_name"); !name.empty()) {
+  if (const std::string_view name = OptionText(settings, "download_name"); !name.empty()) {
     answer.headers += "Content-Disposition: attachment; filename*=UTF-8''" + EncodeForAddress(name) + "\r\n";
   }
 }
@@ -70,10 +69,10 @@ void DisplayAlert(RunContext& ctx, const Error& error) {
     return;
   }
   for (const char* name : {"redirect", "content_type", "keep_seconds", "download_name"}) {
-    SetNodeString(ctx, settings, name, "");
+    SetNodeString(settings, name, "");
   }
   answer.file.Close();
-  if (OptionInt(ctx, settings, "status", 200) < 400) SetNodeInt(ctx, settings, "status", 500);
+  if (OptionInt(settings, "status", 200) < 400) SetNodeInt(settings, "status", 500);
   try {
     answer.body = EvaluatePage(ctx, "alert");
     TakeSettings(ctx, answer);

@@ -62,16 +62,16 @@ void DeleteSession(RunContext& ctx) {
 }
 
 // What the password must still be.
-std::string GetCredential(RunContext& ctx, ConfigNode* user) {
-  return SignText("session " + GetPasswordHash(ctx, user));
+std::string GetCredential(ConfigNode* user) {
+  return SignText("session " + GetPasswordHash(user));
 }
 
 bool IsStillGood(RunContext& ctx, ConfigNode* session, ConfigNode* user, bool isRenewal) {
-  if (!user || OptionText(ctx, session, "credential") != GetCredential(ctx, user)) return false;
-  const std::string_view password = OptionText(ctx, session, "password");
+  if (!user || OptionText(session, "credential") != GetCredential(user)) return false;
+  const std::string_view password = OptionText(session, "password");
   if (password.empty() == HasOutsidePasswords(ctx)) return false;  // the other way to check passwords was chosen since
   return !isRenewal || password.empty() ||
-         CheckOutsidePassword(ctx, OptionText(ctx, session, "username"), DecryptText(password));
+         CheckOutsidePassword(ctx, OptionText(session, "username"), DecryptText(password));
 }
 
 }  // namespace
@@ -80,16 +80,16 @@ void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view passw
   DeleteSession(ctx);
   const std::string id = ToHexadecimal(MakeRandomBytes(idLength / 2));
   const int64_t lifetime = ChooseLifetime(ctx, isLasting);
-  const OwnedNode session(ctx, NewStringNode(ctx, ""));
-  session->SetName(ctx, id);
-  SetNodeString(ctx, session.get(), "username", OptionText(ctx, user, "username"));
-  SetNodeString(ctx, session.get(), "credential", GetCredential(ctx, user));
-  SetNodeInt(ctx, session.get(), "lifetime", lifetime);
-  if (HasOutsidePasswords(ctx)) SetNodeString(ctx, session.get(), "password", EncryptText(password));
+  const OwnedNode session(NewStringNode(ctx, ""));
+  session->SetName(id);
+  SetNodeString(session.get(), "username", OptionText(user, "username"));
+  SetNodeString(session.get(), "credential", GetCredential(user));
+  SetNodeInt(session.get(), "lifetime", lifetime);
+  if (HasOutsidePasswords(ctx)) SetNodeString(session.get(), "password", EncryptText(password));
 
   CreateDirectoryPath(GetDirectory(), true, 0700);
   FileReplacement file(GetPath(id), 0600);
-  file.Write(ToConfigText(ctx, session.get()));
+  file.Write(ToConfigText(session.get()));
   file.Finish();
   SetEnd(GetPath(id), time(nullptr) + lifetime);
   SetCookie(ctx, GetAuthSessionCookieName(ctx.State<WebState>().request->port), id, isLasting ? lifetime : 0);
@@ -103,11 +103,11 @@ ConfigNode* FindSessionUser(RunContext& ctx, bool isUse) {
   if (id.empty() || stat(path.c_str(), &info) != 0) return nullptr;
 
   const int64_t now = time(nullptr);
-  const OwnedNode session(ctx, NewStringNode(ctx, ""));
-  ParseConfigText(ctx, session.get(), ReadFileIfExists(path).value_or(""), path, CfgKind::AnyName);
-  const int64_t end = now + OptionInt(ctx, session.get(), "lifetime", 0);
+  const OwnedNode session(NewStringNode(ctx, ""));
+  ParseConfigText(session.get(), ReadFileIfExists(path).value_or(""), path, CfgKind::AnyName);
+  const int64_t end = now + OptionInt(session.get(), "lifetime", 0);
   const bool isRenewal = isUse && end - info.st_mtime >= renewalInterval;
-  const std::string_view username = OptionText(ctx, session.get(), "username");
+  const std::string_view username = OptionText(session.get(), "username");
   if (info.st_mtime < now || !IsStillGood(ctx, session.get(), FindUser(ctx, username), isRenewal)) {
     unlink(path.c_str());
     return nullptr;

@@ -50,14 +50,14 @@ Descriptor MakeTemporaryFile() {
 HttpAnswer AnswerPeer(RunContext& ctx, const PageRequest& request, const std::string& secret) {
   const Question question = ReadQuestion(request.http.Query());
   ProcessState& state = ctx.processState;
-  state.profile = IsProfileName(question.profile) ? state.profiles->FindSubnode(ctx, question.profile) : nullptr;
+  state.profile = IsProfileName(question.profile) ? state.profiles->FindSubnode(question.profile) : nullptr;
   if (!state.profile) throw Error("$lang_messages.ERROR_NO_SUCH_PROFILE");
   SelectCurrentLanguage(ctx);
 
   HttpAnswer answer{.file = MakeTemporaryFile()};
   ScopedFile lines(fdopen(fcntl(answer.file.Get(), F_DUPFD_CLOEXEC, 0), "w"));
   const std::string numbering =
-      PrintQuery(ctx, GetProfile(ctx, state.profile), question.statement, [&](std::string_view line) {
+      PrintQuery(ctx, GetProfile(state.profile), question.statement, [&](std::string_view line) {
         fprintf(lines, "%zu\r\n", line.size());
         WriteBytes(lines, line.data(), line.size());
         WriteBytes(lines, "\r\n", 2);

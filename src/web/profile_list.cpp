@@ -28,17 +28,17 @@ struct Summary {
       options;  // their paths below the node of the profile, and their values
 };
 
-void Flatten(RunContext& ctx, ConfigNode* node, const std::string& path, Summary& summary) {
-  for (ConfigNode* part : node->Subnodes(ctx)) {
+void Flatten(ConfigNode* node, const std::string& path, Summary& summary) {
+  for (ConfigNode* part : node->Subnodes()) {
     const std::string partPath = path + part->GetName();
-    summary.options.emplace_back(partPath, part->GetText(ctx));
-    Flatten(ctx, part, partPath + ".", summary);
+    summary.options.emplace_back(partPath, part->GetText());
+    Flatten(part, partPath + ".", summary);
   }
 }
 
 // The path, address or command of an entry of "log.source".
-std::string DescribeLog(RunContext& ctx, ConfigNode* source) {
-  const auto option = [&](const char* name) { return std::string(OptionText(ctx, source, name)); };
+std::string DescribeLog(ConfigNode* source) {
+  const auto option = [&](const char* name) { return std::string(OptionText(source, name)); };
   if (option("type") == "odbc") return "odbc://" + option("server.dsn") + "/" + option("server.database_name");
   if (option("type") == "command") return option("command");
   std::string server = HideAddressPassword(option("hostname"));
@@ -47,14 +47,14 @@ std::string DescribeLog(RunContext& ctx, ConfigNode* source) {
 }
 
 // Where the log entries come from.
-std::string DescribeSource(RunContext& ctx, const Profile& profile) {
+std::string DescribeSource(const Profile& profile) {
   std::string names;
   const auto add = [&](const std::string& name) { names += (names.empty() ? "" : ", ") + name; };
-  if (profile.IsMerged(ctx)) {
-    for (const Subprofile& subprofile : GetSubprofiles(ctx, profile)) add(subprofile.GetName());
-  } else if (ConfigNode* sources = profile.GetNode()->GetSubnodeByPath(ctx, "log.source")) {
-    for (ConfigNode* source : sources->Subnodes(ctx)) {
-      if (!OptionBool(ctx, source, "disabled", false)) add(DescribeLog(ctx, source));
+  if (profile.IsMerged()) {
+    for (const Subprofile& subprofile : GetSubprofiles(profile)) add(subprofile.GetName());
+  } else if (ConfigNode* sources = profile.GetNode()->GetSubnodeByPath("log.source")) {
+    for (ConfigNode* source : sources->Subnodes()) {
+      if (!OptionBool(source, "disabled", false)) add(DescribeLog(source));
     }
   }
   return names;
@@ -62,21 +62,21 @@ std::string DescribeSource(RunContext& ctx, const Profile& profile) {
 
 Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
   Summary summary{.files = {GetLogAnalysisInfoDirectory() + "profiles/" + node->GetName() + ".cfg"}};
-  const OwnedNode result(ctx, NewNode(ctx, nullptr, "summary"));
+  const OwnedNode result(NewNode(ctx, nullptr, "summary"));
   try {
-    Profile& profile = GetProfile(ctx, node);
-    summary.files.push_back(profile.GetDatabaseDirectory(ctx) + "outcome.cfg");
-    summary.files.push_back(profile.GetMainDirectory(ctx) + "info.cfg");
+    Profile& profile = GetProfile(node);
+    summary.files.push_back(profile.GetDatabaseDirectory() + "outcome.cfg");
+    summary.files.push_back(profile.GetMainDirectory() + "info.cfg");
     summary.identity = GetFileIdentity(summary.files);
-    DescribeDatabase(ctx, profile, result.get());
-    SetNodeString(ctx, result.get(), "label", OptionText(ctx, node, "label", node->GetName()));
-    SetNodeBool(ctx, result.get(), "is_merged", profile.IsMerged(ctx));
-    SetNodeString(ctx, result.get(), "log", DescribeSource(ctx, profile));
+    DescribeDatabase(profile, result.get());
+    SetNodeString(result.get(), "label", OptionText(node, "label", node->GetName()));
+    SetNodeBool(result.get(), "is_merged", profile.IsMerged());
+    SetNodeString(result.get(), "log", DescribeSource(profile));
   } catch (const Error& error) {  // a file that somebody has edited; the other profiles are as good as before
-    SetNodeString(ctx, result.get(), "label", node->GetName());
-    SetNodeString(ctx, result.get(), "error", GetErrorText(ctx, error));
+    SetNodeString(result.get(), "label", node->GetName());
+    SetNodeString(result.get(), "error", GetErrorText(ctx, error));
   }
-  Flatten(ctx, result.get(), "", summary);
+  Flatten(result.get(), "", summary);
   return summary;
 }
 
@@ -98,13 +98,13 @@ const Summary& GetSummary(RunContext& ctx, ConfigNode* profile) {
 Value GetProfileList(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* list = call.NodeToFill(0);
-  list->DeleteAllSubnodes(ctx);
-  const std::vector<ConfigNode*> profiles = ctx.processState.profiles->Subnodes(ctx);
+  list->DeleteAllSubnodes();
+  const std::vector<ConfigNode*> profiles = ctx.processState.profiles->Subnodes();
   for (ConfigNode* profile : profiles) {
     const std::string_view name = profile->GetName();
     if (name == "default_profile" || !IsAllowed(ctx, Right::SeeReports, name)) continue;
-    ConfigNode* entry = AddSubnode(ctx, list, name);
-    for (const auto& [path, value] : GetSummary(ctx, profile).options) SetNodeString(ctx, entry, path, value);
+    ConfigNode* entry = AddSubnode(list, name);
+    for (const auto& [path, value] : GetSummary(ctx, profile).options) SetNodeString(entry, path, value);
   }
   return {};
 }

@@ -11,8 +11,8 @@
 // Behind another web server its administrator says where such files go. The server may also say it itself, below
 // "webvars".
 static sstring CgiSetting(RunContext& ctx, const sstring& name) {
-  ConfigNode* fromServer = ctx.processState.root->GetSubnodeByPath(ctx, ("webvars." + name));
-  return fromServer ? fromServer->GetStringValue(ctx) : GetOption(ctx, ("server." + name), "");
+  ConfigNode* fromServer = ctx.processState.root->GetSubnodeByPath(("webvars." + name));
+  return fromServer ? fromServer->GetStringValue() : GetOption(ctx, ("server." + name), "");
 }
 
 void ComputeServerURLs(RunContext& ctx) {
@@ -29,12 +29,12 @@ void ComputeServerURLs(RunContext& ctx) {
     web.temporaryDirectoryPathname = GetLogAnalysisInfoDirectory() + "WebServerRoot/";
   }
   ConfigNode* cgiDirectory = FindOption(ctx, "server.cgi_directory");
-  if (cgiDirectory && *cgiDirectory->GetStringValue(ctx) == '\0') cgiDirectory->SetStringValue(ctx, "/cgi-bin/");
+  if (cgiDirectory && *cgiDirectory->GetStringValue() == '\0') cgiDirectory->SetStringValue("/cgi-bin/");
   web.pictsDirectoryURL = web.temporaryDirectoryURL + "picts/";
   web.pictsDirectoryPathname = web.temporaryDirectoryPathname + "picts/";
 
   const unsigned permissions = PermissionsOption(ctx, "security.server_directory_permissions");
   CreateDirectoryPath(web.temporaryDirectoryPathname, false, permissions);
   CreateDirectoryPath(web.pictsDirectoryPathname, false, permissions);
-  SetNodeString(ctx, ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname);
+  SetNodeString(ctx.processState.internal, "picts_directory", web.pictsDirectoryPathname);
 }

@@ -19,8 +19,8 @@ namespace {
 constexpr const char* seenField = "seen";
 
 std::string GetValue(RunContext& ctx, std::string_view path) {
-  ConfigNode* option = ctx.processState.profile->GetSubnodeByPath(ctx, path);
-  return std::string(option ? option->GetText(ctx) : "");
+  ConfigNode* option = ctx.processState.profile->GetSubnodeByPath(path);
+  return std::string(option ? option->GetText() : "");
 }
 
 // Tells whether a value is still the one that the form was made with, without repeating it there.
@@ -90,7 +90,7 @@ void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view 
     if (std::ranges::find(inFile, path, &AddressFields::value_type::first) != inFile.end()) continue;
     if (IsSecretName(path)) {
       inFile.emplace_back(path, "");
-      if (!field->second.empty()) SetNodeString(ctx, ctx.processState.profile, path, EncryptText(field->second));
+      if (!field->second.empty()) SetNodeString(ctx.processState.profile, path, EncryptText(field->second));
       continue;
     }
     const std::string value = GetValue(ctx, path);
@@ -100,14 +100,14 @@ void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view 
     if (isUntouched && GetMark(value) != mark) keptOthers = true;
     if (isUntouched || value == field->second) continue;
     if (!mark.empty() && GetMark(value) != mark) replacedOthers = true;
-    SetNodeString(ctx, ctx.processState.profile, path, field->second);
+    SetNodeString(ctx.processState.profile, path, field->second);
   }
-  SetNodeBool(ctx, ctx.processState.volatileNode, "settings_kept", keptOthers);
+  SetNodeBool(ctx.processState.volatileNode, "settings_kept", keptOthers);
   const std::string before = GetValue(ctx, "changed_by");
   if (before == web.answer.user) replacedOthers = false;
-  SetNodeString(ctx, ctx.processState.volatileNode, "settings_replaced",
+  SetNodeString(ctx.processState.volatileNode, "settings_replaced",
                 !replacedOthers  ? ""
                 : before.empty() ? "?"
                                  : before);
-  SetNodeString(ctx, ctx.processState.profile, "changed_by", web.answer.user);
+  SetNodeString(ctx.processState.profile, "changed_by", web.answer.user);
 }

@@ -57,7 +57,7 @@ bool IsCode(std::string_view given) {
 }  // namespace
 
 bool IsSetUp(RunContext& ctx) {
-  return ctx.processState.root->HasSubnode(ctx, "system.setup_done");
+  return ctx.processState.root->HasSubnode("system.setup_done");
 }
 
 std::string GetSetupCode() {
@@ -79,8 +79,8 @@ std::string SetUp(RunContext& ctx, std::string_view code, std::string_view usern
   if (!problem.empty()) return problem;
 
   // In this order: an installation that stops in between can be set up again.
-  SetNodeBool(ctx, system, "setup_done", true);
-  system->SaveToFile(ctx);
+  SetNodeBool(system, "setup_done", true);
+  system->SaveToFile();
   unlink(GetCodePath().c_str());
   StartLoginSession(ctx, FindUser(ctx, username), password, false);
   return "";

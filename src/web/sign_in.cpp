@@ -44,24 +44,24 @@ bool IsTrustedHost(RunContext& ctx) {
 
 // Nobody can sign in with this name: it is no user of the installation.
 ConfigNode* MakeTrustedAdministrator(RunContext& ctx) {
-  ConfigNode* user = AddSubnode(ctx, ctx.processState.volatileNode, trustedName);
-  SetNodeString(ctx, user, "username", trustedName);
-  SetNodeString(ctx, user, "access.0.roles.0", "role_1");
+  ConfigNode* user = AddSubnode(ctx.processState.volatileNode, trustedName);
+  SetNodeString(user, "username", trustedName);
+  SetNodeString(user, "access.0.roles.0", "role_1");
   return user;
 }
 
 std::string_view GetField(RunContext& ctx, std::string_view name) {
-  ConfigNode* fields = ctx.processState.volatileNode->FindSubnode(ctx, "request");
-  ConfigNode* field = fields ? fields->FindSubnode(ctx, name) : nullptr;
-  return field ? field->GetText(ctx) : std::string_view();
+  ConfigNode* fields = ctx.processState.volatileNode->FindSubnode("request");
+  ConfigNode* field = fields ? fields->FindSubnode(name) : nullptr;
+  return field ? field->GetText() : std::string_view();
 }
 
 ConfigNode* SignInWithForm(RunContext& ctx, std::string_view username) {
   const std::string password(GetField(ctx, "cgionly_authpassword"));
   int wait = 0;
   if (!CheckUserPassword(ctx, username, password, wait)) {
-    SetNodeBool(ctx, ctx.processState.volatileNode, "authentication_failed", true);
-    SetNodeInt(ctx, ctx.processState.volatileNode, "sign_in_wait", wait);
+    SetNodeBool(ctx.processState.volatileNode, "authentication_failed", true);
+    SetNodeInt(ctx.processState.volatileNode, "sign_in_wait", wait);
     return nullptr;
   }
   ConfigNode* user = FindUser(ctx, username);
@@ -73,8 +73,8 @@ ConfigNode* SignInWithForm(RunContext& ctx, std::string_view username) {
 
 bool Authenticate(RunContext& ctx, bool isUse) {
   ProcessState& state = ctx.processState;
-  SetNodeBool(ctx, state.volatileNode, "authentication_failed", false);
-  SetNodeInt(ctx, state.volatileNode, "sign_in_wait", 0);
+  SetNodeBool(state.volatileNode, "authentication_failed", false);
+  SetNodeInt(state.volatileNode, "sign_in_wait", 0);
   const std::string username(GetField(ctx, "cgionly_authusername"));
   const PageRequest& request = *ctx.State<WebState>().request;
   if (IsTrustedHost(ctx)) {
@@ -83,15 +83,14 @@ bool Authenticate(RunContext& ctx, bool isUse) {
     state.userNode = username.empty() ? FindSessionUser(ctx, isUse) : SignInWithForm(ctx, username);
   }
   const bool hadSession = username.empty() && !GetSessionCookie(request).empty();
-  SetNodeString(ctx, state.volatileNode, "authentication_state",
-                hadSession ? "session_timed_out" : "not_authenticated");
+  SetNodeString(state.volatileNode, "authentication_state", hadSession ? "session_timed_out" : "not_authenticated");
   if (!state.userNode) return false;
 
-  const std::string name(OptionText(ctx, state.userNode, "username"));
+  const std::string name(OptionText(state.userNode, "username"));
   ctx.State<WebState>().answer.user = name;
   SetMessageParameter(ctx, "authenticated_user", name);
-  SetNodeString(ctx, state.volatileNode, "authenticated_user_node_path", state.userNode->GetFullName(ctx));
-  SetNodeString(ctx, state.volatileNode, "k", MakeFormKey(ctx));
+  SetNodeString(state.volatileNode, "authenticated_user_node_path", state.userNode->GetFullName());
+  SetNodeString(state.volatileNode, "k", MakeFormKey(ctx));
   SelectCurrentLanguage(ctx);
   return true;
 }
@@ -104,7 +103,7 @@ bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_v
   if (HasOutsidePasswords(ctx)) {
     isRight = CheckOutsidePassword(ctx, username, password);
   } else if (ConfigNode* user = FindUser(ctx, username)) {
-    isRight = IsPasswordOfHash(password, GetPasswordHash(ctx, user));
+    isRight = IsPasswordOfHash(password, GetPasswordHash(user));
   } else {
     HashPassword(password);  // takes as long, so that nobody learns which names exist
     isRight = false;

@@ -81,7 +81,7 @@ std::string ReadAll(int file, size_t size) {
 StaticFiles::MimeTypes StaticFiles::ReadTypes(RunContext& ctx) {
   MimeTypes types;
   if (ConfigNode* group = FindOption(ctx, "miscellaneous.mime_types")) {
-    for (ConfigNode* type : group->Subnodes(ctx)) types[type->GetName()] = type->GetText(ctx);
+    for (ConfigNode* type : group->Subnodes()) types[type->GetName()] = type->GetText();
   }
   return types;
 }

@@ -60,7 +60,7 @@ Value ChangePassword(Call& call) {
     if (std::string problem = CheckPassword(ctx, password); !problem.empty()) return problem;
   }
   ChangeUsers(ctx, [&](ConfigNode*) {
-    if (ConfigNode* user = FindUser(ctx, username)) SetPassword(ctx, user, password);
+    if (ConfigNode* user = FindUser(ctx, username)) SetPassword(user, password);
   });
   ConfigNode* user = FindUser(ctx, username);
   if (!user) return GetMessageText(ctx, "$lang_messages.USER_IS_GONE", {username});
@@ -76,8 +76,8 @@ Value SaveUserSettings(Call& call) {
   UserSettings settings{std::string(call.Text(1)), std::string(call.Text(2)), {}, std::string(call.Text(4))};
   const std::string path(call.Text(3));
   RequireChangeAllowed(ctx);
-  if (ConfigNode* profiles = ctx.processState.root->GetSubnodeByPath(ctx, path)) {
-    for (ConfigNode* profile : profiles->Subnodes(ctx)) settings.profiles.emplace_back(profile->GetText(ctx));
+  if (ConfigNode* profiles = ctx.processState.root->GetSubnodeByPath(path)) {
+    for (ConfigNode* profile : profiles->Subnodes()) settings.profiles.emplace_back(profile->GetText());
   }
   const std::string self = ctx.State<WebState>().answer.user;
   const std::string problem = SaveUser(ctx, oldName, settings);

@@ -30,47 +30,45 @@ std::string CheckName(RunContext& ctx, std::string_view oldName, std::string_vie
 // `user` is as he was. Nobody knows how long his present password is: who becomes an administrator gets a new one.
 std::string CheckNewPassword(RunContext& ctx, ConfigNode* user, const UserSettings& settings) {
   if (!user && settings.password.empty()) return GetMessageText(ctx, "$lang_messages.USER_NEEDS_PASSWORD");
-  const bool keepsPassword = settings.password.empty() && MayUser(ctx, user, Right::Administer);
+  const bool keepsPassword = settings.password.empty() && MayUser(user, Right::Administer);
   return settings.role != "role_1" || keepsPassword ? "" : CheckPassword(ctx, settings.password);
 }
 
 // An installation that nobody may administer would be lost.
-bool IsLastAdministrator(RunContext& ctx, ConfigNode* user) {
-  if (!MayUser(ctx, user, Right::Administer)) return false;
-  return std::ranges::none_of(user->GetParent()->Subnodes(ctx), [&](ConfigNode* other) {
-    return other != user && MayUser(ctx, other, Right::Administer);
-  });
+bool IsLastAdministrator(ConfigNode* user) {
+  if (!MayUser(user, Right::Administer)) return false;
+  return std::ranges::none_of(user->GetParent()->Subnodes(),
+                              [&](ConfigNode* other) { return other != user && MayUser(other, Right::Administer); });
 }
 
-ConfigNode* AddUser(RunContext& ctx, ConfigNode* users, std::string_view username) {
+ConfigNode* AddUser(ConfigNode* users, std::string_view username) {
   const std::string name = MakeLowercaseIdentifier(username);
   std::string free = name;
-  for (int i = 2; users->FindSubnode(ctx, free); i++) free = name + "_" + std::to_string(i);
-  return AddSubnode(ctx, users, free);
+  for (int i = 2; users->FindSubnode(free); i++) free = name + "_" + std::to_string(i);
+  return AddSubnode(users, free);
 }
 
-void SetAccess(RunContext& ctx, ConfigNode* user, const UserSettings& settings) {
-  if (ConfigNode* old = user->FindSubnode(ctx, "access")) user->DeleteSubnode(ctx, old);
-  SetNodeBool(ctx, user, "access.0.all_profiles", settings.role == "role_1");
-  SetNodeString(ctx, user, "access.0.roles.0", settings.role);
-  ConfigNode* profiles = user->GetSubnodeByPath(ctx, "access.0.profiles", IfMissing::Create);
+void SetAccess(ConfigNode* user, const UserSettings& settings) {
+  if (ConfigNode* old = user->FindSubnode("access")) user->DeleteSubnode(old);
+  SetNodeBool(user, "access.0.all_profiles", settings.role == "role_1");
+  SetNodeString(user, "access.0.roles.0", settings.role);
+  ConfigNode* profiles = user->GetSubnodeByPath("access.0.profiles", IfMissing::Create);
   for (const std::string& profile : settings.profiles) {
-    AddSubnode(ctx, profiles, std::to_string(profiles->GetSubnodeCount(ctx)), profile);
+    AddSubnode(profiles, std::to_string(profiles->GetSubnodeCount()), profile);
   }
 }
 
-UserSettings DescribeUser(RunContext& ctx, ConfigNode* user) {
-  UserSettings settings{std::string(OptionText(ctx, user, "username")),
-                        std::string(OptionText(ctx, user, "access.0.roles.0"))};
-  if (ConfigNode* profiles = user->GetSubnodeByPath(ctx, "access.0.profiles")) {
-    for (ConfigNode* profile : profiles->Subnodes(ctx)) settings.profiles.emplace_back(profile->GetText(ctx));
+UserSettings DescribeUser(ConfigNode* user) {
+  UserSettings settings{std::string(OptionText(user, "username")), std::string(OptionText(user, "access.0.roles.0"))};
+  if (ConfigNode* profiles = user->GetSubnodeByPath("access.0.profiles")) {
+    for (ConfigNode* profile : profiles->Subnodes()) settings.profiles.emplace_back(profile->GetText());
   }
   return settings;
 }
 
-ConfigNode* FindUserIn(RunContext& ctx, ConfigNode* users, std::string_view username) {
-  for (ConfigNode* user : users->Subnodes(ctx)) {
-    if (OptionText(ctx, user, "username") == username) return user;
+ConfigNode* FindUserIn(ConfigNode* users, std::string_view username) {
+  for (ConfigNode* user : users->Subnodes()) {
+    if (OptionText(user, "username") == username) return user;
   }
   return nullptr;
 }
@@ -78,8 +76,8 @@ ConfigNode* FindUserIn(RunContext& ctx, ConfigNode* users, std::string_view user
 }  // namespace
 
 ConfigNode* FindUser(RunContext& ctx, std::string_view username) {
-  ConfigNode* users = ctx.processState.root->GetSubnodeByPath(ctx, "users");
-  return users && !username.empty() ? FindUserIn(ctx, users, username) : nullptr;
+  ConfigNode* users = ctx.processState.root->GetSubnodeByPath("users");
+  return users && !username.empty() ? FindUserIn(users, username) : nullptr;
 }
 
 void ChangeUsers(RunContext& ctx, const std::function<void(ConfigNode* users)>& change) {
@@ -87,29 +85,29 @@ void ChangeUsers(RunContext& ctx, const std::function<void(ConfigNode* users)>& 
   const FileLock lock(GetLockPath("users"));
 
   // The user of the run is one of the nodes that are read again.
-  const std::string self(state.userNode ? OptionText(ctx, state.userNode, "username") : "");
+  const std::string self(state.userNode ? OptionText(state.userNode, "username") : "");
   ConfigNode* users = ReadGroupAgain(ctx, "users");
   change(users);
-  users->SaveToFile(ctx);
-  if (!self.empty()) state.userNode = FindUserIn(ctx, users, self);
+  users->SaveToFile();
+  if (!self.empty()) state.userNode = FindUserIn(users, self);
 }
 
 std::string SaveUser(RunContext& ctx, std::string_view oldName, const UserSettings& settings) {
   std::string problem;
   ChangeUsers(ctx, [&](ConfigNode* users) {
-    ConfigNode* user = oldName.empty() ? nullptr : FindUserIn(ctx, users, oldName);
+    ConfigNode* user = oldName.empty() ? nullptr : FindUserIn(users, oldName);
     problem = CheckName(ctx, oldName, settings.username);
     if (problem.empty()) problem = CheckNewPassword(ctx, user, settings);
     if (!oldName.empty() && !user) {
       problem = GetMessageText(ctx, "$lang_messages.USER_IS_GONE", {oldName});
-    } else if (user && settings.role != "role_1" && IsLastAdministrator(ctx, user)) {
+    } else if (user && settings.role != "role_1" && IsLastAdministrator(user)) {
       problem = GetMessageText(ctx, "$lang_messages.USER_IS_LAST_ADMINISTRATOR", {oldName});
     }
     if (!problem.empty()) return;
-    if (!user) user = AddUser(ctx, users, settings.username);
-    SetNodeString(ctx, user, "username", settings.username);
-    SetAccess(ctx, user, settings);
-    if (!settings.password.empty()) SetPassword(ctx, user, settings.password);
+    if (!user) user = AddUser(users, settings.username);
+    SetNodeString(user, "username", settings.username);
+    SetAccess(user, settings);
+    if (!settings.password.empty()) SetPassword(user, settings.password);
   });
   return problem;
 }
@@ -117,11 +115,11 @@ std::string SaveUser(RunContext& ctx, std::string_view oldName, const UserSettin
 std::string DeleteUser(RunContext& ctx, std::string_view username) {
   std::string problem;
   ChangeUsers(ctx, [&](ConfigNode* users) {
-    ConfigNode* user = FindUserIn(ctx, users, username);
-    if (user && IsLastAdministrator(ctx, user)) {
+    ConfigNode* user = FindUserIn(users, username);
+    if (user && IsLastAdministrator(user)) {
       problem = GetMessageText(ctx, "$lang_messages.USER_IS_LAST_ADMINISTRATOR", {username});
     } else if (user) {
-      users->DeleteSubnode(ctx, user);
+      users->DeleteSubnode(user);
     }
   });
   return problem;
@@ -129,13 +127,13 @@ std::string DeleteUser(RunContext& ctx, std::string_view username) {
 
 void NoteOutsideUser(RunContext& ctx, const UserSettings& settings) {
   ConfigNode* known = FindUser(ctx, settings.username);
-  if (known && DescribeUser(ctx, known) == settings) return;
+  if (known && DescribeUser(known) == settings) return;
   ChangeUsers(ctx, [&](ConfigNode* users) {
-    ConfigNode* user = FindUserIn(ctx, users, settings.username);
-    if (!user) user = AddUser(ctx, users, settings.username);
-    SetNodeString(ctx, user, "username", settings.username);
-    SetNodeString(ctx, user, "created_by_user", "command_line_authentication");
-    SetAccess(ctx, user, settings);
+    ConfigNode* user = FindUserIn(users, settings.username);
+    if (!user) user = AddUser(users, settings.username);
+    SetNodeString(user, "username", settings.username);
+    SetNodeString(user, "created_by_user", "command_line_authentication");
+    SetAccess(user, settings);
   });
 }
 
@@ -146,13 +144,13 @@ std::string CheckPassword(RunContext& ctx, std::string_view password) {
              : "";
 }
 
-std::string GetPasswordHash(RunContext& ctx, ConfigNode* user) {
-  const std::string_view hash = OptionText(ctx, user, "password_hash");
+std::string GetPasswordHash(ConfigNode* user) {
+  const std::string_view hash = OptionText(user, "password_hash");
   // Older installations have stored a digest.
-  return std::string(hash.empty() ? OptionText(ctx, user, "password_checksum") : hash);
+  return std::string(hash.empty() ? OptionText(user, "password_checksum") : hash);
 }
 
-void SetPassword(RunContext& ctx, ConfigNode* user, std::string_view password) {
-  SetNodeString(ctx, user, "password_hash", HashPassword(password));
-  if (ConfigNode* old = user->FindSubnode(ctx, "password_checksum")) user->DeleteSubnode(ctx, old);
+void SetPassword(ConfigNode* user, std::string_view password) {
+  SetNodeString(user, "password_hash", HashPassword(password));
+  if (ConfigNode* old = user->FindSubnode("password_checksum")) user->DeleteSubnode(old);
 }

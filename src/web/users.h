@@ -35,5 +35,5 @@ void NoteOutsideUser(RunContext& ctx, const UserSettings& settings);
 // Whether the password is good enough for an administrator.
 std::string CheckPassword(RunContext& ctx, std::string_view password);
 // The form in which the password is kept, which tells others nothing; "" when only an outside program knows it.
-std::string GetPasswordHash(RunContext& ctx, ConfigNode* user);
-void SetPassword(RunContext& ctx, ConfigNode* user, std::string_view password);
+std::string GetPasswordHash(ConfigNode* user);
+void SetPassword(ConfigNode* user, std::string_view password);

@@ -20,9 +20,9 @@ TEST(Data, EveryConfigurationFileReads) {
     if (entry.path().extension() != ".cfg") continue;
     std::ostringstream text;
     text << std::ifstream(entry.path()).rdbuf();
-    OwnedNode node(test.ctx, NewNode(test.ctx, nullptr, entry.path().stem().c_str()));
+    OwnedNode node(NewNode(test.ctx, nullptr, entry.path().stem().c_str()));
     try {
-      ParseConfigText(test.ctx, node.get(), text.str(), entry.path().string());
+      ParseConfigText(node.get(), text.str(), entry.path().string());
     } catch (const Error& error) {
       ADD_FAILURE() << GetErrorText(test.ctx, error);
     }
@@ -31,11 +31,11 @@ TEST(Data, EveryConfigurationFileReads) {
 
 TEST(Data, HelpNamesEveryAction) {
   InstalledContext test;
-  ConfigNode* texts = test.ctx.processState.root->GetSubnodeByPath(test.ctx, "lang_admin.actions", IfMissing::Raise);
+  ConfigNode* texts = test.ctx.processState.root->GetSubnodeByPath("lang_admin.actions", IfMissing::Raise);
   EXPECT_FALSE(GetBuiltinActions().empty());
   for (const BuiltinAction& action : GetBuiltinActions()) {
     const bool isRefused = action.name == "merge_database";  // it only says what to use in its place
-    EXPECT_TRUE(isRefused || texts->FindSubnode(test.ctx, action.name)) << action.name;
+    EXPECT_TRUE(isRefused || texts->FindSubnode(action.name)) << action.name;
   }
 }
 

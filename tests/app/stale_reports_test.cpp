@@ -17,11 +17,11 @@ TEST(StaleReports, GoWithTheDataTheyWereMadeFrom) {
   test.installation.Write("WebServerRoot/graphs/test/x", "");
   const auto exists = [&](const char* file) { return FileExists((test.installation.Path() + file).c_str()); };
 
-  DeleteStaleReports(test.ctx, profile, DatabaseChange::Adds);
+  DeleteStaleReports(profile, DatabaseChange::Adds);
   EXPECT_FALSE(exists("WebServerRoot/graphs/test"));
   for (const char* file : cachedFiles) EXPECT_TRUE(exists(file)) << file;
 
-  DeleteStaleReports(test.ctx, profile, DatabaseChange::Rebuilds);
+  DeleteStaleReports(profile, DatabaseChange::Rebuilds);
   for (const char* file : cachedFiles) EXPECT_FALSE(exists(file)) << file;
   for (const char* file : otherFiles) EXPECT_TRUE(exists(file)) << file;
 }

@@ -12,8 +12,8 @@ using testing::HasSubstr;
 class CfgTextTest : public testing::Test, protected TestContext {
  protected:
   ConfigNode* Read(std::string_view text, CfgKind kind = CfgKind::TakeName) {
-    ConfigNode* node = AddSubnode(ctx, state.volatileNode, "node");
-    ParseConfigText(ctx, node, text, "test.cfg", kind);
+    ConfigNode* node = AddSubnode(state.volatileNode, "node");
+    ParseConfigText(node, text, "test.cfg", kind);
     return node;
   }
   std::string Error(std::string_view text, CfgKind kind = CfgKind::TakeName) {
@@ -32,7 +32,7 @@ TEST_F(CfgTextTest, ReadsEveryForm) {
       escaped = "say \"hi\"\n\\."   sign = \#   joined = ab"c d"  brace = "{"
       "dotted.name" = 1
     })");
-  EXPECT_EQ(ToConfigText(ctx, site), R"(site = {
+  EXPECT_EQ(ToConfigText(site), R"(site = {
   value = "own"
   title = "My logs"
   options = {
@@ -65,31 +65,30 @@ TEST_F(CfgTextTest, ReadsBackWhatItWrites) {
                          "ä",  "a=b", "{=x=}", "$x",       " a ",   "\\\""};
   ConfigNode* tree = NewNode(ctx, nullptr, "tree");
   for (const char* name : texts) {
-    ConfigNode* group = AddSubnode(ctx, tree, name, name);
-    for (const char* value : texts) AddSubnode(ctx, group, value, value);
-    AddSubnode(ctx, tree, "uttl_int", name);
+    ConfigNode* group = AddSubnode(tree, name, name);
+    for (const char* value : texts) AddSubnode(group, value, value);
+    AddSubnode(tree, "uttl_int", name);
   }
-  AddSubnode(ctx, tree, "uttl_int");
-  std::string text = ToConfigText(ctx, tree);
-  OwnedNode copy(ctx, NewNode(ctx, nullptr, "tree"));
-  ParseConfigText(ctx, copy.get(), text, "copy");
-  EXPECT_EQ(ToConfigText(ctx, copy.get()), text);
+  AddSubnode(tree, "uttl_int");
+  std::string text = ToConfigText(tree);
+  OwnedNode copy(NewNode(ctx, nullptr, "tree"));
+  ParseConfigText(copy.get(), text, "copy");
+  EXPECT_EQ(ToConfigText(copy.get()), text);
 
   std::function<void(ConfigNode*, ConfigNode*)> expectEqual = [&](ConfigNode* a, ConfigNode* b) {
     EXPECT_STREQ(a->GetName(), b->GetName());
-    EXPECT_EQ(a->GetText(ctx), b->GetText(ctx));
-    ASSERT_EQ(a->GetSubnodeCount(ctx), b->GetSubnodeCount(ctx));
-    for (unsigned i = 0; i < a->GetSubnodeCount(ctx); ++i)
-      expectEqual(a->GetSubnodeByNumber(ctx, i), b->GetSubnodeByNumber(ctx, i));
+    EXPECT_EQ(a->GetText(), b->GetText());
+    ASSERT_EQ(a->GetSubnodeCount(), b->GetSubnodeCount());
+    for (unsigned i = 0; i < a->GetSubnodeCount(); ++i) expectEqual(a->GetSubnodeByNumber(i), b->GetSubnodeByNumber(i));
   };
   expectEqual(tree, copy.get());
-  DeleteNode(ctx, tree);
+  DeleteNode(tree);
 }
 
 TEST_F(CfgTextTest, MergesIntoWhatExists) {
   ConfigNode* base = Read("base = { _label = Base  x = 1  group = { a = 1 b = 2 } }");
   ConfigNode* site = Read("site = { x = 0  group.b = 0  inherit = volatile.base  group.a = 3 }");
-  EXPECT_EQ(ToConfigText(ctx, site), R"(site = {
+  EXPECT_EQ(ToConfigText(site), R"(site = {
   x = "1"
   group = {
     b = "2"
@@ -98,25 +97,25 @@ TEST_F(CfgTextTest, MergesIntoWhatExists) {
   "inherit" = "volatile.base"
 } # site
 )");
-  ParseConfigText(ctx, site, "site = { group.c = 4 }", "overlay");
-  EXPECT_STREQ(GetNodeString(ctx, site, "group.c"), "4");
+  ParseConfigText(site, "site = { group.c = 4 }", "overlay");
+  EXPECT_STREQ(GetNodeString(site, "group.c"), "4");
   EXPECT_FALSE(site->IsModified());
-  ParseConfigText(ctx, site, "site = { group.c = 4 }", "edit", CfgKind::Edit);
+  ParseConfigText(site, "site = { group.c = 4 }", "edit", CfgKind::Edit);
   EXPECT_TRUE(site->IsModified());
-  EXPECT_STREQ(GetNodeString(ctx, site, "group.a"), "3");
+  EXPECT_STREQ(GetNodeString(site, "group.a"), "3");
   // Into a part of itself.
-  MergeNode(ctx, base->FindSubnode(ctx, "group"), base);
-  EXPECT_STREQ(GetNodeString(ctx, base, "group.group.b"), "2");
-  EXPECT_FALSE(base->HasSubnode(ctx, "group.group.group"));
+  MergeNode(ctx, base->FindSubnode("group"), base);
+  EXPECT_STREQ(GetNodeString(base, "group.group.b"), "2");
+  EXPECT_FALSE(base->HasSubnode("group.group.group"));
 }
 
 TEST_F(CfgTextTest, StaysBelowItsNode) {
-  SetNodeString(ctx, state.volatileNode, "secret", "kept");
+  SetNodeString(state.volatileNode, "secret", "kept");
   ConfigNode* node = Read("a = { .secret = 1  b = { ..secret = 1 }  *.secret = 1 }");
-  EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "secret"), "kept");
-  EXPECT_EQ(node->GetSubnodeCount(ctx), 3u);
-  ParseConfigText(ctx, node, "a = { inherit = volatile }", "option", CfgKind::Option);
-  EXPECT_EQ(node->GetSubnodeCount(ctx), 4u);
+  EXPECT_STREQ(GetNodeString(state.volatileNode, "secret"), "kept");
+  EXPECT_EQ(node->GetSubnodeCount(), 3u);
+  ParseConfigText(node, "a = { inherit = volatile }", "option", CfgKind::Option);
+  EXPECT_EQ(node->GetSubnodeCount(), 4u);
 }
 
 TEST_F(CfgTextTest, ErrorsSayWhatIsWrongAndWhere) {
@@ -141,11 +140,11 @@ TEST_F(CfgTextTest, ErrorsSayWhatIsWrongAndWhere) {
     EXPECT_THAT(message, HasSubstr(c.key));
     EXPECT_THAT(message, HasSubstr("\n    Error occurred while reading config 'test.cfg', line "));
     if (c.parameter) {
-      EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, c.parameter), c.value);
+      EXPECT_STREQ(GetNodeString(state.volatileNode, c.parameter), c.value);
     }
   }
   EXPECT_THAT(Error("a=b", CfgKind::Text), HasSubstr("ERROR_UNEXPECTED_NODE_NAME"));
-  EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "found_name"), "a=b");
+  EXPECT_STREQ(GetNodeString(state.volatileNode, "found_name"), "a=b");
   std::string groups, path;
   for (int i = 0; i < 100'000; ++i) {
     groups += "a = { ";

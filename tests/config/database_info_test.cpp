@@ -9,28 +9,28 @@
 
 class DatabaseInfoTest : public testing::Test, protected TestContext {
  protected:
-  Profile& profile = GetProfile(ctx, AddSubnode(ctx, state.profiles, "site"));
+  Profile& profile = GetProfile(AddSubnode(state.profiles, "site"));
   DatabaseInfo& info = profile.GetDatabaseInfo();
 };
 
 TEST_F(DatabaseInfoTest, KeepsWhatIsNotedWithTheDatabase) {
-  SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
-  info.Write(ctx);
+  SetNodeBool(info.GetNode(), "initial_build_done", true);
+  info.Write();
   DatabaseInfo ofAnotherProcess(profile);
-  EXPECT_TRUE(GetNodeBool(ctx, ofAnotherProcess.GetNode(ctx), "initial_build_done"));
-  info.Clear(ctx);
-  EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
+  EXPECT_TRUE(GetNodeBool(ofAnotherProcess.GetNode(), "initial_build_done"));
+  info.Clear();
+  EXPECT_FALSE(info.GetNode()->HasSubnode("initial_build_done"));
 }
 
 TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {
   std::filesystem::create_directories(installation.Path() + "Databases/site/main");
   installation.Write("Databases/site/main/info.cfg", "database_info = { processed_filenames = \"/a.log|!|/B|!|\" }");
-  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2fa2elog"));
-  EXPECT_TRUE(GetNodeBool(ctx, info.GetNode(ctx), "processed_filenames.2f42"));
+  EXPECT_TRUE(GetNodeBool(info.GetNode(), "processed_filenames.2fa2elog"));
+  EXPECT_TRUE(GetNodeBool(info.GetNode(), "processed_filenames.2f42"));
 }
 
 TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
-  auto set = [this](const char* path, const char* value) { SetNodeString(ctx, profile.GetNode(), path, value); };
+  auto set = [this](const char* path, const char* value) { SetNodeString(profile.GetNode(), path, value); };
   set("log.fields.page.type", "page");
   set("database.fields.page.label", "Page");
   set("database.cross_reference_groups.by_page.fields.page", "");
@@ -38,22 +38,22 @@ TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
   SaveModifiedNodes(ctx);
   std::string saved = installation.Read("profiles/site.cfg");
 
-  profile.GetNode()->DeleteNodeByPath(ctx, "database.fields.page");
-  profile.GetNode()->DeleteNodeByPath(ctx, "database.cross_reference_groups.by_page");
+  profile.GetNode()->DeleteNodeByPath("database.fields.page");
+  profile.GetNode()->DeleteNodeByPath("database.cross_reference_groups.by_page");
   set("database.cross_reference_groups.by_hour.fields.hour", "");
   state.root->ClearModified(true);
   uint64_t stamp = profile.GetNode()->GetModificationStamp();
   info.LoadConfigSnapshot(ctx);
-  EXPECT_STREQ(GetNodeString(ctx, profile.GetNode(), "database.fields.page.label"), "Page");
-  EXPECT_TRUE(profile.GetNode()->HasSubnode(ctx, "database.cross_reference_groups.by_page.fields.page"));
-  EXPECT_FALSE(profile.GetNode()->HasSubnode(ctx, "database.cross_reference_groups.by_hour"));
+  EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.page.label"), "Page");
+  EXPECT_TRUE(profile.GetNode()->HasSubnode("database.cross_reference_groups.by_page.fields.page"));
+  EXPECT_FALSE(profile.GetNode()->HasSubnode("database.cross_reference_groups.by_hour"));
   EXPECT_GT(profile.GetNode()->GetModificationStamp(), stamp) << "field definitions would not be read again";
   SaveModifiedNodes(ctx);
   EXPECT_EQ(installation.Read("profiles/site.cfg"), saved);
 }
 
 TEST_F(DatabaseInfoTest, LeavesFieldsWithoutAColumnToTheNextBuild) {
-  auto set = [this](const char* path, const char* value) { SetNodeString(ctx, profile.GetNode(), path, value); };
+  auto set = [this](const char* path, const char* value) { SetNodeString(profile.GetNode(), path, value); };
   set("log.fields.size", "");
   set("database.fields.size.type", "int");
   set("database.fields.agent", "");
@@ -65,9 +65,9 @@ TEST_F(DatabaseInfoTest, LeavesFieldsWithoutAColumnToTheNextBuild) {
   for (int i = 0; i < 2; i++) {  // whoever opens the database once more changes nothing
     info.LoadConfigSnapshot(ctx);
     EXPECT_EQ(info.GetFieldsOfNextBuild(), "size, referrer");
-    EXPECT_STREQ(GetNodeString(ctx, profile.GetNode(), "database.fields.size.type"), "int");
-    EXPECT_FALSE(profile.GetNode()->HasSubnode(ctx, "database.fields.size.suppress_bottom"));
-    EXPECT_FALSE(profile.GetNode()->HasSubnode(ctx, "database.fields.referrer"));
-    EXPECT_TRUE(profile.GetNode()->HasSubnode(ctx, "log.fields.referrer")) << "log filters may need it";
+    EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.size.type"), "int");
+    EXPECT_FALSE(profile.GetNode()->HasSubnode("database.fields.size.suppress_bottom"));
+    EXPECT_FALSE(profile.GetNode()->HasSubnode("database.fields.referrer"));
+    EXPECT_TRUE(profile.GetNode()->HasSubnode("log.fields.referrer")) << "log filters may need it";
   }
 }

@@ -59,9 +59,9 @@ TEST_F(DisplayFormatTest, FormatsEachType) {
 TEST_F(DisplayFormatTest, UsesTheDividersOfTheProfileAsSoonAsThereIsOne) {
   EXPECT_EQ(FormatIntegerWithDividers(ctx, 1'000'000), "1,000,000");
   auto use = [&](const char* name, const char* thousandsDivider) {
-    ConfigNode* profile = AddSubnode(ctx, state.profiles, name);
-    SetNodeString(ctx, profile, "output.number_thousands_divider", thousandsDivider);
-    SetNodeString(ctx, profile, "output.number_decimal_divider", ",");
+    ConfigNode* profile = AddSubnode(state.profiles, name);
+    SetNodeString(profile, "output.number_thousands_divider", thousandsDivider);
+    SetNodeString(profile, "output.number_decimal_divider", ",");
     SetCurrentProfile(ctx, profile);
   };
   use("plain", "none");
@@ -69,7 +69,7 @@ TEST_F(DisplayFormatTest, UsesTheDividersOfTheProfileAsSoonAsThereIsOne) {
   use("swiss", "'");
   EXPECT_EQ(FormatByDisplayType(ctx, "1234.5", "float"), "1'234,50");
   EXPECT_EQ(FormatByteCount(ctx, 1'572'864), "1,50 M");
-  SetNodeBool(ctx, state.profile, "output.use_base_ten_for_byte_display", true);
+  SetNodeBool(state.profile, "output.use_base_ten_for_byte_display", true);
   EXPECT_EQ(FormatByteCount(ctx, 1'500'000), "1,50 M");
 }
 

@@ -28,9 +28,9 @@ TEST_F(FieldsTest, ReadsLogFields) {
   EXPECT_EQ(LogField("when").GetType(), LogFieldType::DateTime);
   EXPECT_EQ(FindLogField(ctx, "Plain"), -1);
 
-  SetNodeString(ctx, ctx.processState.profile, "log.fields.path.type", "tree");
+  SetNodeString(ctx.processState.profile, "log.fields.path.type", "tree");
   EXPECT_NE(ErrorOf([&] { GetLogFieldSet(ctx); }), "no error");
-  SetNodeString(ctx, ctx.processState.profile, "log.fields.path.type", "flat");
+  SetNodeString(ctx.processState.profile, "log.fields.path.type", "flat");
   EXPECT_EQ(LogField("path").GetType(), LogFieldType::Flat);
 }
 
@@ -58,12 +58,12 @@ TEST_F(FieldsTest, AddsUnknownLogFieldsOnDemand) {
   SetUpTestProfile(ctx, {{"log.fields.page.type", "page"}});
   Profile& profile = GetCurrentProfile(ctx);
   const LogFieldDef& page = GetLogFieldSet(ctx).GetField(0);
-  int number = GetLogFieldNum(ctx, profile, "extra");
+  int number = GetLogFieldNum(profile, "extra");
   EXPECT_EQ(FindLogField(ctx, "extra"), number);
-  EXPECT_EQ(GetLogFieldNum(ctx, profile, "extra"), number);
-  EXPECT_TRUE(ctx.processState.profile->HasSubnode(ctx, "log.fields.extra"));
+  EXPECT_EQ(GetLogFieldNum(profile, "extra"), number);
+  EXPECT_TRUE(ctx.processState.profile->HasSubnode("log.fields.extra"));
   EXPECT_STREQ(page.GetName(), "page") << "definitions outlive a change of the fields";
-  EXPECT_EQ(ErrorOf([&] { GetLogFieldNum(ctx, profile, "a.b"); }), "Log field name 'a.b' contains a dot (.)");
+  EXPECT_EQ(ErrorOf([&] { GetLogFieldNum(profile, "a.b"); }), "Log field name 'a.b' contains a dot (.)");
 }
 
 TEST_F(FieldsTest, ReadsHowDatabaseFieldsAggregate) {
@@ -85,9 +85,9 @@ TEST_F(FieldsTest, ReadsHowDatabaseFieldsAggregate) {
        }) {
     SCOPED_TRACE(testing::Message() << test.name << " " << test.type << " " << test.method);
     SetUpTestProfile(ctx, {});
-    ConfigNode* field = AddSubnode(ctx, ctx.processState.profile->GetSubnodeByPath(ctx, "database.fields"), test.name);
-    if (*test.type) AddSubnode(ctx, field, "type", test.type);
-    if (*test.method) AddSubnode(ctx, field, "aggregation_method", test.method);
+    ConfigNode* field = AddSubnode(ctx.processState.profile->GetSubnodeByPath("database.fields"), test.name);
+    if (*test.type) AddSubnode(field, "type", test.type);
+    if (*test.method) AddSubnode(field, "aggregation_method", test.method);
     EXPECT_EQ(GetDatabaseFieldSet(ctx).GetField(0).GetAggregation(), test.expected);
     EXPECT_EQ(GetDatabaseFieldSet(ctx).GetField(0).HasItemNums(), test.hasItems);
   }
@@ -109,7 +109,7 @@ TEST_F(FieldsTest, FindsTheFieldsThatSessionsNeed) {
                          {"database.fields.ssession_end.log_field", "date_time"},
                          {"database.fields.ssession_user.log_field", "visitor"}});
   EXPECT_FALSE(GetDatabaseFieldSet(ctx).AreSessionsPossible());
-  SetNodeString(ctx, ctx.processState.profile, "database.fields.ssession_events.type", "int");
+  SetNodeString(ctx.processState.profile, "database.fields.ssession_events.type", "int");
 
   const DatabaseFieldSet& set = GetDatabaseFieldSet(ctx);
   EXPECT_TRUE(set.AreSessionsPossible());

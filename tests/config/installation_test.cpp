@@ -22,7 +22,7 @@ class InstallationTest : public testing::Test, protected TestContext {
  protected:
   void Write(const char* name, const char* text) { installation.Write(name, text); }
   std::string Read(const char* name) { return installation.Read(name); }
-  std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
+  std::string Get(const char* path) { return GetNodeString(state.root, path); }
 };
 
 TEST_F(InstallationTest, ReadsEachFileWhenItIsFirstUsed) {
@@ -38,8 +38,8 @@ TEST_F(InstallationTest, ReadsEachFileWhenItIsFirstUsed) {
   // A file that another process has made meanwhile
   Write("log_formats/new.cfg", "new = { label = New }");
   EXPECT_EQ(Get("log_formats.new.label"), "New");
-  EXPECT_FALSE(state.root->HasSubnode(ctx, "log_formats.../internal"));
-  EXPECT_EQ(state.profiles->FindSubnode(ctx, "../internal"), nullptr);
+  EXPECT_FALSE(state.root->HasSubnode("log_formats.../internal"));
+  EXPECT_EQ(state.profiles->FindSubnode("../internal"), nullptr);
 }
 
 TEST_F(InstallationTest, RestoresADeletedDefaultFile) {
@@ -53,10 +53,10 @@ TEST_F(InstallationTest, RestoresADeletedDefaultFile) {
 TEST_F(InstallationTest, SavesWhatWasChangedAndOnlyThat) {
   Write("profiles/one.cfg", "one = { x = 1  y = 1 }");
   Write("profiles/two.cfg", "two = { x = 1 }");
-  SetNodeString(ctx, state.root, "profiles.one.x", "2");
-  SetNodeString(ctx, state.root, "preferences.server.port", "80");
-  SetNodeString(ctx, state.root, "schedule.job.delete_this_node_before_saving", "true");
-  SetNodeString(ctx, state.root, "schedule.other.action", "build");
+  SetNodeString(state.root, "profiles.one.x", "2");
+  SetNodeString(state.root, "preferences.server.port", "80");
+  SetNodeString(state.root, "schedule.job.delete_this_node_before_saving", "true");
+  SetNodeString(state.root, "schedule.other.action", "build");
   SaveModifiedNodes(ctx);
   EXPECT_EQ(Read("profiles/one.cfg"), "one = {\n  x = \"2\"\n  y = \"1\"\n} # one\n");
   EXPECT_EQ(Read("profiles/two.cfg"), "two = { x = 1 }");
@@ -64,19 +64,18 @@ TEST_F(InstallationTest, SavesWhatWasChangedAndOnlyThat) {
   EXPECT_THAT(Read("schedule.cfg"), testing::AllOf(HasSubstr("build"), testing::Not(HasSubstr("job"))));
   EXPECT_FALSE(state.root->IsModified());
 
-  SetNodeString(ctx, state.root, "statistics.misc.a", "1");
-  state.root->GetSubnodeByPath(ctx, "statistics.misc")->SaveToFile(ctx);
+  SetNodeString(state.root, "statistics.misc.a", "1");
+  state.root->GetSubnodeByPath("statistics.misc")->SaveToFile();
   EXPECT_THAT(Read("statistics/misc.cfg"), HasSubstr("misc = {"));
-  EXPECT_THAT(ErrorOf([&] { AddSubnode(ctx, state.profiles, "../evil")->SaveToFile(ctx); }),
+  EXPECT_THAT(ErrorOf([&] { AddSubnode(state.profiles, "../evil")->SaveToFile(); }),
               HasSubstr("ERROR_NOT_A_FILE_NAME"));
 }
 
 TEST_F(InstallationTest, NeverSavesAGroupThatCouldNotBeRead) {
   const char* text = "broken = { precious = 1  open = \"...";
   Write("profiles/broken.cfg", text);
-  EXPECT_THAT(ErrorOf([&] { SetNodeString(ctx, state.root, "profiles.broken.x", "1"); }),
-              HasSubstr("UNTERMINATED_QUOTE"));
-  state.root->GetSubnodeByPath(ctx, "profiles.broken")->MarkModified(ctx);
+  EXPECT_THAT(ErrorOf([&] { SetNodeString(state.root, "profiles.broken.x", "1"); }), HasSubstr("UNTERMINATED_QUOTE"));
+  state.root->GetSubnodeByPath("profiles.broken")->MarkModified();
   EXPECT_THAT(ErrorOf([&] { SaveModifiedNodes(ctx); }), HasSubstr("UNTERMINATED_QUOTE"));
   EXPECT_EQ(Read("profiles/broken.cfg"), text);
   // It can be used as soon as somebody has mended it.
@@ -88,8 +87,8 @@ TEST_F(InstallationTest, NeverSavesAGroupThatCouldNotBeRead) {
 TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
   Write("profiles/site.cfg", "site = { x = old }");
   for (int i = 0; i < 2000; ++i)
-    SetNodeString(ctx, state.root, "profiles.site.option" + std::to_string(i), std::string(100, 'x'));
-  std::string complete = ToConfigText(ctx, state.profiles->FindSubnode(ctx, "site"));
+    SetNodeString(state.root, "profiles.site.option" + std::to_string(i), std::string(100, 'x'));
+  std::string complete = ToConfigText(state.profiles->FindSubnode("site"));
 
   signal(SIGXFSZ, SIG_IGN);
   rlimit unlimited, full{100'000, RLIM_INFINITY};
@@ -103,7 +102,7 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
     RunAndKill(
         [&](const Report& report) {
           for (uint32_t n = 1;; n++) {
-            state.root->GetSubnodeByPath(ctx, "profiles.site")->MarkModified(ctx);
+            state.root->GetSubnodeByPath("profiles.site")->MarkModified();
             SaveModifiedNodes(ctx);
             report(n);
           }
@@ -115,9 +114,9 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
 
 TEST_F(InstallationTest, DeletingAProfileDeletesItsFile) {
   Write("profiles/site.cfg", "site = { }");
-  state.profile = state.root->GetSubnodeByPath(ctx, "profiles.site", IfMissing::Raise);
-  SetNodeString(ctx, state.internal, "profile_name", "site");
-  state.root->DeleteNodeByPath(ctx, "profiles.site");
+  state.profile = state.root->GetSubnodeByPath("profiles.site", IfMissing::Raise);
+  SetNodeString(state.internal, "profile_name", "site");
+  state.root->DeleteNodeByPath("profiles.site");
   EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/site.cfg"));
   EXPECT_EQ(state.profile, nullptr);
   EXPECT_EQ(Get("internal.profile_name"), "");
@@ -128,8 +127,8 @@ TEST_F(InstallationTest, AnswersInTheChosenLanguageWithEnglishForTheRest) {
   Write("language/german/lang_stats.cfg", "lang_stats = { hits = Treffer }");
   Write("language/english/lang_stats.cfg", "lang_stats = { hits = Hits  visits = Visits }");
   state.SetUpRoot(ctx);  // the languages are listed once
-  SetNodeString(ctx, state.preferences, "miscellaneous.language", "english");
-  SetNodeString(ctx, state.commandLine, "language", "german");
+  SetNodeString(state.preferences, "miscellaneous.language", "english");
+  SetNodeString(state.commandLine, "language", "german");
   SelectCurrentLanguage(ctx);
   EXPECT_EQ(Get("lang_stats.hits"), "Treffer");
   EXPECT_EQ(Get("lang_stats.visits"), "Visits");
@@ -139,7 +138,7 @@ TEST_F(InstallationTest, AnswersInTheChosenLanguageWithEnglishForTheRest) {
   EXPECT_EQ(Get("volatile.language"), "german");
   EXPECT_EQ(Get("volatile.current_language"), "english");  // of the documentation
 
-  SetNodeString(ctx, state.commandLine, "language", "../../profiles");
+  SetNodeString(state.commandLine, "language", "../../profiles");
   SelectCurrentLanguage(ctx);
   EXPECT_EQ(state.currentLanguage, state.fallbackLanguage);
 }

@@ -18,8 +18,8 @@ class Messages : public testing::Test, protected TestContext {
 
 TEST_F(Messages, ExpandOnlyTheProgramsOwnText) {
   hooks.expandText = [](RunContext& ctx, std::string_view text) {
-    return std::string(text) + "(" + GetNodeString(ctx, ctx.processState.volatileNode, "param1") + "," +
-           GetNodeString(ctx, ctx.processState.volatileNode, "name") + ")";
+    return std::string(text) + "(" + GetNodeString(ctx.processState.volatileNode, "param1") + "," +
+           GetNodeString(ctx.processState.volatileNode, "name") + ")";
   };
   const Error error = Error("$lang_messages.X", {"a"}).With("name", "b");
   EXPECT_EQ(GetErrorText(ctx, error), "$lang_messages.X(a,b)");

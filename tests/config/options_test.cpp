@@ -28,7 +28,7 @@ class OptionsTest : public testing::Test, protected TestContext {
         "new_profile = { shortcut = np  parameters = { log = { shortcut = l } depth = { default = 3 } } }");
     state.SetUpRoot(ctx);
   }
-  std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
+  std::string Get(const char* path) { return GetNodeString(state.root, path); }
   std::string Error(std::vector<std::string> words) {
     return ErrorOf([&] { ConfigNodeParseCommandLine(ctx, words); });
   }
@@ -37,7 +37,7 @@ class OptionsTest : public testing::Test, protected TestContext {
 TEST_F(OptionsTest, FindsWhatEachNameStandsFor) {
   ConfigNodeParseCommandLine(
       ctx, {"-p", "My.Site.cfg", "-dd", "/data", "label", "New", "-sql_query", "it's # 1", "-foo.bar", "5"});
-  EXPECT_EQ(state.profile, state.root->GetSubnodeByPath(ctx, "profiles.my_site"));
+  EXPECT_EQ(state.profile, state.root->GetSubnodeByPath("profiles.my_site"));
   EXPECT_EQ(Get("command_line.profile"), "my_site");
   EXPECT_EQ(Get("internal.profile_name"), "my_site");
   EXPECT_EQ(Get("profiles.my_site.database.options.server.database_directory"), "/data");
@@ -52,7 +52,7 @@ TEST_F(OptionsTest, FindsWhatEachNameStandsFor) {
   ConfigNodeParseCommandLine(ctx, {"-foo", "_group:foo%20=%20{%20y%20=%20\"a\\.b\"%20}"});
   EXPECT_EQ(Get("foo.y"), "a\\.b");
   ConfigNodeParseCommandLine(ctx, {"-foo", "_clear"});
-  EXPECT_FALSE(state.root->HasSubnode(ctx, "foo.y"));
+  EXPECT_FALSE(state.root->HasSubnode("foo.y"));
 }
 
 // What a run was told is not saved with what it changes, and comments stay where they explain something.
@@ -76,16 +76,16 @@ my_site = {
   ConfigNodeParseCommandLine(ctx, {"-p", "my_site", "-label", "secret", "-log.processing.date_offset", "3"});
   SaveModifiedNodes(ctx);
   EXPECT_EQ(installation.Read("profiles/my_site.cfg"), text) << "nothing was changed";
-  SetNodeString(ctx, state.profile, "database.options.server.type", "mysql");
+  SetNodeString(state.profile, "database.options.server.type", "mysql");
   SaveModifiedNodes(ctx);
   EXPECT_EQ(installation.Read("profiles/my_site.cfg"), ReplaceAll(text, "internal_sql", "mysql") + "\n");
   // Nor does another file get them that inherits from the profile.
   installation.Write("profiles/other.cfg", "other = { inherit = profiles.my_site  x = 1 }");
-  SetNodeString(ctx, state.root, "profiles.other.x", "2");
+  SetNodeString(state.root, "profiles.other.x", "2");
   SaveModifiedNodes(ctx);
   EXPECT_THAT(installation.Read("profiles/other.cfg"), testing::HasSubstr("label = \"x\""));
   EXPECT_THAT(installation.Read("profiles/other.cfg"), testing::Not(testing::HasSubstr("date_offset")));
-  SetNodeString(ctx, state.profile, "label", "changed by a script");
+  SetNodeString(state.profile, "label", "changed by a script");
   SaveModifiedNodes(ctx);
   EXPECT_THAT(installation.Read("profiles/my_site.cfg"), testing::HasSubstr("changed by a script"));
 }

@@ -17,7 +17,7 @@ int64_t BuildAndCount(TestContext& test, uint64_t rowsOfStep) {
   BuildFollower follower(ctx, *database, rowsOfStep);
   auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
   const colnum_t page = table->GetColumnNumber("page"), hits = table->GetColumnNumber("hits");
-  ItemNums& pages = database->GetItems(database->GetFields(ctx).FindField("page"));
+  ItemNums& pages = database->GetItems(database->GetFields().FindField("page"));
   for (const char* level : {"/docs/", "/other/"}) pages.GetNumFromItem(level, true);
   constexpr uint64_t numRows = 200'000;
   for (uint64_t row = 0; row < numRows; row++) {
@@ -27,8 +27,8 @@ int64_t BuildAndCount(TestContext& test, uint64_t rowsOfStep) {
     if (row % 1000 == 0) follower.ReachRow(table->GetNumRowsInFile());
   }
   table->Close();
-  database->SetExtent(ctx, {.numRows = numRows});
-  database->GetProfile().GetDatabaseInfo().Write(ctx);
+  database->SetExtent({.numRows = numRows});
+  database->GetProfile().GetDatabaseInfo().Write();
   follower.Finish();
   UpdateDerivedTables(ctx, *database);
   auto result = database->Query(ctx, "select sum(hits) as hits from xref0 where page = 2 group by page");

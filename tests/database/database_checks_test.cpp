@@ -31,14 +31,14 @@ struct DatabaseChecksTest : testing::Test, TestContext {
     auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
     for (rownum_t row = 0; row < numRows; row++) {
       table->SetIntCell(row, 0, static_cast<int64_t>(row) + 1);
-      table->SetIntCell(row, pageColumn, database->AddItem(ctx, 0, "/a"));
+      table->SetIntCell(row, pageColumn, database->AddItem(0, "/a"));
       table->SetIntCell(row, pageColumn + 1, 1);
     }
     table->Close();
     database->GetFiles().SaveItems();
-    database->SetExtent(ctx, {numRows, 0, 0});
-    SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
-    profile.GetDatabaseInfo().Write(ctx);
+    database->SetExtent({numRows, 0, 0});
+    SetNodeBool(profile.GetDatabaseInfo().GetNode(), "initial_build_done", true);
+    profile.GetDatabaseInfo().Write();
   }
 
   void Damage(const std::string& table, rownum_t row, colnum_t column, int64_t itemnum) {
@@ -80,7 +80,7 @@ TEST_F(DatabaseChecksTest, FindAndRepairItemsThatDoNotExist) {
   Check(true, CheckMainTable);
   EXPECT_THAT(Check(false, CheckMainTable), HasSubstr("checked\n0 errors found\n"));
   EXPECT_EQ(CountHits("item#99") + " " + CountHits("(empty)") + " " + CountHits("/a"), "2 1 97");
-  const std::string items = GetCurrentProfile(ctx).GetMainDirectory(ctx) + "items/page/";
+  const std::string items = GetCurrentProfile(ctx).GetMainDirectory() + "items/page/";
   EXPECT_LT(GetFileSize(items + "offsets_by_num"), 100'000);
 
   EXPECT_THAT(Check(true, [](auto& check) { CheckItems(check, "page"); }), HasSubstr("found 96 errors\n"));

@@ -18,20 +18,20 @@ TEST_F(DatabaseDeletionTest, DeletesTheDatabaseAndNothingBesideIt) {
   Profile& profile =
       SetUpTestProfile(ctx, {{"database.options.server.database_directory", installation.Path() + "data"}});
   DatabaseInfo& info = profile.GetDatabaseInfo();
-  SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
-  info.Write(ctx);
+  SetNodeBool(info.GetNode(), "initial_build_done", true);
+  info.Write();
 
   DeleteProfileDatabase(ctx, profile);
   EXPECT_FALSE(std::filesystem::exists(installation + "data/main"));
   EXPECT_EQ(installation.Read("data/letters/mother.txt"), "Dear mother");
   // What was known of the old database must not make the next one look complete.
-  EXPECT_FALSE(info.GetNode(ctx)->HasSubnode(ctx, "initial_build_done"));
+  EXPECT_FALSE(info.GetNode()->HasSubnode("initial_build_done"));
   DeleteProfileDatabase(ctx, profile);
 }
 
 // A user may name any folder for the database of a profile.
 TEST_F(DatabaseDeletionTest, TouchesNothingThatIsNotADatabaseOfTheProfile) {
-  AddSubnode(ctx, state.profiles, "other");
+  AddSubnode(state.profiles, "other");
   Profile& profile =
       SetUpTestProfile(ctx, {{"database.options.server.database_directory", installation.Path() + "data"}});
   struct Case {

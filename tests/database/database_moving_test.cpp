@@ -62,21 +62,21 @@ struct DatabaseMovingTest : testing::Test, TestContext {
       set("loadorder", static_cast<int64_t>(extent.numRows));
       set("date_time", entry.time);
       set("bottomleveldate",
-          database->AddItem(ctx, 0, entry.time < march + 86'400 ? "01/Mar/2024 __:__:__" : "02/Mar/2024 __:__:__"));
-      set("page", database->AddItem(ctx, 1, entry.page));
-      set("readers", database->AddItem(ctx, 2, entry.page));
+          database->AddItem(0, entry.time < march + 86'400 ? "01/Mar/2024 __:__:__" : "02/Mar/2024 __:__:__"));
+      set("page", database->AddItem(1, entry.page));
+      set("readers", database->AddItem(2, entry.page));
       set("size", entry.size);
       table->SetFloatCell(row, table->GetColumnNumber("seconds"), entry.seconds);
     }
     table->Close();
     database->GetFiles().SaveItems();
-    database->SetExtent(ctx, extent);
-    ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
-    SetNodeBool(ctx, info, "initial_build_done", true);
-    SetNodeString(ctx, info, "seen_data.0.log_filename", "$x {=1=}");
+    database->SetExtent(extent);
+    ConfigNode* info = profile.GetDatabaseInfo().GetNode();
+    SetNodeBool(info, "initial_build_done", true);
+    SetNodeString(info, "seen_data.0.log_filename", "$x {=1=}");
     profile.GetDatabaseInfo().SaveCollectedEntries(
-        ctx, "collected_entries = {\n  key = \"\\{=1=}\"\n} # collected_entries\n");
-    profile.GetDatabaseInfo().Write(ctx);
+        "collected_entries = {\n  key = \"\\{=1=}\"\n} # collected_entries\n");
+    profile.GetDatabaseInfo().Write();
     UpdateDerivedTables(ctx, *database);
   }
 
@@ -99,8 +99,8 @@ struct DatabaseMovingTest : testing::Test, TestContext {
     const SQLDatabase::Extent extent = SQLDatabase(ctx, profile, DatabaseFiles::ReadOnly).GetExtent();
     return ShowEntries() + std::to_string(extent.numRows) + " " + std::to_string(extent.firstTime) + " " +
            std::to_string(extent.lastTime) + " " +
-           std::string(OptionText(ctx, profile.GetDatabaseInfo().GetNode(ctx), "seen_data.0.log_filename")) +
-           profile.GetDatabaseInfo().ReadCollectedEntries(ctx);
+           std::string(OptionText(profile.GetDatabaseInfo().GetNode(), "seen_data.0.log_filename")) +
+           profile.GetDatabaseInfo().ReadCollectedEntries();
   }
 
   void Export() {
@@ -259,10 +259,10 @@ TEST_F(DatabaseMovingTest, MovesToAServerAndBack) {
   Build(1);
   MariaDBServer::Get().Run("drop database if exists moving");
   installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");  // for other threads
-  ConfigNode* options = profile.GetNode()->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Create);
-  SetNodeString(ctx, options, "type", "mysql");
-  SetNodeString(ctx, options, "hostname", MariaDBServer::GetHostName());
-  SetNodeString(ctx, options, "database_name", "moving");
+  ConfigNode* options = profile.GetNode()->GetSubnodeByPath("database.options.server", IfMissing::Create);
+  SetNodeString(options, "type", "mysql");
+  SetNodeString(options, "hostname", MariaDBServer::GetHostName());
+  SetNodeString(options, "database_name", "moving");
   for (int i = 0; i < 2; i++) {
     Import();
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);

@@ -122,10 +122,10 @@ TEST_F(OlderDatabaseTest, ComesFromAServer) {
       "create table logfile (date_time int, bottomleveldate int, page int, host int, size double, visitors int, hits "
       "int);"
       "insert into logfile values (1709251200, 4, 3, 2, 1234567.25, 2, 1), (1709251201, 4, 5, 2, 0, 2, 1);");
-  SetNodeString(ctx, state.profile, "database.options.server.type", "mysql");
-  SetNodeString(ctx, state.profile, "database.options.server.hostname", MariaDBServer::GetHostName());
+  SetNodeString(state.profile, "database.options.server.type", "mysql");
+  SetNodeString(state.profile, "database.options.server.hostname", MariaDBServer::GetHostName());
   EXPECT_EQ(ExportOlderServerDatabase(ctx, profile, directory, "old7", exportFolder).numMissingItems, 1);
-  SetNodeString(ctx, state.profile, "database.options.server.type", "internal_sql");
+  SetNodeString(state.profile, "database.options.server.type", "internal_sql");
   ImportDatabase(ctx, profile, exportFolder);
   EXPECT_EQ(Show(),
             "01/Mar/2024 __:__:__|/b|10.0.0.1|1234567.25|10.0.0.1|1|\n"

@@ -130,7 +130,7 @@ TEST_P(LoadedDatabaseTest, HasTheOldEntriesOrTheNewOnesWhereverABuildIsKilled) {
   }
   Load(ReadMode::All);
   EXPECT_EQ(CountDatabase(), sizeOfPage);
-  EXPECT_EQ(ListDirectory(GetCurrentProfile(ctx).GetDatabaseDirectory(ctx)),
+  EXPECT_EQ(ListDirectory(GetCurrentProfile(ctx).GetDatabaseDirectory()),
             (std::vector<sstring>{"derived_tables_lock", "main"}));
 }
 
@@ -141,8 +141,7 @@ TEST_P(LoadedDatabaseTest, CanBeCancelledWhenTheLogIsRead) {
   SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
   const auto before = CountDatabase();
   taskRequests.cancel = true;
-  EXPECT_THROW(ChangeRowNumbers(ctx, database, [&] { database.KeepRows(ctx, [](rownum_t) { return false; }); }),
-               EndOfRun);
+  EXPECT_THROW(ChangeRowNumbers(database, [&] { database.KeepRows(ctx, [](rownum_t) { return false; }); }), EndOfRun);
   EXPECT_THROW(UpdateDerivedTables(ctx, database), EndOfRun);
   taskRequests.cancel = false;
   EXPECT_EQ(CountDatabase(), before);
@@ -180,7 +179,7 @@ TEST_F(DatabaseLoaderTest, GoesOnWithEntriesOfWhichAnUpdateReadOnlyTheFirstLines
   for (const char* lines :
        {"a page /a\n", "b page /b\nb done\na size 7\n", "a done\nc page /c\n", "x\nx\nx\nx\nx\nx\nc done\n"}) {
     std::ofstream(directory + "a.log", std::ios::app) << lines;
-    Load(SQLDatabase::IsBuilt(ctx, GetCurrentProfile(ctx)) ? ReadMode::New : ReadMode::All);
+    Load(SQLDatabase::IsBuilt(GetCurrentProfile(ctx)) ? ReadMode::New : ReadMode::All);
   }
   // The last one was forgotten: no line has mentioned it for too long.
   EXPECT_EQ(CountDatabase(), (std::map<std::string, int64_t>{{"/a", 7}, {"/b", 0}}));

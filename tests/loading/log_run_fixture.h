@@ -19,7 +19,7 @@
 struct RecordingSink : EntrySink {
   void Add(RunContext& ctx, LogEntry& entry) override {
     std::string& text = entries.emplace_back();
-    for (size_t i = 0; i < entry.GetProfile().GetDatabaseFields(ctx).GetNumFields(); i++) {
+    for (size_t i = 0; i < entry.GetProfile().GetDatabaseFields().GetNumFields(); i++) {
       if (i > 0) text += ' ';
       text += entry.GetValueForDatabaseField(ctx, static_cast<int>(i));
     }
@@ -34,7 +34,7 @@ class LogRunTest : public testing::Test, protected ItemTextsContext {
     Set("log.source.0.type", "local");
     Set("log.source.0.pathname", directory + "*.log");
   }
-  void Set(std::string_view path, std::string_view value) { SetNodeString(ctx, state.profile, path, value); }
+  void Set(std::string_view path, std::string_view value) { SetNodeString(state.profile, path, value); }
   std::vector<std::string> Run(ReadMode mode = ReadMode::Once) {
     RecordingSink sink;
     try {

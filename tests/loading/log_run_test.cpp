@@ -44,7 +44,7 @@ TEST_F(LogRunTest, TakesTheDateFromWhereverItStands) {
   directory.Write("2024-03-31.log", "04:05:09\n");
   EXPECT_THAT(Run(), ElementsAre("31/Jan/2024 04:05:06", "01/Feb/2024 04:05:07", "02/Feb/2024 04:05:08",
                                  "31/Mar/2024 04:05:09"));
-  EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "global_date_line"), "#Date: 2024-02-01 00:00:00");
+  EXPECT_STREQ(GetNodeString(state.volatileNode, "global_date_line"), "#Date: 2024-02-01 00:00:00");
 }
 
 TEST_F(LogRunTest, FollowsTheHeaderOfEachLog) {
@@ -142,7 +142,7 @@ TEST_F(LogRunTest, FiltersCanEmptyFields) {
 }
 
 TEST_F(LogRunTest, FiltersDoNotChangeTheProfileOfTheRun) {
-  SetNodeString(ctx, AddSubnode(ctx, state.profiles, "other"), "log.fields.other.index", "1");
+  SetNodeString(AddSubnode(state.profiles, "other"), "log.fields.other.index", "1");
   SetUpProfile({{"log.fields.word.index", "1"},
                 {"log.filters.a", "set_active_profile('other'); if (word eq 'b') then 'reject'"},
                 {"log.filters.b", "word = word . '!'"},

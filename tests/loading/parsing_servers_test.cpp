@@ -58,8 +58,8 @@ class ParsingServersTest : public LogRunTest {
                   {"database.fields.c_ip", ""},
                   {"database.fields.cs_uri_stem.suppress_bottom", "9"},
                   {"database.fields.seconds.type", "float"}});
-    SetNodeString(ctx, state.commandLine, "parsing_server_hostname", address);
-    SetNodeString(ctx, state.commandLine, "parsing_server_port", "0");
+    SetNodeString(state.commandLine, "parsing_server_hostname", address);
+    SetNodeString(state.commandLine, "parsing_server_port", "0");
     EnableThreads();
   }
 
@@ -84,8 +84,7 @@ class ParsingServersTest : public LogRunTest {
 
   void UseServers(const std::vector<uint16_t>& ports) {
     Set("log.processing.distributed.method", "listed_servers");
-    state.profile->GetSubnodeByPath(ctx, "log.processing.distributed.servers", IfMissing::Create)
-        ->DeleteAllSubnodes(ctx);
+    state.profile->GetSubnodeByPath("log.processing.distributed.servers", IfMissing::Create)->DeleteAllSubnodes();
     for (size_t i = 0; i < ports.size(); i++) {
       const std::string server = "log.processing.distributed.servers." + std::to_string(i);
       Set(server + ".hostname", address);
@@ -114,7 +113,7 @@ class ParsingServersTest : public LogRunTest {
 
     std::string database;
     for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/pool", "items/cs_uri_stem/pool"})
-      database += ReadWholeFile(GetCurrentProfile(ctx).GetMainDirectory(ctx) + file);
+      database += ReadWholeFile(GetCurrentProfile(ctx).GetMainDirectory() + file);
     return database;
   }
 
@@ -175,7 +174,7 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
       {Fault::FallsSilent, 20'000, "it does not answer"},
   };
   for (const auto& c : cases) {
-    SetNodeString(ctx, state.preferences, "miscellaneous.ipc_timeout", c.fault == Fault::FallsSilent ? "1" : "600");
+    SetNodeString(state.preferences, "miscellaneous.ipc_timeout", c.fault == Fault::FallsSilent ? "1" : "600");
     std::string reason;
     const int listener = ListenDescriptor(address, 0, reason);
     const Listener relay(GetLocalEnd(listener).port, [&] {
@@ -209,7 +208,7 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
   const std::string log = directory + "a.log",
                     lines = "1709267106 /b -7 0.25\n1709267107 /a/ 8 x\n1709267108 /b 3000000000 1e300\nx\n";
   std::ofstream(log) << lines;
-  SetNodeString(ctx, state.preferences, "parsing_servers.password", "open sesame");
+  SetNodeString(state.preferences, "parsing_servers.password", "open sesame");
   const auto server = StartServer();
   auto connect = [&](std::string& challenge) {
     auto socket = ConnectUnixSocket(address, server->port);
@@ -244,7 +243,7 @@ TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
   const std::string anything = "\\n\n\"$x {=now()=}\\";
   const std::string info = WriteInfo({{"pathname", anything}});
   EXPECT_EQ(std::ranges::count(info, '\n'), 0);
-  EXPECT_EQ(GetNodeString(ctx, OwnedNode(ctx, ReadInfo(ctx, info)).get(), "pathname"), anything);
+  EXPECT_EQ(GetNodeString(OwnedNode(ReadInfo(ctx, info)).get(), "pathname"), anything);
 
   std::vector<std::unique_ptr<PISocket>> strangers;  // who take their time
   for (int i = 0; i < 20; i++) strangers.push_back(connect(challenge));

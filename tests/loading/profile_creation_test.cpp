@@ -25,16 +25,16 @@ namespace {
 class ProfileCreation : public testing::Test, protected InstalledContext {
  protected:
   ConfigNode* Answers(const std::string& log, const std::string& format = "") {
-    if (ConfigNode* older = state.volatileNode->FindSubnode(ctx, "new_profile")) {
-      state.volatileNode->DeleteSubnode(ctx, older);
+    if (ConfigNode* older = state.volatileNode->FindSubnode("new_profile")) {
+      state.volatileNode->DeleteSubnode(older);
     }
-    ConfigNode* answers = AddSubnode(ctx, state.volatileNode, "new_profile");
-    SetNodeString(ctx, answers, "profile_name", "My site");
-    SetNodeString(ctx, answers, "log_format_type", "standalone");
-    SetNodeString(ctx, answers, "log_format", format);
-    SetNodeString(ctx, answers, "log_source.0.type", "local");
-    SetNodeString(ctx, answers, "log_source.0.pathname", log);
-    SetNodeString(ctx, answers, "database.server.type", "internal_sql");
+    ConfigNode* answers = AddSubnode(state.volatileNode, "new_profile");
+    SetNodeString(answers, "profile_name", "My site");
+    SetNodeString(answers, "log_format_type", "standalone");
+    SetNodeString(answers, "log_format", format);
+    SetNodeString(answers, "log_source.0.type", "local");
+    SetNodeString(answers, "log_source.0.pathname", log);
+    SetNodeString(answers, "database.server.type", "internal_sql");
     return answers;
   }
 };
@@ -55,24 +55,24 @@ TEST_F(ProfileCreation, TheProfileHasWhatItsLogNeeds) {
            std::pair{"database.cross_reference_groups.by_page.fields.size", ""},
            std::pair{"create_profile_wizard_info.log_format", "apache_combined"},
        }) {
-    EXPECT_STREQ(GetNodeString(ctx, state.profile, path), value) << path;
+    EXPECT_STREQ(GetNodeString(state.profile, path), value) << path;
   }
-  EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.source.default"));
-  EXPECT_FALSE(state.profile->HasSubnode(ctx, "database.numerical_fields"));
+  EXPECT_FALSE(state.profile->HasSubnode("log.source.default"));
+  EXPECT_FALSE(state.profile->HasSubnode("database.numerical_fields"));
   EXPECT_TRUE(std::filesystem::exists(installation.Path() + "profiles/my_site.cfg"));
 }
 
 // The format of the messages is laid over that of syslog.
 TEST_F(ProfileCreation, LogsThatCameThroughSyslog) {
-  SetNodeString(ctx, state.root, "log_formats.doors.log.format.format_label", "Doors");
+  SetNodeString(state.root, "log_formats.doors.log.format.format_label", "Doors");
   ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/syslog.log");
-  answers->DeleteNodeByPath(ctx, "log_format");
-  SetNodeString(ctx, answers, "log_format_type", "syslog");
-  SetNodeString(ctx, answers, "syslog_format", "syslog");
-  SetNodeString(ctx, answers, "syslog_required_format", "doors");
+  answers->DeleteNodeByPath("log_format");
+  SetNodeString(answers, "log_format_type", "syslog");
+  SetNodeString(answers, "syslog_format", "syslog");
+  SetNodeString(answers, "syslog_required_format", "doors");
   CreateProfile(ctx, "doors", answers);
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.format_label"), "Doors");
-  EXPECT_TRUE(state.profile->HasSubnode(ctx, "log.fields.program"));
+  EXPECT_STREQ(GetNodeString(state.profile, "log.format.format_label"), "Doors");
+  EXPECT_TRUE(state.profile->HasSubnode("log.fields.program"));
 }
 
 // Whoever opens the overview for the first time finds what matters in such a log.
@@ -99,16 +99,16 @@ TEST_F(ProfileCreation, TheOverviewShowsWhatMattersInEachKindOfLog) {
   };
   for (auto& c : cases) {
     CreateProfile(ctx, c.format, Answers(std::string(KORVANE_SOURCE "/samples/") + c.format + ".log"));
-    ConfigNode* reports = state.profile->GetSubnodeByPath(ctx, "statistics.reports", IfMissing::Raise);
+    ConfigNode* reports = state.profile->GetSubnodeByPath("statistics.reports", IfMissing::Raise);
     std::string lists;
-    for (ConfigNode* list : reports->GetSubnodeByPath(ctx, "overview.report_elements")->Subnodes(ctx)) {
+    for (ConfigNode* list : reports->GetSubnodeByPath("overview.report_elements")->Subnodes()) {
       lists += (lists.empty() ? "" : " ") + std::string(list->GetName());
     }
     EXPECT_EQ(lists, c.lists);
-    EXPECT_EQ(std::string(OptionText(ctx, reports, "overview.number")), c.number);
+    EXPECT_EQ(std::string(OptionText(reports, "overview.number")), c.number);
     std::string name(c.another, strcspn(c.another, " "));
-    EXPECT_EQ(name + " " + std::string(OptionText(ctx, reports, name + ".group")) + " " +
-                  std::string(OptionText(ctx, reports, name + ".number")),
+    EXPECT_EQ(name + " " + std::string(OptionText(reports, name + ".group")) + " " +
+                  std::string(OptionText(reports, name + ".number")),
               c.another);
   }
 }
@@ -145,7 +145,7 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
       EXPECT_TRUE(GetErrorText(ctx, error).starts_with(c.message)) << GetErrorText(ctx, error);
     }
     EXPECT_STREQ(state.profile->GetName(), "taken");
-    EXPECT_EQ(state.profiles->FindSubnode(ctx, "x"), nullptr);
+    EXPECT_EQ(state.profiles->FindSubnode("x"), nullptr);
     EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/x.cfg"));
   }
 }
@@ -153,33 +153,33 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
 TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   installation.Write("site.log", ReadTestFile(KORVANE_SOURCE "/samples/squid.log"));
   ConfigNode* answers = Answers(installation.Path() + "site.log");
-  SetNodeString(ctx, answers, "log_source.0.password", "secret");
+  SetNodeString(answers, "log_source.0.password", "secret");
   CreateProfile(ctx, "site", answers);
-  EXPECT_FALSE(state.profile->HasSubnode(ctx, "create_profile_wizard_info.log_source"));
-  SetNodeString(ctx, state.profile, "log.format.date_format", "mmdd");
+  EXPECT_FALSE(state.profile->HasSubnode("create_profile_wizard_info.log_source"));
+  SetNodeString(state.profile, "log.format.date_format", "mmdd");
   // Filters run in their order, and a column that the log no longer has is nothing that somebody has added.
-  ConfigNode* filters = state.profile->GetSubnodeByPath(ctx, "log.filters");
-  const std::string shipped = filters->GetSubnodeByNumber(ctx, 0)->GetName();
+  ConfigNode* filters = state.profile->GetSubnodeByPath("log.filters");
+  const std::string shipped = filters->GetSubnodeByNumber(0)->GetName();
   ConfigNode* mine = NewStringNode(ctx, "hits = 2");
-  mine->SetName(ctx, "mine");
-  filters->InsertSubnode(ctx, mine, filters->GetSubnodeByNumber(ctx, 0));
-  SetNodeString(ctx, state.profile, "log.filters." + shipped + ".value", "hits = 3");
-  SetNodeString(ctx, state.profile, "statistics.reports.mine.label", "Mine");
-  SetNodeString(ctx, state.profile, "statistics.reports.overview.report_elements.mine.label", "Mine");
+  mine->SetName("mine");
+  filters->InsertSubnode(mine, filters->GetSubnodeByNumber(0));
+  SetNodeString(state.profile, "log.filters." + shipped + ".value", "hits = 3");
+  SetNodeString(state.profile, "statistics.reports.mine.label", "Mine");
+  SetNodeString(state.profile, "statistics.reports.overview.report_elements.mine.label", "Mine");
   const std::string noted = "create_profile_wizard_info.first_entries.log.fields";
-  SetNodeString(ctx, state.profile, noted, std::string(GetNodeString(ctx, state.profile, noted)) + " gone");
-  SetNodeString(ctx, state.profile, "log.fields.gone.type", "flat");
+  SetNodeString(state.profile, noted, std::string(GetNodeString(state.profile, noted)) + " gone");
+  SetNodeString(state.profile, "log.fields.gone.type", "flat");
 
   RecreateProfileAction(ctx);
-  filters = state.profile->GetSubnodeByPath(ctx, "log.filters");
-  EXPECT_EQ(filters->GetSubnodeByNumber(ctx, 0)->GetText(ctx), "hits = 2");
-  EXPECT_FALSE(filters->HasSubnode(ctx, shipped + ".value"));
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "statistics.reports.mine.label"), "Mine");
-  EXPECT_TRUE(state.profile->HasSubnode(ctx, "statistics.reports.overview.report_elements.mine"));
-  EXPECT_FALSE(state.profile->HasSubnode(ctx, "log.fields.gone"));
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.password"), "secret");
-  EXPECT_EQ(state.profiles->GetSubnodeCount(ctx), 1u);
+  filters = state.profile->GetSubnodeByPath("log.filters");
+  EXPECT_EQ(filters->GetSubnodeByNumber(0)->GetText(), "hits = 2");
+  EXPECT_FALSE(filters->HasSubnode(shipped + ".value"));
+  EXPECT_STREQ(GetNodeString(state.profile, "statistics.reports.mine.label"), "Mine");
+  EXPECT_TRUE(state.profile->HasSubnode("statistics.reports.overview.report_elements.mine"));
+  EXPECT_FALSE(state.profile->HasSubnode("log.fields.gone"));
+  EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
+  EXPECT_STREQ(GetNodeString(state.profile, "log.source.0.password"), "secret");
+  EXPECT_EQ(state.profiles->GetSubnodeCount(), 1u);
 
   std::string file = installation.Path() + "profiles/site.cfg";
   std::string before = ReadTestFile(file);
@@ -191,7 +191,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
     EXPECT_TRUE(std::filesystem::exists(database));
     EXPECT_STREQ(state.profile->GetName(), "site");
   };
-  SetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format", "gone");
+  SetNodeString(state.profile, "create_profile_wizard_info.log_format", "gone");
   expectFailureKeepsAll();
   std::filesystem::remove(installation.Path() + "site.log");
   expectFailureKeepsAll();
@@ -200,14 +200,14 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
 // Filters set all numbers of their format, also those that nobody wants to count.
 TEST_F(ProfileCreation, AnyNumberMayBeLeftOut) {
   int number = 0;
-  for (ConfigNode* format : state.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise)->Subnodes(ctx)) {
+  for (ConfigNode* format : state.root->GetSubnodeByPath("log_formats", IfMissing::Raise)->Subnodes()) {
     const std::string name = format->GetName();
     if (name.ends_with("_custom")) continue;  // a text that comes with the log says what they are
-    ConfigNode* numbers = format->GetSubnodeByPath(ctx, "database.numerical_fields", IfMissing::Raise);
-    for (ConfigNode* left : numbers->Subnodes(ctx)) {
+    ConfigNode* numbers = format->GetSubnodeByPath("database.numerical_fields", IfMissing::Raise);
+    for (ConfigNode* left : numbers->Subnodes()) {
       ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/" + name + ".log", name);
-      for (ConfigNode* other : numbers->Subnodes(ctx)) {
-        SetNodeBool(ctx, answers, std::string("numerical_fields.") + other->GetName(), other != left);
+      for (ConfigNode* other : numbers->Subnodes()) {
+        SetNodeBool(answers, std::string("numerical_fields.") + other->GetName(), other != left);
       }
       CreateProfile(ctx, ("p" + std::to_string(number++)).c_str(), answers);  // which tries it
     }
@@ -217,24 +217,24 @@ TEST_F(ProfileCreation, AnyNumberMayBeLeftOut) {
 // The page for a new profile shows this, and nothing of it stays.
 TEST_F(ProfileCreation, PreviewsShowTheFirstEntries) {
   ConfigNode* answers = Answers(KORVANE_SOURCE "/samples/apache_combined.log");
-  SetNodeString(ctx, answers, "further_fields", "operation, query");
+  SetNodeString(answers, "further_fields", "operation, query");
   GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
   for (auto [path, value] :
        {std::pair{"format", "apache_combined"}, std::pair{"numbers.page_views", "Page views"},
         std::pair{"fields.server_response", "Server response"},
         std::pair{"entries.0.date_time", "04/Mar/2024 08:01:12"}, std::pair{"entries.0.operation", "GET"}}) {
-    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, std::string("preview.") + path), value) << path;
+    EXPECT_STREQ(GetNodeString(state.volatileNode, std::string("preview.") + path), value) << path;
   }
-  EXPECT_EQ(state.profiles->GetSubnodeCount(ctx), 0u);
+  EXPECT_EQ(state.profiles->GetSubnodeCount(), 0u);
   for (auto [log, isInUtc] :
        {std::pair{"apache_combined", "false"}, std::pair{"squid", "true"}, std::pair{"json_access", "true"}}) {
     Answers(std::string(KORVANE_SOURCE "/samples/") + log + ".log");
     GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
-    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "preview.is_in_utc"), isInUtc) << log;
+    EXPECT_STREQ(GetNodeString(state.volatileNode, "preview.is_in_utc"), isInUtc) << log;
   }
   answers = Answers(KORVANE_SOURCE "/samples/apache_combined.log");
   EXPECT_EQ(state.profile, nullptr);
-  SetNodeString(ctx, answers, "further_fields", "cookie");
+  SetNodeString(answers, "further_fields", "cookie");
   EXPECT_THROW(CreateProfile(ctx, "site", answers), Error);
 }
 
@@ -249,7 +249,7 @@ TEST_F(ProfileCreation, TheFormatIsThatOfMostOfTheLog) {
   std::filesystem::last_write_time(folder + "access.log",
                                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   CreateProfile(ctx, "site", Answers(folder));
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "apache_combined");
+  EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "apache_combined");
 }
 
 // HAProxy writes connections that are no requests in another way.
@@ -259,18 +259,18 @@ TEST_F(ProfileCreation, TheNextFormatIsTriedWhenTheFirstReadsNoLine) {
       "Feb  6 12:12:56 lb haproxy[143]: 10.0.1.2:333 [06/Feb/2009:12:12:51.443] fnt bck/srv1 0/0/5007 212 "
       "-- 0/0/0/0/3 0/0\n");
   CreateProfile(ctx, "site", Answers(installation.Path() + "tcp.log"));
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "syslog");
+  EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "syslog");
 }
 
 // Who needs a format of his own begins with a copy of the nearest one, which still knows the logs of that.
 TEST_F(ProfileCreation, CopiesOfFormatsGiveWayToTheShippedOne) {
-  ConfigNode* formats = state.root->GetSubnodeByPath(ctx, "log_formats");
-  ConfigNode* copy = formats->GetSubnodeByPath(ctx, "squid")->Clone(ctx);
-  copy->SetName(ctx, "a_copy");
-  formats->InsertSubnode(ctx, copy, formats->GetSubnodeByNumber(ctx, 0));
-  SetNodeString(ctx, state.root, "checksums.files.1.pathname", "log_formats/squid.cfg");
+  ConfigNode* formats = state.root->GetSubnodeByPath("log_formats");
+  ConfigNode* copy = formats->GetSubnodeByPath("squid")->Clone();
+  copy->SetName("a_copy");
+  formats->InsertSubnode(copy, formats->GetSubnodeByNumber(0));
+  SetNodeString(state.root, "checksums.files.1.pathname", "log_formats/squid.cfg");
   CreateProfile(ctx, "site", Answers(KORVANE_SOURCE "/samples/squid.log"));
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "squid");
+  EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "squid");
 }
 
 // The second log has a header that was read before, for another profile.
@@ -278,7 +278,7 @@ TEST_F(ProfileCreation, ServersWithTheSameHeaderGetTheSameFields) {
   installation.Write("site.log", "#Fields: date time c-ip cs-uri-stem\n2024-02-06 00:00:04 10.1.2.3 /a\n");
   for (const char* name : {"first", "second"}) {
     CreateProfile(ctx, name, Answers(installation.Path() + "site.log"));
-    EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.fields.c_ip.type"), "host") << name;
+    EXPECT_STREQ(GetNodeString(state.profile, "log.fields.c_ip.type"), "host") << name;
   }
 }
 
@@ -287,10 +287,10 @@ TEST_F(ProfileCreation, TablesMayHaveOtherSeparators) {
     std::string table = "Time|Größe|Name\n2024-05-01 10:11:12|5|\"a|b\"\n";
     std::replace(table.begin(), table.end(), '|', *separator);
     installation.Write("table.csv", table);
-    SetNodeString(ctx, Answers(installation.Path() + "table.csv"), "log_format", "");
+    SetNodeString(Answers(installation.Path() + "table.csv"), "log_format", "");
     GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
-    EXPECT_EQ(GetNodeString(ctx, state.volatileNode, "preview.entries.0.name"), std::string("a") + separator + "b");
-    EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "preview.fields.gr____e"), "Größe");
+    EXPECT_EQ(GetNodeString(state.volatileNode, "preview.entries.0.name"), std::string("a") + separator + "b");
+    EXPECT_STREQ(GetNodeString(state.volatileNode, "preview.fields.gr____e"), "Größe");
   }
 }
 
@@ -305,12 +305,12 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
     std::string line = std::string("anna,") + date + ",5";
     LogEntries entries(ctx, GetCurrentProfile(ctx));
     LogEntry entry(entries);
-    entry.StartLine(ctx, std::string_view(line).substr(0, line.find('\n')));
+    entry.StartLine(std::string_view(line).substr(0, line.find('\n')));
     EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
   }
   installation.Write("table.csv", "Date,Amount\n20240501,5\n");
   CreateProfile(ctx, "packed", Answers(installation.Path() + "table.csv"));
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), "yyyymmdd");
+  EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), "yyyymmdd");
 }
 
 // Whatever they call the column that has them. Numbers can be chosen, and sizes are numbers without that.
@@ -323,15 +323,15 @@ TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
     installation.Write("table.csv", table);
     ConfigNode* answers = Answers(installation.Path() + "table.csv");
     GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
-    ConfigNode* preview = state.volatileNode->FindSubnode(ctx, "preview");
-    EXPECT_STREQ(GetNodeString(ctx, preview, "entries.0.date_time"), "01/May/2024 10:11:12") << table;
-    EXPECT_STREQ(GetNodeString(ctx, preview, "numbers.amount.default"), "false") << table;
-    EXPECT_STREQ(GetNodeString(ctx, preview, "numbers.bytes.default"), "true") << table;
-    EXPECT_FALSE(preview->HasSubnode(ctx, "numbers.version")) << table;
+    ConfigNode* preview = state.volatileNode->FindSubnode("preview");
+    EXPECT_STREQ(GetNodeString(preview, "entries.0.date_time"), "01/May/2024 10:11:12") << table;
+    EXPECT_STREQ(GetNodeString(preview, "numbers.amount.default"), "false") << table;
+    EXPECT_STREQ(GetNodeString(preview, "numbers.bytes.default"), "true") << table;
+    EXPECT_FALSE(preview->HasSubnode("numbers.version")) << table;
 
-    SetNodeBool(ctx, answers, "numerical_fields.amount", true);
+    SetNodeBool(answers, "numerical_fields.amount", true);
     CreateProfile(ctx, (std::string("t") + table).substr(0, 30).c_str(), answers);
-    EXPECT_STREQ(GetNodeString(ctx, state.profile, "database.fields.amount.type"), "float") << table;
+    EXPECT_STREQ(GetNodeString(state.profile, "database.fields.amount.type"), "float") << table;
   }
 }
 
@@ -340,7 +340,7 @@ TEST_F(ProfileCreation, FilesNamedSoAreTables) {
   for (const char* table : {"a,b\n", "2024 total;x=y;[z]\n", "#,Name:\n", "id,\"which,\nof these\",\n"}) {
     installation.Write("table.csv", std::string(table) + "1,2,3\n");
     CreateProfile(ctx, (std::string("t") + table).c_str(), Answers(installation.Path() + "table.csv"));
-    EXPECT_STREQ(GetNodeString(ctx, state.profile, "create_profile_wizard_info.log_format"), "csv") << table;
+    EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "csv") << table;
   }
 }
 
@@ -362,7 +362,7 @@ TEST_F(ProfileCreation, TheWholeLogSaysWhichNumberIsTheDay) {
     for (int i = 0; i < 300; i++) log.append(*c.start ? "02/01/2024" : "10.0.0.1").append(c.rest);
     installation.Write("days.csv", log + c.last);
     CreateProfile(ctx, (std::string("t") + c.last).c_str(), Answers(installation.Path() + "days.csv"));
-    EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.format.date_format"), c.format) << c.last;
+    EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), c.format) << c.last;
   }
 }
 
@@ -370,20 +370,20 @@ TEST_F(ProfileCreation, TheWholeLogSaysWhichNumberIsTheDay) {
 TEST_F(ProfileCreation, DetectionAndCreationFromScripts) {
   auto detect = [&](const std::string& log) {
     ConfigNode* answers = Answers(log);
-    SetNodeString(ctx, answers, "autodetecting_id", "4711");
+    SetNodeString(answers, "autodetecting_id", "4711");
     GetCompiledCode(ctx, "autodetect_log_format('volatile.new_profile.log_source', 'volatile.formats', '4711')");
     EndTaskProgress(ctx);
-    return std::string(GetNodeString(ctx, state.root, "volatile.invalid_log_source")) + " " +
-           ToConfigText(ctx, state.volatileNode->FindSubnode(ctx, "formats"));
+    return std::string(GetNodeString(state.root, "volatile.invalid_log_source")) + " " +
+           ToConfigText(state.volatileNode->FindSubnode("formats"));
   };
   EXPECT_THAT(detect("/no/such/log"), testing::StartsWith("true formats = \"\""));
   EXPECT_THAT(detect(KORVANE_SOURCE "/samples/postfix.log"), testing::MatchesRegex("false .*1 = \"postfix\"[^2]*"));
 
   // The sample of the detection is enough.
-  SetNodeString(ctx, state.volatileNode, "new_profile.log_source.0.pathname", "/no/longer/there.log");
-  SetNodeString(ctx, state.volatileNode, "new_profile.log_format", "postfix");
+  SetNodeString(state.volatileNode, "new_profile.log_source.0.pathname", "/no/longer/there.log");
+  SetNodeString(state.volatileNode, "new_profile.log_format", "postfix");
   GetCompiledCode(ctx, "create_profile('mail')");
-  EXPECT_STREQ(GetNodeString(ctx, state.profile, "log.source.0.pathname"), "/no/longer/there.log");
+  EXPECT_STREQ(GetNodeString(state.profile, "log.source.0.pathname"), "/no/longer/there.log");
   EXPECT_THROW(GetCompiledCode(ctx, "autodetect_log_format('volatile.new_profile.log_source', 'volatile.x', '../x')"),
                Error);
 }

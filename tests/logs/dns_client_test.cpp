@@ -24,11 +24,11 @@ static std::vector<std::string> NameOf(const std::string& question, const std::s
 class DNSClientTest : public testing::Test, protected TestContext {
  protected:
   DNSClientTest() { SetUpTestProfile(ctx, {{"network.dns_timeout", "8"}}); }
-  void Set(const char* option, const std::string& value) { SetNodeString(ctx, state.profile, option, value); }
+  void Set(const char* option, const std::string& value) { SetNodeString(state.profile, option, value); }
 
   // The names found for these addresses, of which so many are looked up at a time.
   std::map<std::string, std::string> LookUp(const std::vector<std::string>& addresses, size_t atOnce = SIZE_MAX) {
-    DNSClient client(ctx, GetCurrentProfile(ctx));
+    DNSClient client(GetCurrentProfile(ctx));
     std::map<std::string, std::string> names;
     size_t asked = 0;
     while (names.size() < addresses.size()) {
@@ -105,7 +105,7 @@ TEST_F(DNSClientTest, StopsAskingWhenNobodyAnswers) {
   Set("network.dns_server", silent.Address());
   Set("network.dns_timeout", "1");
   testing::internal::CaptureStderr();
-  DNSClient client(ctx, GetCurrentProfile(ctx));
+  DNSClient client(GetCurrentProfile(ctx));
   for (int i = 1; i <= 5; i++) EXPECT_TRUE(client.SendDNSQuery(ToAddress(i)));
   for (size_t answers = 0; answers < 5;) answers += client.ReadDNSResponses(ctx, true).size();
   EXPECT_FALSE(client.SendDNSQuery("10.0.0.6"));

@@ -45,13 +45,13 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
   };
   auto names = [&](const std::vector<int>& fields) {
     std::vector<std::string> result;
-    for (int field : fields) result.emplace_back(profile.GetLogFields(ctx).GetField(field).GetName());
+    for (int field : fields) result.emplace_back(profile.GetLogFields().GetField(field).GetName());
     return result;
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.script);
-    OwnedNode filter(ctx, NewNode(ctx, nullptr, "filter"));
-    filter->SetStringValue(ctx, c.script);
+    OwnedNode filter(NewNode(ctx, nullptr, "filter"));
+    filter->SetStringValue(c.script);
     FilterEffects effects = FindFilterEffects(ctx, profile, filter.get());
     EXPECT_EQ(effects.areKnown, c.isKnown);
     EXPECT_EQ(names(effects.fieldsRead), c.read);

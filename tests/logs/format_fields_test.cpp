@@ -19,21 +19,21 @@ class FormatFieldsTest : public testing::Test, protected TestContext {
  protected:
   FormatFieldsTest() { SetUpTestProfile(ctx, {}); }
 
-  std::string Option(const char* path) { return GetNodeString(ctx, state.profile, path); }
+  std::string Option(const char* path) { return GetNodeString(state.profile, path); }
   // "name:type:index.subindex name:..." of all log fields, or the names of the database fields.
   std::string LogFields() {
     std::string text;
-    for (ConfigNode* field : state.profile->GetSubnodeByPath(ctx, "log.fields")->Subnodes(ctx)) {
-      text += (text.empty() ? "" : " ") + std::string(field->GetName()) + ":" + GetNodeString(ctx, field, "type") +
-              ":" + GetNodeString(ctx, field, "index");
-      std::string subindex = GetNodeString(ctx, field, "subindex");
+    for (ConfigNode* field : state.profile->GetSubnodeByPath("log.fields")->Subnodes()) {
+      text += (text.empty() ? "" : " ") + std::string(field->GetName()) + ":" + GetNodeString(field, "type") + ":" +
+              GetNodeString(field, "index");
+      std::string subindex = GetNodeString(field, "subindex");
       if (subindex != "0") text += "." + subindex;
     }
     return text;
   }
   std::string DatabaseFields() {
     std::string text;
-    for (ConfigNode* field : state.profile->GetSubnodeByPath(ctx, "database.fields")->Subnodes(ctx)) {
+    for (ConfigNode* field : state.profile->GetSubnodeByPath("database.fields")->Subnodes()) {
       text += (text.empty() ? "" : " ") + std::string(field->GetName());
     }
     return text;
@@ -41,7 +41,7 @@ class FormatFieldsTest : public testing::Test, protected TestContext {
 };
 
 TEST_F(FormatFieldsTest, DatabaseFieldsFollowFromTheTypesOfLogFields) {
-  SetNodeString(ctx, state.profile, "auto_setup.omit_database_fields", "a,b,c,location");
+  SetNodeString(state.profile, "auto_setup.omit_database_fields", "a,b,c,location");
   FormatFields(ctx, state.profile).AddLogField("before", "flat", {});
   FormatFields fields(ctx, state.profile, FormatFields::DatabaseFields::Add);
   fields.AddLogField("date", "date", {.index = 1});

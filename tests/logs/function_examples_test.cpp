@@ -14,8 +14,8 @@ class FunctionExamplesTest : public testing::Test, protected InstalledContext {
  protected:
   // What the example gives as part of a log filter, or the message of the error.
   std::string Run(const std::string& example) {
-    SetNodeString(ctx, state.profile, "log.filters.a", "found = " + example + ";");
-    entry->StartLine(ctx, "/shop/chair.html id=a7 user=anna");
+    SetNodeString(state.profile, "log.filters.a", "found = " + example + ";");
+    entry->StartLine("/shop/chair.html id=a7 user=anna");
     try {
       ApplyLogFilters(ctx, *entry);
       return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, "found")));

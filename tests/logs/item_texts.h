@@ -22,7 +22,6 @@ class ItemTextsContext : public TestContext {
 
  private:
   void SetText(const char* group, const char* name) {
-    SetNodeString(ctx, state.fallbackLanguage, std::string("lang_stats.") + group + name,
-                  std::string("(") + name + ")");
+    SetNodeString(state.fallbackLanguage, std::string("lang_stats.") + group + name, std::string("(") + name + ")");
   }
 };

@@ -19,16 +19,15 @@ class LocalFilesTest : public BuiltinsTest {
 
   // The names of the files that an entry finds, below the scratch directory.
   std::string Find(const std::string& pathname, std::initializer_list<const char*> options = {}) {
-    state.volatileNode->DeleteAllSubnodes(ctx);
-    SetNodeString(ctx, state.volatileNode, "source.0.type", "local");
-    SetNodeString(ctx, state.volatileNode, "source.0.pathname", directory + pathname);
-    for (const char* option : options)
-      SetNodeString(ctx, state.volatileNode, std::string("source.0.") + option, "true");
+    state.volatileNode->DeleteAllSubnodes();
+    SetNodeString(state.volatileNode, "source.0.type", "local");
+    SetNodeString(state.volatileNode, "source.0.pathname", directory + pathname);
+    for (const char* option : options) SetNodeString(state.volatileNode, std::string("source.0.") + option, "true");
     std::string error = Run("get_files_matching_log_source('volatile.source', 'volatile.files')");
     if (!error.empty()) return error;
     std::string names;
-    for (ConfigNode* file : state.volatileNode->FindSubnode(ctx, "files")->Subnodes(ctx)) {
-      names += std::filesystem::path(file->GetStringValue(ctx)).lexically_relative(directory.Path()).string() + " ";
+    for (ConfigNode* file : state.volatileNode->FindSubnode("files")->Subnodes()) {
+      names += std::filesystem::path(file->GetStringValue()).lexically_relative(directory.Path()).string() + " ";
     }
     return names;
   }

@@ -15,11 +15,11 @@ class LogEntryTest : public testing::Test, protected ItemTextsContext {
     entries.emplace(ctx, SetUpTestProfile(ctx, options));
     entry = entries->GetFreeLogEntry();
   }
-  void Set(std::string_view path, std::string_view value) { SetNodeString(ctx, state.profile, path, value); }
+  void Set(std::string_view path, std::string_view value) { SetNodeString(state.profile, path, value); }
   std::string Value(std::string_view field) { return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, field))); }
   // The values of these fields of a line.
   std::vector<std::string> Parse(std::string_view line, std::initializer_list<std::string_view> fields) {
-    entry->StartLine(ctx, line);
+    entry->StartLine(line);
     std::vector<std::string> values;
     for (std::string_view field : fields) values.push_back(Value(field));
     return values;
@@ -106,7 +106,7 @@ TEST_F(LogEntryTest, ReadsCommonLogFormat) {
               ElementsAre("-", "(empty)", "408", "(empty)"));
   EXPECT_THAT(Parse("::1 - - [1/Mar/2024:04:05:06 +0100] \"GET /my file.html HTTP/1.1\" 200 17", {"page", "protocol"}),
               ElementsAre("/my file.html", "HTTP/1.1"));
-  state.profile->DeleteNodeByPath(ctx, "log.fields.protocol");
+  state.profile->DeleteNodeByPath("log.fields.protocol");
   EXPECT_THAT(Parse("::1 - - [1/Mar/2024:04:05:06 +0100] \"GET /a.gif HTTP/1.1\" 200 17", {"page", "file_type"}),
               ElementsAre("/a.gif", "GIF"));
 }
@@ -135,7 +135,7 @@ TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
     EXPECT_FALSE(entry->IsRejectedByFormat(ctx));
   }
   for (const char* other : {"[Fri Mar 01 04:05:06 2024] [error] [client 192.0.2.1] x", "192.0.2.1 connected", ""}) {
-    entry->StartLine(ctx, other);
+    entry->StartLine(other);
     EXPECT_TRUE(entry->IsRejectedByFormat(ctx)) << other;
   }
 }
@@ -210,15 +210,15 @@ TEST_F(LogEntryTest, DerivesScreenFieldsFromTheirRequest) {
 TEST_F(LogEntryTest, SettingAFieldRenewsWhatIsDerivedFromIt) {
   SetUpCommonLogFormat();
   Parse("h - - [01/Mar/2024:09:05:06 +0100] \"GET /a.gif x\" 200 17", {"file_type", "hour_of_day", "date_time"});
-  entry->SetField(ctx, FindLogField(ctx, "page"), "/b.html");
+  entry->SetField(FindLogField(ctx, "page"), "/b.html");
   EXPECT_EQ(Value("file_type"), "HTML");
-  entry->SetField(ctx, FindLogField(ctx, "date_time"), "02/Mar/2024 23:00:00");
+  entry->SetField(FindLogField(ctx, "date_time"), "02/Mar/2024 23:00:00");
   EXPECT_EQ(Value("hour_of_day"), "23");
   EXPECT_EQ(entry->GetDateTimeSeconds(ctx), 1709420400);
 
-  int added = GetLogFieldNum(ctx, entry->GetProfile(), "added");
+  int added = GetLogFieldNum(entry->GetProfile(), "added");
   EXPECT_EQ(Value("added"), "(empty)");
-  entry->SetField(ctx, added, "x");
+  entry->SetField(added, "x");
   EXPECT_EQ(Value("added"), "x");
 }
 
@@ -254,7 +254,7 @@ TEST_F(LogEntryTest, FindsTheDateWhereverTheLogHasIt) {
 TEST_F(LogEntryTest, CompletesHierarchicalValues) {
   SetUpCommonLogFormat();
   auto complete = [this](std::string_view host, std::string_view page) {
-    entry->StartLine(ctx, line = std::string(host) + " - - [x] \"GET " + std::string(page) + " x\"");
+    entry->StartLine(line = std::string(host) + " - - [x] \"GET " + std::string(page) + " x\"");
     Value("host");
     entry->ApplyDefaultValues(ctx);
     return Value("host") + " " + Value("page");

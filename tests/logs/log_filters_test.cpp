@@ -14,9 +14,9 @@
 
 class LogFiltersTest : public testing::Test, protected ItemTextsContext {
  protected:
-  void AddFilter(const char* path, const char* text) { SetNodeString(ctx, state.profile, path, text); }
+  void AddFilter(const char* path, const char* text) { SetNodeString(state.profile, path, text); }
   FilterResult Filter(std::string_view line) {
-    entry->StartLine(ctx, line);
+    entry->StartLine(line);
     try {
       return ApplyLogFilters(ctx, *entry);
     } catch (const Error& error) {
@@ -73,7 +73,7 @@ TEST_F(LogFiltersTest, RefuseToCompareTextsAsNumbers) {
   };
   for (const auto& c : cases) {
     AddFilter("log.filters.a", c.filter);
-    entry->StartLine(ctx, "/a");
+    entry->StartLine("/a");
     EXPECT_THAT(ErrorOf([&] { ApplyLogFilters(ctx, *entry); }), testing::HasSubstr(c.reason)) << c.filter;
   }
   AddFilter("log.filters.a", "if (hits == '1' or hits != 2.5) then 'reject'");

@@ -19,13 +19,13 @@ class LogSourceTest : public testing::Test, protected TestContext {
  protected:
   LogSourceTest() { SetUpTestProfile(ctx, {{"log.source.0.type", "local"}}); }
 
-  void Set(const std::string& option, std::string_view value) { SetNodeString(ctx, state.profile, option, value); }
+  void Set(const std::string& option, std::string_view value) { SetNodeString(state.profile, option, value); }
   // The name of a file or a pattern, in the test's directory.
   void SetPath(const std::string& name) { Set("log.source.0.pathname", directory + name); }
 
   std::unique_ptr<LogSource> CreateSources(ReadMode mode) {
-    ConfigNode* sources = state.profile->GetSubnodeByPath(ctx, "log.source");
-    return CreateLogSourcesFromNode(ctx, &GetCurrentProfile(ctx), sources, mode);
+    ConfigNode* sources = state.profile->GetSubnodeByPath("log.source");
+    return CreateLogSourcesFromNode(&GetCurrentProfile(ctx), sources, mode);
   }
   // The text of each file that the sources deliver; an error message alone when it cannot be read.
   std::vector<std::string> Read(ReadMode mode = ReadMode::Once, size_t blockSize = 100'000) {

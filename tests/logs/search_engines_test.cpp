@@ -52,8 +52,8 @@ TEST(SearchEngines, NormalizedPhrases) {
 
 TEST(SearchEngines, ABadExpressionNamesItsEngine) {
   TestContext test;
-  SetNodeString(test.ctx, test.state.root, "search_engines.x.name", "Example");
-  SetNodeString(test.ctx, test.state.root, "search_engines.x.substring", "x");
-  SetNodeString(test.ctx, test.state.root, "search_engines.x.regexp", "q=([^&*");
+  SetNodeString(test.state.root, "search_engines.x.name", "Example");
+  SetNodeString(test.state.root, "search_engines.x.substring", "x");
+  SetNodeString(test.state.root, "search_engines.x.regexp", "q=([^&*");
   EXPECT_THROW(ExtractSearchPhrase(test.ctx, "http://x/?q=1"), Error);
 }

@@ -98,7 +98,7 @@ TEST_F(SocketsTest, SaysWhyItCannotConnect) {
   EXPECT_TRUE(ConnectUnixSocket(GetOwnAddress(), 1, false)->failed);
   EXPECT_THAT(ErrorOf(ctx, [&] { ConnectUnixSocket(GetOwnAddress(), 1); }),
               testing::HasSubstr("ERROR_CANT_CREATE_SOCKET"));
-  EXPECT_STREQ(GetNodeString(ctx, state.volatileNode, "param3"), "Connection refused");
+  EXPECT_STREQ(GetNodeString(state.volatileNode, "param3"), "Connection refused");
 }
 
 // A TLS context with a certificate that was just made.

@@ -9,8 +9,8 @@ namespace {
 class UserAgentTest : public testing::Test, protected ItemTextsContext {
  protected:
   UserAgentTest() {
-    SetNodeString(ctx, state.root, "spiders.googlebot.label", "Googlebot");
-    SetNodeString(ctx, state.root, "spiders.googlebot.substring", "Googlebot");
+    SetNodeString(state.root, "spiders.googlebot.label", "Googlebot");
+    SetNodeString(state.root, "spiders.googlebot.substring", "Googlebot");
   }
 };
 

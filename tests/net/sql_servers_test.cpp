@@ -37,9 +37,9 @@ class SQLServersTest : public testing::TestWithParam<std::string> {
                                               {"database.options.server.username", "root"},
                                               {"database.options.server.password", "hush"}});
     for (auto& [name, value] : options) {
-      SetNodeString(ctx, profile.GetNode(), "database.options.server." + std::string(name), value);
+      SetNodeString(profile.GetNode(), "database.options.server." + std::string(name), value);
     }
-    return GetSQLServer(ctx, profile);
+    return GetSQLServer(profile);
   }
   std::unique_ptr<SQLConnection> Connect() {
     return SQLConnection::Connect(ctx, GetServer(), SQLConnection::CreateDatabase);

@@ -28,9 +28,9 @@ class SQLTextsTest : public testing::Test {
   SQLServer GetServer(std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
     Profile& profile = SetUpTestProfile(ctx, {});
     for (auto& [name, value] : options) {
-      SetNodeString(ctx, profile.GetNode(), "database.options.server." + std::string(name), value);
+      SetNodeString(profile.GetNode(), "database.options.server." + std::string(name), value);
     }
-    return GetSQLServer(ctx, profile);
+    return GetSQLServer(profile);
   }
 
   TestContext context;

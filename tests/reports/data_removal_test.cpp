@@ -25,7 +25,7 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
                            {"database.cross_reference_groups.by_page.fields.page", ""},
                            {"database.cross_reference_groups.by_page.fields.hits", ""}});
     for (const auto& [option, value] : GetServerOptions(GetParam())) {
-      SetNodeString(ctx, state.profile, "database.options.server." + option, value);
+      SetNodeString(state.profile, "database.options.server." + option, value);
     }
   }
 
@@ -34,7 +34,7 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
     auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
     auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
     auto getItem = [&](const char* field, const std::string& text) {
-      return database->GetItems(database->GetFields(ctx).FindField(field)).GetNumFromItem(text, true);
+      return database->GetItems(database->GetFields().FindField(field)).GetNumFromItem(text, true);
     };
     uint32_t day = 0;
     for (const char* level : {"__/___/2024 __:__:__", "__/Mar/2024 __:__:__", "01/Mar/2024 __:__:__"})
@@ -49,9 +49,9 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
     }
     table->Close();
     database->GetFiles().SaveItems();
-    database->SetExtent(ctx, {numRows, firstTime, firstTime + numRows - 1});
-    SetNodeBool(ctx, database->GetProfile().GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
-    database->GetProfile().GetDatabaseInfo().Write(ctx);
+    database->SetExtent({numRows, firstTime, firstTime + numRows - 1});
+    SetNodeBool(database->GetProfile().GetDatabaseInfo().GetNode(), "initial_build_done", true);
+    database->GetProfile().GetDatabaseInfo().Write();
     UpdateServerTables(ctx, *database);
   }
   void Remove(const std::string& filter) {

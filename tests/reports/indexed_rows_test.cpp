@@ -25,13 +25,13 @@ struct IndexedRowsTest : testing::Test, TestContext {
   }
 
   void AddEntries(rownum_t count) {
-    ConfigNode* info = GetCurrentProfile(ctx).GetDatabaseInfo().GetNode(ctx);
-    SetNodeBool(ctx, info, "initial_build_done", true);
-    GetCurrentProfile(ctx).GetDatabaseInfo().Write(ctx);
+    ConfigNode* info = GetCurrentProfile(ctx).GetDatabaseInfo().GetNode();
+    SetNodeBool(info, "initial_build_done", true);
+    GetCurrentProfile(ctx).GetDatabaseInfo().Write();
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
     auto table = OpenLocalFileTable(database.GetFiles(), "main_table", false);
     const auto getItem = [&](const char* field, const char* text) {
-      return database.AddItem(ctx, database.GetFields(ctx).FindField(field), text);
+      return database.AddItem(database.GetFields().FindField(field), text);
     };
     const uint32_t often = getItem("page", "/often"), rare = getItem("page", "/rare/a");
     const uint32_t host = getItem("host", "10.0.0.1"), other = getItem("host", "10.0.0.2");
@@ -45,8 +45,8 @@ struct IndexedRowsTest : testing::Test, TestContext {
     }
     table->Close();
     database.GetFiles().SaveItems();
-    database.SetExtent(ctx, {first + count, 0, 0});
-    GetCurrentProfile(ctx).GetDatabaseInfo().Write(ctx);
+    database.SetExtent({first + count, 0, 0});
+    GetCurrentProfile(ctx).GetDatabaseInfo().Write();
     UpdateAllTables(ctx, database);
   }
 

@@ -100,7 +100,7 @@ class ServerTablesTest : public LogRunTest {
       EXPECT_TRUE(ReadServer(database, name, *table) == ReadHere(*table)) << name;
     }
     result = server.Query("select itemnum, page from pageitemnum order by itemnum");
-    ItemNums& pages = database.GetItems(database.GetFields(ctx).FindField("page"));
+    ItemNums& pages = database.GetItems(database.GetFields().FindField("page"));
     for (uint32_t item = 1; item <= pages.GetNumItems(); item++) {
       ASSERT_TRUE(result->FetchNextRow());
       EXPECT_EQ(result->GetInt(0), item);
@@ -166,11 +166,11 @@ TEST_F(ServerTablesTest, GetRowsThroughSeveralConnectionsWhileOthersAreAdded) {
   SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
   EXPECT_EQ(Query("select count(loadorder) as n from main_table"), 3000);  // brings them here
   database.Refresh(ctx);
-  database.SetRowsOnServer(ctx, 0);
+  database.SetRowsOnServer(0);
   RowUpload upload(ctx, database, 100);
   for (int rows = 0; rows <= 2950; rows += 30) upload.ReachRow(rows);
   upload.Finish(ctx, 3000);
-  database.GetProfile().GetDatabaseInfo().Write(ctx);
+  database.GetProfile().GetDatabaseInfo().Write();
   UpdateServerTables(ctx, database);
   CheckTables(3000);
 }
@@ -186,8 +186,8 @@ TEST_F(ServerTablesTest, GetTheTotalsOfANewReportWithTheNextUpdate) {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
     const DerivedTablesInUse inUse(ctx, database);
     EXPECT_EQ(database.GetFirstRowHere(), 3000U);
-    std::vector<bool> fields(database.GetFields(ctx).GetNumFields());
-    for (const char* field : {"host", "date_time", "views"}) fields[database.GetFields(ctx).FindField(field)] = true;
+    std::vector<bool> fields(database.GetFields().GetNumFields());
+    for (const char* field : {"host", "date_time", "views"}) fields[database.GetFields().FindField(field)] = true;
     EXPECT_EQ(FindSmallestXrefGroup(ListXrefGroups(ctx, database), fields, true) != nullptr, isUpdated);
   }
   EXPECT_EQ(Query("select sum(loadorder) as n from xref_date_time_host"), lines);

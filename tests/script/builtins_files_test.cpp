@@ -5,7 +5,7 @@
 
 class BuiltinsFilesTest : public BuiltinsTest {
  protected:
-  BuiltinsFilesTest() { SetNodeString(ctx, state.volatileNode, "d", directory.Path()); }
+  BuiltinsFilesTest() { SetNodeString(state.volatileNode, "d", directory.Path()); }
 
   ScratchDirectory directory;
 };

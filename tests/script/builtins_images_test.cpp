@@ -6,7 +6,7 @@
 class BuiltinsImagesTest : public BuiltinsTest {
  protected:
   BuiltinsImagesTest() {
-    SetNodeString(ctx, state.volatileNode, "d", directory.Path());
+    SetNodeString(state.volatileNode, "d", directory.Path());
     // A white image of 60 x 40 pixels and the colours red and blue.
     Run("volatile.i = create_image(60, 40); volatile.red = allocate_image_color(volatile.i, 255, 0, 0);"
         "volatile.blue = allocate_image_color(volatile.i, 0, 0, 255);"

@@ -3,15 +3,14 @@
 class BuiltinsNodesTest : public BuiltinsTest {
  protected:
   BuiltinsNodesTest() {
-    for (const char* path : {"a", "b.x", "b.y", "c"})
-      SetNodeString(ctx, state.volatileNode, "n." + std::string(path), path);
+    for (const char* path : {"a", "b.x", "b.y", "c"}) SetNodeString(state.volatileNode, "n." + std::string(path), path);
   }
   // "a b c" for the subnodes of volatile.n.
   static constexpr const char* names = "; node shown; foreach shown 'volatile.n' (node_name(shown) . ' ')";
 };
 
 TEST_F(BuiltinsNodesTest, ReadsNodes) {
-  SetNodeString(ctx, state.root, "option_info.preferences.server.port.shortcut", "pt");
+  SetNodeString(state.root, "option_info.preferences.server.port.shortcut", "pt");
   ExpectValues({
       {"node_name('volatile.n.b')", "b"},
       {"node_value('volatile.n.a')", "a"},
@@ -78,10 +77,10 @@ TEST_F(BuiltinsNodesTest, MakesMovesAndDeletesNodes) {
 }
 
 TEST_F(BuiltinsNodesTest, OverlaysANode) {
-  SetNodeString(ctx, state.volatileNode, "one.beta", "3");
-  SetNodeString(ctx, state.volatileNode, "one.gamma", "4");
-  SetNodeString(ctx, state.volatileNode, "two.alpha", "1");
-  SetNodeString(ctx, state.volatileNode, "two.beta", "2");
+  SetNodeString(state.volatileNode, "one.beta", "3");
+  SetNodeString(state.volatileNode, "one.gamma", "4");
+  SetNodeString(state.volatileNode, "two.alpha", "1");
+  SetNodeString(state.volatileNode, "two.beta", "2");
   ExpectValues(
       {{"overlay_node('volatile.one', 'volatile.two'); node n; foreach n 'volatile.one' "
         "(node_name(n) . '=' . node_value(n) . ' ')",
@@ -101,7 +100,7 @@ TEST_F(BuiltinsNodesTest, GroupsThatWereNotReadYetCanBeMovedAndRenamed) {
 }
 
 TEST_F(BuiltinsNodesTest, NodesAreNotNestedWithoutEnd) {
-  SetNodeString(ctx, state.currentLanguage, "lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", "too deep");
+  SetNodeString(state.currentLanguage, "lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", "too deep");
   ExpectValues({
       {"node n = new_node(); node m; while (true) (m = new_node(); add_subnode(m, n); n = m)", "too deep"},
       {"volatile.n.n = 1; while (true) clone_node('volatile.n', 'volatile.n.n')", "too deep"},

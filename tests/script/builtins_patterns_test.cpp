@@ -36,7 +36,7 @@ TEST_F(BuiltinsPatternsTest, TheFirstRuleThatMatchesRewritesTheWord) {
            {"rules.c", "^.*s$ -> $0es"},
            {"rules.d", "no arrow"},
        })
-    SetNodeString(ctx, state.volatileNode, name, rule);
+    SetNodeString(state.volatileNode, name, rule);
   auto apply = [&](const char* word) -> std::string {
     try {
       return ApplyArrowRule(ctx, "volatile.rules", word);
@@ -48,8 +48,8 @@ TEST_F(BuiltinsPatternsTest, TheFirstRuleThatMatchesRewritesTheWord) {
   EXPECT_EQ(apply("hits"), "[hits][][hit]2$");
   EXPECT_EQ(apply("$1s"), "$1ses");
   EXPECT_EQ(apply("day off").find("No -> found in volatile.rules.d"), 0U);
-  SetNodeString(ctx, state.volatileNode, "rules.d", "( -> x");
+  SetNodeString(state.volatileNode, "rules.d", "( -> x");
   EXPECT_EQ(apply("day off").find("$lang_messages.ERROR_INVALID_REGEXP_IN_RULES"), 0U);
-  SetNodeString(ctx, state.volatileNode, "rules.d", "^x -> y");
+  SetNodeString(state.volatileNode, "rules.d", "^x -> y");
   EXPECT_EQ(apply("day off"), "day off");
 }

@@ -6,15 +6,15 @@ class BuiltinsSortTest : public BuiltinsTest {
  protected:
   // The values in the order that a sort by them leaves, separated by "|".
   std::string Sort(const std::vector<std::string>& values, const std::string& typeAndDirection) {
-    ConfigNode* list = state.volatileNode->GetSubnodeByPath(ctx, "list", IfMissing::Create);
-    list->DeleteAllSubnodes(ctx);
+    ConfigNode* list = state.volatileNode->GetSubnodeByPath("list", IfMissing::Create);
+    list->DeleteAllSubnodes();
     for (size_t i = 0; i < values.size(); i++) {
-      AddSubnode(ctx, AddSubnode(ctx, list, "row" + std::to_string(i)), "key", values[i]);
+      AddSubnode(AddSubnode(list, "row" + std::to_string(i)), "key", values[i]);
     }
     std::string error = Run("sort('volatile.list', 'field:key," + typeAndDirection + "')");
     if (!error.empty()) return error;
     std::string result;
-    for (ConfigNode* row : list->Subnodes(ctx)) result += GetNodeString(ctx, row, "key") + std::string("|");
+    for (ConfigNode* row : list->Subnodes()) result += GetNodeString(row, "key") + std::string("|");
     return result;
   }
 };
@@ -38,10 +38,10 @@ TEST_F(BuiltinsSortTest, OrdersByTypeAndDirection) {
 
 // Keys come from logs: whatever they hold, they are only compared.
 TEST_F(BuiltinsSortTest, ComparesTemplatesAsTheyAreShownAndDataAsItStands) {
-  SetNodeString(ctx, state.currentLanguage, "lang_stats.last", "zzz");
+  SetNodeString(state.currentLanguage, "lang_stats.last", "zzz");
   EXPECT_EQ(Sort({"{=volatile.ran = 'yes'=}", "$lang_stats.last", "b"}, "alphabetical,ascending"),
             "$lang_stats.last|b|{=volatile.ran = 'yes'=}|");
-  EXPECT_FALSE(state.volatileNode->HasSubnode(ctx, "ran"));
+  EXPECT_FALSE(state.volatileNode->HasSubnode("ran"));
   EXPECT_EQ(Run("volatile.x.a.key = '$lang_stats.last'; volatile.x.b.key = 'y';"
                 "sort('volatile.x', 'field:key,alphabetical,ascending'); node_name('volatile.x'[0])"),
             "b");

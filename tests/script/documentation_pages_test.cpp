@@ -12,7 +12,7 @@ TEST_F(DocumentationPagesTest, ShowsTheTextsOfThePage) {
            {"FAQ_TITLE_b", "What is b?"},
            {"FAQ_PAGE", "The answer to $FAQPAGENAME"},
        })
-    SetNodeString(ctx, state.currentLanguage, name, text, TextKind::Template);
+    SetNodeString(state.currentLanguage, name, text, TextKind::Template);
   EXPECT_EQ(ShowDocsPage(ctx, "intro", true), "Welcome to Korvane");
   EXPECT_EQ(ShowDocsPage(ctx, "intro", false), "intro");
   EXPECT_EQ(ShowFAQPage(ctx, "{=now()=}", false), "The answer to {=now()=}");

@@ -115,11 +115,11 @@ TEST_F(ScriptTest, OutsideTextComesBackFromAFileAsItWas) {
   for (const char* text : {"$x", "\\$x", "{=exit=}", "\\\\{=exit=} \"$\" {", "$x\n{=1=}\\", "plain"}) {
     Set("volatile.saved.data", text, TextKind::Data);
     Set("volatile.saved.template", text);
-    const std::string file = ToConfigText(ctx, state.volatileNode->FindSubnode(ctx, "saved"));
-    OwnedNode read(ctx, NewNode(ctx, nullptr, "saved"));
-    ParseConfigText(ctx, read.get(), file, "test");
-    for (const char* name : {"data", "template"}) EXPECT_STREQ(GetNodeString(ctx, read.get(), name), text) << file;
-    EXPECT_EQ(GetShownText(ctx, read->FindSubnode(ctx, "data")), text) << file;
-    EXPECT_EQ(read->FindSubnode(ctx, "template")->GetTextKind(ctx), TextKind::Template) << file;
+    const std::string file = ToConfigText(state.volatileNode->FindSubnode("saved"));
+    OwnedNode read(NewNode(ctx, nullptr, "saved"));
+    ParseConfigText(read.get(), file, "test");
+    for (const char* name : {"data", "template"}) EXPECT_STREQ(GetNodeString(read.get(), name), text) << file;
+    EXPECT_EQ(GetShownText(read->FindSubnode("data")), text) << file;
+    EXPECT_EQ(read->FindSubnode("template")->GetTextKind(), TextKind::Template) << file;
   }
 }

@@ -9,7 +9,7 @@ class OutsideTextTest : public BuiltinsTest {
     std::filesystem::create_directories(installation + "data");
     for (const char* name : {"$x", "\\$volatile.d", "{=write_file('x','y')=}", "{a} <b> & \"c\""})
       installation.Write(std::string("data/") + name, "");
-    SetNodeString(ctx, state.volatileNode, "d", installation + "data");
+    SetNodeString(state.volatileNode, "d", installation + "data");
     Run("get_directory_contents(volatile.d, 'volatile.files')");
   }
 };
@@ -25,12 +25,12 @@ TEST_F(OutsideTextTest, AppearsOnPagesAsItStands) {
 }
 
 TEST_F(OutsideTextTest, LeadsToNoOtherNode) {
-  SetNodeString(ctx, state.volatileNode, "secret", "secret");
+  SetNodeString(state.volatileNode, "secret", "secret");
   std::string deep = "d";
   for (int i = 0; i < 100'000; ++i) deep += ".d";
   for (const std::string& page : {std::string(".secret"), std::string("..volatile.secret"), std::string("*.secret"),
                                   std::string("/a..b"), deep}) {
-    SetNodeString(ctx, state.volatileNode, "page", page);
+    SetNodeString(state.volatileNode, "page", page);
     EXPECT_EQ(
         Run("volatile.hits.x = 1; node hits = 'volatile.hits'; string page = volatile.page; string known = hits?{page};"
             "hits{page} = 5; set_subnode_value(hits, page, @hits{page} + 1);"
@@ -44,7 +44,7 @@ TEST_F(OutsideTextTest, ANameWithANulIsNoDirectory) {
 }
 
 TEST_F(OutsideTextTest, AppearsInMessagesAsItStands) {
-  SetNodeString(ctx, state.currentLanguage, "lang_messages.ERROR_FILE_IS_DIRECTORY", "No file: '$param1'!",
+  SetNodeString(state.currentLanguage, "lang_messages.ERROR_FILE_IS_DIRECTORY", "No file: '$param1'!",
                 TextKind::Template);
   std::filesystem::create_directories(installation + "data/{=write_file('x','y')=}$y");
   EXPECT_EQ(Run("read_file(volatile.d . \"/{=write_file('x','y')=}$y\")"),

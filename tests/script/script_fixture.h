@@ -15,9 +15,9 @@ class ScriptTest : public BuiltinsTest {
   }
 
   void Set(const char* path, std::string_view value, TextKind kind = TextKind::Template) {
-    SetNodeString(ctx, state.root, path, value, kind);
+    SetNodeString(state.root, path, value, kind);
   }
-  std::string Get(const char* path) { return GetNodeString(ctx, state.root, path); }
+  std::string Get(const char* path) { return GetNodeString(state.root, path); }
 
   std::string ValueOrError(auto action) {
     try {

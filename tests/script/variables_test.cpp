@@ -24,12 +24,12 @@ TEST_F(ScriptTest, RunsTheTextOfNodesAgainAndAfterChanges) {
   Set("volatile.n", "0");
   for (const char* value : {"1", "2", "3"}) EXPECT_EQ(RunNode("lib.counter"), value);
   // The variable that the script has found is gone, then there is another one.
-  state.volatileNode->DeleteNodeByPath(ctx, "n");
+  state.volatileNode->DeleteNodeByPath("n");
   Set("volatile.n", "10");
   EXPECT_EQ(RunNode("lib.counter"), "11");
-  ConfigNode* code = state.root->GetSubnodeByPath(ctx, "lib.counter");
-  code->SetStringValue(ctx, "'changed'");
-  code->MarkModified(ctx);
+  ConfigNode* code = state.root->GetSubnodeByPath("lib.counter");
+  code->SetStringValue("'changed'");
+  code->MarkModified();
   EXPECT_EQ(RunNode("lib.counter"), "changed");
 }
 

@@ -21,7 +21,7 @@ inline std::string ReadTestFile(const std::string& path) {
 // Puts a file of the LogAnalysisInfo that ships, such as "default/spiders", below the parent, by default the root.
 inline ConfigNode* AddShippedData(RunContext& ctx, const std::string& file, ConfigNode* parent = nullptr) {
   std::string name = file.substr(file.rfind('/') + 1);
-  ConfigNode* node = AddSubnode(ctx, parent ? parent : ctx.processState.root, name.c_str());
-  ParseConfigText(ctx, node, ReadTestFile(KORVANE_SOURCE "/LogAnalysisInfo/" + file + ".cfg"), file);
+  ConfigNode* node = AddSubnode(parent ? parent : ctx.processState.root, name.c_str());
+  ParseConfigText(node, ReadTestFile(KORVANE_SOURCE "/LogAnalysisInfo/" + file + ".cfg"), file);
   return node;
 }

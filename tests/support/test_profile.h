@@ -12,10 +12,10 @@
 inline Profile& SetUpTestProfile(RunContext& ctx,
                                  std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
   ProcessState& state = ctx.processState;
-  if (state.profile) state.profiles->DeleteSubnode(ctx, state.profile);
-  state.profile = AddSubnode(ctx, state.profiles, "test");
-  SetNodeString(ctx, state.profile, "log.fields", "");
-  SetNodeString(ctx, state.profile, "database.fields", "");
-  for (auto& [path, value] : options) SetNodeString(ctx, state.profile, path, value);
-  return GetProfile(ctx, state.profile);
+  if (state.profile) state.profiles->DeleteSubnode(state.profile);
+  state.profile = AddSubnode(state.profiles, "test");
+  SetNodeString(state.profile, "log.fields", "");
+  SetNodeString(state.profile, "database.fields", "");
+  for (auto& [path, value] : options) SetNodeString(state.profile, path, value);
+  return GetProfile(state.profile);
 }

@@ -20,7 +20,7 @@ class TaskBuiltins : public BuiltinsTest {};
 
 TEST_F(TaskBuiltins, ScriptsSeeTasks) {
   const std::string id = std::to_string(getpid());
-  SetNodeString(ctx, ctx.processState.volatileNode, "authenticated_user", "ann");
+  SetNodeString(ctx.processState.volatileNode, "authenticated_user", "ann");
   RegisterTask(ctx);
   EXPECT_EQ(
       Run("get_task_info('volatile.tasks'); volatile.tasks." + id + ".username . volatile.tasks." + id + ".active"),

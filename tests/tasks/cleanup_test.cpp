@@ -68,7 +68,7 @@ TEST_F(CleanUp, OldFilesGoAndTheRestStays) {
                                 "TemporaryFiles/Task999999999", "WebServerRoot/csv_export/site"}) {
     installation.SetAge(directory, 2 * day);
   }
-  SetNodeString(ctx, ctx.processState.preferences, "miscellaneous.temporary_files_lifespan", "7200");
+  SetNodeString(ctx.processState.preferences, "miscellaneous.temporary_files_lifespan", "7200");
   Clean();
   for (const auto& file : files) EXPECT_EQ(installation.Exists(file.name), file.stays) << file.name;
   EXPECT_FALSE(installation.Exists("TemporaryFiles/tree"));

@@ -21,7 +21,7 @@ namespace {
 class DatabaseWriting : public testing::Test {
  protected:
   DatabaseWriting() {
-    ctx.processState.profile = AddSubnode(ctx, ctx.processState.profiles, "site");
+    ctx.processState.profile = AddSubnode(ctx.processState.profiles, "site");
     std::filesystem::create_directory(database.c_str());
   }
   // Whether the operation fails in another process.
@@ -42,17 +42,17 @@ TEST_F(DatabaseWriting, IsDoneByOneProcessAtATime) {
     RunWithOutcome(ctx, database, [] { pause(); });
     return 0;
   });
-  OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-  while (!ReadOutcome(ctx, database, outcome.get())) SleepMilliseconds(1);
-  EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "state"), "running");
+  OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+  while (!ReadOutcome(database, outcome.get())) SleepMilliseconds(1);
+  EXPECT_STREQ(GetNodeString(outcome.get(), "state"), "running");
   EXPECT_TRUE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
 
   // A writer that was killed is gone at once.
   kill(writer, SIGKILL);
   WaitForProcess(writer);
   EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
-  EXPECT_TRUE(ReadOutcome(ctx, database, outcome.get()));
-  EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "state"), "interrupted");
+  EXPECT_TRUE(ReadOutcome(database, outcome.get()));
+  EXPECT_STREQ(GetNodeString(outcome.get(), "state"), "interrupted");
 }
 
 TEST_F(DatabaseWriting, LeavesItsOutcome) {
@@ -68,21 +68,21 @@ TEST_F(DatabaseWriting, LeavesItsOutcome) {
        },
        "cancelled", ""},
   };
-  SetNodeString(ctx, ctx.processState.commandLine, "action", "update_database");
+  SetNodeString(ctx.processState.commandLine, "action", "update_database");
   for (const Case& c : cases) {
     ErrorOf([&] { RunWithOutcome(ctx, database, c.operation); });
     taskRequests.cancel = false;
-    OwnedNode outcome(ctx, NewNode(ctx, nullptr, "outcome"));
-    ASSERT_TRUE(ReadOutcome(ctx, database, outcome.get()));
-    EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "action"), "update_database");
-    EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "state"), c.state);
-    EXPECT_STREQ(GetNodeString(ctx, outcome.get(), "text"), c.text);
+    OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+    ASSERT_TRUE(ReadOutcome(database, outcome.get()));
+    EXPECT_STREQ(GetNodeString(outcome.get(), "action"), "update_database");
+    EXPECT_STREQ(GetNodeString(outcome.get(), "state"), c.state);
+    EXPECT_STREQ(GetNodeString(outcome.get(), "text"), c.text);
   }
 }
 
 TEST_F(DatabaseWriting, AnErrorReachesWhoeverWaitsForTheTask) {
-  SetNodeString(ctx, ctx.processState.commandLine, "action", "update_database");
-  SetNodeInt(ctx, ctx.processState.volatileNode, "parent_pid", 7);
+  SetNodeString(ctx.processState.commandLine, "action", "update_database");
+  SetNodeInt(ctx.processState.volatileNode, "parent_pid", 7);
   RegisterTask(ctx);
   ReportError(ctx, Error("No space in\n'/var/log'"));
   EXPECT_THAT(installation.files.Read("TaskLog"),
@@ -91,7 +91,7 @@ TEST_F(DatabaseWriting, AnErrorReachesWhoeverWaitsForTheTask) {
   const std::string message = "No space in\n'/var/log'";
   EXPECT_EQ(installation.files.Read("IPC/Task-" + std::to_string(getpid()) + "-ErrorMessage"), message + "\n");
   EXPECT_EQ(installation.files.Read("IPC/Task-7-ChildErrorMessage"), message);
-  EXPECT_EQ(GetNodeString(ctx, ctx.processState.volatileNode, "error_message"), message);
+  EXPECT_EQ(GetNodeString(ctx.processState.volatileNode, "error_message"), message);
 }
 
 }  // namespace

@@ -69,8 +69,8 @@ class ProgressFile : public testing::Test {
   }
   // The file as the pages read it.
   ConfigNode* Read() {
-    ConfigNode* node = AddSubnode(ctx, ctx.processState.root, "progress");
-    ParseConfigText(ctx, node, FormatProgressFile(snapshot), "progress");
+    ConfigNode* node = AddSubnode(ctx.processState.root, "progress");
+    ParseConfigText(node, FormatProgressFile(snapshot), "progress");
     return node;
   }
 
@@ -86,12 +86,12 @@ TEST_F(ProgressFile, TellsHowFarTheTaskIs) {
       {"step.0.percent_complete", "100.0"}, {"step.0.time_elapsed", "90"},   {"step.1.value", "50"},
       {"step.1.percent_complete", "25.00"}, {"step.1.time_remaining", "30"}, {"step.2.percent_complete", "0.0"},
   };
-  for (const auto& [path, value] : expected) EXPECT_STREQ(GetNodeString(ctx, progress, path), value) << path;
+  for (const auto& [path, value] : expected) EXPECT_STREQ(GetNodeString(progress, path), value) << path;
 
   snapshot.steps = {};
   progress = Read();
-  EXPECT_STREQ(GetNodeString(ctx, progress, "progress_meter_position"), "0.00");
-  EXPECT_STREQ(GetNodeString(ctx, progress, "step.0.label"), "none");
+  EXPECT_STREQ(GetNodeString(progress, "progress_meter_position"), "0.00");
+  EXPECT_STREQ(GetNodeString(progress, "step.0.label"), "none");
 }
 
 TEST_F(ProgressFile, IsReadableWhateverTheTextsHold) {
@@ -102,21 +102,21 @@ TEST_F(ProgressFile, IsReadableWhateverTheTextsHold) {
     ConfigNode* progress = Read();
     for (const char* path :
          {"label", "error_message", "error_traceback", "step.1.label", "step.1.suboperation_description"}) {
-      EXPECT_STREQ(GetNodeString(ctx, progress, path), text) << path;
+      EXPECT_STREQ(GetNodeString(progress, path), text) << path;
     }
-    EXPECT_STREQ(GetNodeString(ctx, progress, "step.2.label"), "The label");
+    EXPECT_STREQ(GetNodeString(progress, "step.2.label"), "The label");
   }
 }
 
 TEST_F(ProgressFile, ShowsLogDataWhereItIsRead) {
-  EXPECT_EQ(Read()->GetSubnodeByPath(ctx, "details")->GetSubnodeCount(ctx), 0u);
+  EXPECT_EQ(Read()->GetSubnodeByPath("details")->GetSubnodeCount(), 0u);
   snapshot.showLogDetails = true;
   snapshot.logLines = 5'000'000'000;
   snapshot.logBytes = 1000;
-  ConfigNode* details = Read()->GetSubnodeByPath(ctx, "details");
-  EXPECT_EQ(details->GetSubnodeCount(ctx), 8u);  // nothing was downloaded
-  EXPECT_STREQ(GetNodeString(ctx, details, "log_lines_processed.value"), "5000000000");
-  EXPECT_STREQ(GetNodeString(ctx, details, "average_log_bytes_per_second.value"), "10");
+  ConfigNode* details = Read()->GetSubnodeByPath("details");
+  EXPECT_EQ(details->GetSubnodeCount(), 8u);  // nothing was downloaded
+  EXPECT_STREQ(GetNodeString(details, "log_lines_processed.value"), "5000000000");
+  EXPECT_STREQ(GetNodeString(details, "average_log_bytes_per_second.value"), "10");
 }
 
 TEST_F(ProgressFile, TheTerminalLineFillsItsWidth) {

@@ -32,8 +32,8 @@ class Scheduler : public testing::Test {
     }
   }
   ConfigNode* Parse(const std::string& text) {
-    ConfigNode* node = AddSubnode(ctx, ctx.processState.volatileNode, "entry");
-    ParseConfigText(ctx, node, "entry = { " + text + " }", "entry");
+    ConfigNode* node = AddSubnode(ctx.processState.volatileNode, "entry");
+    ParseConfigText(node, "entry = { " + text + " }", "entry");
     return node;
   }
   // How the processes were called that have been started, when there are so many.
@@ -71,10 +71,10 @@ TEST_F(Scheduler, EntriesAreDueInTheirMinute) {
     const std::string text = std::string("month = \"") + test.month + "\" day = \"" + test.day + "\" hour = \"" +
                              test.hour + "\" minute = \"" + test.minute + "\"";
     ConfigNode* entry = Parse(text);
-    EXPECT_EQ(IsDue(ctx, entry, tuesday), test.onTuesday) << text;
-    EXPECT_EQ(IsDue(ctx, entry, sunday), test.onSunday) << text;
-    SetNodeBool(ctx, entry, "disabled", true);
-    EXPECT_FALSE(IsDue(ctx, entry, tuesday));
+    EXPECT_EQ(IsDue(entry, tuesday), test.onTuesday) << text;
+    EXPECT_EQ(IsDue(entry, sunday), test.onSunday) << text;
+    SetNodeBool(entry, "disabled", true);
+    EXPECT_FALSE(IsDue(entry, tuesday));
   }
 }
 
@@ -147,7 +147,7 @@ TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
       " none = { type = list_profiles extra_options = \"-x 'a b'\" }"
       " command = { type = run_command command = \"printf '%s|' > " +
       installation.files.Path() + "printed\" extra_options = \"'a b' $HOME\" } }");
-  ConfigNode* results = AddSubnode(ctx, ctx.processState.volatileNode, "results");
+  ConfigNode* results = AddSubnode(ctx.processState.volatileNode, "results");
   RunScheduledTask(ctx, entry, results);
   const std::string pid = "background|-volatile.parent_pid|" + std::to_string(getpid());
   const std::string origin = "|-volatile.task_originator|volatile.entry.actions.";
@@ -157,9 +157,9 @@ TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
                           pid + "|-p|web|-a|update_database" + origin + "all",
                           pid + "|-p|site1|-a|build_database" + origin + "some|status|3|command_line.language|german",
                           pid + "|-a|list_profiles" + origin + "none|-x|a b"));
-  EXPECT_EQ(GetNodeInt(ctx, results, "some.site1.retval"), 0);
-  EXPECT_TRUE(results->HasSubnode(ctx, "none.noprofile"));
-  EXPECT_EQ(results->GetSubnodeByPath(ctx, "command")->GetSubnodeCount(ctx), 0u);
+  EXPECT_EQ(GetNodeInt(results, "some.site1.retval"), 0);
+  EXPECT_TRUE(results->HasSubnode("none.noprofile"));
+  EXPECT_EQ(results->GetSubnodeByPath("command")->GetSubnodeCount(), 0u);
   EXPECT_EQ(installation.files.Read("printed"), "a b|$HOME|");
   EXPECT_THAT(installation.files.Read("TaskLog"), HasSubstr("\tRUN_SCHEDULED_TASK\tbuild_database\tpattern:site?\t-"));
 }

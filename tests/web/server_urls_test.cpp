@@ -10,8 +10,8 @@ TEST(ServerUrls, DependOnWhoseWebServerItIs) {
   TestContext test;
   WebState& web = test.ctx.State<WebState>();
   const std::string directory = test.installation.Path() + "files";
-  SetNodeString(test.ctx, test.state.preferences, "server.temporary_directory_url", "/tmp-files");
-  SetNodeString(test.ctx, test.state.preferences, "server.temporary_directory_pathname", directory);
+  SetNodeString(test.state.preferences, "server.temporary_directory_url", "/tmp-files");
+  SetNodeString(test.state.preferences, "server.temporary_directory_pathname", directory);
 
   ComputeServerURLs(test.ctx);
   EXPECT_EQ(web.temporaryDirectoryURL, "/");

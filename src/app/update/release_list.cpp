@@ -37,16 +37,16 @@ std::vector<int> GetNumbers(std::string_view version) {
 }  // namespace
 
 ReleaseList ReadReleaseList(RunContext& ctx, std::string_view text, const std::string& sourceName) {
-  const OwnedNode node(ctx, NewNode(ctx, nullptr, "checksums"));
-  ParseConfigText(ctx, node.get(), text, sourceName, CfgKind::Option, TextKind::Data);
-  ReleaseList list{.version = std::string(OptionText(ctx, node.get(), "version"))};
-  if (ConfigNode* programs = node->FindSubnode(ctx, "programs")) {
-    for (ConfigNode* program : programs->Subnodes(ctx)) list.programs[program->GetName()] = program->GetText(ctx);
+  const OwnedNode node(NewNode(ctx, nullptr, "checksums"));
+  ParseConfigText(node.get(), text, sourceName, CfgKind::Option, TextKind::Data);
+  ReleaseList list{.version = std::string(OptionText(node.get(), "version"))};
+  if (ConfigNode* programs = node->FindSubnode("programs")) {
+    for (ConfigNode* program : programs->Subnodes()) list.programs[program->GetName()] = program->GetText();
   }
-  for (ConfigNode* file : node->GetSubnodeByPath(ctx, "files", IfMissing::Raise)->Subnodes(ctx)) {
-    const std::string path = GetNodeString(ctx, file, "pathname");
+  for (ConfigNode* file : node->GetSubnodeByPath("files", IfMissing::Raise)->Subnodes()) {
+    const std::string path = GetNodeString(file, "pathname");
     if (!IsPathInside(path)) throw Error("$lang_messages.ERROR_UPDATE_PATH", {sourceName, path});
-    if (!IsOfUsers(path)) list.files[path] = GetNodeString(ctx, file, "checksum");
+    if (!IsOfUsers(path)) list.files[path] = GetNodeString(file, "checksum");
   }
   return list;
 }

@@ -179,7 +179,7 @@ void Install(RunContext& ctx, FileExchange& files, const std::string& version) {
 
 // Empty when there is nothing newer.
 std::string ChooseVersion(RunContext& ctx, UpdateSource& source) {
-  const std::string wanted = GetNodeString(ctx, ctx.processState.commandLine, "update_to_version");
+  const std::string wanted = GetNodeString(ctx.processState.commandLine, "update_to_version");
   if (!wanted.empty()) return wanted;
   const std::string current = source.GetCurrentVersion();
   const std::string own = GetVersionString();

@@ -13,7 +13,7 @@ namespace {
 class Exporter {
  public:
   Exporter(RunContext& ctx, SQLDatabase& database, ExportFolder& folder)
-      : ctx(ctx), database(database), fields(database.GetFields(ctx)), folder(folder) {
+      : ctx(ctx), database(database), fields(database.GetFields()), folder(folder) {
     // All is opened now: a build that begins meanwhile would take away what is not.
     for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
       if (!HasItemFile(field)) continue;
@@ -25,7 +25,7 @@ class Exporter {
 
   void Write() {
     folder.DescribeLogData(database.GetProfile());
-    SQLDatabase::WriteExtent(ctx, folder.GetDatabaseInfo(), database.GetExtent());
+    SQLDatabase::WriteExtent(folder.GetDatabaseInfo(), database.GetExtent());
     folder.WriteFields(database.GetProfile());
     WriteItems();
     WriteMainTable();
@@ -51,7 +51,7 @@ class Exporter {
 
   void WriteMainTable() {
     StepProgress progress(ctx, tableExportStep, mainTable->GetNumRows());
-    const std::vector<MainTableColumn> columns = GetExportedColumns(ctx, fields);
+    const std::vector<MainTableColumn> columns = GetExportedColumns(fields);
     MainTableWriter file(ctx, folder.GetPath() + export_names::mainTable, columns, fields);
     std::vector<ExportedValue> values(columns.size());
     const RowBlockBody write = [&](const char* row, rownum_t first, size_t count) {

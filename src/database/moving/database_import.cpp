@@ -34,26 +34,23 @@ constexpr const char* tableStep = "importing_main_table";
 class ExportedFolder {
  public:
   ExportedFolder(RunContext& ctx, const std::string& directory)
-      : folder(directory.ends_with('/') ? directory : directory + "/"),
-        description(ctx, NewNode(ctx, nullptr, "export")) {
+      : folder(directory.ends_with('/') ? directory : directory + "/"), description(NewNode(ctx, nullptr, "export")) {
     const std::string path = GetPath(export_names::description);
     const std::optional<std::string> text = ReadFileIfExists(path);
     if (!text) return;
-    ParseConfigText(ctx, description.get(), *text, path, CfgKind::Option);
-    files = description->GetSubnodeByPath(ctx, "files", IfMissing::Raise);
+    ParseConfigText(description.get(), *text, path, CfgKind::Option);
+    files = description->GetSubnodeByPath("files", IfMissing::Raise);
   }
 
   std::string GetPath(const std::string& name) const { return folder + name; }
   // Null when the export has no such group.
-  ConfigNode* FindGroup(RunContext& ctx, const char* name) const { return description->FindSubnode(ctx, name); }
+  ConfigNode* FindGroup(const char* name) const { return description->FindSubnode(name); }
   // What is noted of a file; null when there is no description.
-  ConfigNode* FindFile(RunContext& ctx, const std::string& name) const {
-    return files ? files->FindSubnode(ctx, name) : nullptr;
-  }
-  void CheckSum(RunContext& ctx, const std::string& name, const FileSum& sum) const {
+  ConfigNode* FindFile(const std::string& name) const { return files ? files->FindSubnode(name) : nullptr; }
+  void CheckSum(const std::string& name, const FileSum& sum) const {
     if (!files) return;
-    ConfigNode* file = FindFile(ctx, name);
-    if (OptionText(ctx, file, "size") != std::to_string(sum.size) || OptionText(ctx, file, "sha256") != sum.sha256)
+    ConfigNode* file = FindFile(name);
+    if (OptionText(file, "size") != std::to_string(sum.size) || OptionText(file, "sha256") != sum.sha256)
       throw Error("$lang_messages.ERROR_IMPORT_SUM", {GetPath(name)});
   }
   bool HasDescription() const { return files != nullptr; }
@@ -68,8 +65,8 @@ void CheckFields(RunContext& ctx, Profile& profile, const ExportedFolder& folder
   ExportFileReader file(folder.GetPath(export_names::databaseFields));
   std::string text;
   for (std::string_view line; file.ReadLine(line);) text.append(line) += '\n';
-  folder.CheckSum(ctx, export_names::databaseFields, file.GetSum());
-  CheckExportedFields(ctx, profile, text, folder.FindGroup(ctx, "log_fields"), folder.GetPath(""));
+  folder.CheckSum(export_names::databaseFields, file.GetSum());
+  CheckExportedFields(ctx, profile, text, folder.FindGroup("log_fields"), folder.GetPath(""));
 }
 
 // Fills an empty database.
@@ -79,8 +76,8 @@ class Importer {
       : ctx(ctx),
         database(database),
         folder(folder),
-        fields(database.GetFields(ctx)),
-        columns(GetExportedColumns(ctx, fields)),
+        fields(database.GetFields()),
+        columns(GetExportedColumns(fields)),
         numbersOfItems(fields.GetNumFields()) {}
 
   void ReadItems() {
@@ -107,23 +104,23 @@ class Importer {
       progress.Reach(file.GetFile().GetPosition());
       follower.ReachRow(table->GetNumRowsInFile());
     }
-    folder.CheckSum(ctx, export_names::mainTable, file.GetFile().GetSum());
+    folder.CheckSum(export_names::mainTable, file.GetFile().GetSum());
     table->Close();
     follower.Finish();
-    database.SetExtent(ctx, extent);
+    database.SetExtent(extent);
   }
 
   void WriteInfo() {
     DatabaseInfo& info = database.GetProfile().GetDatabaseInfo();
     for (const char* name : seenDataGroups) {
-      ConfigNode* group = folder.FindGroup(ctx, "database_info");
-      if (group) group = group->FindSubnode(ctx, name);
-      if (group) MergeNode(ctx, info.GetNode(ctx)->GetSubnodeByPath(ctx, name, IfMissing::Create), group);
+      ConfigNode* group = folder.FindGroup("database_info");
+      if (group) group = group->FindSubnode(name);
+      if (group) MergeNode(ctx, info.GetNode()->GetSubnodeByPath(name, IfMissing::Create), group);
     }
-    ConfigNode* collected = folder.FindGroup(ctx, "collected_entries");
-    if (collected && collected->GetSubnodeCount(ctx) > 0) info.SaveCollectedEntries(ctx, ToConfigText(ctx, collected));
-    SetNodeBool(ctx, info.GetNode(ctx), "initial_build_done", true);
-    info.Write(ctx);
+    ConfigNode* collected = folder.FindGroup("collected_entries");
+    if (collected && collected->GetSubnodeCount() > 0) info.SaveCollectedEntries(ToConfigText(collected));
+    SetNodeBool(info.GetNode(), "initial_build_done", true);
+    info.Write();
   }
 
  private:
@@ -132,8 +129,8 @@ class Importer {
   // Exports of other programs may lack items above others, or name them later than these: AddItem adds them in time.
   void ReadItemsOf(int field) {
     const std::string name = export_names::GetItemFile(field);
-    ConfigNode* description = folder.FindFile(ctx, name);
-    std::istringstream list{std::string(OptionText(ctx, description, "with_line_ends"))};
+    ConfigNode* description = folder.FindFile(name);
+    std::istringstream list{std::string(OptionText(description, "with_line_ends"))};
     const std::unordered_set<uint32_t> withLineEnds{std::istream_iterator<uint32_t>(list), {}};
 
     std::vector<uint32_t>& numbers = numbersOfItems[field];
@@ -148,9 +145,9 @@ class Importer {
       std::string restored;
       if (withLineEnds.contains(itemnum)) text = restored = RestoreItemText(text);
       numbers.resize(itemnum + 1);
-      numbers[itemnum] = database.AddItem(ctx, field, text);
+      numbers[itemnum] = database.AddItem(field, text);
     }
-    folder.CheckSum(ctx, name, file.GetSum());
+    folder.CheckSum(name, file.GetSum());
   }
 
   // The database may have other numbers for items than the export. No item (0) stays none, but for days: older exports
@@ -171,7 +168,7 @@ class Importer {
 
   uint32_t AddDay(int64_t time) {
     const int field = fields.Numbers().dateTime;
-    return database.AddItem(ctx, field, fields.GetField(field).GetLevels().GetStoredItem(FormatLogDateTime(time)));
+    return database.AddItem(field, fields.GetField(field).GetLevels().GetStoredItem(FormatLogDateTime(time)));
   }
 
   void AddRow(MainTableReader& file, const std::vector<ExportedValue>& values, LocalFileTable& table,
@@ -207,7 +204,7 @@ std::vector<std::string> GetImportSteps() {
 }
 
 ImportResult ImportDatabase(RunContext& ctx, Profile& profile, const std::string& directory) {
-  SQLDatabase::CheckKind(ctx, profile);
+  SQLDatabase::CheckKind(profile);
   const ExportedFolder folder(ctx, directory);
   CheckFields(ctx, profile, folder);
   {

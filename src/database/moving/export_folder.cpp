@@ -46,13 +46,13 @@ void CheckProfileOfExport(RunContext& ctx, const std::string& folder, std::strin
   const std::string path = folder + "/" + export_names::description;
   const std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return;
-  OwnedNode description(ctx, NewNode(ctx, nullptr, "export"));
+  OwnedNode description(NewNode(ctx, nullptr, "export"));
   try {
-    ParseConfigText(ctx, description.get(), *text, path, CfgKind::Option);
+    ParseConfigText(description.get(), *text, path, CfgKind::Option);
   } catch (const Error&) {
     return;  // it is damaged, and no loss
   }
-  const std::string_view exported = OptionText(ctx, description.get(), "profile", profile);
+  const std::string_view exported = OptionText(description.get(), "profile", profile);
   if (exported != profile) throw Error("$lang_messages.ERROR_EXPORT_OF_OTHER_PROFILE", {folder, exported});
 }
 
@@ -88,16 +88,16 @@ void ItemFileWriter::Add(uint32_t itemnum, std::string_view text) {
 ExportFolder::ExportFolder(RunContext& ctx, const std::string& folder, std::string_view profileName)
     : ctx(ctx),
       folder(folder),
-      description(ctx, NewNode(ctx, nullptr, "export")),
-      files(AddSubnode(ctx, description.get(), "files")),
-      databaseInfo(AddSubnode(ctx, description.get(), "database_info")) {
-  SetNodeString(ctx, description.get(), "profile", profileName);
+      description(NewNode(ctx, nullptr, "export")),
+      files(AddSubnode(description.get(), "files")),
+      databaseInfo(AddSubnode(description.get(), "database_info")) {
+  SetNodeString(description.get(), "profile", profileName);
 }
 
 ConfigNode* ExportFolder::DescribeFile(const std::string& name, const FileSum& sum) {
-  ConfigNode* node = AddSubnode(ctx, files, name);
-  SetNodeInt(ctx, node, "size", static_cast<int64_t>(sum.size));
-  SetNodeString(ctx, node, "sha256", sum.sha256);
+  ConfigNode* node = AddSubnode(files, name);
+  SetNodeInt(node, "size", static_cast<int64_t>(sum.size));
+  SetNodeString(node, "sha256", sum.sha256);
   return node;
 }
 
@@ -107,35 +107,34 @@ void ExportFolder::AddFile(const std::string& name, const FileSum& sum) {
 
 void ExportFolder::Finish(ItemFileWriter& items) {
   ConfigNode* node = DescribeFile(items.name, items.file.Finish());
-  SetNodeInt(ctx, node, "items", items.highest);
-  if (!items.changed.empty()) SetNodeString(ctx, node, "with_line_ends", items.changed);
+  SetNodeInt(node, "items", items.highest);
+  if (!items.changed.empty()) SetNodeString(node, "with_line_ends", items.changed);
 }
 
 void ExportFolder::WriteFields(const Profile& profile) {
   ExportFileWriter file(ctx, folder + export_names::databaseFields);
-  file.Write(ToConfigText(ctx, profile.GetNode()->GetSubnodeByPath(ctx, "database.fields")));
+  file.Write(ToConfigText(profile.GetNode()->GetSubnodeByPath("database.fields")));
   DescribeFile(export_names::databaseFields, file.Finish());
-  MergeNode(ctx, AddSubnode(ctx, description.get(), "log_fields"),
-            profile.GetNode()->GetSubnodeByPath(ctx, "log.fields"));
+  MergeNode(ctx, AddSubnode(description.get(), "log_fields"), profile.GetNode()->GetSubnodeByPath("log.fields"));
 }
 
 bool ExportFolder::DescribeLogData(Profile& profile) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
   bool isKnown = false;
   for (const char* name : seenDataGroups) {
-    ConfigNode* group = info.GetNode(ctx)->FindSubnode(ctx, name);
+    ConfigNode* group = info.GetNode()->FindSubnode(name);
     if (!group) continue;
-    MergeNode(ctx, AddSubnode(ctx, databaseInfo, name), group);
-    isKnown |= group->GetSubnodeCount(ctx) > 0;
+    MergeNode(ctx, AddSubnode(databaseInfo, name), group);
+    isKnown |= group->GetSubnodeCount() > 0;
   }
-  ReadConfigFromString(ctx, AddSubnode(ctx, description.get(), "collected_entries"), info.ReadCollectedEntries(ctx),
+  ReadConfigFromString(AddSubnode(description.get(), "collected_entries"), info.ReadCollectedEntries(),
                        "collected_entries");
   return isKnown;
 }
 
 void ExportFolder::Finish() {
   ExportFileWriter file(ctx, folder + export_names::description);
-  file.Write(ToConfigText(ctx, description.get()));
+  file.Write(ToConfigText(description.get()));
   file.Finish();
 }
 

@@ -23,8 +23,8 @@ const char* FindDifference(const DatabaseFieldDef& a, const DatabaseFieldDef& b)
 }
 
 void ReplaceGroup(RunContext& ctx, ConfigNode* profile, const char* path, ConfigNode* group) {
-  ConfigNode* own = profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
-  own->DeleteAllSubnodes(ctx);
+  ConfigNode* own = profile->GetSubnodeByPath(path, IfMissing::Create);
+  own->DeleteAllSubnodes();
   MergeNode(ctx, own, group);
 }
 
@@ -33,16 +33,16 @@ void ReplaceGroup(RunContext& ctx, ConfigNode* profile, const char* path, Config
 void CheckExportedFields(RunContext& ctx, Profile& profile, const std::string& databaseFieldsText,
                          ConfigNode* logFields, const std::string& folder) {
   const std::string path = folder + export_names::databaseFields;
-  OwnedNode databaseFields(ctx, NewNode(ctx, nullptr, "fields"));
-  ParseConfigText(ctx, databaseFields.get(), databaseFieldsText, path, CfgKind::Option);
+  OwnedNode databaseFields(NewNode(ctx, nullptr, "fields"));
+  ParseConfigText(databaseFields.get(), databaseFieldsText, path, CfgKind::Option);
 
   // As the profile would see them
-  OwnedNode node(ctx, profile.GetNode()->Clone(ctx));
+  OwnedNode node(profile.GetNode()->Clone());
   ReplaceGroup(ctx, node.get(), "database.fields", databaseFields.get());
   if (logFields) ReplaceGroup(ctx, node.get(), "log.fields", logFields);
   Profile exporting(node.get());
-  const DatabaseFieldSet& theirs = exporting.GetDatabaseFields(ctx);
-  const DatabaseFieldSet& ours = profile.GetDatabaseFields(ctx);
+  const DatabaseFieldSet& theirs = exporting.GetDatabaseFields();
+  const DatabaseFieldSet& ours = profile.GetDatabaseFields();
 
   const auto nameOf = [](const DatabaseFieldSet& fields, size_t n) {
     return n < fields.GetNumFields() ? fields.GetField(n).GetName() : "-";

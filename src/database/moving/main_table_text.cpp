@@ -29,8 +29,8 @@ char* WriteReal(char* text, double value) {
 
 }  // namespace
 
-std::vector<MainTableColumn> GetExportedColumns(RunContext& ctx, const DatabaseFieldSet& fields) {
-  std::vector<MainTableColumn> columns = GetMainTableColumns(ctx, fields);
+std::vector<MainTableColumn> GetExportedColumns(const DatabaseFieldSet& fields) {
+  std::vector<MainTableColumn> columns = GetMainTableColumns(fields);
   std::erase_if(columns, [](const MainTableColumn& column) { return column.kind == MainTableColumn::LoadOrder; });
   return columns;
 }

@@ -16,7 +16,7 @@ union ExportedValue {
 };
 
 // The columns that are exported: all but the load order, which is the order of the lines.
-std::vector<MainTableColumn> GetExportedColumns(RunContext& ctx, const DatabaseFieldSet& fields);
+std::vector<MainTableColumn> GetExportedColumns(const DatabaseFieldSet& fields);
 
 class MainTableWriter {
  public:

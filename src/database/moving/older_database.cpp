@@ -58,15 +58,14 @@ std::vector<std::string> FindSegments(const std::string& mainTable) {
 }  // namespace
 
 OlderProfile::OlderProfile(RunContext& ctx, const Profile& profile, const std::string& directory)
-    : node(ctx, CopyProfileFor(ctx, profile, directory)), profile(node.get()) {
+    : node(CopyProfileFor(profile, directory)), profile(node.get()) {
   this->profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
 }
 
-OlderDatabase::OlderDatabase(RunContext& ctx, Profile& olderProfile)
-    : fields(olderProfile.GetDatabaseFields(ctx)),
-      segments(FindSegments(olderProfile.GetMainDirectory(ctx) + "main_table")) {
+OlderDatabase::OlderDatabase(Profile& olderProfile)
+    : fields(olderProfile.GetDatabaseFields()), segments(FindSegments(olderProfile.GetMainDirectory() + "main_table")) {
   for (size_t field = 0; field < fields.GetNumFields(); field++)
-    items.push_back(OpenItems(olderProfile.GetMainDirectory(ctx) + "items/" + fields.GetField(field).GetName()));
+    items.push_back(OpenItems(olderProfile.GetMainDirectory() + "items/" + fields.GetField(field).GetName()));
   const Layout shortLayout = MakeLayout(false), longLayout = MakeLayout(true);
   layout = CountGoodEntries(longLayout) > CountGoodEntries(shortLayout) ? longLayout : shortLayout;
 }

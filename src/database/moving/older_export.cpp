@@ -47,8 +47,8 @@ class OlderExport {
  public:
   OlderExport(RunContext& ctx, ExportFolder& folder, Profile& olderProfile)
       : folder(folder),
-        fields(olderProfile.GetDatabaseFields(ctx)),
-        columns(GetExportedColumns(ctx, fields)),
+        fields(olderProfile.GetDatabaseFields()),
+        columns(GetExportedColumns(fields)),
         mainTable(ctx, folder.GetPath() + export_names::mainTable, columns, fields),
         values(columns.size()) {
     for (const MainTableColumn& column : columns) {
@@ -137,7 +137,7 @@ ExportedValue ReadServerValue(const SQLQueryResult& rows, size_t column, MainTab
 OlderExportResult ExportOlderDatabase(RunContext& ctx, const Profile& profile, const std::string& directory,
                                       const std::string& exportFolder) {
   OlderProfile olderProfile(ctx, profile, directory);
-  OlderDatabase database(ctx, olderProfile.Get());
+  OlderDatabase database(olderProfile.Get());
   OlderExportResult result;
   WriteExport(ctx, exportFolder, profile.GetName(), [&](ExportFolder& folder) {
     OlderExport written(ctx, folder, olderProfile.Get());
@@ -168,7 +168,7 @@ OlderExportResult ExportOlderDatabase(RunContext& ctx, const Profile& profile, c
 OlderExportResult ExportOlderServerDatabase(RunContext& ctx, const Profile& profile, const std::string& directory,
                                             const std::string& databaseName, const std::string& exportFolder) {
   OlderProfile olderProfile(ctx, profile, directory);
-  SQLServer place = GetSQLServer(ctx, profile);
+  SQLServer place = GetSQLServer(profile);
   place.database = databaseName;
   place.tablePrefix = place.tableSuffix = "";
   const auto server = SQLConnection::Connect(ctx, place, SQLConnection::ExistingDatabase);

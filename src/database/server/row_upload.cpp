@@ -54,7 +54,7 @@ void RowUpload::Finish(RunContext& ctx, uint64_t allRows) {
   Stop();
   if (error) std::rethrow_exception(error);
   while (std::optional<RowRange> rows = WaitForRows()) SendRows(ctx, database.ConnectToServer(ctx), *rows);
-  database.SetRowsOnServer(ctx, allRows);
+  database.SetRowsOnServer(allRows);
 }
 
 // The next rows for one connection; nothing when there will be none.

@@ -60,12 +60,12 @@ void CheckServerRows(SQLConnection& server, uint64_t numRows) {
 uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
   ClaimServerTables(ctx, database);
   SQLConnection& server = database.ConnectToServer(ctx);
-  const uint64_t numRows = database.GetRowsOnServer(ctx);
+  const uint64_t numRows = database.GetRowsOnServer();
   if (numRows > 0) {
     CheckServerRows(server, numRows);
     server.Run("delete from " + server.GetTableName("main_table") + " where loadorder > " + std::to_string(numRows));
   } else {
-    ForgetTableCopies(ctx, database);  // the sessions name rows by their numbers
+    ForgetTableCopies(database);  // the sessions name rows by their numbers
     server.DropTableIfExists("main_table");
     CreateTable(ctx, server, "main_table", GetServerColumns(*database.OpenMainTable()), true, {});
   }

@@ -29,25 +29,25 @@ constexpr const char* markOption = "mark";  // ServerMark::data
 constexpr const char* placeOptions[] = {
     "type", "hostname", "socket", "dsn", "database_name", "sql_table_name_prefix", "sql_table_name_suffix"};
 
-std::string GetServerOption(RunContext& ctx, const Profile& profile, const std::string& option) {
-  return std::string(profile.GetOption(ctx, "database.options.server." + option));
+std::string GetServerOption(const Profile& profile, const std::string& option) {
+  return std::string(profile.GetOption("database.options.server." + option));
 }
 
-ConfigNode* FindNote(RunContext& ctx, Profile& profile) {
-  return profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, noteName);
+ConfigNode* FindNote(Profile& profile) {
+  return profile.GetDatabaseInfo().GetNode()->FindSubnode(noteName);
 }
 
 // The server that has the tables, wherever the profile leads now.
-SQLServer GetNotedServer(RunContext& ctx, Profile& profile, ConfigNode* note) {
-  const OwnedNode options(ctx, note->Clone(ctx));
+SQLServer GetNotedServer(Profile& profile, ConfigNode* note) {
+  const OwnedNode options(note->Clone());
   for (const char* option : {"username", "password", "timeout"}) {
-    SetNodeString(ctx, options.get(), option, GetServerOption(ctx, profile, option));
+    SetNodeString(options.get(), option, GetServerOption(profile, option));
   }
-  return GetSQLServer(ctx, profile.GetName(), options.get());
+  return GetSQLServer(profile.GetName(), options.get());
 }
 
-std::vector<sstring> GetNotedTables(RunContext& ctx, ConfigNode* note) {
-  return SplitString(OptionText(ctx, note, tablesOption), ",");
+std::vector<sstring> GetNotedTables(ConfigNode* note) {
+  return SplitString(OptionText(note, tablesOption), ",");
 }
 
 // Whether the statement changes one of the tables, or makes or deletes it.
@@ -102,38 +102,38 @@ void DropTables(SQLConnection& server, std::vector<sstring> names) {
 
 // Those in a place to which the profile does not lead any more. It may not say who can get there.
 void DropTablesElsewhere(RunContext& ctx, Profile& profile, ConfigNode* note) {
-  const SQLServer server = GetNotedServer(ctx, profile, note);
+  const SQLServer server = GetNotedServer(profile, note);
   try {
-    DropTables(*SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(ctx, note));
+    DropTables(*SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(note));
   } catch (const Error& error) {
     ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY",
                   {server.database, server.GetName(), GetErrorText(ctx, error)});
   }
 }
 
-void DeleteNote(RunContext& ctx, Profile& profile) {
-  if (ConfigNode* note = FindNote(ctx, profile)) profile.GetDatabaseInfo().GetNode(ctx)->DeleteSubnode(ctx, note);
+void DeleteNote(Profile& profile) {
+  if (ConfigNode* note = FindNote(profile)) profile.GetDatabaseInfo().GetNode()->DeleteSubnode(note);
 }
 
-void WriteNote(RunContext& ctx, Profile& profile, const SQLServer& server, std::string_view mark) {
-  DeleteNote(ctx, profile);
-  ConfigNode* note = AddSubnode(ctx, profile.GetDatabaseInfo().GetNode(ctx), noteName);
-  for (const char* option : placeOptions) SetNodeString(ctx, note, option, GetServerOption(ctx, profile, option));
-  SetNodeString(ctx, note, "database_name", server.database);
-  SetNodeString(ctx, note, markOption, mark);
+void WriteNote(Profile& profile, const SQLServer& server, std::string_view mark) {
+  DeleteNote(profile);
+  ConfigNode* note = AddSubnode(profile.GetDatabaseInfo().GetNode(), noteName);
+  for (const char* option : placeOptions) SetNodeString(note, option, GetServerOption(profile, option));
+  SetNodeString(note, "database_name", server.database);
+  SetNodeString(note, markOption, mark);
   std::string names;
-  for (const std::string& name : GetServerTableNames(ctx, profile, server)) names += (names.empty() ? "" : ",") + name;
-  SetNodeString(ctx, note, tablesOption, names);
-  profile.GetDatabaseInfo().Write(ctx);
+  for (const std::string& name : GetServerTableNames(profile, server)) names += (names.empty() ? "" : ",") + name;
+  SetNodeString(note, tablesOption, names);
+  profile.GetDatabaseInfo().Write();
 }
 
 // Whether the profile leads to the tables: as it did when they were made, or by another name of the server.
 bool LeadsToTables(RunContext& ctx, Profile& profile) {
-  if (HasServerTables(ctx, profile)) return true;
-  const std::string_view noted = OptionText(ctx, FindNote(ctx, profile), markOption);
-  if (noted.empty() || GetSQLServerType(ctx, profile) == SQLServerType::Internal) return false;
+  if (HasServerTables(profile)) return true;
+  const std::string_view noted = OptionText(FindNote(profile), markOption);
+  if (noted.empty() || GetSQLServerType(profile) == SQLServerType::Internal) return false;
   try {
-    const auto server = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::ExistingDatabase);
+    const auto server = SQLConnection::Connect(ctx, GetSQLServer(profile), SQLConnection::ExistingDatabase);
     const std::optional<ServerMark> mark = ServerMark::Read(*server);
     return mark && mark->data == noted;
   } catch (const SQLStatementError&) {  // there is no such database
@@ -143,12 +143,12 @@ bool LeadsToTables(RunContext& ctx, Profile& profile) {
 
 // A database that has its entries here needs no tables on a server.
 void DropUnneededTables(RunContext& ctx, SQLDatabase& database) {
-  ConfigNode* note = FindNote(ctx, database.GetProfile());
+  ConfigNode* note = FindNote(database.GetProfile());
   if (!note) return;
   DropTablesElsewhere(ctx, database.GetProfile(), note);
-  DeleteNote(ctx, database.GetProfile());
-  database.SetRowsOnServer(ctx, 0);
-  database.GetProfile().GetDatabaseInfo().Write(ctx);
+  DeleteNote(database.GetProfile());
+  database.SetRowsOnServer(0);
+  database.GetProfile().GetDatabaseInfo().Write();
 }
 
 }  // namespace
@@ -158,40 +158,40 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
   StartProgressStep(ctx, serverTablesStep, 1);
   {
     const DerivedTablesInUse inUse(ctx, database);
-    if (database.GetRowsOnServer(ctx) < database.GetNumRows()) {
+    if (database.GetRowsOnServer() < database.GetNumRows()) {
       RowUpload(ctx, database).Finish(ctx, database.GetNumRows());
-      database.GetProfile().GetDatabaseInfo().Write(ctx);
+      database.GetProfile().GetDatabaseInfo().Write();
     }
     UpdateTableCopies(ctx, database);
   }
-  const FileLock lock = LockDerivedTables(ctx, database.GetProfile());
+  const FileLock lock = LockDerivedTables(database.GetProfile());
   database.LeaveRowsToServer(ctx);
   FinishProgressStep(ctx, serverTablesStep);
 }
 
-bool HasServerTables(RunContext& ctx, Profile& profile) {
-  ConfigNode* note = FindNote(ctx, profile);
+bool HasServerTables(Profile& profile) {
+  ConfigNode* note = FindNote(profile);
   return note && std::ranges::all_of(placeOptions, [&](const char* option) {
-           std::string value = GetServerOption(ctx, profile, option);
+           std::string value = GetServerOption(profile, option);
            if (value.empty() && option == std::string_view("database_name")) value = profile.GetName();
-           return OptionText(ctx, note, option) == value;
+           return OptionText(note, option) == value;
          });
 }
 
 void RequireServerTables(RunContext& ctx, Profile& profile) {
   if (LeadsToTables(ctx, profile)) return;
-  const SQLServer server = GetNotedServer(ctx, profile, FindNote(ctx, profile));
+  const SQLServer server = GetNotedServer(profile, FindNote(profile));
   throw Error("$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName(), server.database, server.GetName()});
 }
 
 void CheckServerIsFree(RunContext& ctx, Profile& profile) {
-  if (GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
-  const SQLServer server = GetSQLServer(ctx, profile);
+  if (GetSQLServerType(profile) == SQLServerType::Internal) return;
+  const SQLServer server = GetSQLServer(profile);
   const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
-  if (!HasServerTables(ctx, profile) && !(mark && mark->BelongsTo(profile))) {
+  if (!HasServerTables(profile) && !(mark && mark->BelongsTo(profile))) {
     const std::set<std::string> existing = connection->ListTables();
-    for (const std::string& name : GetServerTableNames(ctx, profile, server)) {
+    for (const std::string& name : GetServerTableNames(profile, server)) {
       if (!existing.contains(name)) continue;
       throw Error("$lang_messages.ERROR_SQL_TABLE_EXISTS",
                   {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
@@ -201,30 +201,29 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
 }
 
 void RequireNoLostFolder(RunContext& ctx, Profile& profile) {
-  if (GetSQLServerType(ctx, profile) == SQLServerType::Internal) return;
-  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
+  if (GetSQLServerType(profile) == SQLServerType::Internal) return;
+  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(profile), SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
   if (!mark || !mark->BelongsTo(profile) || !connection->TableExists("main_table")) return;
   throw Error("$lang_messages.ERROR_FOLDER_OF_SERVER_TABLES_LOST",
-              {profile.GetName(), connection->GetServer().GetName(), profile.GetMainDirectory(ctx)});
+              {profile.GetName(), connection->GetServer().GetName(), profile.GetMainDirectory()});
 }
 
 void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
   Profile& profile = database.GetProfile();
   SQLConnection& connection = database.ConnectToServer(ctx);
   const bool areThere = LeadsToTables(ctx, profile);
-  ConfigNode* note = FindNote(ctx, profile);
-  if (areThere && database.GetRowsOnServer(ctx) > 0) {
-    WaitForKilledWriter(connection, GetNotedTables(ctx, note));
-    const std::string mark(OptionText(ctx, note, markOption));
-    if (!mark.empty())
-      return HasServerTables(ctx, profile) ? void() : WriteNote(ctx, profile, connection.GetServer(), mark);
+  ConfigNode* note = FindNote(profile);
+  if (areThere && database.GetRowsOnServer() > 0) {
+    WaitForKilledWriter(connection, GetNotedTables(note));
+    const std::string mark(OptionText(note, markOption));
+    if (!mark.empty()) return HasServerTables(profile) ? void() : WriteNote(profile, connection.GetServer(), mark);
   } else {
-    database.SetRowsOnServer(ctx, 0);  // it gets all rows, which are here
+    database.SetRowsOnServer(0);  // it gets all rows, which are here
     CheckServerIsFree(ctx, profile);
     if (note && !areThere) DropTablesElsewhere(ctx, profile, note);
-    std::vector<sstring> old = note && areThere ? GetNotedTables(ctx, note) : std::vector<sstring>();
-    for (const std::string& name : GetServerTableNames(ctx, profile, connection.GetServer())) {
+    std::vector<sstring> old = note && areThere ? GetNotedTables(note) : std::vector<sstring>();
+    for (const std::string& name : GetServerTableNames(profile, connection.GetServer())) {
       if (std::ranges::find(old, name) == old.end()) old.push_back(name);
     }
     std::erase(old, ServerMark::table);  // who is killed here still finds it
@@ -232,7 +231,7 @@ void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
   }
   const ServerMark mark = ServerMark::New(profile);
   mark.Write(ctx, connection);
-  WriteNote(ctx, profile, connection.GetServer(), mark.data);
+  WriteNote(profile, connection.GetServer(), mark.data);
 }
 
 void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_view statement) {
@@ -249,24 +248,24 @@ void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_vi
   if (!change.Search(words, match) || match.Start(0) != 0) return;
   const std::string table = ToLowerASCII(match[tableGroup]);
   const SQLServer& server = database.ConnectToServer(ctx).GetServer();
-  for (const std::string& own : GetServerTableNames(ctx, database.GetProfile(), server)) {
+  for (const std::string& own : GetServerTableNames(database.GetProfile(), server)) {
     if (server.GetFullTableName(own) == table) throw Error("$lang_messages.ERROR_TABLE_ON_SERVER", {table});
   }
 }
 
-void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile) {
-  ConfigNode* note = FindNote(ctx, profile);
+void PassServerTables(Profile& profile, Profile& newProfile) {
+  ConfigNode* note = FindNote(profile);
   if (!note) return;
-  ConfigNode* newNote = AddSubnode(ctx, newProfile.GetDatabaseInfo().GetNode(ctx), noteName);
-  for (ConfigNode* option : note->Subnodes(ctx)) SetNodeString(ctx, newNote, option->GetName(), option->GetText(ctx));
+  ConfigNode* newNote = AddSubnode(newProfile.GetDatabaseInfo().GetNode(), noteName);
+  for (ConfigNode* option : note->Subnodes()) SetNodeString(newNote, option->GetName(), option->GetText());
 }
 
 void DropServerTables(RunContext& ctx, Profile& profile) {
-  ConfigNode* note = FindNote(ctx, profile);
+  ConfigNode* note = FindNote(profile);
   if (!note) return;
   if (!LeadsToTables(ctx, profile)) return DropTablesElsewhere(ctx, profile, note);
-  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(ctx, profile), SQLConnection::CreateDatabase);
-  SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", false);  // readers are told so
-  profile.GetDatabaseInfo().Write(ctx);
-  DropTables(*connection, GetNotedTables(ctx, note));
+  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(profile), SQLConnection::CreateDatabase);
+  SetNodeBool(profile.GetDatabaseInfo().GetNode(), "initial_build_done", false);  // readers are told so
+  profile.GetDatabaseInfo().Write();
+  DropTables(*connection, GetNotedTables(note));
 }

@@ -27,7 +27,7 @@ void UpdateServerTables(RunContext& ctx, SQLDatabase& database);
 constexpr const char* serverTablesStep = "updating_normalization_tables";  // in which it shows its progress
 
 // Whether they are where the profile says. The other one raises when it does not lead there, by any name of the server.
-bool HasServerTables(RunContext& ctx, Profile& profile);
+bool HasServerTables(Profile& profile);
 void RequireServerTables(RunContext& ctx, Profile& profile);
 // Raises when a server that the profile names has tables of others in the place of these, or takes none.
 void CheckServerIsFree(RunContext& ctx, Profile& profile);
@@ -37,7 +37,7 @@ void RequireNoLostFolder(RunContext& ctx, Profile& profile);
 // older tables are deleted, also those in another place that the profile named before.
 void ClaimServerTables(RunContext& ctx, SQLDatabase& database);
 // Gives them to another database of the profile, which is to take the place of this one. The caller writes its info.
-void PassServerTables(RunContext& ctx, Profile& profile, Profile& newProfile);
+void PassServerTables(Profile& profile, Profile& newProfile);
 // Raises when a statement for the server would change one of them.
 void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_view statement);
 // Deletes those that do.

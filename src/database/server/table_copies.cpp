@@ -65,12 +65,12 @@ class TableList {
   TableList(RunContext& ctx, SQLDatabase& database, SQLConnection& connection)
       : ctx(ctx),
         database(database),
-        fields(database.GetFields(ctx)),
+        fields(database.GetFields()),
         files(database.GetFiles()),
         server(connection.GetServer()),
         plan(ctx, database) {
     LookAtServer(connection);
-    for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+    for (const MainTableColumn& column : GetMainTableColumns(fields)) {
       if (column.kind == MainTableColumn::Item) AddField(column);
     }
     if (plan.sessions) AddSessions();
@@ -79,7 +79,7 @@ class TableList {
   const std::vector<ServerTable>& GetTables() const { return tables; }
   // When the server has all rows.
   void WriteMarks() {
-    if (hasNewItems) database.GetProfile().GetDatabaseInfo().Write(ctx);
+    if (hasNewItems) database.GetProfile().GetDatabaseInfo().Write();
     if (newSessionMark) WriteUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, coveredRowsKey, *newSessionMark);
   }
 
@@ -90,7 +90,7 @@ class TableList {
     existing = connection.ListTables();
     std::vector<std::string> names;
     std::string statement;
-    for (const std::string& name : GetServerTableNames(ctx, database.GetProfile(), server)) {
+    for (const std::string& name : GetServerTableNames(database.GetProfile(), server)) {
       const char* column = name.ends_with("itemnum") ? "itemnum" : name.ends_with("subitem") ? "subitem" : nullptr;
       if (!column || !existing.contains(name)) continue;
       statement += (names.empty() ? "select " : " union all select ") + std::to_string(names.size()) + ", max(" +
@@ -105,8 +105,8 @@ class TableList {
   // How many items of a field the server has in all of its tables.
   uint32_t CountUploaded(int field, const Hierarchy* hierarchy) const {
     const DatabaseFieldDef& definition = fields.GetField(field);
-    ConfigNode* info = database.GetProfile().GetDatabaseInfo().GetNode(ctx);
-    const uint32_t uploaded = OptionInt(ctx, info, GetItemMark(definition), 0);
+    ConfigNode* info = database.GetProfile().GetDatabaseInfo().GetNode();
+    const uint32_t uploaded = OptionInt(info, GetItemMark(definition), 0);
     auto lacks = [&](const std::string& name, const char* kind, uint32_t expected) {
       const std::string nameThere = GetServerName(server, field, name, kind);
       auto highest = highestItems.find(nameThere);
@@ -127,8 +127,7 @@ class TableList {
     const uint32_t numItems = database.GetItems(column.field).GetNumItems();
     if (uploaded == numItems) return;
     hasNewItems = true;
-    SetNodeInt(ctx, database.GetProfile().GetDatabaseInfo().GetNode(ctx), GetItemMark(fields.GetField(column.field)),
-               numItems);
+    SetNodeInt(database.GetProfile().GetDatabaseInfo().GetNode(), GetItemMark(fields.GetField(column.field)), numItems);
 
     AddItems(column, uploaded, numItems);
     if (!hierarchy) return;
@@ -138,7 +137,7 @@ class TableList {
 
   void AddItems(const MainTableColumn& column, uint32_t uploaded, uint32_t numItems) {
     const DatabaseFieldDef& field = fields.GetField(column.field);
-    const int length = OptionInt(ctx, field.GetNode(), "sql_field_length", 200);
+    const int length = OptionInt(field.GetNode(), "sql_field_length", 200);
     tables.push_back(
         {.name = GetServerName(server, column.field, GetItemTableName(field), "itemnum"),
          .columns = {{"itemnum", SQLColumn::Int, 4}, {column.name, SQLColumn::Text, length}},
@@ -224,18 +223,18 @@ void UpdateTableCopies(RunContext& ctx, SQLDatabase& database) {
   list.WriteMarks();
 }
 
-void ForgetTableCopies(RunContext& ctx, SQLDatabase& database) {
+void ForgetTableCopies(SQLDatabase& database) {
   DatabaseInfo& info = database.GetProfile().GetDatabaseInfo();
-  ConfigNode* node = info.GetNode(ctx);
-  if (ConfigNode* marks = node->FindSubnode(ctx, "items")) node->DeleteSubnode(ctx, marks);
-  info.Write(ctx);
+  ConfigNode* node = info.GetNode();
+  if (ConfigNode* marks = node->FindSubnode("items")) node->DeleteSubnode(marks);
+  info.Write();
   DeleteFileRetry(database.GetFiles().GetDirectory() + sessionCopyMark);
 }
 
-std::vector<std::string> GetServerTableNames(RunContext& ctx, Profile& profile, const SQLServer& server) {
-  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+std::vector<std::string> GetServerTableNames(Profile& profile, const SQLServer& server) {
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   std::vector<std::string> names = {"main_table", "sessions", ServerMark::table};
-  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+  for (const MainTableColumn& column : GetMainTableColumns(fields)) {
     if (column.kind != MainTableColumn::Item) continue;
     const DatabaseFieldDef& field = fields.GetField(column.field);
     names.push_back(GetServerName(server, column.field, GetItemTableName(field), "itemnum"));

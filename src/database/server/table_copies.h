@@ -12,7 +12,7 @@ struct SQLServer;
 // How far they are is noted in the database's info, but for sessions, which have a file of their own.
 void UpdateTableCopies(RunContext& ctx, SQLDatabase& database);
 // Lets the next update make them anew.
-void ForgetTableCopies(RunContext& ctx, SQLDatabase& database);
+void ForgetTableCopies(SQLDatabase& database);
 
 // The names of all tables that the profile has on a server, without prefix and suffix.
-std::vector<std::string> GetServerTableNames(RunContext& ctx, Profile& profile, const SQLServer& server);
+std::vector<std::string> GetServerTableNames(Profile& profile, const SQLServer& server);

@@ -20,15 +20,15 @@ class Fetching {
   bool Run() {
     Profile& merged = fetched.loader->GetDatabase(ctx).GetProfile();
     marks.resize(subprofiles.size());
-    if (!fetched.isNewCopy) marks = ReadMarks(ctx, merged, subprofiles);
+    if (!fetched.isNewCopy) marks = ReadMarks(merged, subprofiles);
     if (marks.empty()) return false;
     StartProgressStep(ctx, "fetching_entries", static_cast<double>(subprofiles.size()));
     for (size_t i = 0; i < subprofiles.size(); i++) {
-      MergedEntries entries(ctx, merged);
+      MergedEntries entries(merged);
       if (!Fetch(i, entries)) return false;
       if (TaskProgress* progress = FindTaskProgress(ctx)) progress->SetPosition(static_cast<double>(i + 1));
     }
-    SetMarks(ctx, merged, subprofiles, marks);
+    SetMarks(merged, subprofiles, marks);
     return true;
   }
 
@@ -73,7 +73,7 @@ class Fetching {
 
 FetchedEntries FetchEntries(RunContext& ctx, Profile& merged, ReadMode mode) {
   constexpr int mostCopies = 3;
-  const std::vector<Subprofile> subprofiles = GetSubprofiles(ctx, merged);
+  const std::vector<Subprofile> subprofiles = GetSubprofiles(merged);
   for (int copies = mode == ReadMode::All ? 1 : 0; copies <= mostCopies; copies++) {
     FetchedEntries fetched{.isNewCopy = copies > 0};
     fetched.loader = std::make_unique<DatabaseLoader>(ctx, merged, fetched.isNewCopy ? ReadMode::All : ReadMode::New);

@@ -27,11 +27,10 @@ EntryBlock::Number ReadCell(std::string_view cell, NumberKind kind) {
 
 }  // namespace
 
-MergedEntries::MergedEntries(RunContext& ctx, Profile& merged)
-    : needsDates(merged.GetDatabaseFields(ctx).Numbers().dateTime != -1) {
-  const DatabaseFieldSet& fields = merged.GetDatabaseFields(ctx);
+MergedEntries::MergedEntries(Profile& merged) : needsDates(merged.GetDatabaseFields().Numbers().dateTime != -1) {
+  const DatabaseFieldSet& fields = merged.GetDatabaseFields();
   auto newPlan = std::make_shared<EntryPlan>();
-  for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
+  for (const MainTableColumn& column : GetMainTableColumns(fields)) {
     if (column.kind == MainTableColumn::LoadOrder || column.kind == MainTableColumn::DateTime) continue;
     const DatabaseFieldDef& field = fields.GetField(column.field);
     if (column.kind == MainTableColumn::Item) {

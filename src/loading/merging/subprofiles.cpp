@@ -23,13 +23,13 @@ std::string Subprofile::GetName() const {
   return IsHere() ? profile : profile + " on " + hostname + ":" + std::to_string(port);
 }
 
-std::vector<Subprofile> GetSubprofiles(RunContext& ctx, const Profile& merged) {
+std::vector<Subprofile> GetSubprofiles(const Profile& merged) {
   std::vector<Subprofile> subprofiles;
-  if (ConfigNode* group = merged.GetNode()->GetSubnodeByPath(ctx, subprofilesPath)) {
-    for (ConfigNode* node : group->Subnodes(ctx)) {
-      const std::string hostname(OptionText(ctx, node, "hostname"));
-      const int port = OptionInt(ctx, node, "port", hostname.starts_with(tlsScheme) ? usualTlsPort : usualPort);
-      subprofiles.push_back({std::string(OptionText(ctx, node, "profile")), hostname,
+  if (ConfigNode* group = merged.GetNode()->GetSubnodeByPath(subprofilesPath)) {
+    for (ConfigNode* node : group->Subnodes()) {
+      const std::string hostname(OptionText(node, "hostname"));
+      const int port = OptionInt(node, "port", hostname.starts_with(tlsScheme) ? usualTlsPort : usualPort);
+      subprofiles.push_back({std::string(OptionText(node, "profile")), hostname,
                              hostname.empty() ? uint16_t{0} : static_cast<uint16_t>(port)});
     }
   }
@@ -59,47 +59,46 @@ void CheckSubprofiles(const std::vector<Subprofile>& subprofiles) {
 }
 
 Profile& FindSubprofile(RunContext& ctx, const Subprofile& subprofile) {
-  ConfigNode* node = ctx.processState.profiles->FindSubnode(ctx, subprofile.profile);
+  ConfigNode* node = ctx.processState.profiles->FindSubnode(subprofile.profile);
   if (!node) throw Error("$lang_messages.ERROR_NO_PROFILE_FITS", {subprofile.profile});
-  Profile& profile = GetProfile(ctx, node);
-  if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {subprofile.profile});
+  Profile& profile = GetProfile(node);
+  if (profile.IsMerged()) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {subprofile.profile});
   return profile;
 }
 
-void SetSubprofiles(RunContext& ctx, ConfigNode* merged, const std::vector<Subprofile>& subprofiles) {
+void SetSubprofiles(ConfigNode* merged, const std::vector<Subprofile>& subprofiles) {
   int number = 0;
   for (const Subprofile& subprofile : subprofiles) {
     const std::string path = std::string(subprofilesPath) + "." + std::to_string(number++) + ".";
-    SetNodeString(ctx, merged, path + "profile", subprofile.profile);
+    SetNodeString(merged, path + "profile", subprofile.profile);
     if (subprofile.IsHere()) continue;
-    SetNodeString(ctx, merged, path + "hostname", subprofile.hostname);
-    SetNodeInt(ctx, merged, path + "port", subprofile.port);
+    SetNodeString(merged, path + "hostname", subprofile.hostname);
+    SetNodeInt(merged, path + "port", subprofile.port);
   }
 }
 
-std::vector<SubprofileMark> ReadMarks(RunContext& ctx, Profile& merged, const std::vector<Subprofile>& subprofiles) {
+std::vector<SubprofileMark> ReadMarks(Profile& merged, const std::vector<Subprofile>& subprofiles) {
   std::vector<SubprofileMark> marks(subprofiles.size());
-  ConfigNode* group = merged.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, marksName);
-  if (!group && SQLDatabase::ReadExtent(ctx, merged).numRows > 0) return {};  // somebody has imported it
+  ConfigNode* group = merged.GetDatabaseInfo().GetNode()->FindSubnode(marksName);
+  if (!group && SQLDatabase::ReadExtent(merged).numRows > 0) return {};  // somebody has imported it
   if (!group) return marks;
-  for (ConfigNode* node : group->Subnodes(ctx)) {
-    const auto found = std::ranges::find(subprofiles, OptionText(ctx, node, "name"), &Subprofile::GetName);
+  for (ConfigNode* node : group->Subnodes()) {
+    const auto found = std::ranges::find(subprofiles, OptionText(node, "name"), &Subprofile::GetName);
     if (found == subprofiles.end()) return {};
-    marks[static_cast<size_t>(found - subprofiles.begin())] = {std::string(OptionText(ctx, node, "numbering")),
-                                                               node->FindSubnode(ctx, "rows")->GetUint64Value(ctx)};
+    marks[static_cast<size_t>(found - subprofiles.begin())] = {std::string(OptionText(node, "numbering")),
+                                                               node->FindSubnode("rows")->GetUint64Value()};
   }
   return marks;
 }
 
-void SetMarks(RunContext& ctx, Profile& merged, const std::vector<Subprofile>& subprofiles,
-              const std::vector<SubprofileMark>& marks) {
-  ConfigNode* info = merged.GetDatabaseInfo().GetNode(ctx);
-  if (ConfigNode* old = info->FindSubnode(ctx, marksName)) info->DeleteSubnode(ctx, old);
+void SetMarks(Profile& merged, const std::vector<Subprofile>& subprofiles, const std::vector<SubprofileMark>& marks) {
+  ConfigNode* info = merged.GetDatabaseInfo().GetNode();
+  if (ConfigNode* old = info->FindSubnode(marksName)) info->DeleteSubnode(old);
   for (size_t i = 0; i < marks.size(); i++) {
     if (marks[i].rows == 0) continue;
     const std::string path = std::string(marksName) + "." + std::to_string(i) + ".";
-    SetNodeString(ctx, info, path + "name", subprofiles[i].GetName());
-    SetNodeString(ctx, info, path + "numbering", marks[i].numbering);
-    SetNodeInt(ctx, info, path + "rows", static_cast<int64_t>(marks[i].rows));
+    SetNodeString(info, path + "name", subprofiles[i].GetName());
+    SetNodeString(info, path + "numbering", marks[i].numbering);
+    SetNodeInt(info, path + "rows", static_cast<int64_t>(marks[i].rows));
   }
 }

@@ -25,14 +25,14 @@ struct Subprofile {
 };
 
 // Those of a merged profile, checked.
-std::vector<Subprofile> GetSubprofiles(RunContext& ctx, const Profile& merged);
+std::vector<Subprofile> GetSubprofiles(const Profile& merged);
 // From texts such as "site_a", "10.0.0.2:8988/site_b" and "https://logs.example.com/site_c".
 Subprofile ParseSubprofile(std::string_view text);
 // Raises when one is named twice, or makes no sense.
 void CheckSubprofiles(const std::vector<Subprofile>& subprofiles);
 // One of this installation. Raises when it does not exist, or is merged itself.
 Profile& FindSubprofile(RunContext& ctx, const Subprofile& subprofile);
-void SetSubprofiles(RunContext& ctx, ConfigNode* merged, const std::vector<Subprofile>& subprofiles);
+void SetSubprofiles(ConfigNode* merged, const std::vector<Subprofile>& subprofiles);
 
 // How far the entries of a subprofile have been fetched.
 struct SubprofileMark {
@@ -43,7 +43,6 @@ struct SubprofileMark {
 // Those of the database, in the order of the subprofiles. They stand in info.cfg, so that they count together with the
 // rows that were fetched. Empty when only a new copy will do: a subprofile was taken away, or nobody knows where the
 // entries come from.
-std::vector<SubprofileMark> ReadMarks(RunContext& ctx, Profile& merged, const std::vector<Subprofile>& subprofiles);
+std::vector<SubprofileMark> ReadMarks(Profile& merged, const std::vector<Subprofile>& subprofiles);
 // The caller writes the database's info.
-void SetMarks(RunContext& ctx, Profile& merged, const std::vector<Subprofile>& subprofiles,
-              const std::vector<SubprofileMark>& marks);
+void SetMarks(Profile& merged, const std::vector<Subprofile>& subprofiles, const std::vector<SubprofileMark>& marks);

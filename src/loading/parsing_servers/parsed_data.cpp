@@ -55,9 +55,9 @@ const char* ReadValue(const char* at, const char* end, Number& number) {
 
 }  // namespace
 
-std::vector<SentField> GetSentFields(RunContext& ctx, Profile& profile) {
-  const LogFieldSet& logFields = profile.GetLogFields(ctx);
-  const DatabaseFieldSet& set = profile.GetDatabaseFields(ctx);
+std::vector<SentField> GetSentFields(Profile& profile) {
+  const LogFieldSet& logFields = profile.GetLogFields();
+  const DatabaseFieldSet& set = profile.GetDatabaseFields();
   std::vector<SentField> fields;
   for (int i = 0; i < static_cast<int>(set.GetNumFields()); i++) {
     if (set.IsSessionField(i)) continue;

@@ -29,7 +29,7 @@ struct SentField {
 
   bool HasItems() const { return type != DatabaseFieldType::Int && type != DatabaseFieldType::Float; }
 };
-std::vector<SentField> GetSentFields(RunContext& ctx, Profile& profile);
+std::vector<SentField> GetSentFields(Profile& profile);
 
 // A line end in an item travels as "%0A", which items may hold as well. Where both sides agree on it, "%" is escaped,
 // too.

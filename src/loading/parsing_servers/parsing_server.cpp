@@ -42,8 +42,8 @@ void NoticeLostMachine(int descriptor) {
 }  // namespace
 
 ParsingServer::ParsingServer(RunContext& ctx) : ctx(ctx) {
-  const std::string host = GetNodeString(ctx, ctx.processState.commandLine, "parsing_server_hostname");
-  const std::string port = GetNodeString(ctx, ctx.processState.commandLine, "parsing_server_port");
+  const std::string host = GetNodeString(ctx.processState.commandLine, "parsing_server_hostname");
+  const std::string port = GetNodeString(ctx.processState.commandLine, "parsing_server_port");
   std::string reason;
   listener = ListenDescriptor(host, ReadPort(port), reason);
   if (listener < 0) throw Error("$lang_messages.ERROR_STARTING_PARSING_SERVER", {port, host, reason});

@@ -28,15 +28,15 @@ std::string WriteInfo(std::initializer_list<std::pair<std::string_view, std::str
 }
 
 ConfigNode* ReadInfo(RunContext& ctx, std::string_view text) {
-  OwnedNode info(ctx, NewNode(ctx, nullptr, "info"));
-  ReadConfigFromString(ctx, info.get(), FromConfigLine(text), "LOG", CfgKind::Option);
+  OwnedNode info(NewNode(ctx, nullptr, "info"));
+  ReadConfigFromString(info.get(), FromConfigLine(text), "LOG", CfgKind::Option);
   return info.Release();
 }
 
 std::string GetParsingVersion(RunContext& ctx) {
   std::string text = GetVersionString();
   for (const char* list : {"spiders", "worms", "search_engines"}) {
-    if (ConfigNode* node = ctx.processState.root->GetSubnodeByPath(ctx, list)) text += ToConfigText(ctx, node);
+    if (ConfigNode* node = ctx.processState.root->GetSubnodeByPath(list)) text += ToConfigText(node);
   }
   return ComputeMD5HexOfString(text);
 }

@@ -42,18 +42,17 @@ std::vector<uint64_t> ReadNumbers(std::string_view text) {
 }  // namespace
 
 std::string DescribeParsing(RunContext& ctx, Profile& profile) {
-  OwnedNode sent(ctx, NewNode(ctx, nullptr, sentProfileName));
+  OwnedNode sent(NewNode(ctx, nullptr, sentProfileName));
   for (const char* path : {"log", "database.fields"}) {
-    ConfigNode* group = profile.GetNode()->GetSubnodeByPath(ctx, path, IfMissing::Raise);
-    MergeNode(ctx, sent->GetSubnodeByPath(ctx, path, IfMissing::Create), group);
+    ConfigNode* group = profile.GetNode()->GetSubnodeByPath(path, IfMissing::Raise);
+    MergeNode(ctx, sent->GetSubnodeByPath(path, IfMissing::Create), group);
   }
-  if (ConfigNode* sources = sent->GetSubnodeByPath(ctx, "log.source"))
-    sources->GetParent()->DeleteSubnode(ctx, sources);
-  return ToConfigText(ctx, sent.get());
+  if (ConfigNode* sources = sent->GetSubnodeByPath("log.source")) sources->GetParent()->DeleteSubnode(sources);
+  return ToConfigText(sent.get());
 }
 
 FeederSettings::FeederSettings(RunContext& ctx, Profile& profile)
-    : fields(GetSentFields(ctx, profile)),
+    : fields(GetSentFields(profile)),
       parsing(DescribeParsing(ctx, profile)),
       languageName(ctx.processState.currentLanguage->GetName()),
       secret(GetSharedSecret(ctx)),

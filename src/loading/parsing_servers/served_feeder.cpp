@@ -43,10 +43,10 @@ struct ProfileContext {
 // The profile that the server was started with says which files it may read.
 void CheckIsOwnLog(RunContext& ctx, const std::string& pathname) {
   if (Profile* profile = FindCurrentProfile(ctx)) {
-    ConfigNode* sources = profile->GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
-    for (ConfigNode* entry : sources->Subnodes(ctx)) {
-      if (OptionText(ctx, entry, "type") != "local" || OptionBool(ctx, entry, "disabled", false)) continue;
-      auto source = CreateLogSource(ctx, entry, ReadMode::Once);
+    ConfigNode* sources = profile->GetNode()->GetSubnodeByPath("log.source", IfMissing::Raise);
+    for (ConfigNode* entry : sources->Subnodes()) {
+      if (OptionText(entry, "type") != "local" || OptionBool(entry, "disabled", false)) continue;
+      auto source = CreateLogSource(entry, ReadMode::Once);
       source->ScanForMatches(ctx);
       if (std::ranges::count(source->GetFileList(), pathname) > 0) return;
     }
@@ -58,9 +58,7 @@ void CheckIsOwnLog(RunContext& ctx, const std::string& pathname) {
 
 struct ServedFeeder::Run {
   Run(const ParserSettings& settings, ItemForm form)
-      : context(settings),
-        parser(context.ctx, *context.profile),
-        writer(GetSentFields(context.ctx, *context.profile), form) {}
+      : context(settings), parser(context.ctx, *context.profile), writer(GetSentFields(*context.profile), form) {}
 
   ProfileContext context;
   LocalParser parser;
@@ -95,20 +93,20 @@ bool ServedFeeder::Serve() {
 }
 
 void ServedFeeder::Introduce(ConfigNode* info) {
-  const std::string challenge(OptionText(ctx, info, "challenge"));
+  const std::string challenge(OptionText(info, "challenge"));
   const Proofs proofs(GetSharedSecret(ctx), serverChallenge, challenge);
-  if (!EqualInConstantTime(OptionText(ctx, info, "key"), proofs.ofFeeder))
+  if (!EqualInConstantTime(OptionText(info, "key"), proofs.ofFeeder))
     throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
   proof = proofs.ofServer;
 
-  version = OptionText(ctx, info, "version");
-  const std::string_view parsing = OptionText(ctx, info, "parsing");
+  version = OptionText(info, "version");
+  const std::string_view parsing = OptionText(info, "parsing");
   if (parsing.empty()) {
     settings = DescribeRun(ctx, GetCurrentProfile(ctx));
   } else {
     settings = {.profileName = sentProfileName,
                 .profileText = std::string(parsing),
-                .languageName = MakeSafeNodeName(OptionText(ctx, info, "language")),
+                .languageName = MakeSafeNodeName(OptionText(info, "language")),
                 .textKind = CfgKind::Option};
   }
 }
@@ -123,7 +121,7 @@ void ServedFeeder::ParseLines(std::string_view command) {
   command.remove_prefix(4);
   const uint64_t size = ReadNumber<uint64_t>(command);
   if (size > mostBytes) throw PlainError("These are too many bytes at once: " + std::to_string(size));
-  OwnedNode info(ctx, ReadInfo(ctx, command.substr(std::min(command.find(' '), command.size()))));
+  OwnedNode info(ReadInfo(ctx, command.substr(std::min(command.find(' '), command.size()))));
   const bool isIntroduction = proof.empty();
   if (isIntroduction) Introduce(info.get());
   SendLine(socket, std::string(readyForLog) + (isIntroduction ? " " + proof : ""));
@@ -133,7 +131,7 @@ void ServedFeeder::ParseLines(std::string_view command) {
   block.size = size;
   ReceiveBytes(socket, block.text.data(), size);
   if (!run) StartRun();
-  const std::string_view pathname = OptionText(ctx, info.get(), "pathname");
+  const std::string_view pathname = OptionText(info.get(), "pathname");
   if (!run->file || run->file->pathname != pathname) run->file = std::make_shared<ParsedFile>(std::string(pathname));
   block.file = run->file;
 
@@ -151,17 +149,17 @@ void ServedFeeder::ParseLines(std::string_view command) {
 void ServedFeeder::ParseFile(const std::string& pathname) {
   if (proof.empty()) throw Error("$lang_messages.ERROR_PARSING_SERVER_PASSWORD");
   ProfileContext own(settings);
-  ParsedDataWriter writer(GetSentFields(own.ctx, *own.profile), GetItemForm());
+  ParsedDataWriter writer(GetSentFields(*own.profile), GetItemForm());
   EntryPacker packer;
   LogBlock block;
   std::string problem;
   try {
     CheckIsOwnLog(ctx, pathname);
-    ConfigNode* sources = own.profile->GetNode()->GetSubnodeByPath(own.ctx, "log.source", IfMissing::Create);
-    sources->DeleteAllSubnodes(own.ctx);
-    SetNodeString(own.ctx, sources, "0.type", "local");
-    SetNodeString(own.ctx, sources, "0.pathname", pathname);
-    SetNodeBool(own.ctx, sources, "0.pattern_is_regular_expression", false);
+    ConfigNode* sources = own.profile->GetNode()->GetSubnodeByPath("log.source", IfMissing::Create);
+    sources->DeleteAllSubnodes();
+    SetNodeString(sources, "0.type", "local");
+    SetNodeString(sources, "0.pathname", pathname);
+    SetNodeBool(sources, "0.pattern_is_regular_expression", false);
     block.counts = ReadAllLogSources(own.ctx, *own.profile, packer);
   } catch (const Error& error) {
     problem = GetErrorText(ctx, error);

@@ -22,34 +22,33 @@ const ColumnValues* FindColumn(const std::vector<ColumnValues>& columns, const R
 }
 
 // The column gets its place among the fields anew, as one with dates or times.
-void NoteColumn(RunContext& ctx, ConfigNode* profile, const char* option, const ColumnValues& column) {
-  SetNodeString(ctx, profile, option, column.field);
+void NoteColumn(ConfigNode* profile, const char* option, const ColumnValues& column) {
+  SetNodeString(profile, option, column.field);
   for (const char* group : {"log.fields", "database.fields"}) {
-    ConfigNode* fields = profile->GetSubnodeByPath(ctx, group, IfMissing::Create);
-    if (ConfigNode* field = fields->FindSubnode(ctx, column.field)) fields->DeleteSubnode(ctx, field);
+    ConfigNode* fields = profile->GetSubnodeByPath(group, IfMissing::Create);
+    if (ConfigNode* field = fields->FindSubnode(column.field)) fields->DeleteSubnode(field);
   }
 }
 
 // A number that is offered. The column stays one of texts until somebody chooses it.
-void OfferNumber(RunContext& ctx, ConfigNode* profile, const std::string& name, const char* format, bool isChosen) {
+void OfferNumber(ConfigNode* profile, const std::string& name, const char* format, bool isChosen) {
   const std::string path = "database.numerical_fields." + name;
-  SetNodeString(ctx, profile, path + ".type", "float");
-  SetNodeString(ctx, profile, path + ".display_format_type", format);
-  SetNodeBool(ctx, profile, path + ".default", isChosen);
-  SetNodeString(ctx, profile, path + ".label", OptionText(ctx, profile, "log.fields." + name + ".label"),
-                TextKind::Template);
+  SetNodeString(profile, path + ".type", "float");
+  SetNodeString(profile, path + ".display_format_type", format);
+  SetNodeBool(profile, path + ".default", isChosen);
+  SetNodeString(profile, path + ".label", OptionText(profile, "log.fields." + name + ".label"), TextKind::Template);
 }
 
 }  // namespace
 
 std::vector<ColumnValues> ReadColumnValues(RunContext& ctx, ConfigNode* node, const std::vector<std::string>& lines) {
-  Profile& profile = GetProfile(ctx, node);
-  const LogFieldSet& fields = profile.GetLogFields(ctx);
+  Profile& profile = GetProfile(node);
+  const LogFieldSet& fields = profile.GetLogFields();
   LogEntries entries(ctx, profile);
   LogEntry* entry = entries.GetFreeLogEntry();
   std::vector<ColumnValues> columns(fields.GetNumFields());
   for (const std::string& line : lines) {
-    entry->StartLine(ctx, line);
+    entry->StartLine(line);
     if (entry->IsRejectedByFormat(ctx)) continue;
     for (size_t i = 0; i < columns.size(); i++) {
       const std::string_view value = entry->GetLineValue(static_cast<int>(i));
@@ -60,7 +59,7 @@ std::vector<ColumnValues> ReadColumnValues(RunContext& ctx, ConfigNode* node, co
   return columns;
 }
 
-bool FindDateColumns(RunContext& ctx, ConfigNode* profile, const std::vector<ColumnValues>& columns, bool hasDates) {
+bool FindDateColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns, bool hasDates) {
   const std::string date =
       "^([A-Z][a-z][a-z],? +)?([12][0-9][0-9][0-9][-/.][0-9A-Za-z]+[-/.][0-9]+|"
       "[0-9]+[-/.][0-9A-Za-z]+[-/.][12][0-9][0-9][0-9]|[0-9]+/[0-9]+/[0-9][0-9]|"
@@ -68,7 +67,7 @@ bool FindDateColumns(RunContext& ctx, ConfigNode* profile, const std::vector<Col
   // Seconds or milliseconds since 1970, from 2008 on: shorter numbers may count anything.
   const std::string epoch = "^1[2-9][0-9]{8}([0-9]{3}|[.][0-9]+)?$";
   const std::string time = "[0-9]+:[0-9]+(:[0-9]+)?([.,][0-9]+)?";
-  const LogFieldNumbers& numbers = GetProfile(ctx, profile).GetLogFields(ctx).Numbers();
+  const LogFieldNumbers& numbers = GetProfile(profile).GetLogFields().Numbers();
 
   bool lacksTime = hasDates && numbers.date != -1 && numbers.time == -1;
   if (!hasDates) {
@@ -80,46 +79,46 @@ bool FindDateColumns(RunContext& ctx, ConfigNode* profile, const std::vector<Col
     }
     if (!column) column = FindColumn(columns, CompileRegexp(epoch));
     if (!column) return false;
-    NoteColumn(ctx, profile, "log.format.date_column", *column);
+    NoteColumn(profile, "log.format.date_column", *column);
   }
   const ColumnValues* times = lacksTime ? FindColumn(columns, CompileRegexp("^" + time + "$")) : nullptr;
-  if (times) NoteColumn(ctx, profile, "log.format.time_column", *times);
+  if (times) NoteColumn(profile, "log.format.time_column", *times);
   return !hasDates || times;
 }
 
-void OfferNumbers(RunContext& ctx, ConfigNode* profile, const std::vector<ColumnValues>& columns, bool ofAnyName) {
+void OfferNumbers(ConfigNode* profile, const std::vector<ColumnValues>& columns, bool ofAnyName) {
   const Regexp whole = CompileRegexp("^[-+]?[0-9]+$");
   const Regexp decimal = CompileRegexp("^[-+]?[0-9]*[.]?[0-9]+$");
   const Regexp withComma = CompileRegexp("^[-+]?([0-9]+|[0-9]{1,3}([.][0-9]{3})+)(,[0-9]+)?$");
   // One column with "0,5" says what a dot means in all of them.
   const bool usesCommas =
-      OptionText(ctx, profile, "log.format.field_separator") == ";" &&
+      OptionText(profile, "log.format.field_separator") == ";" &&
       std::ranges::any_of(columns, [&](auto& c) { return AllMatch(c, withComma) && !AllMatch(c, decimal); });
   for (const ColumnValues& column : columns) {
-    if (profile->HasSubnode(ctx, "database.numerical_fields." + column.field)) continue;
-    const std::string_view type = OptionText(ctx, profile, "log.fields." + column.field + ".type");
+    if (profile->HasSubnode("database.numerical_fields." + column.field)) continue;
+    const std::string_view type = OptionText(profile, "log.fields." + column.field + ".type");
     if (type == "size") {
-      OfferNumber(ctx, profile, column.field, "bandwidth", true);
+      OfferNumber(profile, column.field, "bandwidth", true);
     } else if (ofAnyName && type == "flat") {
       const bool hasComma = usesCommas && AllMatch(column, withComma);
       if (!hasComma && !AllMatch(column, decimal)) continue;
-      OfferNumber(ctx, profile, column.field, AllMatch(column, whole) ? "integer" : "two_digit_fixed", false);
-      if (hasComma) SetNodeBool(ctx, profile, "database.numerical_fields." + column.field + ".decimal_comma", true);
+      OfferNumber(profile, column.field, AllMatch(column, whole) ? "integer" : "two_digit_fixed", false);
+      if (hasComma) SetNodeBool(profile, "database.numerical_fields." + column.field + ".decimal_comma", true);
     }
   }
 }
 
-void ChooseUnitOfTime(RunContext& ctx, ConfigNode* profile, const std::vector<ColumnValues>& columns) {
-  ConfigNode* filters = profile->GetSubnodeByPath(ctx, "log.filters", IfMissing::Create);
-  ConfigNode* filter = filters->FindSubnode(ctx, "seconds_to_milliseconds");
+void ChooseUnitOfTime(ConfigNode* profile, const std::vector<ColumnValues>& columns) {
+  ConfigNode* filters = profile->GetSubnodeByPath("log.filters", IfMissing::Create);
+  ConfigNode* filter = filters->FindSubnode("seconds_to_milliseconds");
   if (!filter) return;
   const auto isFraction = [](const std::string& value) { return Contains(value, '.'); };
   const bool hasSeconds = std::ranges::any_of(columns, [&](const ColumnValues& column) {
     return column.field == "time_taken" && std::ranges::any_of(column.values, isFraction);
   });
   if (hasSeconds) {
-    SetNodeBool(ctx, filter, "disabled", false);
+    SetNodeBool(filter, "disabled", false);
   } else {
-    filters->DeleteSubnode(ctx, filter);
+    filters->DeleteSubnode(filter);
   }
 }

@@ -40,14 +40,14 @@ Order FindOrder(std::string_view date) {
 class OrderSearch {
  public:
   OrderSearch(RunContext& ctx, Profile& profile)
-      : ctx(ctx), entries(ctx, profile), entry(entries.GetFreeLogEntry()), options(profile.Prepared<LogOptions>(ctx)) {
-    const LogFieldNumbers& numbers = profile.GetLogFields(ctx).Numbers();
+      : ctx(ctx), entries(ctx, profile), entry(entries.GetFreeLogEntry()), options(profile.Prepared<LogOptions>()) {
+    const LogFieldNumbers& numbers = profile.GetLogFields().Numbers();
     field = numbers.date == -1 ? numbers.dateTime : numbers.date;
   }
 
   // False when it is found.
   bool GoesOnBehind(std::string_view line) {
-    entry->StartLine(ctx, line);
+    entry->StartLine(line);
     const Order order = entry->IsRejectedByFormat(ctx) ? Order::None : FindOrder(entry->GetLineValue(field));
     if (order != Order::None) found = order;
     return order == Order::None || order == Order::Open;
@@ -104,14 +104,14 @@ void OrderSearch::SearchFiles(LogSource& source) {
 }  // namespace
 
 void ChooseDateOrder(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
-  const std::string format(OptionText(ctx, profile, "log.format.date_format", "auto"));
+  const std::string format(OptionText(profile, "log.format.date_format", "auto"));
   const bool isMonthFirst = format == "auto" || format.starts_with("m/d/");
-  OrderSearch search(ctx, GetProfile(ctx, profile));
+  OrderSearch search(ctx, GetProfile(profile));
   if (!isMonthFirst || (search.GoesOnBehind(sample) && search.found == Order::None)) return;
   if (search.found == Order::Open) {
-    auto source = CreateLogSourcesFromNode(ctx, nullptr, answers->FindSubnode(ctx, "log_source"), ReadMode::Sample);
+    auto source = CreateLogSourcesFromNode(nullptr, answers->FindSubnode("log_source"), ReadMode::Sample);
     search.SearchFiles(*source);
   }
   if (search.found != Order::DayFirst) return;
-  SetNodeString(ctx, profile, "log.format.date_format", format == "auto" ? "d/m/yyyy" : "d/m/" + format.substr(4));
+  SetNodeString(profile, "log.format.date_format", format == "auto" ? "d/m/yyyy" : "d/m/" + format.substr(4));
 }

@@ -26,35 +26,34 @@ void AddToList(std::string& list, const Group& group, ConfigNode* entry) {
 
 }  // namespace
 
-void NoteFirstEntries(RunContext& ctx, ConfigNode* profile) {
+void NoteFirstEntries(ConfigNode* profile) {
   for (const Group& group : groups) {
-    ConfigNode* entries = profile->GetSubnodeByPath(ctx, group.path);
+    ConfigNode* entries = profile->GetSubnodeByPath(group.path);
     if (!entries) continue;
     std::string names;
-    for (ConfigNode* entry : entries->Subnodes(ctx))
-      names += (names.empty() ? "" : " ") + std::string(entry->GetName());
-    SetNodeString(ctx, profile, GetNotePath(group), names);
+    for (ConfigNode* entry : entries->Subnodes()) names += (names.empty() ? "" : " ") + std::string(entry->GetName());
+    SetNodeString(profile, GetNotePath(group), names);
   }
 }
 
-OwnEntries KeepOwnEntries(RunContext& ctx, ConfigNode* oldProfile, ConfigNode* newProfile) {
+OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile) {
   OwnEntries own;
   for (const Group& group : groups) {
-    ConfigNode* entries = oldProfile->GetSubnodeByPath(ctx, group.path);
+    ConfigNode* entries = oldProfile->GetSubnodeByPath(group.path);
     if (!entries) continue;
-    ConfigNode* newEntries = newProfile->GetSubnodeByPath(ctx, group.path, IfMissing::Create);
-    const std::string firstEntries(OptionText(ctx, oldProfile, GetNotePath(group)));
+    ConfigNode* newEntries = newProfile->GetSubnodeByPath(group.path, IfMissing::Create);
+    const std::string firstEntries(OptionText(oldProfile, GetNotePath(group)));
     ConfigNode* previous = nullptr;
-    for (ConfigNode* entry : entries->Subnodes(ctx)) {
-      ConfigNode* newEntry = newEntries->FindSubnode(ctx, entry->GetName());
+    for (ConfigNode* entry : entries->Subnodes()) {
+      ConfigNode* newEntry = newEntries->FindSubnode(entry->GetName());
       if (newEntry) {
-        if (group.isForUsers && ToConfigText(ctx, entry) != ToConfigText(ctx, newEntry)) {
+        if (group.isForUsers && ToConfigText(entry) != ToConfigText(newEntry)) {
           AddToList(own.replaced, group, entry);
         }
       } else if (!HasWord(firstEntries, entry->GetName())) {
-        newEntry = entry->Clone(ctx);
-        ConfigNode* first = previous || newEntries->Subnodes(ctx).empty() ? nullptr : newEntries->Subnodes(ctx)[0];
-        newEntries->InsertSubnode(ctx, newEntry, first, previous);
+        newEntry = entry->Clone();
+        ConfigNode* first = previous || newEntries->Subnodes().empty() ? nullptr : newEntries->Subnodes()[0];
+        newEntries->InsertSubnode(newEntry, first, previous);
         AddToList(own.kept, group, entry);
       }
       if (newEntry) previous = newEntry;

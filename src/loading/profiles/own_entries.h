@@ -9,7 +9,7 @@ class RunContext;
 // when the profile is made anew.
 
 // Notes in a new profile which of these it has from the beginning.
-void NoteFirstEntries(RunContext& ctx, ConfigNode* profile);
+void NoteFirstEntries(ConfigNode* profile);
 
 // Paths in a profile, with commas between them.
 struct OwnEntries {
@@ -17,4 +17,4 @@ struct OwnEntries {
   std::string replaced;  // filters and reports that are no longer as they were
 };
 // Puts what somebody has added to the old profile into the new one, in its old place.
-OwnEntries KeepOwnEntries(RunContext& ctx, ConfigNode* oldProfile, ConfigNode* newProfile);
+OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile);

@@ -20,7 +20,7 @@ static Value CreateProfileBuiltin(Call& call) {
   std::string name(call.Text(0));
   RequireChangeAllowed(call.ctx);
   CreateProfile(call.ctx, name.c_str(),
-                call.ctx.processState.root->GetSubnodeByPath(call.ctx, "volatile.new_profile", IfMissing::Raise));
+                call.ctx.processState.root->GetSubnodeByPath("volatile.new_profile", IfMissing::Raise));
   return {};
 }
 
@@ -35,7 +35,7 @@ static Value CreateMergedProfileBuiltin(Call& call) {
 
 static void NoteReason(RunContext& ctx, const Error& error) {
   const std::string reason = GetErrorText(ctx, error);
-  SetNodeString(ctx, ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
+  SetNodeString(ctx.processState.volatileNode, "error_message", reason.substr(0, reason.find('\n')));
 }
 
 // preview_profile('volatile.new_profile', 'volatile.preview'): see PreviewProfile. Whether the log can be read so;
@@ -43,7 +43,7 @@ static void NoteReason(RunContext& ctx, const Error& error) {
 static Value PreviewProfileBuiltin(Call& call) {
   ConfigNode* answers = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
-  result->DeleteAllSubnodes(call.ctx);
+  result->DeleteAllSubnodes();
   try {
     PreviewProfile(call.ctx, answers, result);
     return true;
@@ -58,7 +58,7 @@ static Value PreviewProfileBuiltin(Call& call) {
 static Value SplitAddress(Call& call) {
   ConfigNode* source = call.Node(0);
   try {
-    SplitLogAddress(call.ctx, source);
+    SplitLogAddress(source);
     return true;
   } catch (const Error& error) {
     NoteReason(call.ctx, error);
@@ -71,7 +71,7 @@ static LogSample TryToReadSample(RunContext& ctx, ConfigNode* sources) {
   try {
     return ReadLogSample(ctx, sources, GetFormatDetectionLineLimit(ctx));
   } catch (const Error&) {
-    SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", true);
+    SetNodeBool(ctx.processState.volatileNode, "invalid_log_source", true);
     return {};
   }
 }
@@ -82,8 +82,8 @@ static Value AutodetectLogFormat(Call& call) {
   ConfigNode* result = call.NodeToFill(1);
   std::string id(call.Text(2));
   std::string samplePath = GetAutodetectedDataPath(id);
-  result->DeleteAllSubnodes(ctx);
-  result->SetStringValue(ctx, "");
+  result->DeleteAllSubnodes();
+  result->SetStringValue("");
 
   RegisterTask(ctx);
   WriteTaskFile(ctx, TaskFile::AutodetectingId, id);
@@ -91,7 +91,7 @@ static Value AutodetectLogFormat(Call& call) {
   DefineProgressSteps(ctx, {"detecting_log_format"});
   StartProgressStep(ctx, "detecting_log_format", 0);
 
-  SetNodeBool(ctx, ctx.processState.volatileNode, "invalid_log_source", false);
+  SetNodeBool(ctx.processState.volatileNode, "invalid_log_source", false);
   LogSample sample = TryToReadSample(ctx, sources);
   // CreateProfile finds the data again by the same id.
   CreateParentDirectories(samplePath);
@@ -99,7 +99,7 @@ static Value AutodetectLogFormat(Call& call) {
 
   int number = 1;
   for (const DetectedFormat& format : WithoutGenericFormats(AutoDetectLogFormat(ctx, sample))) {
-    AddSubnode(ctx, result, std::to_string(number++).c_str(), format.name);
+    AddSubnode(result, std::to_string(number++).c_str(), format.name);
   }
   FinishProgressStep(ctx, "detecting_log_format");
   return {};
@@ -111,7 +111,7 @@ static Value CheckLogFilter(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* filter = call.Node(0);
   try {
-    ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
+    ParseInfixStatements(ctx, filter->GetText(), filter, FieldNames::Log);
     return true;
   } catch (const Error& error) {
     NoteReason(ctx, error);

@@ -40,7 +40,7 @@ std::string MakeProfileName(RunContext& ctx, const char* givenName) {
   if (name.find_first_not_of('_') == std::string_view::npos) {
     throw Error("$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
   }
-  if (ctx.processState.profiles->FindSubnode(ctx, name)) {
+  if (ctx.processState.profiles->FindSubnode(name)) {
     throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {name});
   }
   return name;
@@ -52,18 +52,18 @@ class NewProfile {
   NewProfile(RunContext& ctx, const char* name, ConfigNode* original)
       : ctx(ctx),
         previous(ctx.processState.profile),
-        previousName(OptionText(ctx, ctx.processState.internal, "profile_name")) {
-    node = original->Clone(ctx);
-    node->SetName(ctx, name);
-    ctx.processState.profiles->InsertSubnode(ctx, node);
+        previousName(OptionText(ctx.processState.internal, "profile_name")) {
+    node = original->Clone();
+    node->SetName(name);
+    ctx.processState.profiles->InsertSubnode(node);
     SetCurrent(node, name);
   }
   ~NewProfile() {
     if (kept) return;
     SetCurrent(previous, previousName.c_str());
     // Only the node: files of this name belong to the profile that was to be made again.
-    ctx.processState.profiles->DetachSubnode(ctx, node);
-    DeleteNode(ctx, node);
+    ctx.processState.profiles->DetachSubnode(node);
+    DeleteNode(node);
   }
   NewProfile(const NewProfile&) = delete;
   NewProfile& operator=(const NewProfile&) = delete;
@@ -74,7 +74,7 @@ class NewProfile {
  private:
   void SetCurrent(ConfigNode* profile, const char* name) {
     SetCurrentProfile(ctx, profile);
-    SetNodeString(ctx, ctx.processState.internal, "profile_name", name);
+    SetNodeString(ctx.processState.internal, "profile_name", name);
   }
 
   RunContext& ctx;
@@ -84,22 +84,22 @@ class NewProfile {
 };
 
 ConfigNode* GetDefaultProfile(RunContext& ctx) {
-  return ctx.processState.root->GetSubnodeByPath(ctx, "default_profile", IfMissing::Raise);
+  return ctx.processState.root->GetSubnodeByPath("default_profile", IfMissing::Raise);
 }
 
 // What the detection of the format has read stands in a file; otherwise the log is read now.
 LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
-  ConfigNode* logs = answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise);
-  for (ConfigNode* entry : logs->Subnodes(ctx)) SplitLogAddress(ctx, entry);
-  const std::string id(OptionText(ctx, answers, "autodetecting_id"));
+  ConfigNode* logs = answers->GetSubnodeByPath("log_source", IfMissing::Raise);
+  for (ConfigNode* entry : logs->Subnodes()) SplitLogAddress(entry);
+  const std::string id(OptionText(answers, "autodetecting_id"));
   if (!id.empty()) {
     std::string path = GetAutodetectedDataPath(id);
     if (FileExists(path)) {
-      OwnedNode sources(ctx, NewNode(ctx, nullptr, "source"));
-      SetNodeString(ctx, sources.get(), "0.type", "local");
-      SetNodeString(ctx, sources.get(), "0.pathname", path);
-      SetNodeBool(ctx, sources.get(), "0.pattern_is_regular_expression", false);
-      SetNodeBool(ctx, sources.get(), "0.process_subdirectories", false);
+      OwnedNode sources(NewNode(ctx, nullptr, "source"));
+      SetNodeString(sources.get(), "0.type", "local");
+      SetNodeString(sources.get(), "0.pathname", path);
+      SetNodeBool(sources.get(), "0.pattern_is_regular_expression", false);
+      SetNodeBool(sources.get(), "0.process_subdirectories", false);
       return ReadLogSample(ctx, sources.get(), SIZE_MAX);
     }
   }
@@ -109,21 +109,21 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
 
 // The answers stay in the profile so that it can be made anew. What may hold passwords is not kept twice: the
 // profile itself has it.
-void KeepAnswers(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
-  ConfigNode* kept = answers->Clone(ctx);
-  kept->SetName(ctx, "create_profile_wizard_info");
-  profile->InsertSubnode(ctx, kept);
+void KeepAnswers(ConfigNode* profile, ConfigNode* answers) {
+  ConfigNode* kept = answers->Clone();
+  kept->SetName("create_profile_wizard_info");
+  profile->InsertSubnode(kept);
   for (const char* group : {"log_source", "database"}) {
-    if (ConfigNode* node = kept->FindSubnode(ctx, group)) kept->DeleteSubnode(ctx, node);
+    if (ConfigNode* node = kept->FindSubnode(group)) kept->DeleteSubnode(node);
   }
 }
 
 void SetSourcesAndServer(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
-  ConfigNode* sources = profile->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
-  if (ConfigNode* placeholder = sources->FindSubnode(ctx, "default")) sources->DeleteSubnode(ctx, placeholder);
-  MergeNode(ctx, sources, answers->GetSubnodeByPath(ctx, "log_source", IfMissing::Raise));
-  MergeNode(ctx, profile->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Raise),
-            answers->GetSubnodeByPath(ctx, "database.server", IfMissing::Raise));
+  ConfigNode* sources = profile->GetSubnodeByPath("log.source", IfMissing::Raise);
+  if (ConfigNode* placeholder = sources->FindSubnode("default")) sources->DeleteSubnode(placeholder);
+  MergeNode(ctx, sources, answers->GetSubnodeByPath("log_source", IfMissing::Raise));
+  MergeNode(ctx, profile->GetSubnodeByPath("database.options.server", IfMissing::Raise),
+            answers->GetSubnodeByPath("database.server", IfMissing::Raise));
 }
 
 void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
@@ -132,8 +132,8 @@ void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
   AddPlaceFields(ctx, profile);
   SetUpNumericalFields(ctx, profile, answers);
   for (const char* option : {"log.field_options.sessions_visitor_id_field", "log.field_options.sessions_page_field"}) {
-    if (ConfigNode* node = profile->GetSubnodeByPath(ctx, option)) {
-      SetNodeString(ctx, profile, option, GetShownText(ctx, node));
+    if (ConfigNode* node = profile->GetSubnodeByPath(option)) {
+      SetNodeString(profile, option, GetShownText(node));
     }
   }
   SetUpSessionFields(ctx, profile);
@@ -145,20 +145,20 @@ void RunFinalSteps(RunContext& ctx, ConfigNode* profile) {
   constexpr const char* usualStep =
       "include \"lib.profile_setup.profile_setup\";\n"
       "add_standard_reports(\"profiles.\" . volatile.new_profile_name);";
-  ConfigNode* ownStep = profile->GetSubnodeByPath(ctx, "create_profile_wizard_options.final_step");
+  ConfigNode* ownStep = profile->GetSubnodeByPath("create_profile_wizard_options.final_step");
   if (ownStep) {
     GetCompiledCode(ctx, ownStep);
   } else {
     GetCompiledCode(ctx, usualStep);
   }
-  ConfigNode* step = ctx.processState.root->GetSubnodeByPath(ctx, "lang_admin.create_profile_final_step");
+  ConfigNode* step = ctx.processState.root->GetSubnodeByPath("lang_admin.create_profile_final_step");
   if (step) GetCompiledCode(ctx, step);
 }
 
-void RemoveSetupOptions(RunContext& ctx, ConfigNode* profile) {
+void RemoveSetupOptions(ConfigNode* profile) {
   for (const char* path : {"create_profile_wizard_options", "auto_setup", "not_supported", "database.numerical_fields",
                            "database.structure_wizard"}) {
-    if (profile->HasSubnode(ctx, path)) profile->DeleteNodeByPath(ctx, path);
+    if (profile->HasSubnode(path)) profile->DeleteNodeByPath(path);
   }
 }
 
@@ -171,7 +171,7 @@ ConfigNode* FindOriginal(RunContext& ctx, const std::vector<Subprofile>& subprof
     if (!original) original = node;
   }
   for (const Subprofile& subprofile : subprofiles) {
-    if (!original) original = ctx.processState.profiles->FindSubnode(ctx, subprofile.profile);
+    if (!original) original = ctx.processState.profiles->FindSubnode(subprofile.profile);
   }
   if (!original) throw Error("$lang_messages.ERROR_NO_SUBPROFILE_HERE");
   return original;
@@ -180,13 +180,13 @@ ConfigNode* FindOriginal(RunContext& ctx, const std::vector<Subprofile>& subprof
 // For a profile that gets its log entries from others.
 void RemoveLog(RunContext& ctx, ConfigNode* profile) {
   for (const char* path : {"log.source", "log.filters"}) {
-    if (ConfigNode* group = profile->GetSubnodeByPath(ctx, path)) group->DeleteAllSubnodes(ctx);
+    if (ConfigNode* group = profile->GetSubnodeByPath(path)) group->DeleteAllSubnodes();
   }
   for (const char* path : {"database.options.server", "create_profile_wizard_info"}) {
-    if (profile->HasSubnode(ctx, path)) profile->DeleteNodeByPath(ctx, path);
+    if (profile->HasSubnode(path)) profile->DeleteNodeByPath(path);
   }
-  MergeNode(ctx, profile->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Create),
-            GetDefaultProfile(ctx)->GetSubnodeByPath(ctx, "database.options.server", IfMissing::Raise));
+  MergeNode(ctx, profile->GetSubnodeByPath("database.options.server", IfMissing::Create),
+            GetDefaultProfile(ctx)->GetSubnodeByPath("database.options.server", IfMissing::Raise));
 }
 
 // Of several processes that make a profile of the same name, one does.
@@ -194,18 +194,18 @@ void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
   CreateDirectoryPath(locks);
   FileLock lock(locks + "/new_profile.lock");
-  if (!isMadeAgain && FileExists(profile->GetFilePath(ctx))) {
+  if (!isMadeAgain && FileExists(profile->GetFilePath())) {
     throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
   }
-  if (!isMadeAgain) PutOldDatabaseAside(ctx, GetProfile(ctx, profile));
+  if (!isMadeAgain) PutOldDatabaseAside(ctx, GetProfile(profile));
   SaveModifiedNodes(ctx);
 }
 
 // Everything but the reports. The answers learn which format was found.
 void FillProfile(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   SetLogFormat(ctx, profile, answers, sample);
-  SetNodeString(ctx, profile, "label", OptionText(ctx, answers, "profile_name"));
-  KeepAnswers(ctx, profile, answers);
+  SetNodeString(profile, "label", OptionText(answers, "profile_name"));
+  KeepAnswers(profile, answers);
   SetSourcesAndServer(ctx, profile, answers);
   SetUpFields(ctx, profile, answers);
 }
@@ -220,7 +220,7 @@ struct Draft {
 Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, LogSample sample) {
   Draft draft{std::make_unique<NewProfile>(ctx, name.c_str(), GetDefaultProfile(ctx)), std::move(sample), {}};
   FillProfile(ctx, draft.profile->node, answers, draft.sample);
-  draft.trial = TryProfile(ctx, GetProfile(ctx, draft.profile->node), draft.sample);
+  draft.trial = TryProfile(ctx, GetProfile(draft.profile->node), draft.sample);
   return draft;
 }
 
@@ -229,7 +229,7 @@ Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, c
                 const DetectedFormat& format) {
   LogSample own;
   for (size_t file : format.files) own.files.push_back(sample.files[file]);
-  SetNodeString(ctx, answers, "log_format", format.name);
+  SetNodeString(answers, "log_format", format.name);
   return MakeDraft(ctx, name, answers, std::move(own));
 }
 
@@ -249,60 +249,58 @@ Draft MakeBestDraft(RunContext& ctx, const std::string& name, ConfigNode* answer
 }
 
 // Of a log that came through syslog, the format of the messages.
-std::string GetFormatName(RunContext& ctx, ConfigNode* answers) {
-  return std::string(OptionText(ctx, answers, "log_format", OptionText(ctx, answers, "syslog_required_format")));
+std::string GetFormatName(ConfigNode* answers) {
+  return std::string(OptionText(answers, "log_format", OptionText(answers, "syslog_required_format")));
 }
 
 std::string GetLabel(RunContext& ctx, ConfigNode* field) {
-  return ExpandText(ctx, OptionText(ctx, field, "label", field->GetName()));
+  return ExpandText(ctx, OptionText(field, "label", field->GetName()));
 }
 
 // Seconds since 1970, which are shown in UTC; other times are those that the log has. In JSON a script reads them.
-bool HasEpochSeconds(RunContext& ctx, ConfigNode* profile, const LogSample& sample) {
-  if (OptionText(ctx, profile, "log.format.date_format").starts_with("seconds_since")) return true;
+bool HasEpochSeconds(ConfigNode* profile, const LogSample& sample) {
+  if (OptionText(profile, "log.format.date_format").starts_with("seconds_since")) return true;
   const Regexp secondsInObject =
       CompileRegexp("^[^\"]*[{].*\": *\"?1[0-9][0-9][0-9][0-9][0-9][0-9][0-9][0-9][0-9]([.][0-9]+)?[\",}]");
-  return OptionText(ctx, profile, "log.format.server_type") == "web_server" &&
+  return OptionText(profile, "log.format.server_type") == "web_server" &&
          secondsInObject.Matches(sample.files[0].lines[0]);
 }
 
 void DescribeNumbers(RunContext& ctx, ConfigNode* profile, ConfigNode* result) {
-  ConfigNode* numbers = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
+  ConfigNode* numbers = profile->GetSubnodeByPath("database.numerical_fields");
   if (!numbers) return;
-  for (ConfigNode* number : numbers->Subnodes(ctx)) {
+  for (ConfigNode* number : numbers->Subnodes()) {
     const std::string name = number->GetName();
-    if (!profile->HasSubnode(ctx, "database.fields." + name)) continue;  // not in this log
-    SetNodeString(ctx, result, "numbers." + name,
-                  ExpandText(ctx, OptionText(ctx, number, "label", LogFieldLabel(ctx, name))));
-    SetNodeBool(ctx, result, "numbers." + name + ".default", OptionBool(ctx, number, "default", true));
+    if (!profile->HasSubnode("database.fields." + name)) continue;  // not in this log
+    SetNodeString(result, "numbers." + name, ExpandText(ctx, OptionText(number, "label", LogFieldLabel(ctx, name))));
+    SetNodeBool(result, "numbers." + name + ".default", OptionBool(number, "default", true));
   }
 }
 
 // What is counted, or derived from other fields, looks alike in all formats.
-bool TellsFormatsApart(RunContext& ctx, Profile& profile, const DatabaseFieldDef& field) {
-  ConfigNode* number =
-      profile.GetNode()->GetSubnodeByPath(ctx, std::string("database.numerical_fields.") + field.GetName());
-  if (number) return OptionBool(ctx, number, "requires_log_field", true) && OptionText(ctx, number, "type") != "unique";
-  const LogFieldSet& logFields = profile.GetLogFields(ctx);
+bool TellsFormatsApart(Profile& profile, const DatabaseFieldDef& field) {
+  ConfigNode* number = profile.GetNode()->GetSubnodeByPath(std::string("database.numerical_fields.") + field.GetName());
+  if (number) return OptionBool(number, "requires_log_field", true) && OptionText(number, "type") != "unique";
+  const LogFieldSet& logFields = profile.GetLogFields();
   const int source = logFields.FindField(field.GetLogFieldName());
   if (source == -1 || !logFields.GetField(source).IsDerived()) return true;
   return source == logFields.Numbers().dateTime || source == logFields.Numbers().webBrowser;
 }
 
 void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
-  const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
-    if (!fields.IsShown(static_cast<int>(i)) || !TellsFormatsApart(ctx, profile, fields.GetField(i))) continue;
+    if (!fields.IsShown(static_cast<int>(i)) || !TellsFormatsApart(profile, fields.GetField(i))) continue;
     const DatabaseFieldDef& field = fields.GetField(i);
     const std::string name = field.GetName();
-    SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, field.GetNode()));
+    SetNodeString(result, "fields." + name, GetLabel(ctx, field.GetNode()));
     if (!field.HasItemNums()) {
-      SetNodeString(ctx, result, "fields." + name + ".display_format_type",
-                    OptionText(ctx, field.GetNode(), "display_format_type", "integer"));
+      SetNodeString(result, "fields." + name + ".display_format_type",
+                    OptionText(field.GetNode(), "display_format_type", "integer"));
     }
     for (size_t n = 0; n < trial.entries.size(); n++) {
       const std::string& value = trial.entries[n][i];
-      SetNodeString(ctx, result, "entries." + std::to_string(n) + "." + name, value == emptyFieldValue ? "" : value);
+      SetNodeString(result, "entries." + std::to_string(n) + "." + name, value == emptyFieldValue ? "" : value);
     }
   }
 }
@@ -313,17 +311,17 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
                    const std::function<void(ConfigNode* profile)>& complete) {
   const std::string name = MakeProfileName(ctx, givenName);
   LogSample sample = ReadSample(ctx, answers);
-  SetNodeBool(ctx, ctx.processState.volatileNode, "creating_profile", true);
-  SetNodeString(ctx, ctx.processState.volatileNode, "new_profile_name", name);
+  SetNodeBool(ctx.processState.volatileNode, "creating_profile", true);
+  SetNodeString(ctx.processState.volatileNode, "new_profile_name", name);
 
   const Draft draft = MakeBestDraft(ctx, name, answers, std::move(sample));
   ConfigNode* profile = draft.profile->node;
-  CheckTrial(ctx, draft.trial, draft.sample, GetFormatName(ctx, answers));
+  CheckTrial(ctx, draft.trial, draft.sample, GetFormatName(answers));
   RunFinalSteps(ctx, profile);
-  RemoveSetupOptions(ctx, profile);
-  NoteFirstEntries(ctx, profile);
+  RemoveSetupOptions(profile);
+  NoteFirstEntries(profile);
   if (complete) complete(profile);
-  profile->MarkModified(ctx, true, true);
+  profile->MarkModified(true, true);
   SaveNewProfile(ctx, profile, complete != nullptr);
   draft.profile->Keep();
 }
@@ -334,28 +332,28 @@ void CreateMergedProfile(RunContext& ctx, const char* givenName, const std::stri
   for (const std::string& word : SplitArguments(names)) subprofiles.push_back(ParseSubprofile(word));
   CheckSubprofiles(subprofiles);
   NewProfile created(ctx, name.c_str(), FindOriginal(ctx, subprofiles));
-  SetNodeString(ctx, created.node, "label", givenName);
+  SetNodeString(created.node, "label", givenName);
   RemoveLog(ctx, created.node);
-  SetSubprofiles(ctx, created.node, subprofiles);
-  created.node->MarkModified(ctx, true, true);
+  SetSubprofiles(created.node, subprofiles);
+  created.node->MarkModified(true, true);
   SaveNewProfile(ctx, created.node, false);
   created.Keep();
 }
 
 void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* result) {
-  OwnedNode answers(ctx, givenAnswers->Clone(ctx));
+  OwnedNode answers(givenAnswers->Clone());
   const LogSample sample = ReadSample(ctx, answers.get());
-  SetNodeString(ctx, result, "recognised_by", "");
+  SetNodeString(result, "recognised_by", "");
   std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
   SortByFitness(formats);
   for (const DetectedFormat& format : formats) {
-    SetNodeString(ctx, result, "recognised_by." + format.name, "");
+    SetNodeString(result, "recognised_by." + format.name, "");
   }
   const Draft draft = MakeBestDraft(ctx, "preview_of_new_profile", answers.get(), sample);
-  const std::string format = GetFormatName(ctx, answers.get());
-  SetNodeString(ctx, result, "format", format);
-  SetNodeBool(ctx, result, "is_in_utc", HasEpochSeconds(ctx, draft.profile->node, draft.sample));
+  const std::string format = GetFormatName(answers.get());
+  SetNodeString(result, "format", format);
+  SetNodeBool(result, "is_in_utc", HasEpochSeconds(draft.profile->node, draft.sample));
   DescribeNumbers(ctx, draft.profile->node, result);
-  DescribeEntries(ctx, GetProfile(ctx, draft.profile->node), draft.trial, result);
+  DescribeEntries(ctx, GetProfile(draft.profile->node), draft.trial, result);
   CheckTrial(ctx, draft.trial, draft.sample, format);
 }

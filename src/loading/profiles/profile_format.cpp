@@ -28,26 +28,25 @@ constexpr const char* proxyCustom = "tarnfield_custom";
 
 std::string ListFormatNames(RunContext& ctx) {
   std::string names;
-  for (ConfigNode* format :
-       ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise)->Subnodes(ctx)) {
+  for (ConfigNode* format : ctx.processState.root->GetSubnodeByPath("log_formats", IfMissing::Raise)->Subnodes()) {
     names += (names.empty() ? "" : ", ") + std::string(format->GetName());
   }
   return names;
 }
 
 void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name) {
-  ConfigNode* formats = ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
-  ConfigNode* format = formats->FindSubnode(ctx, name);
+  ConfigNode* formats = ctx.processState.root->GetSubnodeByPath("log_formats", IfMissing::Raise);
+  ConfigNode* format = formats->FindSubnode(name);
   if (!format) throw Error("$lang_messages.ERROR_UNKNOWN_LOG_FORMAT", {name, ListFormatNames(ctx)});
   MergeNode(ctx, profile, format);
 }
 
 void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
-  if (OptionText(ctx, answers, "log_format_type") == "standalone") {
-    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "log_format"));
+  if (OptionText(answers, "log_format_type") == "standalone") {
+    OverlayFormat(ctx, profile, GetNodeString(answers, "log_format"));
   } else {
-    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_format"));
-    OverlayFormat(ctx, profile, GetNodeString(ctx, answers, "syslog_required_format"));
+    OverlayFormat(ctx, profile, GetNodeString(answers, "syslog_format"));
+    OverlayFormat(ctx, profile, GetNodeString(answers, "syslog_required_format"));
   }
 }
 
@@ -65,16 +64,16 @@ bool ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
       {"seconds_since_jan1_1970", "seconds_since_jan1_1970"},
   };
   auto use = [&](const Layout& layout) {
-    SetNodeString(ctx, profile, "log.format.date_format", layout.date);
-    SetNodeString(ctx, profile, "log.format.time_format", layout.time);
+    SetNodeString(profile, "log.format.date_format", layout.date);
+    SetNodeString(profile, "log.format.time_format", layout.time);
   };
   auto isReadable = [&](const std::string& line) {
-    LogEntries entries(ctx, GetProfile(ctx, profile));
+    LogEntries entries(ctx, GetProfile(profile));
     LogEntry* entry = entries.GetFreeLogEntry();
-    entry->StartLine(ctx, line);
+    entry->StartLine(line);
     return entry->GetNormalizedDateTime(ctx) != corruptDateTime;
   };
-  if (GetProfile(ctx, profile).GetLogFields(ctx).Numbers().dateTime == -1) return false;
+  if (GetProfile(profile).GetLogFields().Numbers().dateTime == -1) return false;
   const Layout* best = layouts;
   ptrdiff_t mostRead = 0;
   for (const Layout& layout : layouts) {
@@ -88,10 +87,10 @@ bool ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
 }
 
 // Of a table without dates, whose entries count all the same.
-void RemoveDateFields(RunContext& ctx, ConfigNode* profile) {
-  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
+void RemoveDateFields(ConfigNode* profile) {
+  ConfigNode* fields = profile->GetSubnodeByPath("database.fields", IfMissing::Create);
   for (const char* name : {"date_time", "day_of_week", "hour_of_day"}) {
-    if (ConfigNode* field = fields->FindSubnode(ctx, name)) fields->DeleteSubnode(ctx, field);
+    if (ConfigNode* field = fields->FindSubnode(name)) fields->DeleteSubnode(field);
   }
 }
 
@@ -118,9 +117,9 @@ std::string_view FindFormatOfDirective(std::string_view text) {
   return last == first ? text : text.substr(first + 1, last - first - 1);
 }
 
-void ReadFormatString(RunContext& ctx, FormatFields& fields, ConfigNode* answers) {
-  const std::string_view format = OptionText(ctx, answers, "log_format");
-  const std::string text(FindFormatOfDirective(OptionText(ctx, answers, "log_format_string")));
+void ReadFormatString(FormatFields& fields, ConfigNode* answers) {
+  const std::string_view format = OptionText(answers, "log_format");
+  const std::string text(FindFormatOfDirective(OptionText(answers, "log_format_string")));
   if (!text.empty()) {
     (format == proxyCustom ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(fields, text.c_str());
     FeedReportedFields(fields);
@@ -154,7 +153,7 @@ std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample, bool isCs
 void ReadColumns(FormatFields& fields, LogSample& sample) {
   RunContext& ctx = fields.ctx;
   ConfigNode* profile = fields.profile;
-  const bool isCsv = OptionText(ctx, profile, "log.miscellaneous.log_data_type") == "csv";
+  const bool isCsv = OptionText(profile, "log.miscellaneous.log_data_type") == "csv";
   if (isCsv) {
     for (LogSample::File& file : sample.files) JoinQuotedLines(file.lines);
   }
@@ -162,29 +161,29 @@ void ReadColumns(FormatFields& fields, LogSample& sample) {
   const std::vector<std::string> lines = GetLinesOfLastHeader(sample, isCsv);
   if (isCsv) {
     bool hasDates = ChooseDateFormats(ctx, profile, lines);
-    if (FindDateColumns(ctx, profile, ReadColumnValues(ctx, profile, lines), hasDates)) {
+    if (FindDateColumns(profile, ReadColumnValues(ctx, profile, lines), hasDates)) {
       ReadHeaders(fields, sample, isCsv);
       hasDates = ChooseDateFormats(ctx, profile, lines);
     }
-    if (!hasDates) RemoveDateFields(ctx, profile);
+    if (!hasDates) RemoveDateFields(profile);
   }
   const std::vector<ColumnValues> columns = ReadColumnValues(ctx, profile, lines);
-  OfferNumbers(ctx, profile, columns, OptionBool(ctx, profile, "auto_setup.offer_numbers", false));
-  ChooseUnitOfTime(ctx, profile, columns);
+  OfferNumbers(profile, columns, OptionBool(profile, "auto_setup.offer_numbers", false));
+  ChooseUnitOfTime(profile, columns);
 }
 
 // Fields that the format leaves to the log, or to the format string of the server.
 void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   FormatFields fields(ctx, profile, FormatFields::DatabaseFields::Add);
-  ReadFormatString(ctx, fields, answers);
-  if (!GetProfile(ctx, profile).Prepared<LogOptions>(ctx).format.ignoreFormatLines) ReadColumns(fields, sample);
+  ReadFormatString(fields, answers);
+  if (!GetProfile(profile).Prepared<LogOptions>().format.ignoreFormatLines) ReadColumns(fields, sample);
 }
 
 // A format that splits lines into columns has none before a header line has named them.
-void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample) {
-  const LogFormatOptions& options = profile.Prepared<LogOptions>(ctx).format;
+void CheckHasColumns(Profile& profile, const LogSample& sample) {
+  const LogFormatOptions& options = profile.Prepared<LogOptions>().format;
   if (options.parseOnlyWithFilters || !options.parsingRegularExpression.empty()) return;
-  const LogFieldSet& fields = profile.GetLogFields(ctx);
+  const LogFieldSet& fields = profile.GetLogFields();
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
     if (fields.GetField(i).HasColumn()) return;
   }
@@ -194,10 +193,10 @@ void CheckHasColumns(RunContext& ctx, Profile& profile, const LogSample& sample)
 }  // namespace
 
 std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answers, const LogSample& sample) {
-  if (OptionText(ctx, answers, "log_format_type") != "standalone") return {};
-  if (!OptionText(ctx, answers, "log_format").empty()) return {};
-  if (!OptionText(ctx, answers, "log_format_string").empty()) {
-    SetNodeString(ctx, answers, "log_format", apacheCustom);
+  if (OptionText(answers, "log_format_type") != "standalone") return {};
+  if (!OptionText(answers, "log_format").empty()) return {};
+  if (!OptionText(answers, "log_format_string").empty()) {
+    SetNodeString(answers, "log_format", apacheCustom);
     return {};
   }
   std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
@@ -207,7 +206,7 @@ std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answer
   SortByFitness(formats);
   std::string names;
   for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
-  SetNodeString(ctx, answers, "autodetected_formats", names);
+  SetNodeString(answers, "autodetected_formats", names);
   return formats;
 }
 
@@ -215,5 +214,5 @@ void SetLogFormat(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, Log
   OverlayFormats(ctx, profile, answers);
   ReadFieldsOfLog(ctx, profile, answers, sample);
   ChooseDateOrder(ctx, profile, answers, sample);
-  CheckHasColumns(ctx, GetProfile(ctx, profile), sample);
+  CheckHasColumns(GetProfile(profile), sample);
 }

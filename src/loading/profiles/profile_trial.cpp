@@ -34,7 +34,7 @@ class FirstEntries : public EntrySink {
 ProfileTrial TryProfile(RunContext& ctx, Profile& profile, const LogSample& sample) {
   using Reason = ProfileTrial::Reason;
   ProfileTrial trial;
-  FirstEntries sink(profile.GetDatabaseFields(ctx).GetNumFields(), trial.entries);
+  FirstEntries sink(profile.GetDatabaseFields().GetNumFields(), trial.entries);
   LogRun run(ctx, profile, sink);
   // The first line that each of these counts, with the reason that it stands for; the first of them tells most.
   struct Failure {

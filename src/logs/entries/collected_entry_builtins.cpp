@@ -22,7 +22,7 @@ using ValueMap = std::map<std::string, std::string, std::less<>>;
 void SetField(Call& call, std::string_view key, int field, std::string_view value) {
   LogEntries& entries = CurrentEntries(call);
   if (call.Tracing()) {
-    std::string_view name = entries.GetProfile().GetLogFields(call.ctx).GetField(field).GetName();
+    std::string_view name = entries.GetProfile().GetLogFields().GetField(field).GetName();
     call.Trace("$lang_messages.MSG_SETTING_COLLECTED_LOG_FIELD", {key, name, value});
   }
   entries.SetCollectedEntryField(key, field, value);
@@ -105,7 +105,7 @@ struct FieldCollector {
 FieldCollector ReadFieldCollector(Call& call) {
   FieldCollector collector;
   collector.expression = CompileRegexp(call.Text(0));
-  const LogFieldSet& logFields = CurrentEntries(call).GetProfile().GetLogFields(call.ctx);
+  const LogFieldSet& logFields = CurrentEntries(call).GetProfile().GetLogFields();
   for (const sstring& name : SplitString(call.Text(1), ",")) {
     if (name == "*KEY*") collector.keyGroup = collector.fields.size() + 1;
     collector.fields.push_back(logFields.FindField(name));
@@ -165,8 +165,8 @@ size_t EndOfListedValue(const ListLayout& layout, std::string_view text, bool ma
 
 void CollectListedFields(Call& call, const ListLayout& layout, std::string_view key, std::string_view list) {
   Profile& profile = CurrentEntries(call).GetProfile();
-  const LogFieldSet& logFields = profile.GetLogFields(call.ctx);
-  const bool mayHoldDividers = profile.Prepared<LogOptions>(call.ctx).format.allowSpacesInListedFieldValues;
+  const LogFieldSet& logFields = profile.GetLogFields();
+  const bool mayHoldDividers = profile.Prepared<LogOptions>().format.allowSpacesInListedFieldValues;
   size_t separator;
   while ((separator = list.find(layout.separator)) != std::string_view::npos) {
     std::string_view name = list.substr(0, separator);

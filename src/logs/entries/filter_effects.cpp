@@ -160,7 +160,7 @@ FilterEffects& FilterEffects::operator+=(const FilterEffects& other) {
 
 FilterEffects FindFilterEffects(RunContext& ctx, Profile& profile, ConfigNode* filter) {
   FilterEffects effects;
-  std::shared_ptr<const ParseTree> tree = ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);
-  if (tree->root) EffectFinder(ctx, profile.GetLogFields(ctx), effects).Visit(*tree->root, false);
+  std::shared_ptr<const ParseTree> tree = ParseInfixStatements(ctx, filter->GetText(), filter, FieldNames::Log);
+  if (tree->root) EffectFinder(ctx, profile.GetLogFields(), effects).Visit(*tree->root, false);
   return effects;
 }

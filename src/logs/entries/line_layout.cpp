@@ -13,42 +13,42 @@ constexpr int maxColumn = 10000;
 namespace {
 
 struct CurrentLayout {
-  void Load(Profile& profile) { layout = std::make_shared<const LineLayout>(profile.GetContext(), profile); }
+  void Load(Profile& profile) { layout = std::make_shared<const LineLayout>(profile); }
   std::shared_ptr<const LineLayout> layout;
 };
 
 // Database fields may be fed by log fields that only scripts set: asking for their numbers makes them known.
-void AddMissingLogFields(RunContext& ctx, Profile& profile) {
-  const DatabaseFieldSet& set = profile.GetDatabaseFields(ctx);
+void AddMissingLogFields(Profile& profile) {
+  const DatabaseFieldSet& set = profile.GetDatabaseFields();
   for (size_t i = 0; i < set.GetNumFields(); i++) {
-    if (!set.IsSessionField(static_cast<int>(i))) set.GetField(i).GetLogFieldNum(ctx);
+    if (!set.IsSessionField(static_cast<int>(i))) set.GetField(i).GetLogFieldNum();
   }
 }
 
-std::vector<LineLayout::Filter> ReadFilters(RunContext& ctx, ConfigNode* group) {
+std::vector<LineLayout::Filter> ReadFilters(ConfigNode* group) {
   std::vector<LineLayout::Filter> filters;
   if (!group) return filters;
-  for (ConfigNode* node : group->Subnodes(ctx)) {
-    filters.push_back({WeakNode(node), OptionBool(ctx, node, "disabled", false)});
+  for (ConfigNode* node : group->Subnodes()) {
+    filters.push_back({WeakNode(node), OptionBool(node, "disabled", false)});
   }
   return filters;
 }
 
 }  // namespace
 
-const std::shared_ptr<const LineLayout>& GetLineLayout(RunContext& ctx, Profile& profile) {
-  return profile.Prepared<CurrentLayout>(ctx).layout;
+const std::shared_ptr<const LineLayout>& GetLineLayout(Profile& profile) {
+  return profile.Prepared<CurrentLayout>().layout;
 }
 
-LineLayout::LineLayout(RunContext& ctx, Profile& profile) {
-  AddMissingLogFields(ctx, profile);
-  const LogFieldSet& set = profile.GetLogFields(ctx);
-  const LogOptions& options = profile.Prepared<LogOptions>(ctx);
+LineLayout::LineLayout(Profile& profile) {
+  AddMissingLogFields(profile);
+  const LogFieldSet& set = profile.GetLogFields();
+  const LogOptions& options = profile.Prepared<LogOptions>();
   LoadFields(set);
-  LoadDatabaseFields(set, profile.GetDatabaseFields(ctx));
-  LoadFilters(ctx, profile.GetNode());
+  LoadDatabaseFields(set, profile.GetDatabaseFields());
+  LoadFilters(profile.GetNode());
 
-  format = GetLineFormat(ctx, profile);
+  format = GetLineFormat(profile);
   if (format == LineFormat::Columns) LoadColumns(set, options.format);
   if (format == LineFormat::Pattern) {
     pattern = CompileRegexp(options.format.parsingRegularExpression);
@@ -141,8 +141,8 @@ void LineLayout::LoadDatabaseFields(const LogFieldSet& set, const DatabaseFieldS
   }
 }
 
-void LineLayout::LoadFilters(RunContext& ctx, ConfigNode* profile) {
-  preprocessor = WeakNode(profile->GetSubnodeByPath(ctx, "log.filter_preprocessor"));
-  parsingFilters = ReadFilters(ctx, profile->GetSubnodeByPath(ctx, "log.parsing_filters"));
-  filters = ReadFilters(ctx, profile->GetSubnodeByPath(ctx, "log.filters"));
+void LineLayout::LoadFilters(ConfigNode* profile) {
+  preprocessor = WeakNode(profile->GetSubnodeByPath("log.filter_preprocessor"));
+  parsingFilters = ReadFilters(profile->GetSubnodeByPath("log.parsing_filters"));
+  filters = ReadFilters(profile->GetSubnodeByPath("log.filters"));
 }

@@ -46,7 +46,7 @@ struct LineLayout {
     bool disabled;
   };
 
-  LineLayout(RunContext& ctx, Profile& profile);
+  LineLayout(Profile& profile);
 
   std::vector<Field> fields;
   LogFieldNumbers numbers;
@@ -78,7 +78,7 @@ struct LineLayout {
   std::vector<Filter> filters;
 
  private:
-  void LoadFilters(RunContext& ctx, ConfigNode* profile);
+  void LoadFilters(ConfigNode* profile);
   void LoadFields(const LogFieldSet& set);
   void AddDependent(const LogFieldSet& set, int field, int on);
   void LoadColumns(const LogFieldSet& set, const LogFormatOptions& options);
@@ -86,7 +86,7 @@ struct LineLayout {
 };
 
 // The layout for the profile as it is now.
-const std::shared_ptr<const LineLayout>& GetLineLayout(RunContext& ctx, Profile& profile);
+const std::shared_ptr<const LineLayout>& GetLineLayout(Profile& profile);
 
 // The computation of a standard derived field, or null for a field that none computes.
 FieldComputation FindFieldComputation(const LogFieldNumbers& numbers, int field);

@@ -30,12 +30,12 @@ void LogEntries::SetCollectedEntryField(std::string_view key, int field, std::st
   LogEntry*& entry = collected[ToLowerASCII(key)];
   if (!entry) {
     entry = GetFreeLogEntry();
-    entry->StartLine(ctx, "");
+    entry->StartLine("");
     entry->fieldsSetByScript = true;
   }
   const LogFieldNumbers& numbers = entry->Layout().numbers;
   if (field == numbers.date || field == numbers.time || field == numbers.dateTime) entry->Reset();
-  entry->SetField(ctx, field, value);
+  entry->SetField(field, value);
   entry->lastTouched = lineCount;
   lineWasUsed = true;
 }
@@ -71,32 +71,32 @@ std::vector<std::string> LogEntries::GetUntouchedKeys(uint32_t lines) const {
 
 std::string LogEntries::WriteCollectedEntries() const {
   if (collected.empty()) return "";
-  OwnedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
+  OwnedNode list(NewNode(ctx, nullptr, "collected_entries"));
   for (const auto& [key, entry] : collected) {
-    ConfigNode* node = AddSubnode(ctx, list.get(), std::to_string(list->GetSubnodeCount(ctx)).c_str());
-    SetNodeString(ctx, node, "key", key);
-    SetNodeInt(ctx, node, "age", lineCount - entry->lastTouched);
-    ConfigNode* values = AddSubnode(ctx, node, "fields");
+    ConfigNode* node = AddSubnode(list.get(), std::to_string(list->GetSubnodeCount()).c_str());
+    SetNodeString(node, "key", key);
+    SetNodeInt(node, "age", lineCount - entry->lastTouched);
+    ConfigNode* values = AddSubnode(node, "fields");
     const std::vector<LineLayout::Field>& fields = entry->Layout().fields;
     for (size_t field = 0; field < fields.size(); field++) {
       if (entry->HasValue(static_cast<int>(field)))
-        SetNodeString(ctx, values, fields[field].name, entry->GetLineValue(static_cast<int>(field)));
+        SetNodeString(values, fields[field].name, entry->GetLineValue(static_cast<int>(field)));
     }
   }
-  return ToConfigText(ctx, list.get());
+  return ToConfigText(list.get());
 }
 
 void LogEntries::ReadCollectedEntries(std::string_view text) {
-  OwnedNode list(ctx, NewNode(ctx, nullptr, "collected_entries"));
-  ReadConfigFromString(ctx, list.get(), text, "collected_entries");
-  for (ConfigNode* node : list->Subnodes(ctx)) {
-    const std::string key = GetNodeString(ctx, node, "key");
-    for (ConfigNode* value : node->GetSubnodeByPath(ctx, "fields", IfMissing::Create)->Subnodes(ctx)) {
-      int field = profile.GetLogFields(ctx).FindField(value->GetName());
-      if (field != -1) SetCollectedEntryField(key, field, value->GetText(ctx));
+  OwnedNode list(NewNode(ctx, nullptr, "collected_entries"));
+  ReadConfigFromString(list.get(), text, "collected_entries");
+  for (ConfigNode* node : list->Subnodes()) {
+    const std::string key = GetNodeString(node, "key");
+    for (ConfigNode* value : node->GetSubnodeByPath("fields", IfMissing::Create)->Subnodes()) {
+      int field = profile.GetLogFields().FindField(value->GetName());
+      if (field != -1) SetCollectedEntryField(key, field, value->GetText());
     }
     if (LogEntry* entry = LookUpCollectedEntry(key, false))
-      entry->lastTouched = lineCount - static_cast<uint32_t>(GetNodeInt(ctx, node, "age"));
+      entry->lastTouched = lineCount - static_cast<uint32_t>(GetNodeInt(node, "age"));
   }
 }
 

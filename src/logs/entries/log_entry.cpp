@@ -14,9 +14,9 @@ const std::string& LogEntry::GetGlobalDate() const {
   return entries.GetGlobalDate();
 }
 
-void LogEntry::StartLine(RunContext& ctx, std::string_view newLine) {
+void LogEntry::StartLine(std::string_view newLine) {
   line = newLine;
-  const std::shared_ptr<const LineLayout>& newest = GetLineLayout(ctx, entries.GetProfile());
+  const std::shared_ptr<const LineLayout>& newest = GetLineLayout(entries.GetProfile());
   if (layout != newest) layout = newest;
   values.resize(layout->fields.size());
   states.assign(layout->fields.size(), State::Unset);
@@ -64,15 +64,15 @@ bool LogEntry::IsRejectedByFormat(RunContext& ctx) {
   return rejectedByFormat;
 }
 
-void LogEntry::TakeNewestLayout(RunContext& ctx) {
-  layout = GetLineLayout(ctx, entries.GetProfile());
+void LogEntry::TakeNewestLayout() {
+  layout = GetLineLayout(entries.GetProfile());
   values.resize(layout->fields.size());
   states.resize(layout->fields.size(), State::Unset);
 }
 
 std::string_view LogEntry::GetFieldValue(RunContext& ctx, int field) {
   if (field < 0) return "unknown";
-  MakeRoomFor(ctx, field);
+  MakeRoomFor(field);
   if (states[field] != State::Final) FinishField(ctx, field);
   return values[field];
 }
@@ -82,9 +82,9 @@ std::string_view LogEntry::GetValueForDatabaseField(RunContext& ctx, int databas
   return value.empty() ? emptyFieldValue : value;
 }
 
-LogEntry& LogEntry::GetExcerpt(RunContext& ctx, int field) {
+LogEntry& LogEntry::GetExcerpt(int field) {
   if (!excerpt) excerpt = std::make_unique<LogEntry>(entries);
-  excerpt->StartLine(ctx, "");
+  excerpt->StartLine("");
   excerpt->fieldsSetByScript = true;
   excerpt->resolvedAddress = resolvedAddress;
   if (HasValue(field)) {
@@ -94,8 +94,8 @@ LogEntry& LogEntry::GetExcerpt(RunContext& ctx, int field) {
   return *excerpt;
 }
 
-void LogEntry::SetField(RunContext& ctx, int field, std::string_view value) {
-  MakeRoomFor(ctx, field);
+void LogEntry::SetField(int field, std::string_view value) {
+  MakeRoomFor(field);
   const LogFieldNumbers& numbers = layout->numbers;
   if (field == numbers.dateTime || field == numbers.date || field == numbers.time) ForgetDateTime();
   // What was final stays as it is set, so that a filter can put a finished date and time into date_time. An empty text

@@ -29,7 +29,7 @@ class LogEntry {
 
   // Starts a new line and forgets the one before. The text is not copied: it must stay where it is
   // until the next line, or until OwnTexts.
-  void StartLine(RunContext& ctx, std::string_view newLine);
+  void StartLine(std::string_view newLine);
   std::string_view Line() const { return line; }
   // Makes the entry independent of the buffer that its line came from, for entries that wait.
   void OwnTexts();
@@ -50,9 +50,9 @@ class LogEntry {
   // The same as the database keeps it: "(empty)" also where a script has set an empty text.
   std::string_view GetValueForDatabaseField(RunContext& ctx, int databaseField);
   // An entry with nothing but this one's value of a field, to see what follows from that. Good until the next call.
-  LogEntry& GetExcerpt(RunContext& ctx, int field);
+  LogEntry& GetExcerpt(int field);
   // Copies the value. Fields derived from this one are computed anew when they are asked for.
-  void SetField(RunContext& ctx, int field, std::string_view value);
+  void SetField(int field, std::string_view value);
   // --- Date and time. The three texts are "{corrupt}" when the line has no usable date or time.
   std::string_view GetNormalizedDate(RunContext& ctx);      // dd/Mmm/yyyy
   std::string_view GetNormalizedTime(RunContext& ctx);      // hh:mm:ss
@@ -91,10 +91,10 @@ class LogEntry {
   enum class State : uint8_t { Unset, Raw, Final };
 
   // A script may have added log fields to the profile since the line began.
-  void MakeRoomFor(RunContext& ctx, int field) {
-    if (static_cast<size_t>(field) >= values.size()) TakeNewestLayout(ctx);
+  void MakeRoomFor(int field) {
+    if (static_cast<size_t>(field) >= values.size()) TakeNewestLayout();
   }
-  void TakeNewestLayout(RunContext& ctx);
+  void TakeNewestLayout();
   // The field counts as never read: the next reader parses or computes it.
   void ClearField(int field) {
     if (field != -1) states[field] = State::Unset;

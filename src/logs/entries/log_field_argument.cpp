@@ -28,18 +28,17 @@ int LogFieldArgument(Call& call, size_t argument, IfUnknownField ifUnknown) {
     int number = -1;
     std::shared_ptr<const LineLayout> layout;  // in which the field has this number
   };
-  RunContext& ctx = call.ctx;
   Profile& profile = CurrentEntries(call).GetProfile();
   auto find = [&] {
     std::string_view name = call.Text(argument);
-    if (ifUnknown == IfUnknownField::Add) return GetLogFieldNum(ctx, profile, name);
-    return profile.GetLogFields(ctx).FindField(name);
+    if (ifUnknown == IfUnknownField::Add) return GetLogFieldNum(profile, name);
+    return profile.GetLogFields().FindField(name);
   };
   if (!call.Constant(argument)) return find();
   Known& known = call.Prepared<Known>([] { return Known(); });
-  if (known.number == -1 || known.layout != GetLineLayout(ctx, profile)) {
+  if (known.number == -1 || known.layout != GetLineLayout(profile)) {
     known.number = find();
-    known.layout = GetLineLayout(ctx, profile);
+    known.layout = GetLineLayout(profile);
   }
   return known.number;
 }

@@ -22,7 +22,7 @@ Value GetLogField(Call& call) {
 
 Value SetLogField(Call& call) {
   std::string_view value = call.Text(1);
-  CurrentEntry(call).SetField(call.ctx, LogFieldArgument(call, 0, IfUnknownField::Add), value);
+  CurrentEntry(call).SetField(LogFieldArgument(call, 0, IfUnknownField::Add), value);
   if (call.Tracing()) call.Trace("$lang_messages.MSG_SET_LOG_FIELD", {call.Text(0), value});
   return {};
 }
@@ -57,10 +57,10 @@ ValueMap ReadValueMap(std::string_view source) {
 Value ConvertFieldMap(Call& call) {
   const ValueMap& map = call.Prepared<ValueMap>([&] { return ReadValueMap(call.Text(1)); });
   LogEntry& entry = CurrentEntry(call);
-  int field = GetLogFieldNum(call.ctx, entry.GetProfile(), call.Text(0));
+  int field = GetLogFieldNum(entry.GetProfile(), call.Text(0));
   auto found = map.find(entry.GetFieldValue(call.ctx, field));
   if (found == map.end() || found->second.empty()) return {};
-  entry.SetField(call.ctx, field, found->second);
+  entry.SetField(field, found->second);
   call.Trace("$lang_messages.MSG_SET_LOG_FIELD", {call.Text(0), found->second});
   return {};
 }

@@ -45,7 +45,7 @@ FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayo
         TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_SKIPPING_DISABLED_FILTER", {std::to_string(i)});
       continue;
     }
-    if (tracing) DebugLine(Debug::Scripts, "Evaluating filter ", i, ": ", filter->GetStringValue(ctx));
+    if (tracing) DebugLine(Debug::Scripts, "Evaluating filter ", i, ": ", filter->GetStringValue());
     Value answer = RunLogScript(ctx, entry.GetProfile(), filter);
     std::string_view text = answer.Text(ctx);
     if (text == "reject") {

@@ -10,26 +10,23 @@ namespace {
 // A group of options of the profile; a missing one has its default.
 class Group {
  public:
-  Group(RunContext& ctx, Profile& profile, const char* path)
-      : ctx(ctx), node(profile.GetNode()->GetSubnodeByPath(ctx, path)) {}
-  std::string Text(const char* name) { return std::string(OptionText(ctx, node, name)); }
-  bool Bool(const char* name, bool whenMissing = false) { return OptionBool(ctx, node, name, whenMissing); }
-  int32_t Int(const char* name) { return OptionInt(ctx, node, name, 0); }
+  Group(Profile& profile, const char* path) : node(profile.GetNode()->GetSubnodeByPath(path)) {}
+  std::string Text(const char* name) { return std::string(OptionText(node, name)); }
+  bool Bool(const char* name, bool whenMissing = false) { return OptionBool(node, name, whenMissing); }
+  int32_t Int(const char* name) { return OptionInt(node, name, 0); }
   int64_t Size(const char* name) {
-    ConfigNode* option = node ? node->FindSubnode(ctx, name) : nullptr;
-    return option ? option->GetInt64Value(ctx) : 0;
+    ConfigNode* option = node ? node->FindSubnode(name) : nullptr;
+    return option ? option->GetInt64Value() : 0;
   }
 
  private:
-  RunContext& ctx;
   ConfigNode* node;
 };
 
 }  // namespace
 
 void LogOptions::Load(Profile& profile) {
-  RunContext& ctx = profile.GetContext();
-  Group log(ctx, profile, "log.format");
+  Group log(profile, "log.format");
   format.parsingRegularExpression = log.Text("parsing_regular_expression");
   format.fieldSeparator = log.Text("field_separator");
   format.ignoreNewlinesAfterLogLineRegexp = log.Text("ignore_newlines_after_log_line_regexp");
@@ -48,17 +45,17 @@ void LogOptions::Load(Profile& profile) {
   format.dateFormat = ParseDateFormatName(dateFormat.empty() ? "auto" : dateFormat);
   format.timeFormat = ParseTimeFormatName(timeFormat.empty() ? "auto" : timeFormat);
 
-  Group process(ctx, profile, "log.processing");
+  Group process(profile, "log.processing");
   processing.defaultLogDateYear = ReadMissingYear(process.Text("default_log_date_year"));
   processing.dateOffset = process.Int("date_offset");
   processing.lookUpLocationWithGeoip = process.Bool("look_up_location_with_geoip");
   processing.readBlockSize = process.Size("read_block_size");
 
-  Group net(ctx, profile, "network");
-  network.lookUpIpNumbers = WantsHostNames(ctx, profile);
+  Group net(profile, "network");
+  network.lookUpIpNumbers = WantsHostNames(profile);
   network.lookUpIpNumbersBeforeFiltering = net.Bool("look_up_ip_numbers_before_filtering");
 
-  Group print(ctx, profile, "log.processing.output");
+  Group print(profile, "log.processing.output");
   output.fieldDelimiter = print.Text("field_delimiter");
   if (output.fieldDelimiter == "\\t") output.fieldDelimiter = "\t";
   output.outputDateTimeFormat = print.Text("output_date_time_format");

@@ -148,7 +148,7 @@ const Code* FindCode(const auto& codes, char letter) {
 
 class Conversion {
  public:
-  explicit Conversion(FormatFields& fields) : ctx(fields.ctx), formatFields(fields) {}
+  explicit Conversion(FormatFields& fields) : formatFields(fields) {}
 
   void AddCharacter(char c) {
     if (string_view("^|$*+?()[].{}").find(c) != string_view::npos) expression += '\\';
@@ -171,28 +171,28 @@ class Conversion {
 
   void Store(string_view before = "", string_view after = "") {
     ConfigNode* profile = formatFields.profile;
-    SetNodeString(ctx, profile, "log.format.parsing_regular_expression",
+    SetNodeString(profile, "log.format.parsing_regular_expression",
                   std::string(before) + expression + std::string(after));
-    SetNodeString(ctx, profile, "log.format.date_format", dateFormat);
-    SetNodeString(ctx, profile, "log.format.time_format", timeFormat);
+    SetNodeString(profile, "log.format.date_format", dateFormat);
+    SetNodeString(profile, "log.format.time_format", timeFormat);
   }
 
  private:
   // The groups of the expression feed the log fields in their order: each needs a field of its own, and the
   // fields of the format stand before all others.
   void AddField(const Field& field) {
-    ConfigNode* fields = formatFields.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
+    ConfigNode* fields = formatFields.profile->GetSubnodeByPath("log.fields", IfMissing::Create);
     std::string name = field.name;
     for (int copy = 2; IsAdded(fields, name); copy++) name = std::string(field.name) + "_" + std::to_string(copy);
     ConfigNode* added = formatFields.AddLogField(name, field.type, field.layout);
-    fields->DetachSubnode(ctx, added);
-    const auto& others = fields->Subnodes(ctx);
-    fields->InsertSubnode(ctx, added, position < others.size() ? others[position] : nullptr);
+    fields->DetachSubnode(added);
+    const auto& others = fields->Subnodes();
+    fields->InsertSubnode(added, position < others.size() ? others[position] : nullptr);
     position++;
   }
 
   bool IsAdded(ConfigNode* fields, const std::string& name) {
-    const auto& all = fields->Subnodes(ctx);
+    const auto& all = fields->Subnodes();
     for (size_t i = 0; i < position; i++) {
       if (MakeLogFieldName(name) == all[i]->GetName()) return true;
     }
@@ -209,7 +209,6 @@ class Conversion {
     }
   }
 
-  RunContext& ctx;
   FormatFields& formatFields;
   std::string expression;
   std::string dateFormat;
@@ -233,15 +232,15 @@ constexpr ReportedField reportedFields[] = {
 void FeedReportedField(FormatFields& fields, const ReportedField& field, string_view source) {
   RunContext& ctx = fields.ctx;
   fields.AddLogField(source, field.type, field.layout);
-  ConfigNode* databaseFields = fields.profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
-  if (ConfigNode* fed = databaseFields->FindSubnode(ctx, source)) {
-    fed->SetName(ctx, field.name);
-    SetNodeString(ctx, fed, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
+  ConfigNode* databaseFields = fields.profile->GetSubnodeByPath("database.fields", IfMissing::Create);
+  if (ConfigNode* fed = databaseFields->FindSubnode(source)) {
+    fed->SetName(field.name);
+    SetNodeString(fed, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
   }
-  ConfigNode* numbers = fields.profile->GetSubnodeByPath(ctx, "database.numerical_fields", IfMissing::Create);
-  for (ConfigNode* number : numbers->Subnodes(ctx)) {
-    if (OptionText(ctx, number, "log_field", number->GetName()) == field.name) {
-      SetNodeString(ctx, number, "log_field", source);
+  ConfigNode* numbers = fields.profile->GetSubnodeByPath("database.numerical_fields", IfMissing::Create);
+  for (ConfigNode* number : numbers->Subnodes()) {
+    if (OptionText(number, "log_field", number->GetName()) == field.name) {
+      SetNodeString(number, "log_field", source);
     }
   }
 }
@@ -339,8 +338,8 @@ void SpaceFormatCodesToRegexp(FormatFields& fields, const char* format) {
 }
 
 void FeedReportedFields(FormatFields& fields) {
-  ConfigNode* logFields = fields.profile->GetSubnodeByPath(fields.ctx, "log.fields", IfMissing::Create);
-  const auto isThere = [&](string_view name) { return !name.empty() && logFields->FindSubnode(fields.ctx, name); };
+  ConfigNode* logFields = fields.profile->GetSubnodeByPath("log.fields", IfMissing::Create);
+  const auto isThere = [&](string_view name) { return !name.empty() && logFields->FindSubnode(name); };
   for (const ReportedField& field : reportedFields) {
     if (isThere(field.name)) continue;
     const auto source = std::ranges::find_if(field.sources, isThere);
@@ -348,7 +347,7 @@ void FeedReportedFields(FormatFields& fields) {
   }
   // The filter that counts page views asks for these, also where the log does not tell page, browser or response.
   for (const char* name : {"file_type", "spider", "server_response"}) {
-    if (GetProfile(fields.ctx, fields.profile).GetLogFields(fields.ctx).FindField(name) != -1) continue;
+    if (GetProfile(fields.profile).GetLogFields().FindField(name) != -1) continue;
     FormatFields(fields.ctx, fields.profile).AddLogField(name, "flat", plain);
   }
 }

@@ -23,43 +23,43 @@ struct FormatRule {
   Regexp filename, lineOfNamedFile;  // not valid where names of files do not matter
 };
 
-int GetLineCount(RunContext& ctx, ConfigNode* format) {
-  return OptionInt(ctx, format, "log.format.autodetect_lines", defaultLineCount);
+int GetLineCount(ConfigNode* format) {
+  return OptionInt(format, "log.format.autodetect_lines", defaultLineCount);
 }
 
-FormatRule ReadRule(RunContext& ctx, ConfigNode* node) {
+FormatRule ReadRule(ConfigNode* node) {
   FormatRule rule;
   rule.format.name = node->GetName();
-  rule.isLast = OptionBool(ctx, node, "log.format.autodetect_last", false);
-  rule.lineCount = GetLineCount(ctx, node);
-  sstring label = std::string(OptionText(ctx, node, "log.format.format_label"));
+  rule.isLast = OptionBool(node, "log.format.autodetect_last", false);
+  rule.lineCount = GetLineCount(node);
+  sstring label = std::string(OptionText(node, "log.format.format_label"));
   rule.format.isGeneric = Contains(rule.format.name, "(Generic)") || Contains(label, "(Generic)");
 
-  if (ConfigNode* expression = node->GetSubnodeByPath(ctx, "log.format.autodetect_regular_expression")) {
-    rule.expression = CompileRegexp(expression->GetStringValue(ctx));
+  if (ConfigNode* expression = node->GetSubnodeByPath("log.format.autodetect_regular_expression")) {
+    rule.expression = CompileRegexp(expression->GetStringValue());
   } else {
-    rule.script = node->GetSubnodeByPath(ctx, "log.format.autodetect_expression");
+    rule.script = node->GetSubnodeByPath("log.format.autodetect_expression");
     if (!rule.script) throw Error("$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {label});
   }
-  if (ConfigNode* named = node->GetSubnodeByPath(ctx, "log.format.autodetect_named_files")) {
-    rule.filename = CompileRegexp(GetNodeString(ctx, named, "filename_regular_expression"));
-    rule.lineOfNamedFile = CompileRegexp(GetNodeString(ctx, named, "line_regular_expression"));
+  if (ConfigNode* named = node->GetSubnodeByPath("log.format.autodetect_named_files")) {
+    rule.filename = CompileRegexp(GetNodeString(named, "filename_regular_expression"));
+    rule.lineOfNamedFile = CompileRegexp(GetNodeString(named, "line_regular_expression"));
   }
   return rule;
 }
 
 ConfigNode* GetFormats(RunContext& ctx) {
-  return ctx.processState.root->GetSubnodeByPath(ctx, "log_formats", IfMissing::Raise);
+  return ctx.processState.root->GetSubnodeByPath("log_formats", IfMissing::Raise);
 }
 
 // A file that cannot be read keeps its format to itself; the others are tried.
 std::vector<FormatRule> ReadRules(RunContext& ctx) {
   std::vector<FormatRule> rules;
-  for (ConfigNode* node : GetFormats(ctx)->Subnodes(ctx)) {
+  for (ConfigNode* node : GetFormats(ctx)->Subnodes()) {
     try {
-      rules.push_back(ReadRule(ctx, node));
+      rules.push_back(ReadRule(node));
     } catch (const Error& error) {
-      ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {node->GetFilePath(ctx), GetErrorText(ctx, error)});
+      ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {node->GetFilePath(), GetErrorText(ctx, error)});
     }
   }
   return rules;
@@ -68,7 +68,7 @@ std::vector<FormatRule> ReadRules(RunContext& ctx) {
 bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& pathname, const std::string& line) {
   if (rule.filename.IsValid() && rule.lineOfNamedFile.Matches(line) && rule.filename.Matches(pathname)) return true;
   if (!rule.script) return rule.expression.Matches(line);
-  ctx.processState.volatileNode->GetSubnodeByPath(ctx, "log_data_line", IfMissing::Create)->SetStringValue(ctx, line);
+  ctx.processState.volatileNode->GetSubnodeByPath("log_data_line", IfMissing::Create)->SetStringValue(line);
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
   return GetCompiledCode(ctx, rule.script).Bool();
 }
@@ -95,11 +95,11 @@ std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample
 }
 
 void FindOutWhichShip(RunContext& ctx, std::vector<DetectedFormat>& formats) {
-  ConfigNode* shipped = ctx.processState.root->GetSubnodeByPath(ctx, "checksums.files");
+  ConfigNode* shipped = ctx.processState.root->GetSubnodeByPath("checksums.files");
   if (!shipped) return;
-  for (ConfigNode* file : shipped->Subnodes(ctx)) {
+  for (ConfigNode* file : shipped->Subnodes()) {
     for (DetectedFormat& format : formats) {
-      if (OptionText(ctx, file, "pathname") == "log_formats/" + format.name + ".cfg") format.ships = true;
+      if (OptionText(file, "pathname") == "log_formats/" + format.name + ".cfg") format.ships = true;
     }
   }
 }
@@ -108,9 +108,9 @@ void FindOutWhichShip(RunContext& ctx, std::vector<DetectedFormat>& formats) {
 
 int GetFormatDetectionLineLimit(RunContext& ctx) {
   int limit = 0;
-  for (ConfigNode* format : GetFormats(ctx)->Subnodes(ctx)) {
+  for (ConfigNode* format : GetFormats(ctx)->Subnodes()) {
     try {
-      limit = std::max(limit, GetLineCount(ctx, format));
+      limit = std::max(limit, GetLineCount(format));
     } catch (const Error&) {
       // ReadRules reports it.
     }

@@ -20,10 +20,10 @@ bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> name
   return std::find(names.begin(), names.end(), text) != names.end();
 }
 
-bool IsTypeTaken(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, std::string_view type) {
+bool IsTypeTaken(ConfigNode* fields, ConfigNode* owner, std::string_view type) {
   if (!IsOneOf(type, {"host", "page"})) return false;
-  for (ConfigNode* field : fields->Subnodes(ctx)) {
-    if (field != owner && OptionText(ctx, field, "type") == type) return true;
+  for (ConfigNode* field : fields->Subnodes()) {
+    if (field != owner && OptionText(field, "type") == type) return true;
   }
   return false;
 }
@@ -33,19 +33,19 @@ bool IsTypeTaken(RunContext& ctx, ConfigNode* fields, ConfigNode* owner, std::st
 // Two fields cannot be fed by one column: the older one loses it. There may be thousands.
 void FormatFields::TakeColumn(ConfigNode* fields, ConfigNode* owner, const LogFieldLayout& layout) {
   const auto getColumn = [&](ConfigNode* field) {
-    return std::pair(OptionInt(ctx, field, "index", 0), OptionInt(ctx, field, "subindex", 0));
+    return std::pair(OptionInt(field, "index", 0), OptionInt(field, "subindex", 0));
   };
   if (layout.index == 0) return;
   if (fieldsOfColumns.empty()) {
-    for (ConfigNode* field : fields->Subnodes(ctx)) fieldsOfColumns.emplace(getColumn(field), field->GetName());
+    for (ConfigNode* field : fields->Subnodes()) fieldsOfColumns.emplace(getColumn(field), field->GetName());
   }
   const std::pair column(layout.index, layout.subindex);
   const auto [first, end] = fieldsOfColumns.equal_range(column);
   for (auto known = first; known != end; ++known) {
-    ConfigNode* field = fields->FindSubnode(ctx, known->second);
+    ConfigNode* field = fields->FindSubnode(known->second);
     if (!field || field == owner || getColumn(field) != column) continue;
-    SetNodeInt(ctx, field, "index", 0);
-    SetNodeInt(ctx, field, "subindex", 0);
+    SetNodeInt(field, "index", 0);
+    SetNodeInt(field, "subindex", 0);
   }
   fieldsOfColumns.erase(first, end);
   fieldsOfColumns.emplace(column, owner->GetName());
@@ -61,8 +61,8 @@ void FormatFields::AddDerivedFields(int LogFieldNumbers::*source) {
 }
 
 void FormatFields::AddFieldsOfDatabase(std::string_view name, const std::string& label, std::string_view type) {
-  ConfigNode* numericalFields = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
-  if (numericalFields && numericalFields->FindSubnode(ctx, name)) return;
+  ConfigNode* numericalFields = profile->GetSubnodeByPath("database.numerical_fields");
+  if (numericalFields && numericalFields->FindSubnode(name)) return;
 
   if (IsOneOf(type, {"date", "time", "date_time"}) || IsOneOf(name, {"date", "time", "date_time"})) {
     AddDatabaseField("date_time", std::string(labelPrefix) + "date_time", "date_time",
@@ -80,7 +80,7 @@ void FormatFields::AddFieldsOfDatabase(std::string_view name, const std::string&
 
 bool FormatFields::IsOmittedFromDatabase(std::string_view name) {
   for (const char* option : {"auto_setup.omit_database_fields", "log.format.omit_database_fields"}) {
-    for (const sstring& omitted : SplitString(OptionText(ctx, profile, option), ",")) {
+    for (const sstring& omitted : SplitString(OptionText(profile, option), ",")) {
       if (omitted == name) return true;
     }
   }
@@ -101,7 +101,7 @@ sstring MakeLogFieldName(std::string_view name) {
 
 sstring LogFieldLabel(RunContext& ctx, std::string_view name) {
   std::string path = "lang_stats.field_labels." + std::string(name);
-  if (ctx.processState.root->HasSubnode(ctx, path)) return "$" + path;
+  if (ctx.processState.root->HasSubnode(path)) return "$" + path;
   std::string label(name);
   std::replace(label.begin(), label.end(), '_', ' ');
   return label;
@@ -122,24 +122,24 @@ ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_vi
   // A language module may rename fields.
   sstring name = MakeLogFieldName(GetFieldDisplayName(ctx, MakeLogFieldName(givenName).c_str()));
   const std::string label = LabelOfColumn(ctx, name, heading.empty() ? givenName : heading);
-  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create);
-  ConfigNode* field = fields->FindSubnode(ctx, name);
-  if (!field) field = AddSubnode(ctx, fields, name.c_str());
+  ConfigNode* fields = profile->GetSubnodeByPath("log.fields", IfMissing::Create);
+  ConfigNode* field = fields->FindSubnode(name);
+  if (!field) field = AddSubnode(fields, name.c_str());
 
   std::string_view type = givenType;
   if (IsOneOf(type, {"referrer", "URL"})) type = "url";
   if (type == "date/time") type = "date_time";
-  if (IsTypeTaken(ctx, fields, field, type)) type = "flat";
+  if (IsTypeTaken(fields, field, type)) type = "flat";
   TakeColumn(fields, field, layout);
 
-  SetNodeString(ctx, field, "type", type);
-  SetNodeString(ctx, field, "label", label, TextKind::Template);
-  SetNodeInt(ctx, field, "index", layout.index);
-  SetNodeInt(ctx, field, "subindex", layout.subindex);
-  SetNodeString(ctx, field, "hierarchy_dividers", layout.hierarchyDividers);
-  SetNodeBool(ctx, field, "left_to_right", layout.leftToRight);
-  SetNodeBool(ctx, field, "leading_divider", layout.leadingDivider);
-  SetNodeBool(ctx, field, "case_sensitive", layout.caseSensitive);
+  SetNodeString(field, "type", type);
+  SetNodeString(field, "label", label, TextKind::Template);
+  SetNodeInt(field, "index", layout.index);
+  SetNodeInt(field, "subindex", layout.subindex);
+  SetNodeString(field, "hierarchy_dividers", layout.hierarchyDividers);
+  SetNodeBool(field, "left_to_right", layout.leftToRight);
+  SetNodeBool(field, "leading_divider", layout.leadingDivider);
+  SetNodeBool(field, "case_sensitive", layout.caseSensitive);
 
   if (!addsDatabaseFields) return field;
   // What a table has was wanted by somebody.
@@ -167,7 +167,7 @@ DatabaseFieldLayout FormatFields::GetDatabaseFieldLayout(std::string_view name, 
     layout.alwaysIncludeLeaves = true;  // which page links here
   } else if (logFieldType == "page") {
     // Behind a firewall pages are whole URLs.
-    bool isFirewall = OptionText(ctx, profile, "log.format.server_type") == "firewall";
+    bool isFirewall = OptionText(profile, "log.format.server_type") == "firewall";
     layout.suppressTop = isFirewall ? 1 : 0;
     layout.suppressBottom = isFirewall ? 2 : 9;
     layout.alwaysIncludeLeaves = !isFirewall;
@@ -177,15 +177,15 @@ DatabaseFieldLayout FormatFields::GetDatabaseFieldLayout(std::string_view name, 
 
 void FormatFields::AddDatabaseField(std::string_view name, std::string_view label, std::string_view logField,
                                     const DatabaseFieldLayout& layout) {
-  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "database.fields", IfMissing::Create);
-  ConfigNode* field = fields->FindSubnode(ctx, name);
-  if (!field) field = AddSubnode(ctx, fields, std::string(name).c_str());
-  SetNodeString(ctx, field, "label", label, TextKind::Template);
-  SetNodeString(ctx, field, "type", layout.type);
-  SetNodeString(ctx, field, "log_field", logField);
-  if (!layout.displayFormatType.empty()) SetNodeString(ctx, field, "display_format_type", layout.displayFormatType);
+  ConfigNode* fields = profile->GetSubnodeByPath("database.fields", IfMissing::Create);
+  ConfigNode* field = fields->FindSubnode(name);
+  if (!field) field = AddSubnode(fields, std::string(name).c_str());
+  SetNodeString(field, "label", label, TextKind::Template);
+  SetNodeString(field, "type", layout.type);
+  SetNodeString(field, "log_field", logField);
+  if (!layout.displayFormatType.empty()) SetNodeString(field, "display_format_type", layout.displayFormatType);
   if (std::string_view(layout.type) != "string") return;
-  SetNodeInt(ctx, field, "suppress_top", layout.suppressTop);
-  SetNodeInt(ctx, field, "suppress_bottom", layout.suppressBottom);
-  SetNodeBool(ctx, field, "always_include_leaves", layout.alwaysIncludeLeaves);
+  SetNodeInt(field, "suppress_top", layout.suppressTop);
+  SetNodeInt(field, "suppress_bottom", layout.suppressBottom);
+  SetNodeBool(field, "always_include_leaves", layout.alwaysIncludeLeaves);
 }

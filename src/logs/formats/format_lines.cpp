@@ -118,7 +118,7 @@ class HeaderLine {
   HeaderLine(FormatFields& fields, string_view line, const LineKind& kind, bool hasDate)
       : ctx(fields.ctx),
         fields(fields),
-        format(fields.profile->GetSubnodeByPath(ctx, "log.format", IfMissing::Create)),
+        format(fields.profile->GetSubnodeByPath("log.format", IfMissing::Create)),
         line(line),
         kind(kind),
         isTable(kind.name.starts_with("CSV")),
@@ -146,7 +146,7 @@ class HeaderLine {
       column++;
       if (IsNamed("localtime|x-localtime", name)) Add("timezone", "flat", {}, column++);
     }
-    if (FieldSeparator() == quotedColumns) SetNodeString(ctx, format, "field_separator", " ");
+    if (FieldSeparator() == quotedColumns) SetNodeString(format, "field_separator", " ");
     // Tables often call a date and time "Time".
     if (isTable && timeColumn != 0 && !hasDate) Add("date_time", "date_time", {}, timeColumn);
   }
@@ -154,26 +154,26 @@ class HeaderLine {
  private:
   // The filters of the format set these: a column that is called like one gets another name.
   void FindCountingFields() {
-    if (ConfigNode* numbers = fields.profile->GetSubnodeByPath(ctx, "database.numerical_fields")) {
-      for (ConfigNode* number : numbers->Subnodes(ctx)) {
-        if (!OptionBool(ctx, number, "requires_log_field", true)) countingFields.insert(number->GetName());
+    if (ConfigNode* numbers = fields.profile->GetSubnodeByPath("database.numerical_fields")) {
+      for (ConfigNode* number : numbers->Subnodes()) {
+        if (!OptionBool(number, "requires_log_field", true)) countingFields.insert(number->GetName());
       }
     }
-    for (ConfigNode* field : fields.profile->GetSubnodeByPath(ctx, "log.fields", IfMissing::Create)->Subnodes(ctx)) {
-      const bool hasColumn = OptionInt(ctx, field, "index", 0) != 0;
-      if (OptionText(ctx, field, "type") == "integer" && !hasColumn) countingFields.insert(field->GetName());
+    for (ConfigNode* field : fields.profile->GetSubnodeByPath("log.fields", IfMissing::Create)->Subnodes()) {
+      const bool hasColumn = OptionInt(field, "index", 0) != 0;
+      if (OptionText(field, "type") == "integer" && !hasColumn) countingFields.insert(field->GetName());
     }
   }
 
-  string_view FieldSeparator() { return GetNodeString(ctx, format, "field_separator"); }
+  string_view FieldSeparator() { return GetNodeString(format, "field_separator"); }
 
   void SetDateTimeFormats(const char* dateFormat, const char* timeFormat) {
-    if (dateFormat) SetNodeString(ctx, format, "date_format", dateFormat);
-    if (timeFormat) SetNodeString(ctx, format, "time_format", timeFormat);
+    if (dateFormat) SetNodeString(format, "date_format", dateFormat);
+    if (timeFormat) SetNodeString(format, "time_format", timeFormat);
   }
 
   void SetSeparators() {
-    string_view separator = OptionText(ctx, format, "field_separator");
+    string_view separator = OptionText(format, "field_separator");
     if (kind.name == "WebSTAR") {
       separator = "\t";
       nameSeparator = " ";
@@ -186,7 +186,7 @@ class HeaderLine {
       for (string_view other : {",", ";", "\t"}) {
         if (CountSeparators(line, other) > CountSeparators(line, separator)) separator = other;
       }
-      SetNodeBool(ctx, format, "treat_brackets_as_quotes", false);
+      SetNodeBool(format, "treat_brackets_as_quotes", false);
     } else if (kind.name == "W3C") {
       auto tabs = std::count(line.begin(), line.end(), '\t');
       auto blanks = std::count(line.begin(), line.end(), ' ');
@@ -196,11 +196,11 @@ class HeaderLine {
         separator = "\t";
       }
     }
-    SetNodeBool(ctx, format, "common_log_format", kind.name == "Netscape");
+    SetNodeBool(format, "common_log_format", kind.name == "Netscape");
     // "[10/Oct/2023:13:55:36 -0700]" is one column.
-    if (kind.name == "Netscape") SetNodeBool(ctx, format, "treat_brackets_as_quotes", true);
+    if (kind.name == "Netscape") SetNodeBool(format, "treat_brackets_as_quotes", true);
     if (nameSeparator.empty()) nameSeparator = separator;
-    SetNodeString(ctx, format, "field_separator", std::string(separator));
+    SetNodeString(format, "field_separator", std::string(separator));
   }
 
   void SkipToNames() {
@@ -265,7 +265,7 @@ class HeaderLine {
   }
 
   bool IsColumnOf(const char* option, string_view name) {
-    const string_view field = isTable ? OptionText(ctx, format, option) : string_view();
+    const string_view field = isTable ? OptionText(format, option) : string_view();
     return !field.empty() && field == MakeLogFieldName(name);
   }
 
@@ -273,7 +273,7 @@ class HeaderLine {
 
   void AddDateColumn(int column) {
     hasDate = true;
-    if (OptionText(ctx, format, "time_column").empty()) {
+    if (OptionText(format, "time_column").empty()) {
       Add("date_time", "date_time", {}, column);
     } else {
       Add("date", "date", dateLayout, column);
@@ -320,9 +320,9 @@ class HeaderLine {
   void AddCommonLogFormat() {
     TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_DETECTED_COMMON_LOG_FORMAT");
     SetDateTimeFormats("dd/mmm/yyyy:hh:mm:ss", "dd/mmm/yyyy:hh:mm:ss");
-    SetNodeBool(ctx, format, "treat_brackets_as_quotes", true);
-    SetNodeBool(ctx, format, "common_log_format", true);
-    SetNodeString(ctx, format, "field_separator", "");
+    SetNodeBool(format, "treat_brackets_as_quotes", true);
+    SetNodeBool(format, "common_log_format", true);
+    SetNodeString(format, "field_separator", "");
     Add("hostname", "host", {.hierarchyDividers = "."}, 1);
     Add("server domain", "flat", {}, 2);
     Add("authenticated user", "flat", {}, 3);
@@ -353,7 +353,7 @@ class HeaderLine {
 
 // Kept beside the database, so that one can see what its columns were read from.
 void RecordFormatLine(RunContext& ctx, string_view line) {
-  sstring directory = std::string(OptionText(ctx, ctx.processState.volatileNode, "database_directory"));
+  sstring directory = std::string(OptionText(ctx.processState.volatileNode, "database_directory"));
   if (IsDirectory(directory)) WriteStringToFile(line, directory + "last_format_line.txt");
 }
 

@@ -46,7 +46,7 @@ std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
 }  // namespace
 
 LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) {
-  auto source = CreateLogSourcesFromNode(ctx, nullptr, sources, ReadMode::Sample);
+  auto source = CreateLogSourcesFromNode(nullptr, sources, ReadMode::Sample);
   LogDataReader reader(ctx, *source);
   LogSample sample;
   while (sample.files.size() < mostFiles && reader.NextFile()) {

@@ -14,64 +14,64 @@
 
 namespace {
 
-ConfigNode* Group(RunContext& ctx, ConfigNode* profile, const char* path) {
-  return profile->GetSubnodeByPath(ctx, path, IfMissing::Create);
+ConfigNode* Group(ConfigNode* profile, const char* path) {
+  return profile->GetSubnodeByPath(path, IfMissing::Create);
 }
 
 // The value of an option that the format gives wins.
-void SetMissing(RunContext& ctx, ConfigNode* node, const char* name, std::string_view value) {
-  if (!node->FindSubnode(ctx, name)) SetNodeString(ctx, node, name, value, TextKind::Template);
+void SetMissing(ConfigNode* node, const char* name, std::string_view value) {
+  if (!node->FindSubnode(name)) SetNodeString(node, name, value, TextKind::Template);
 }
 
-ConfigNode* FindLogFieldOfType(RunContext& ctx, ConfigNode* profile, std::string_view type) {
-  for (ConfigNode* field : Group(ctx, profile, "log.fields")->Subnodes(ctx)) {
-    if (OptionText(ctx, field, "type", "flat") == type) return field;
+ConfigNode* FindLogFieldOfType(ConfigNode* profile, std::string_view type) {
+  for (ConfigNode* field : Group(profile, "log.fields")->Subnodes()) {
+    if (OptionText(field, "type", "flat") == type) return field;
   }
   return nullptr;
 }
 
 void CompleteLogField(RunContext& ctx, ConfigNode* field) {
-  std::string_view type = OptionText(ctx, field, "type", "flat");
-  SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()));
+  std::string_view type = OptionText(field, "type", "flat");
+  SetMissing(field, "label", LogFieldLabel(ctx, field->GetName()));
   if (type == "page") {
-    SetMissing(ctx, field, "hierarchy_dividers", "/?");
-    SetMissing(ctx, field, "left_to_right", "true");
-    SetMissing(ctx, field, "leading_divider", "true");
-    SetMissing(ctx, field, "case_sensitive", "true");
+    SetMissing(field, "hierarchy_dividers", "/?");
+    SetMissing(field, "left_to_right", "true");
+    SetMissing(field, "leading_divider", "true");
+    SetMissing(field, "case_sensitive", "true");
   } else if (type == "host") {
-    SetMissing(ctx, field, "hierarchy_dividers", ".");
-    SetMissing(ctx, field, "left_to_right", "false");
+    SetMissing(field, "hierarchy_dividers", ".");
+    SetMissing(field, "left_to_right", "false");
   }
 }
 
 void CompleteDatabaseField(RunContext& ctx, ConfigNode* profile, ConfigNode* field) {
-  SetMissing(ctx, field, "label", LogFieldLabel(ctx, field->GetName()));
-  SetMissing(ctx, field, "type", "string");
-  SetMissing(ctx, field, "log_field", field->GetName());
-  if (OptionText(ctx, field, "type", "") != "string") return;
+  SetMissing(field, "label", LogFieldLabel(ctx, field->GetName()));
+  SetMissing(field, "type", "string");
+  SetMissing(field, "log_field", field->GetName());
+  if (OptionText(field, "type", "") != "string") return;
 
-  ConfigNode* logField = Group(ctx, profile, "log.fields")->FindSubnode(ctx, OptionText(ctx, field, "log_field", ""));
+  ConfigNode* logField = Group(profile, "log.fields")->FindSubnode(OptionText(field, "log_field", ""));
   DatabaseFieldLayout layout =
-      FormatFields(ctx, profile).GetDatabaseFieldLayout(field->GetName(), OptionText(ctx, logField, "type", "flat"));
-  if (!layout.displayFormatType.empty()) SetMissing(ctx, field, "display_format_type", layout.displayFormatType);
-  SetMissing(ctx, field, "suppress_top", std::to_string(layout.suppressTop));
-  SetMissing(ctx, field, "suppress_bottom", std::to_string(layout.suppressBottom));
-  SetMissing(ctx, field, "always_include_leaves", layout.alwaysIncludeLeaves ? "true" : "false");
+      FormatFields(ctx, profile).GetDatabaseFieldLayout(field->GetName(), OptionText(logField, "type", "flat"));
+  if (!layout.displayFormatType.empty()) SetMissing(field, "display_format_type", layout.displayFormatType);
+  SetMissing(field, "suppress_top", std::to_string(layout.suppressTop));
+  SetMissing(field, "suppress_bottom", std::to_string(layout.suppressBottom));
+  SetMissing(field, "always_include_leaves", layout.alwaysIncludeLeaves ? "true" : "false");
 }
 
 // --- Numerical fields
 
-bool IsChosen(RunContext& ctx, ConfigNode* answers, ConfigNode* field) {
-  ConfigNode* choices = answers->FindSubnode(ctx, "numerical_fields");
-  return choices ? OptionBool(ctx, choices, field->GetName(), false) : OptionBool(ctx, field, "default", true);
+bool IsChosen(ConfigNode* answers, ConfigNode* field) {
+  ConfigNode* choices = answers->FindSubnode("numerical_fields");
+  return choices ? OptionBool(choices, field->GetName(), false) : OptionBool(field, "default", true);
 }
 
-bool IsWanted(RunContext& ctx, ConfigNode* answers, ConfigNode* fields, ConfigNode* field) {
-  if (IsChosen(ctx, answers, field)) return true;
+bool IsWanted(ConfigNode* answers, ConfigNode* fields, ConfigNode* field) {
+  if (IsChosen(answers, field)) return true;
   // An average is a sum and the number that it is divided by.
-  for (ConfigNode* other : fields->Subnodes(ctx)) {
-    bool isDenominator = OptionText(ctx, other, "average_denominator_field", "") == field->GetName();
-    if (isDenominator && IsChosen(ctx, answers, other)) return true;
+  for (ConfigNode* other : fields->Subnodes()) {
+    bool isDenominator = OptionText(other, "average_denominator_field", "") == field->GetName();
+    if (isDenominator && IsChosen(answers, other)) return true;
   }
   return false;
 }
@@ -79,44 +79,44 @@ bool IsWanted(RunContext& ctx, ConfigNode* answers, ConfigNode* fields, ConfigNo
 // An average is that of the entries which have a value.
 void AddValueCount(RunContext& ctx, FormatFields& fields, ConfigNode* average) {
   const std::string name = average->GetName() + std::string("_count");
-  SetNodeString(ctx, average, "average_denominator_field", name);
+  SetNodeString(average, "average_denominator_field", name);
   DatabaseFieldLayout layout;
   layout.type = "int";
-  fields.AddDatabaseField(name, LogFieldLabel(ctx, name), OptionText(ctx, average, "log_field"), layout);
-  SetNodeBool(ctx, fields.profile, "database.fields." + name + ".counts_values", true);
+  fields.AddDatabaseField(name, LogFieldLabel(ctx, name), OptionText(average, "log_field"), layout);
+  SetNodeBool(fields.profile, "database.fields." + name + ".counts_values", true);
 }
 
 // The filters of the format set all log fields, also those that no database field keeps.
 void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, bool isWanted) {
   FormatFields fields(ctx, profile);
   const char* name = field->GetName();
-  std::string_view logField = OptionText(ctx, field, "log_field", name);
-  if (!Group(ctx, profile, "log.fields")->FindSubnode(ctx, logField)) {
-    if (OptionBool(ctx, field, "requires_log_field", true) || fields.IsOmittedFromDatabase(name)) return;
+  std::string_view logField = OptionText(field, "log_field", name);
+  if (!Group(profile, "log.fields")->FindSubnode(logField)) {
+    if (OptionBool(field, "requires_log_field", true) || fields.IsOmittedFromDatabase(name)) return;
     fields.AddLogField(logField, "integer", {});
   }
-  if (OptionBool(ctx, field, "sessions_event_field", false)) {
-    SetNodeString(ctx, Group(ctx, profile, "log.field_options"), "sessions_event_field", logField);
+  if (OptionBool(field, "sessions_event_field", false)) {
+    SetNodeString(Group(profile, "log.field_options"), "sessions_event_field", logField);
   }
   if (!isWanted) return;
 
-  std::string_view method = OptionText(ctx, field, "aggregation_method", "");
-  sstring label = std::string(OptionText(ctx, field, "label", ""));
+  std::string_view method = OptionText(field, "aggregation_method", "");
+  sstring label = std::string(OptionText(field, "label", ""));
   if (label.empty()) label = LogFieldLabel(ctx, name);
   if (method == "max") label += " $lang_stats.field_labels.max_tag";
   if (method == "min") label += " $lang_stats.field_labels.min_tag";
 
-  ConfigNode* databaseFields = Group(ctx, profile, "database.fields");
-  if (ConfigNode* texts = databaseFields->FindSubnode(ctx, name)) databaseFields->DeleteSubnode(ctx, texts);
+  ConfigNode* databaseFields = Group(profile, "database.fields");
+  if (ConfigNode* texts = databaseFields->FindSubnode(name)) databaseFields->DeleteSubnode(texts);
   DatabaseFieldLayout layout;
-  layout.type = OptionText(ctx, field, "type", "int");
-  layout.displayFormatType = OptionText(ctx, field, "display_format_type", "integer");
+  layout.type = OptionText(field, "type", "int");
+  layout.displayFormatType = OptionText(field, "display_format_type", "integer");
   fields.AddDatabaseField(name, label, logField, layout);
-  ConfigNode* added = databaseFields->FindSubnode(ctx, name);
+  ConfigNode* added = databaseFields->FindSubnode(name);
   for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field", "decimal_comma"}) {
-    if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, OptionText(ctx, field, option, ""));
+    if (field->FindSubnode(option)) SetNodeString(added, option, OptionText(field, option, ""));
   }
-  if (method == "average" && !added->FindSubnode(ctx, "average_denominator_field")) AddValueCount(ctx, fields, added);
+  if (method == "average" && !added->FindSubnode("average_denominator_field")) AddValueCount(ctx, fields, added);
 }
 
 // --- Sessions
@@ -146,19 +146,19 @@ constexpr SessionField sessionFields[] = {
 };
 
 // Whether the database has a field that this log field feeds.
-bool FeedsDatabase(RunContext& ctx, ConfigNode* profile, std::string_view logField) {
-  return std::ranges::any_of(Group(ctx, profile, "database.fields")->Subnodes(ctx),
-                             [&](ConfigNode* field) { return OptionText(ctx, field, "log_field", "") == logField; });
+bool FeedsDatabase(ConfigNode* profile, std::string_view logField) {
+  return std::ranges::any_of(Group(profile, "database.fields")->Subnodes(),
+                             [&](ConfigNode* field) { return OptionText(field, "log_field", "") == logField; });
 }
 
 // The log field that tells visitors or pages apart: the one that the format names, else the one of this type.
-sstring ChooseSessionSource(RunContext& ctx, ConfigNode* profile, const char* option, const char* type) {
-  ConfigNode* options = Group(ctx, profile, "log.field_options");
-  sstring name = std::string(OptionText(ctx, options, option, ""));
+sstring ChooseSessionSource(ConfigNode* profile, const char* option, const char* type) {
+  ConfigNode* options = Group(profile, "log.field_options");
+  sstring name = std::string(OptionText(options, option, ""));
   if (name.empty()) {
-    ConfigNode* field = FindLogFieldOfType(ctx, profile, type);
+    ConfigNode* field = FindLogFieldOfType(profile, type);
     name = field ? field->GetName() : "";
-    SetNodeString(ctx, options, option, name);
+    SetNodeString(options, option, name);
   }
   return name == "none" ? sstring() : name;
 }
@@ -166,24 +166,23 @@ sstring ChooseSessionSource(RunContext& ctx, ConfigNode* profile, const char* op
 }  // namespace
 
 void CompleteFormatFields(RunContext& ctx, ConfigNode* profile) {
-  for (ConfigNode* field : Group(ctx, profile, "log.fields")->Subnodes(ctx)) CompleteLogField(ctx, field);
-  for (ConfigNode* field : Group(ctx, profile, "database.fields")->Subnodes(ctx))
-    CompleteDatabaseField(ctx, profile, field);
+  for (ConfigNode* field : Group(profile, "log.fields")->Subnodes()) CompleteLogField(ctx, field);
+  for (ConfigNode* field : Group(profile, "database.fields")->Subnodes()) CompleteDatabaseField(ctx, profile, field);
 }
 
 void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
   FormatFields formatFields(ctx, profile);
-  for (const std::string& part : SplitString(OptionText(ctx, answers, "further_fields", ""), ",")) {
+  for (const std::string& part : SplitString(OptionText(answers, "further_fields", ""), ",")) {
     const std::string name(TrimLeadingWhitespace(TrimTrailingWhitespace(part)));
     if (name.empty()) continue;
-    const LogFieldSet& fields = GetProfile(ctx, profile).GetLogFields(ctx);
+    const LogFieldSet& fields = GetProfile(profile).GetLogFields();
     if (fields.FindField(name) == -1) {
       std::string known;
       for (size_t i = 0; i < fields.GetNumFields(); i++)
         known.append(i ? ", " : "").append(fields.GetField(i).GetName());
       throw Error("$lang_messages.ERROR_UNKNOWN_FURTHER_FIELD", {name, known});
     }
-    std::string_view type = OptionText(ctx, Group(ctx, profile, "log.fields")->FindSubnode(ctx, name), "type", "flat");
+    std::string_view type = OptionText(Group(profile, "log.fields")->FindSubnode(name), "type", "flat");
     formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,
                                   formatFields.GetDatabaseFieldLayout(name, type));
   }
@@ -191,86 +190,85 @@ void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers)
 
 void AddPlaceFields(RunContext& ctx, ConfigNode* profile) {
   FormatFields formatFields(ctx, profile);
-  ConfigNode* fields = Group(ctx, profile, "database.fields");
-  ConfigNode* logField = FindLogFieldOfType(ctx, profile, "host");
-  const auto& all = fields->Subnodes(ctx);
+  ConfigNode* fields = Group(profile, "database.fields");
+  ConfigNode* logField = FindLogFieldOfType(profile, "host");
+  const auto& all = fields->Subnodes();
   const auto found = std::ranges::find_if(
-      all, [&](ConfigNode* field) { return logField && OptionText(ctx, field, "log_field") == logField->GetName(); });
+      all, [&](ConfigNode* field) { return logField && OptionText(field, "log_field") == logField->GetName(); });
   ConfigNode* host = found == all.end() ? nullptr : *found;
   for (const char* name : host ? GetKnownPlaceFields() : std::vector<const char*>()) {
-    if (fields->FindSubnode(ctx, name) || formatFields.IsOmittedFromDatabase(name)) continue;
+    if (fields->FindSubnode(name) || formatFields.IsOmittedFromDatabase(name)) continue;
     formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,
                                   formatFields.GetDatabaseFieldLayout(name, "flat"));
     if (std::string_view(name) != "country") continue;
     // Fields that stand in front get a place in the overview.
-    ConfigNode* country = fields->FindSubnode(ctx, name);
-    fields->DetachSubnode(ctx, country);
-    fields->InsertSubnode(ctx, country, nullptr, host);
+    ConfigNode* country = fields->FindSubnode(name);
+    fields->DetachSubnode(country);
+    fields->InsertSubnode(country, nullptr, host);
   }
   const auto placeFields = {"country", "region", "city", "location", "organization", "domain", "isp"};
-  if (std::ranges::any_of(placeFields, [&](const char* name) { return FeedsDatabase(ctx, profile, name); })) {
-    SetNodeBool(ctx, profile, "log.processing.look_up_location_with_geoip", true);
+  if (std::ranges::any_of(placeFields, [&](const char* name) { return FeedsDatabase(profile, name); })) {
+    SetNodeBool(profile, "log.processing.look_up_location_with_geoip", true);
   }
 }
 
 void SetUpNumericalFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
-  ConfigNode* fields = profile->GetSubnodeByPath(ctx, "database.numerical_fields");
+  ConfigNode* fields = profile->GetSubnodeByPath("database.numerical_fields");
   if (!fields) return;
-  for (ConfigNode* field : fields->Subnodes(ctx)) {
-    AddNumericalField(ctx, profile, field, IsWanted(ctx, answers, fields, field));
+  for (ConfigNode* field : fields->Subnodes()) {
+    AddNumericalField(ctx, profile, field, IsWanted(answers, fields, field));
   }
 
-  ConfigNode* host = FindLogFieldOfType(ctx, profile, "host");
-  ConfigNode* hostInDatabase =
-      host ? Group(ctx, profile, "database.fields")->FindSubnode(ctx, host->GetName()) : nullptr;
-  if (hostInDatabase && OptionText(ctx, answers, "track_host", "") == "individually") {
-    SetNodeInt(ctx, hostInDatabase, "suppress_top", 99);
-    SetNodeInt(ctx, hostInDatabase, "suppress_bottom", 99);
-    SetNodeBool(ctx, hostInDatabase, "always_include_leaves", true);
+  ConfigNode* host = FindLogFieldOfType(profile, "host");
+  ConfigNode* hostInDatabase = host ? Group(profile, "database.fields")->FindSubnode(host->GetName()) : nullptr;
+  if (hostInDatabase && OptionText(answers, "track_host", "") == "individually") {
+    SetNodeInt(hostInDatabase, "suppress_top", 99);
+    SetNodeInt(hostInDatabase, "suppress_bottom", 99);
+    SetNodeBool(hostInDatabase, "always_include_leaves", true);
   }
 }
 
 void SetUpSessionFields(RunContext& ctx, ConfigNode* profile) {
-  sstring visitor = ChooseSessionSource(ctx, profile, "sessions_visitor_id_field", "host");
-  sstring page = ChooseSessionSource(ctx, profile, "sessions_page_field", "page");
-  sstring event = std::string(OptionText(ctx, Group(ctx, profile, "log.field_options"), "sessions_event_field", ""));
-  ConfigNode* fields = Group(ctx, profile, "database.fields");
-  const bool hasEvents = FeedsDatabase(ctx, profile, event);
-  if (visitor.empty() || page.empty() || !hasEvents || !fields->FindSubnode(ctx, "date_time")) return;
+  sstring visitor = ChooseSessionSource(profile, "sessions_visitor_id_field", "host");
+  sstring page = ChooseSessionSource(profile, "sessions_page_field", "page");
+  sstring event = std::string(OptionText(Group(profile, "log.field_options"), "sessions_event_field", ""));
+  ConfigNode* fields = Group(profile, "database.fields");
+  const bool hasEvents = FeedsDatabase(profile, event);
+  if (visitor.empty() || page.empty() || !hasEvents || !fields->FindSubnode("date_time")) return;
 
   for (const SessionField& field : sessionFields) {
-    if (fields->FindSubnode(ctx, field.name)) continue;
+    if (fields->FindSubnode(field.name)) continue;
     const sstring sources[] = {visitor, page, event, "date_time"};
-    ConfigNode* added = AddSubnode(ctx, fields, field.name);
-    SetNodeString(ctx, added, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
-    SetNodeString(ctx, added, "type", field.type);
-    SetNodeString(ctx, added, "log_field", sources[static_cast<int>(field.source)]);
-    if (*field.aggregation) SetNodeString(ctx, added, "aggregation_method", field.aggregation);
-    if (*field.displayFormatType) SetNodeString(ctx, added, "display_format_type", field.displayFormatType);
-    if (*field.sourceDatabaseField) SetNodeString(ctx, added, "source_database_field", field.sourceDatabaseField);
+    ConfigNode* added = AddSubnode(fields, field.name);
+    SetNodeString(added, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
+    SetNodeString(added, "type", field.type);
+    SetNodeString(added, "log_field", sources[static_cast<int>(field.source)]);
+    if (*field.aggregation) SetNodeString(added, "aggregation_method", field.aggregation);
+    if (*field.displayFormatType) SetNodeString(added, "display_format_type", field.displayFormatType);
+    if (*field.sourceDatabaseField) SetNodeString(added, "source_database_field", field.sourceDatabaseField);
   }
 }
 
 void CompleteCrossReferenceGroups(RunContext& ctx, ConfigNode* profile) {
-  ConfigNode* fields = Group(ctx, profile, "database.fields");
-  ConfigNode* groups = Group(ctx, profile, "database.cross_reference_groups");
-  std::vector<ConfigNode*> all = groups->Subnodes(ctx);
+  ConfigNode* fields = Group(profile, "database.fields");
+  ConfigNode* groups = Group(profile, "database.cross_reference_groups");
+  std::vector<ConfigNode*> all = groups->Subnodes();
   for (ConfigNode* group : all) {
-    ConfigNode* members = group->GetSubnodeByPath(ctx, "fields", IfMissing::Create);
+    ConfigNode* members = group->GetSubnodeByPath("fields", IfMissing::Create);
     bool isComplete = true;
-    for (ConfigNode* member : members->Subnodes(ctx)) {
-      isComplete = isComplete && fields->FindSubnode(ctx, member->GetName());
+    for (ConfigNode* member : members->Subnodes()) {
+      isComplete = isComplete && fields->FindSubnode(member->GetName());
     }
-    ConfigNode* first = isComplete ? members->FirstSubnode(ctx) : nullptr;
+    ConfigNode* first = isComplete ? members->FirstSubnode() : nullptr;
     if (!first) {
-      groups->DeleteSubnode(ctx, group);
+      groups->DeleteSubnode(group);
       continue;
     }
-    SetMissing(ctx, group, "label", LogFieldLabel(ctx, first->GetName()));
-    for (ConfigNode* field : fields->Subnodes(ctx)) {
+    SetMissing(group, "label", LogFieldLabel(ctx, first->GetName()));
+    for (ConfigNode* field : fields->Subnodes()) {
       std::string_view name = field->GetName();
-      bool isNumber = OptionText(ctx, field, "type", "string") != "string";
-      if (isNumber && !name.starts_with("ssession")) SetMissing(ctx, members, field->GetName(), "");
+      bool isNumber = OptionText(field, "type", "string") != "string";
+      if (isNumber && !name.starts_with("ssession")) SetMissing(members, field->GetName(), "");
     }
   }
 }

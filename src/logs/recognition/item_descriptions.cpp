@@ -6,10 +6,10 @@
 
 static ItemDescriptions ReadItemDescriptions(RunContext& ctx) {
   auto item = [&](const char* name) {
-    return sstring(GetNodeString(ctx, ctx.processState.root, std::string("lang_stats.item_descriptions.") + name));
+    return sstring(GetNodeString(ctx.processState.root, std::string("lang_stats.item_descriptions.") + name));
   };
   auto geoip = [&](const char* name) {
-    return sstring(GetNodeString(ctx, ctx.processState.root, std::string("lang_stats.geoip.") + name));
+    return sstring(GetNodeString(ctx.processState.root, std::string("lang_stats.geoip.") + name));
   };
 
   ItemDescriptions texts;
@@ -30,8 +30,8 @@ static ItemDescriptions ReadItemDescriptions(RunContext& ctx) {
   texts.screenInfo = item("screen_info");
   for (size_t bits = 1; bits < texts.screenDepth.size(); bits++) {
     std::string path = "lang_stats.item_descriptions.screen_depth." + std::to_string(bits);
-    if (ConfigNode* text = ctx.processState.root->GetSubnodeByPath(ctx, path)) {
-      texts.screenDepth[bits] = text->GetStringValue(ctx);
+    if (ConfigNode* text = ctx.processState.root->GetSubnodeByPath(path)) {
+      texts.screenDepth[bits] = text->GetStringValue();
     }
   }
 

@@ -13,7 +13,7 @@
 // The recognisers of log parsing for scripts. Where there are several answers they stand below "volatile".
 
 static void SetAnswer(RunContext& ctx, const char* name, std::string_view value) {
-  ctx.processState.volatileNode->GetSubnodeByPath(ctx, name, IfMissing::Create)->SetStringValue(ctx, value);
+  ctx.processState.volatileNode->GetSubnodeByPath(name, IfMissing::Create)->SetStringValue(value);
 }
 
 static Value GetUserAgentInfo(Call& call) {
@@ -39,7 +39,7 @@ static Value QueryGeoip(Call& call) {
   std::string parameter(call.Text(1));
   if (parameter != "range") throw PlainError("Unknown parameter to query_geoip: '" + parameter + "'");
   Profile* profile = FindCurrentProfile(call.ctx);
-  bool isWanted = !profile || profile->Prepared<LogOptions>(call.ctx).processing.lookUpLocationWithGeoip;
+  bool isWanted = !profile || profile->Prepared<LogOptions>().processing.lookUpLocationWithGeoip;
   return LookUpNetworkRange(call.ctx, address.c_str(), isWanted);
 }
 

@@ -10,18 +10,17 @@
 
 static std::unique_ptr<SearchEngineList> ReadSearchEngines(RunContext& ctx) {
   auto list = std::make_unique<SearchEngineList>();
-  for (ConfigNode* node :
-       ctx.processState.root->GetSubnodeByPath(ctx, "search_engines", IfMissing::Raise)->Subnodes(ctx)) {
+  for (ConfigNode* node : ctx.processState.root->GetSubnodeByPath("search_engines", IfMissing::Raise)->Subnodes()) {
     SearchEngine engine;
-    engine.name = GetNodeString(ctx, node, "name");
-    engine.substring = GetNodeString(ctx, node, "substring");
-    const char* pattern = GetNodeString(ctx, node, "regexp");
+    engine.name = GetNodeString(node, "name");
+    engine.substring = GetNodeString(node, "substring");
+    const char* pattern = GetNodeString(node, "regexp");
     engine.expression = Regexp(pattern);
     if (!engine.expression.IsValid()) {
       throw Error("$lang_messages.ERROR_COMPILING_SEARCH_ENGINE_REGEXP", {engine.name, pattern});
     }
-    if (ConfigNode* charset = node->FindSubnode(ctx, "search_phrase_charset")) {
-      engine.phraseCharset = charset->GetStringValue(ctx);
+    if (ConfigNode* charset = node->FindSubnode("search_phrase_charset")) {
+      engine.phraseCharset = charset->GetStringValue();
     }
     list->substrings.Add(engine.substring);
     list->engines.push_back(std::move(engine));

@@ -8,9 +8,9 @@ static const char* FindLabel(RunContext& ctx, std::unique_ptr<LabelledSubstrings
                              std::string_view text) {
   if (!list) {
     auto read = std::make_unique<LabelledSubstrings>();
-    for (ConfigNode* entry : ctx.processState.root->GetSubnodeByPath(ctx, listName, IfMissing::Raise)->Subnodes(ctx)) {
-      read->labels.push_back(GetNodeString(ctx, entry, "label"));
-      read->substrings.Add(GetNodeString(ctx, entry, "substring"));
+    for (ConfigNode* entry : ctx.processState.root->GetSubnodeByPath(listName, IfMissing::Raise)->Subnodes()) {
+      read->labels.push_back(GetNodeString(entry, "label"));
+      read->substrings.Add(GetNodeString(entry, "substring"));
     }
     list = std::move(read);
   }

@@ -3,11 +3,11 @@
 #include "base/sstring.h"
 #include "config/node_access.h"
 
-FilePattern::FilePattern(RunContext& ctx, ConfigNode* entry, std::string_view path)
+FilePattern::FilePattern(ConfigNode* entry, std::string_view path)
     : directory(path.substr(0, path.rfind('/') + 1)),
       name(path.substr(directory.size())),
-      isRegularExpression(!name.empty() && OptionBool(ctx, entry, "pattern_is_regular_expression", false)),
-      inSubdirectories(OptionBool(ctx, entry, "process_subdirectories", false)) {
+      isRegularExpression(!name.empty() && OptionBool(entry, "pattern_is_regular_expression", false)),
+      inSubdirectories(OptionBool(entry, "process_subdirectories", false)) {
   if (name.empty()) name = "*";
   if (isRegularExpression) expression = Regexp(name);
   matchesWholeName = !expression.IsValid();  // "*.log" is no regular expression, but clear enough

@@ -11,7 +11,7 @@ class RunContext;
 // Which files an entry of "log.source" names by its pathname: one file, all files of a directory, or those whose
 // names match a pattern, with "process_subdirectories" also further down.
 struct FilePattern {
-  FilePattern(RunContext& ctx, ConfigNode* entry, std::string_view path);
+  FilePattern(ConfigNode* entry, std::string_view path);
   bool IsOneName() const;
   bool IsOneFile() const { return IsOneName() && !inSubdirectories; }
   bool Matches(const std::string& fileName) const {

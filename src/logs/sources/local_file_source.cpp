@@ -16,8 +16,7 @@ namespace {
 // Files of this machine.
 class LocalFileLogSource : public FileLogSource {
  public:
-  LocalFileLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
-      : FileLogSource(mode), pattern(GetLocalFilePattern(ctx, entry)) {}
+  LocalFileLogSource(ConfigNode* entry, ReadMode mode) : FileLogSource(mode), pattern(GetLocalFilePattern(entry)) {}
 
   bool IsBeingWritten() const override {
     constexpr int64_t recently = 60;  // in seconds
@@ -70,6 +69,6 @@ class LocalFileLogSource : public FileLogSource {
 
 }  // namespace
 
-static const LogSourceType localType("local", [](RunContext& ctx, ConfigNode* entry, ReadMode mode) {
-  return std::unique_ptr<LogSource>(std::make_unique<LocalFileLogSource>(ctx, entry, mode));
+static const LogSourceType localType("local", [](ConfigNode* entry, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<LocalFileLogSource>(entry, mode));
 });

@@ -14,10 +14,10 @@
 #include "config/node_access.h"
 #include "net/server_address.h"
 
-FilePattern GetLocalFilePattern(RunContext& ctx, ConfigNode* entry) {
-  std::string path = GetPathname(ctx, entry);
+FilePattern GetLocalFilePattern(ConfigNode* entry) {
+  std::string path = GetPathname(entry);
   if (IsDirectory(path) && !path.ends_with('/')) path += '/';
-  FilePattern pattern(ctx, entry, path);
+  FilePattern pattern(entry, path);
   if (pattern.directory.empty()) pattern.directory = "./";
   return pattern;
 }

@@ -9,7 +9,7 @@ class ConfigNode;
 class RunContext;
 
 // The files of this machine that an entry of type "local" in "log.source" names.
-FilePattern GetLocalFilePattern(RunContext& ctx, ConfigNode* entry);
+FilePattern GetLocalFilePattern(ConfigNode* entry);
 // A directory that cannot be read raises, or has no files where that is allowed.
 std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable);
 

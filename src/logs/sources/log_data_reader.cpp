@@ -15,10 +15,10 @@ constexpr size_t aheadBlock = 64 << 10;
 LogDataReader::LogDataReader(RunContext& ctx, LogSource& source)
     : ctx(ctx),
       source(source),
-      text(ctx, source),
+      text(source),
       seen(source.mode == ReadMode::Sample ? nullptr : &ctx.State<LogSourceState>().seenData),
       progress(source.mode == ReadMode::Sample ? nullptr : FindTaskProgress(ctx)) {
-  if (seen) seen->StartRun(ctx, source.profile, source.mode);
+  if (seen) seen->StartRun(source.profile, source.mode);
   source.Open(ctx);
 }
 
@@ -40,7 +40,7 @@ bool LogDataReader::NextFile() {
 
   sstring pathname = source.GetTypeName();
   seen->StartFile(pathname);
-  SetNodeString(ctx, ctx.processState.volatileNode, "processing_log_filename", pathname);
+  SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
   if (source.GetMemory() == LogSource::Memory::LastRow) return true;
   if (source.mode != ReadMode::New) {

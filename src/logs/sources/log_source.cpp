@@ -21,31 +21,30 @@ LogSourceType::LogSourceType(const char* name, Create create) {
   Types()[name] = create;
 }
 
-std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode) {
-  sstring name = GetNodeString(ctx, entry, "type");
+std::unique_ptr<LogSource> CreateLogSource(ConfigNode* entry, ReadMode mode) {
+  sstring name = GetNodeString(entry, "type");
   auto type = Types().find(name);
-  if (type != Types().end()) return type->second(ctx, entry, mode);
+  if (type != Types().end()) return type->second(entry, mode);
   throw PlainError("Unknown log source type '" + name + "'");
 }
 
 bool LogSource::IsSwitchedOn(RunContext& ctx, std::string_view option) const {
   ConfigNode* node = FindOption(ctx, profile ? profile->GetNode() : nullptr, option);
-  return node && node->GetBoolValue(ctx);
+  return node && node->GetBoolValue();
 }
 
-static std::vector<ConfigNode*> GetEnabledEntries(RunContext& ctx, ConfigNode* node) {
+static std::vector<ConfigNode*> GetEnabledEntries(ConfigNode* node) {
   std::vector<ConfigNode*> entries;
-  for (ConfigNode* entry : node->Subnodes(ctx)) {
-    if (!OptionBool(ctx, entry, "disabled", false)) entries.push_back(entry);
+  for (ConfigNode* entry : node->Subnodes()) {
+    if (!OptionBool(entry, "disabled", false)) entries.push_back(entry);
   }
   return entries;
 }
 
-std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* profile, ConfigNode* node,
-                                                    ReadMode mode) {
+std::unique_ptr<LogSource> CreateLogSourcesFromNode(Profile* profile, ConfigNode* node, ReadMode mode) {
   std::vector<std::unique_ptr<LogSource>> parts;
-  for (ConfigNode* entry : GetEnabledEntries(ctx, node)) {
-    parts.push_back(CreateLogSource(ctx, entry, mode));
+  for (ConfigNode* entry : GetEnabledEntries(node)) {
+    parts.push_back(CreateLogSource(entry, mode));
     parts.back()->profile = profile;
   }
   auto all = std::make_unique<MultiPartLogSourceFile>(std::move(parts), mode);
@@ -70,9 +69,9 @@ void CheckMissingLogSources(RunContext& ctx) {
   throw Error("$lang_messages.ERROR_LOG_SOURCES_MISSING", {reasons});
 }
 
-std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile) {
-  ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "log.source", IfMissing::Raise);
-  size_t count = GetEnabledEntries(ctx, node).size();
+std::vector<sstring> GetReadingSteps(const Profile& profile) {
+  ConfigNode* node = profile.GetNode()->GetSubnodeByPath("log.source", IfMissing::Raise);
+  size_t count = GetEnabledEntries(node).size();
   std::vector<sstring> steps;
   for (size_t part = 0; part < count; part++) steps.push_back(MultiPartLogSourceFile::GetStepName(part, count));
   return steps;

@@ -91,12 +91,12 @@ class LogSource {
 };
 
 // All enabled sources of a "log.source" group, as one. The profile may be null.
-std::unique_ptr<LogSource> CreateLogSourcesFromNode(RunContext& ctx, Profile* profile, ConfigNode* node, ReadMode mode);
+std::unique_ptr<LogSource> CreateLogSourcesFromNode(Profile* profile, ConfigNode* node, ReadMode mode);
 // The steps that it takes to read the sources of a profile, for DefineProgressSteps.
-std::vector<sstring> GetReadingSteps(RunContext& ctx, const Profile& profile);
+std::vector<sstring> GetReadingSteps(const Profile& profile);
 // Notes that some log data cannot be read. The run goes on with the rest.
 void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters);
 // At the end of a run, when the rest is stored: raises when some log data was missing.
 void CheckMissingLogSources(RunContext& ctx);
 // The source that one entry of such a group describes.
-std::unique_ptr<LogSource> CreateLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode);
+std::unique_ptr<LogSource> CreateLogSource(ConfigNode* entry, ReadMode mode);

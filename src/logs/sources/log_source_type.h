@@ -6,7 +6,7 @@
 
 // A "type" that an entry of "log.source" can have. Each kind of source registers its own with a static object.
 struct LogSourceType {
-  using Create = std::unique_ptr<LogSource> (*)(RunContext& ctx, ConfigNode* entry, ReadMode mode);
+  using Create = std::unique_ptr<LogSource> (*)(ConfigNode* entry, ReadMode mode);
   LogSourceType(const char* name, Create create);
 };
 

@@ -14,12 +14,12 @@ static Value GetFilesMatchingLogSource(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* source = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
-  result->SetStringValue(ctx, "");
-  auto sources = CreateLogSourcesFromNode(ctx, FindCurrentProfile(ctx), source, ReadMode::All);
+  result->SetStringValue("");
+  auto sources = CreateLogSourcesFromNode(FindCurrentProfile(ctx), source, ReadMode::All);
   sources->ScanForMatches(ctx);
   unsigned number = 0;
   for (const sstring& path : sources->GetFileList()) {
-    result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create)->SetStringValue(ctx, path);
+    result->GetSubnodeByPath(std::to_string(number++), IfMissing::Create)->SetStringValue(path);
   }
   return {};
 }
@@ -29,7 +29,7 @@ static Value GetLogSourceDirectoryContents(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* source = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
-  const std::string type = GetNodeString(ctx, source, "type");
+  const std::string type = GetNodeString(source, "type");
   if (type != "ftp" && type != "sftp") {
     throw PlainError("Unsupported type '" + type + "' in get_log_source_directory_contents()");
   }
@@ -38,23 +38,23 @@ static Value GetLogSourceDirectoryContents(Call& call) {
   client->Locate(path);
   std::vector<RemoteFile> files = client->ListDirectory(path);
   std::ranges::sort(files, {}, &RemoteFile::name);
-  result->SetStringValue(ctx, "");
+  result->SetStringValue("");
   unsigned number = 0;
   for (const RemoteFile& file : files) {
-    ConfigNode* entry = result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create);
-    entry->SetStringValue(ctx, "");
-    SetNodeString(ctx, entry, "label", file.name);
-    SetNodeString(ctx, entry, "pathname", path + file.name);
-    SetNodeBool(ctx, entry, "is_directory", file.isDirectory);
-    SetNodeString(ctx, entry, "type", file.isDirectory ? "directory" : "file");
-    SetNodeInt(ctx, entry, "file_size", static_cast<int64_t>(file.size));
+    ConfigNode* entry = result->GetSubnodeByPath(std::to_string(number++), IfMissing::Create);
+    entry->SetStringValue("");
+    SetNodeString(entry, "label", file.name);
+    SetNodeString(entry, "pathname", path + file.name);
+    SetNodeBool(entry, "is_directory", file.isDirectory);
+    SetNodeString(entry, "type", file.isDirectory ? "directory" : "file");
+    SetNodeInt(entry, "file_size", static_cast<int64_t>(file.size));
   }
   return {};
 }
 
 // take_login_from_address('volatile.new_profile.log_source.0'): see TakeLoginFromAddress.
 static Value TakeLogin(Call& call) {
-  TakeLoginFromAddress(call.ctx, call.Node(0));
+  TakeLoginFromAddress(call.Node(0));
   return {};
 }
 

@@ -12,11 +12,11 @@
 static const iconv_t noConverter = reinterpret_cast<iconv_t>(-1);
 constexpr size_t inputBlock = 64 << 10;
 
-LogTextReader::LogTextReader(RunContext& ctx, LogSource& source) : source(source), converter(noConverter) {
+LogTextReader::LogTextReader(LogSource& source) : source(source), converter(noConverter) {
   const Profile* profile = source.profile;
-  if (!profile || !profile->GetOptionBool(ctx, "log.processing.convert_log_data_charset", false)) return;
-  givenCharset = profile->GetOption(ctx, "log.processing.convert_log_data_from_charset");
-  wantedCharset = profile->GetOption(ctx, "log.processing.convert_log_data_to_charset");
+  if (!profile || !profile->GetOptionBool("log.processing.convert_log_data_charset", false)) return;
+  givenCharset = profile->GetOption("log.processing.convert_log_data_from_charset");
+  wantedCharset = profile->GetOption("log.processing.convert_log_data_to_charset");
   OpenConverter(givenCharset, wantedCharset);
   if (converter != noConverter) return;
   throw PlainError("Error creating converter to convert log data from charset '" + givenCharset + "' to charset '" +

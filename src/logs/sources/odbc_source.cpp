@@ -58,12 +58,12 @@ std::string GetTable(const std::string& query) {
 // so that it may ask for some at a time.
 class ODBCLogSource : public LogSource {
  public:
-  ODBCLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
+  ODBCLogSource(ConfigNode* entry, ReadMode mode)
       : LogSource(mode),
-        server{GetNodeString(ctx, entry, "server.dsn"), std::string(OptionText(ctx, entry, "server.database_name")),
-               std::string(OptionText(ctx, entry, "server.username")),
-               DecryptIfEncrypted(OptionText(ctx, entry, "server.password"))},
-        query(OptionText(ctx, entry, "query")),
+        server{GetNodeString(entry, "server.dsn"), std::string(OptionText(entry, "server.database_name")),
+               std::string(OptionText(entry, "server.username")),
+               DecryptIfEncrypted(OptionText(entry, "server.password"))},
+        query(OptionText(entry, "query")),
         name("odbc://" + server.dataSource + "/" + server.database),
         lastRow{ComputeMD5HexOfString(name + "\n" + entry->GetName() + " " + GetTable(query)), "0"} {
     if (query.empty()) throw Error("$lang_messages.ERROR_ODBC_NO_QUERY", {name});
@@ -194,6 +194,6 @@ size_t ODBCLogSource::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
 
 }  // namespace
 
-static const LogSourceType odbcType("odbc", [](RunContext& ctx, ConfigNode* entry, ReadMode mode) {
-  return std::unique_ptr<LogSource>(std::make_unique<ODBCLogSource>(ctx, entry, mode));
+static const LogSourceType odbcType("odbc", [](ConfigNode* entry, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<ODBCLogSource>(entry, mode));
 });

@@ -93,7 +93,7 @@ class RemoteFileLogSource : public FileLogSource {
       : FileLogSource(mode),
         client(CreateRemoteFileClient(ctx, entry)),
         server(client->address.GetServerName()),
-        pattern(ctx, entry, client->address.pathname) {
+        pattern(entry, client->address.pathname) {
     client->patience.whenIdle = [this] {
       if (whenIdle) whenIdle();
     };
@@ -159,8 +159,8 @@ std::string RemoteFileLogSource::FindFileState(ListedFile& listed) {
                                std::to_string(file->modified));
 }
 
-std::unique_ptr<LogSource> CreateRemoteSource(RunContext& ctx, ConfigNode* entry, ReadMode mode) {
-  return std::make_unique<RemoteFileLogSource>(ctx, entry, mode);
+std::unique_ptr<LogSource> CreateRemoteSource(ConfigNode* entry, ReadMode mode) {
+  return std::make_unique<RemoteFileLogSource>(entry->GetContext(), entry, mode);
 }
 
 }  // namespace

@@ -38,15 +38,15 @@ static Part Examine(RunContext& ctx, LogDataReader& reader, const std::string& p
 
 std::string FindUnreadPart(RunContext& ctx, Profile* profile, const SeenData& seen, const std::string& pathname) {
   if (!pathname.starts_with('/')) return "";  // on another machine
-  const OwnedNode entry(ctx, NewStringNode(ctx, ""));
-  SetNodeString(ctx, entry.get(), "type", "local");
-  SetNodeString(ctx, entry.get(), "pathname", pathname + "?*");
+  const OwnedNode entry(NewStringNode(ctx, ""));
+  SetNodeString(entry.get(), "type", "local");
+  SetNodeString(entry.get(), "pathname", pathname + "?*");
   std::vector<std::string>& missing = ctx.State<LogSourceState>().missingData;
   const size_t numMissing = missing.size();
   Part newest = Part::Unknown;  // of those that are known: the older ones were looked at in their time
   std::string path;
   try {
-    const auto source = CreateLogSource(ctx, entry.get(), ReadMode::Sample);
+    const auto source = CreateLogSource(entry.get(), ReadMode::Sample);
     source->profile = profile;
     source->ScanForMatches(ctx);
     if (source->GetFileList().empty()) return "";

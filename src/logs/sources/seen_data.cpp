@@ -9,20 +9,20 @@
 #include "config/profile.h"
 #include "logs/sources/log_source_state.h"
 
-static ConfigNode* GetInfoGroup(RunContext& ctx, Profile& profile, const char* name) {
-  return profile.GetDatabaseInfo().GetNode(ctx)->GetSubnodeByPath(ctx, name, IfMissing::Create);
+static ConfigNode* GetInfoGroup(Profile& profile, const char* name) {
+  return profile.GetDatabaseInfo().GetNode()->GetSubnodeByPath(name, IfMissing::Create);
 }
 
 // GetNodeInt64 takes a number without a unit for kilobytes.
-static uint64_t GetCount(RunContext& ctx, ConfigNode* node, const char* name) {
-  return std::strtoull(GetNodeString(ctx, node, name), nullptr, 10);
+static uint64_t GetCount(ConfigNode* node, const char* name) {
+  return std::strtoull(GetNodeString(node, name), nullptr, 10);
 }
 
-void SeenData::StartRun(RunContext& ctx, Profile* profile, ReadMode newMode) {
+void SeenData::StartRun(Profile* profile, ReadMode newMode) {
   *this = SeenData();
   mode = newMode;
   if (!profile) return;
-  std::string_view expression = profile->GetOption(ctx, "log.processing.ignore_regexp_for_skip_checksum");
+  std::string_view expression = profile->GetOption("log.processing.ignore_regexp_for_skip_checksum");
   if (!expression.empty()) ignored = CompileRegexp(expression);
   if (mode == ReadMode::New) Load(*profile);
 }
@@ -44,20 +44,18 @@ std::vector<sstring> SeenData::ComputeChecksums(std::string_view text, const std
 }
 
 void SeenData::Load(Profile& profile) {
-  RunContext& ctx = profile.GetContext();
-  for (ConfigNode* node : GetInfoGroup(ctx, profile, "seen_data")->Subnodes(ctx)) {
+  for (ConfigNode* node : GetInfoGroup(profile, "seen_data")->Subnodes()) {
     SeenDataRecord record;
-    record.checksum = GetNodeString(ctx, node, "checksum");
-    record.bytesChecksummed = GetCount(ctx, node, "bytes_checksummed");
-    record.bytesAlreadyProcessed = GetCount(ctx, node, "bytes_already_processed");
-    record.logFilename = GetNodeString(ctx, node, "log_filename");
+    record.checksum = GetNodeString(node, "checksum");
+    record.bytesChecksummed = GetCount(node, "bytes_checksummed");
+    record.bytesAlreadyProcessed = GetCount(node, "bytes_already_processed");
+    record.logFilename = GetNodeString(node, "log_filename");
     if (record.bytesChecksummed < beginningSize) record.bytesAlreadyProcessed = record.bytesChecksummed;
     records[record.bytesChecksummed][record.checksum] = record;
   }
-  for (ConfigNode* node : GetInfoGroup(ctx, profile, "finished_files")->Subnodes(ctx))
-    finishedBefore.insert(node->GetName());
-  for (ConfigNode* node : GetInfoGroup(ctx, profile, "last_rows")->Subnodes(ctx))
-    lastRows[node->GetName()] = node->GetStringValue(ctx);
+  for (ConfigNode* node : GetInfoGroup(profile, "finished_files")->Subnodes()) finishedBefore.insert(node->GetName());
+  for (ConfigNode* node : GetInfoGroup(profile, "last_rows")->Subnodes())
+    lastRows[node->GetName()] = node->GetStringValue();
 }
 
 void SeenData::StartFile(const sstring& newPathname) {
@@ -119,40 +117,40 @@ void SeenData::UpdateSeenDataRecord() {
   known = current = record;
 }
 
-void SeenData::Save(RunContext& ctx, Profile& profile) {
+void SeenData::Save(Profile& profile) {
   UpdateSeenDataRecord();
-  ConfigNode* group = GetInfoGroup(ctx, profile, "seen_data");
-  group->DeleteAllSubnodes(ctx);
+  ConfigNode* group = GetInfoGroup(profile, "seen_data");
+  group->DeleteAllSubnodes();
   unsigned number = 0;
   for (auto& [length, sameLength] : records) {
     for (auto& [checksum, record] : sameLength) {
-      ConfigNode* node = AddSubnode(ctx, group, std::to_string(number++).c_str());
-      SetNodeString(ctx, node, "log_filename", record.logFilename);
-      SetNodeInt(ctx, node, "bytes_checksummed", static_cast<int64_t>(length));
-      SetNodeInt(ctx, node, "bytes_already_processed", static_cast<int64_t>(record.bytesAlreadyProcessed));
-      SetNodeString(ctx, node, "checksum", checksum);
+      ConfigNode* node = AddSubnode(group, std::to_string(number++).c_str());
+      SetNodeString(node, "log_filename", record.logFilename);
+      SetNodeInt(node, "bytes_checksummed", static_cast<int64_t>(length));
+      SetNodeInt(node, "bytes_already_processed", static_cast<int64_t>(record.bytesAlreadyProcessed));
+      SetNodeString(node, "checksum", checksum);
     }
   }
 
-  group = GetInfoGroup(ctx, profile, "finished_files");
-  group->DeleteAllSubnodes(ctx);
-  for (const sstring& fileState : finished) SetNodeBool(ctx, group, fileState, true);
+  group = GetInfoGroup(profile, "finished_files");
+  group->DeleteAllSubnodes();
+  for (const sstring& fileState : finished) SetNodeBool(group, fileState, true);
 
-  group = GetInfoGroup(ctx, profile, "last_rows");
-  group->DeleteAllSubnodes(ctx);
-  for (const auto& [table, value] : lastRows) SetNodeString(ctx, group, table, value);
+  group = GetInfoGroup(profile, "last_rows");
+  group->DeleteAllSubnodes();
+  for (const auto& [table, value] : lastRows) SetNodeString(group, table, value);
 
-  ConfigNode* names = GetInfoGroup(ctx, profile, "processed_filenames");
-  if (mode == ReadMode::All) names->DeleteAllSubnodes(ctx);
-  for (const sstring& name : pathnames) SetNodeBool(ctx, names, GetProcessedFileKey(name), true);
+  ConfigNode* names = GetInfoGroup(profile, "processed_filenames");
+  if (mode == ReadMode::All) names->DeleteAllSubnodes();
+  for (const sstring& name : pathnames) SetNodeBool(names, GetProcessedFileKey(name), true);
 }
 
 void SaveSeenDataRecords(RunContext& ctx, Profile& profile) {
-  ctx.State<LogSourceState>().seenData.Save(ctx, profile);
-  profile.GetDatabaseInfo().Write(ctx);
+  ctx.State<LogSourceState>().seenData.Save(profile);
+  profile.GetDatabaseInfo().Write();
 }
 
 bool IsFileAlreadyProcessed(RunContext& ctx, Profile& profile, const sstring& pathname) {
   if (ctx.State<LogSourceState>().seenData.pathnames.contains(pathname)) return true;
-  return GetInfoGroup(ctx, profile, "processed_filenames")->FindSubnode(ctx, GetProcessedFileKey(pathname)) != nullptr;
+  return GetInfoGroup(profile, "processed_filenames")->FindSubnode(GetProcessedFileKey(pathname)) != nullptr;
 }

@@ -27,7 +27,7 @@ class SeenData {
   // The usual length of a beginning. Much shorter ones may be headers that many files have in common.
   static constexpr size_t beginningSize = 16384;
 
-  void StartRun(RunContext& ctx, Profile* profile, ReadMode mode);
+  void StartRun(Profile* profile, ReadMode mode);
   void StartFile(const sstring& pathname);
   // How much of the file was processed in earlier runs. Its beginning must be known.
   uint64_t Recognise();
@@ -37,7 +37,7 @@ class SeenData {
   bool HasRecordOf(std::string_view pathname) const;
   // Brings the records up to date with the current file.
   void UpdateSeenDataRecord();
-  void Save(RunContext& ctx, Profile& profile);
+  void Save(Profile& profile);
 
   // The file that is being read, as far as the run has come.
   std::string beginning;   // at most beginningSize bytes

@@ -37,8 +37,7 @@ bool IsSilentFor(int descriptor, int milliseconds) {
 
 class CommandLogSource : public LogSource {
  public:
-  CommandLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
-      : LogSource(mode), command(GetNodeString(ctx, entry, "command")) {}
+  CommandLogSource(ConfigNode* entry, ReadMode mode) : LogSource(mode), command(GetNodeString(entry, "command")) {}
 
   ~CommandLogSource() override {
     if (process == 0) return;  // else nobody wants the rest of its output
@@ -131,9 +130,9 @@ class StdinLogSource : public LogSource {
 
 }  // namespace
 
-static const LogSourceType commandType("command", [](RunContext& ctx, ConfigNode* entry, ReadMode mode) {
-  return std::unique_ptr<LogSource>(std::make_unique<CommandLogSource>(ctx, entry, mode));
+static const LogSourceType commandType("command", [](ConfigNode* entry, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<CommandLogSource>(entry, mode));
 });
-static const LogSourceType stdinType("stdin", [](RunContext&, ConfigNode*, ReadMode mode) {
+static const LogSourceType stdinType("stdin", [](ConfigNode*, ReadMode mode) {
   return std::unique_ptr<LogSource>(std::make_unique<StdinLogSource>(mode));
 });

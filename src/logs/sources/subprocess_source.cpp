@@ -20,9 +20,9 @@ namespace {
 // once the one before was deleted, and "no_more_log_data" after the last one. "cancel" ends this process.
 class SubprocessLogSource : public LogSource {
  public:
-  SubprocessLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
+  SubprocessLogSource(ConfigNode* entry, ReadMode mode)
       : LogSource(mode),
-        directory(NormalizeDirectoryPath(GetNodeString(ctx, entry, "directory"))),
+        directory(NormalizeDirectoryPath(GetNodeString(entry, "directory"))),
         piecePath(directory + "logdata.log") {}
 
   bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
@@ -76,6 +76,6 @@ class SubprocessLogSource : public LogSource {
 
 }  // namespace
 
-static const LogSourceType subprocess("subprocess", [](RunContext& ctx, ConfigNode* entry, ReadMode mode) {
-  return std::unique_ptr<LogSource>(std::make_unique<SubprocessLogSource>(ctx, entry, mode));
+static const LogSourceType subprocess("subprocess", [](ConfigNode* entry, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<SubprocessLogSource>(entry, mode));
 });

@@ -61,15 +61,14 @@ static SQLServer ReadServer(std::string_view profileName,
   return server;
 }
 
-SQLServer GetSQLServer(RunContext& ctx, const Profile& profile) {
+SQLServer GetSQLServer(const Profile& profile) {
   return ReadServer(profile.GetName(), [&](const std::string& option) {
-    return std::string(profile.GetOption(ctx, "database.options.server." + option));
+    return std::string(profile.GetOption("database.options.server." + option));
   });
 }
 
-SQLServer GetSQLServer(RunContext& ctx, std::string_view profileName, ConfigNode* options) {
-  return ReadServer(profileName,
-                    [&](const std::string& option) { return std::string(OptionText(ctx, options, option)); });
+SQLServer GetSQLServer(std::string_view profileName, ConfigNode* options) {
+  return ReadServer(profileName, [&](const std::string& option) { return std::string(OptionText(options, option)); });
 }
 
 static bool IsPlainName(std::string_view name) {

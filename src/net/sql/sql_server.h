@@ -31,9 +31,9 @@ struct SQLServer {
 };
 
 // That of the profile. Raises when an option that it needs is missing, or makes no sense.
-SQLServer GetSQLServer(RunContext& ctx, const Profile& profile);
+SQLServer GetSQLServer(const Profile& profile);
 // The same for a node that is like database.options.server of the profile of this name.
-SQLServer GetSQLServer(RunContext& ctx, std::string_view profileName, ConfigNode* options);
+SQLServer GetSQLServer(std::string_view profileName, ConfigNode* options);
 
 // A name of a table, column or database as it stands in a statement: in quotes where the server needs them.
 std::string QuoteName(RunContext& ctx, SQLServerType type, std::string_view name);

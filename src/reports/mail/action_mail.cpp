@@ -24,11 +24,11 @@ void SendActionCompletedEmail(RunContext& ctx) {
   MailContent mail;
   mail.recipients = GetOption(ctx, "network.actions_email_address", "");
   if (mail.recipients.empty()) return;
-  if (OptionText(ctx, ctx.processState.volatileNode, "task_originator") == readerOfDatabase) return;
+  if (OptionText(ctx.processState.volatileNode, "task_originator") == readerOfDatabase) return;
   ReleaseDatabaseWriteLock(ctx);
   const TaskState& state = ctx.State<TaskState>();
   const std::string action = GetMessageText(ctx, ("$lang_stats.progress.major_task." + GetActionName(ctx)).c_str());
-  const std::string profile = GetNodeLabel(ctx, ctx.processState.profile);
+  const std::string profile = GetNodeLabel(ctx.processState.profile);
   const auto getText = [&](const char* message) {
     return GetMessageText(ctx, message, {action, profile, state.lastOperationResult});
   };
@@ -44,12 +44,12 @@ namespace {
 // The names of the profiles for which the job works; of all when it names none that exists.
 std::vector<std::string> GetProfilesOfJob(RunContext& ctx, ConfigNode* job) {
   std::vector<std::string> profiles;
-  for (ConfigNode* action : job->GetSubnodeByPath(ctx, "actions", IfMissing::Raise)->Subnodes(ctx)) {
+  for (ConfigNode* action : job->GetSubnodeByPath("actions", IfMissing::Raise)->Subnodes()) {
     std::ranges::copy(GetProfilesOfAction(ctx, action), std::back_inserter(profiles));
   }
-  std::erase_if(profiles, [&](const std::string& name) { return !ctx.processState.profiles->FindSubnode(ctx, name); });
+  std::erase_if(profiles, [&](const std::string& name) { return !ctx.processState.profiles->FindSubnode(name); });
   if (!profiles.empty()) return profiles;
-  for (ConfigNode* profile : ctx.processState.profiles->Subnodes(ctx)) profiles.emplace_back(profile->GetName());
+  for (ConfigNode* profile : ctx.processState.profiles->Subnodes()) profiles.emplace_back(profile->GetName());
   return profiles;
 }
 
@@ -66,10 +66,10 @@ std::map<std::string, JobMail> ComposeJobMails(RunContext& ctx, ConfigNode* job,
   std::set<std::string> known;  // profiles that say who is to be told
   for (const std::string& name : GetProfilesOfJob(ctx, job)) {
     try {
-      ConfigNode* profile = ctx.processState.profiles->FindSubnode(ctx, name);
+      ConfigNode* profile = ctx.processState.profiles->FindSubnode(name);
       ConfigNode* option = FindOption(ctx, profile, "network.actions_email_address");
       known.insert(name);
-      const std::string address(option ? option->GetText(ctx) : "");
+      const std::string address(option ? option->GetText() : "");
       if (address.empty()) continue;
       profilesOfAddress[address].insert(name);
       mails.try_emplace(address, JobMail{profile, ""});
@@ -89,7 +89,7 @@ std::map<std::string, JobMail> ComposeJobMails(RunContext& ctx, ConfigNode* job,
 }  // namespace
 
 void SendJobFailedEmails(RunContext& ctx, ConfigNode* job, const std::vector<FailedStep>& failed) {
-  const std::string label(OptionText(ctx, job, "label"));
+  const std::string label(OptionText(job, "label"));
   std::optional<Error> firstError;
   for (const auto& [address, jobMail] : ComposeJobMails(ctx, job, failed)) {
     const auto getText = [&](const char* message) {

@@ -39,7 +39,7 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
   if (LeavesFolder(file) || !FileExists(source)) {
     throw Error("$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
   }
-  const std::string directory(OptionText(ctx, ctx.processState.volatileNode, "report_directory"));
+  const std::string directory(OptionText(ctx.processState.volatileNode, "report_directory"));
   // Browsers keep a file as long as its address stays the same.
   if (directory.empty()) {
     return processSwitches.cgiMode ? std::string(cgiFileMark) + file
@@ -50,6 +50,6 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
     CreateParentDirectories(copy);
     CopyFile(source, copy);
   }
-  const bool isForMail = OptionBool(ctx, ctx.processState.volatileNode, "generate_mime_files", false);
+  const bool isForMail = OptionBool(ctx.processState.volatileNode, "generate_mime_files", false);
   return isForMail ? "cid:" + ComputeMD5HexOfString(file) : file;
 }

@@ -27,7 +27,7 @@ static Value SendEmail(Call& call) {
   try {
     SendSMTPMessage(ctx, GetMailServer(ctx, server), sender, recipient, message);
   } catch (const Error& error) {
-    SetNodeString(ctx, ctx.processState.volatileNode, "send_email_error_message", GetErrorText(ctx, error));
+    SetNodeString(ctx.processState.volatileNode, "send_email_error_message", GetErrorText(ctx, error));
   }
   return "";
 }
@@ -37,7 +37,7 @@ static void CountRecipientsOfViewer(RunContext& ctx, std::string_view recipients
   if (IsAllowed(ctx, Right::Administer)) return;
   constexpr int64_t hour = 3'600;
   const FileLock lock(GetLogAnalysisInfoDirectory() + "Locks/viewer_mails.lock");
-  const std::string user(OptionText(ctx, ctx.processState.userNode, "username"));
+  const std::string user(OptionText(ctx.processState.userNode, "username"));
   const std::string name = "ViewerMails_" + ComputeMD5HexOfString(user);
   int64_t begin = 0;
   size_t count = 0;

@@ -18,7 +18,7 @@ static std::string FindSender(RunContext& ctx, const MailServer& server) {
 }
 
 MailServer FindMailServer(RunContext& ctx) {
-  std::string address(OptionText(ctx, ctx.processState.preferences, "email.smtp_server"));
+  std::string address(OptionText(ctx.processState.preferences, "email.smtp_server"));
   if (address.empty()) address = GetOption(ctx, "network.smtp_server_hostname", "");
   if (address.empty()) throw Error("$lang_messages.ERROR_NO_SMTP_SERVER_ACTION");
   return GetMailServer(ctx, address);

@@ -16,7 +16,7 @@ static std::vector<MailPicture> TakePictures(RunContext& ctx, const std::string&
     if (!file.is_regular_file()) continue;
     const std::string ending = file.path().extension().string();
     const std::string_view type =
-        OptionText(ctx, ctx.processState.preferences, "miscellaneous.mime_types" + ending, "application/octet-stream");
+        OptionText(ctx.processState.preferences, "miscellaneous.mime_types" + ending, "application/octet-stream");
     pictures.push_back(
         {file.path().lexically_relative(directory).string(), std::string(type), ReadWholeFile(file.path().string())});
   }
@@ -27,10 +27,10 @@ static std::vector<MailPicture> TakePictures(RunContext& ctx, const std::string&
 void SendReportMail(RunContext& ctx, std::string_view recipients, std::span<const std::chrono::seconds> pauses) {
   ConfigNode* scratch = ctx.processState.volatileNode;
   MailContent mail;
-  mail.pictures = TakePictures(ctx, GetNodeString(ctx, scratch, "report_directory"));
-  mail.subject = GetNodeString(ctx, scratch, "mail.subject");
-  mail.text = GetNodeString(ctx, scratch, "mail.text");
-  mail.html = GetNodeString(ctx, scratch, "mail.html");
+  mail.pictures = TakePictures(ctx, GetNodeString(scratch, "report_directory"));
+  mail.subject = GetNodeString(scratch, "mail.subject");
+  mail.text = GetNodeString(scratch, "mail.text");
+  mail.html = GetNodeString(scratch, "mail.html");
   mail.recipients = recipients;
   SendMail(ctx, std::move(mail), pauses);
 }

@@ -268,13 +268,13 @@ MailServer GetMailServer(RunContext& ctx, std::string_view address) {
   if (place->port != 0) server.port = place->port;
   server.hasTLSFromStart = server.port == 465;
   ConfigNode* preferences = ctx.processState.preferences;
-  server.username = OptionText(ctx, preferences, "email.smtp_username");
-  server.password = OptionText(ctx, preferences, "email.smtp_password");
-  server.security = OptionText(ctx, preferences, "email.smtp_security");
+  server.username = OptionText(preferences, "email.smtp_username");
+  server.password = OptionText(preferences, "email.smtp_password");
+  server.security = OptionText(preferences, "email.smtp_security");
   // The installation may bring a login for those who have none.
   ConfigNode* root = ctx.processState.root;
-  if (server.username.empty()) server.username = OptionText(ctx, root, "internal.email.smtp_username");
-  if (server.password.empty()) server.password = OptionText(ctx, root, "internal.email.smtp_password");
+  if (server.username.empty()) server.username = OptionText(root, "internal.email.smtp_username");
+  if (server.password.empty()) server.password = OptionText(root, "internal.email.smtp_password");
   return server;
 }
 

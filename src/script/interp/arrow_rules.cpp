@@ -28,11 +28,11 @@ class ArrowRules : public FieldSetDef {
 
 }  // namespace
 
-void ArrowRules::Load(RunContext& ctx) {
+void ArrowRules::Load(RunContext&) {
   constexpr std::string_view arrow = " -> ";
   rules.clear();
-  for (ConfigNode* rule : node->Subnodes(ctx)) {
-    std::string_view text = rule->GetText(ctx);
+  for (ConfigNode* rule : node->Subnodes()) {
+    std::string_view text = rule->GetText();
     size_t end = text.find(arrow);
     if (end == text.npos) {
       rules.push_back({rule, {}, {}, false, {}});
@@ -57,17 +57,17 @@ static std::string FillTemplate(std::string_view text, const RegexpMatch& match)
 }
 
 static const ArrowRules& GetRules(RunContext& ctx, std::string_view listPath) {
-  ConfigNode* list = ctx.processState.root->GetSubnodeByPath(ctx, listPath, IfMissing::Raise);
+  ConfigNode* list = ctx.processState.root->GetSubnodeByPath(listPath, IfMissing::Raise);
   if (!list->definition) list->definition = std::make_unique<ArrowRules>(list);
   auto& rules = static_cast<ArrowRules&>(*list->definition);
-  rules.RefreshIfStale(ctx);
+  rules.RefreshIfStale();
   return rules;
 }
 
 std::string ApplyArrowRule(RunContext& ctx, std::string_view listPath, std::string_view word) {
   RegexpMatch match;
   for (const ArrowRules::Rule& rule : GetRules(ctx, listPath).rules) {
-    if (!rule.hasArrow) throw PlainError(std::string("No -> found in ") + rule.node->GetFullName(ctx));
+    if (!rule.hasArrow) throw PlainError(std::string("No -> found in ") + rule.node->GetFullName());
     if (!rule.expression.IsValid()) {
       throw Error("$lang_messages.ERROR_INVALID_REGEXP_IN_RULES", {listPath, rule.pattern});
     }

@@ -8,7 +8,7 @@
 #include "script/interp/variables.h"
 
 Value VariableValue(Call& call) {
-  return Value::Of(call.ctx, ResolveVariableTarget(call.ctx, *call.node.arguments[0], false));
+  return Value::Of(ResolveVariableTarget(call.ctx, *call.node.arguments[0], false));
 }
 
 static Value CaptureValue(Call& call) {
@@ -29,18 +29,17 @@ static Value ChangeVariable(Call& call, Change change) {
   const Value& value = call.Argument(1);
   ConfigNode* variable = call.Variable(0, true);
   change(variable, value);
-  if (variable->GetParent() != call.ctx.processState.currentContext) variable->MarkModified(call.ctx);
+  if (variable->GetParent() != call.ctx.processState.currentContext) variable->MarkModified();
   return {};
 }
 
 static Value Set(Call& call) {
-  return ChangeVariable(call,
-                        [&call](ConfigNode* variable, const Value& value) { value.AssignTo(call.ctx, variable); });
+  return ChangeVariable(call, [&call](ConfigNode* variable, const Value& value) { value.AssignTo(variable); });
 }
 
 static Value ConcatenateAndSet(Call& call) {
   return ChangeVariable(call, [&call](ConfigNode* variable, const Value& value) {
-    variable->AppendToStringValue(call.ctx, value.Text(call.ctx), value.GetTextKind());
+    variable->AppendToStringValue(value.Text(call.ctx), value.GetTextKind());
   });
 }
 

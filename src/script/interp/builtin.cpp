@@ -64,7 +64,7 @@ std::string_view Call::FirstText() {
   const bool isAlone = std::all_of(node.arguments.begin() + 1, node.arguments.end(),
                                    [](const ParseNode* argument) { return argument->IsConstant(); });
   if (first.run != VariableValue || !isAlone) return Text(0);
-  return ResolveVariableTarget(ctx, *first.arguments[0], false)->GetText(ctx);
+  return ResolveVariableTarget(ctx, *first.arguments[0], false)->GetText();
 }
 
 Value Call::Evaluate(size_t i) {
@@ -104,10 +104,10 @@ ConfigNode* Call::NodeToFill(size_t i) {
   EvaluateAll();
   const Value& path = Argument(i);
   ConfigNode* node =
-      path.IsText() ? ctx.processState.root->GetSubnodeByPath(ctx, path.Text(ctx), IfMissing::Create) : Node(i);
+      path.IsText() ? ctx.processState.root->GetSubnodeByPath(path.Text(ctx), IfMissing::Create) : Node(i);
   ConfigNode* profile = ctx.processState.profile;
   if (IsWithin(node, profile) || IsWithin(profile, node))
-    throw Error("$lang_messages.ERROR_RESULT_OVER_PROFILE", {node->GetFullName(ctx)});
+    throw Error("$lang_messages.ERROR_RESULT_OVER_PROFILE", {node->GetFullName()});
   return node;
 }
 

@@ -151,12 +151,12 @@ static Value ForEach(Call& call) {
   if (!parent) throw PlainError("NULL node in foreach; node name=" + std::string(container.Text(ctx)) + "\n");
   // What the body adds gets no pass, and neither does what it deletes.
   std::vector<WeakNode> subnodes;
-  for (ConfigNode* subnode : parent->Subnodes(ctx)) subnodes.emplace_back(subnode);
+  for (ConfigNode* subnode : parent->Subnodes()) subnodes.emplace_back(subnode);
   StatementValues output(call);
   for (const WeakNode& weak : subnodes) {
     ConfigNode* subnode = weak.Get();
     if (!subnode) continue;
-    call.Variable(0)->SetNodeValue(ctx, subnode);
+    call.Variable(0)->SetNodeValue(subnode);
     output.Add(*call.node.arguments[2]);
     if (!GoesOn(ctx)) break;
   }

@@ -12,7 +12,7 @@ namespace {
 class ParsedText final : public FieldSetDef {
  public:
   ParsedText(ConfigNode* node, FieldNames fieldNames) : FieldSetDef(node), fieldNames(fieldNames) {}
-  void Load(RunContext& ctx) override { tree = ParseInfixStatements(ctx, node->GetText(ctx), node, fieldNames); }
+  void Load(RunContext& ctx) override { tree = ParseInfixStatements(ctx, node->GetText(), node, fieldNames); }
 
   FieldNames fieldNames;
   std::shared_ptr<const ParseTree> tree;
@@ -23,9 +23,9 @@ std::shared_ptr<const ParseTree> GetParsedText(RunContext& ctx, ConfigNode* node
   if (!node->definition) node->definition = std::make_unique<ParsedText>(node, fieldNames);
   FieldSetDef& definition = *node->definition;
   if (typeid(definition) != typeid(ParsedText) || static_cast<ParsedText&>(definition).fieldNames != fieldNames) {
-    return ParseInfixStatements(ctx, node->GetText(ctx), node, fieldNames);
+    return ParseInfixStatements(ctx, node->GetText(), node, fieldNames);
   }
-  definition.RefreshIfStale(ctx);
+  definition.RefreshIfStale();
   return static_cast<ParsedText&>(definition).tree;
 }
 
@@ -46,7 +46,7 @@ Value Compile(Call& call) {
   const Value& code = call.Argument(0);
   if (code.GetTextKind() == TextKind::Data) throw Error("$lang_messages.ERROR_COMPILING_DATA", {call.Text(0)});
   ConfigNode* holder = NewStringNode(call.ctx, call.Text(0));
-  holder->SetName(call.ctx, "compile()");  // errors name the text so
+  holder->SetName("compile()");  // errors name the text so
   GetParsedText(call.ctx, holder, FieldNames::None);
   return holder;
 }
@@ -86,5 +86,5 @@ Value GetCompiledCode(RunContext& ctx, std::string_view statements) {
 }
 
 Value CompileNodeByPath(RunContext& ctx, std::string_view path) {
-  return GetCompiledCode(ctx, ctx.processState.root->GetSubnodeByPath(ctx, path, IfMissing::Raise));
+  return GetCompiledCode(ctx, ctx.processState.root->GetSubnodeByPath(path, IfMissing::Raise));
 }

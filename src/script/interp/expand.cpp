@@ -102,7 +102,7 @@ std::string Expansion::Place(size_t position) const {
   ConfigNode* node = source.Get();
   if (!node) return "expression";
   auto line = 1 + std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(position), '\n');
-  return std::string(node->GetFullName(ctx)) + ":" + std::to_string(line);
+  return std::string(node->GetFullName()) + ":" + std::to_string(line);
 }
 
 size_t Expansion::InsertReference(size_t start) {
@@ -142,7 +142,7 @@ void Expansion::InsertVariable(std::string_view name, size_t position) {
   }
   ConfigNode* node = FindVariable(ctx, name, source.Get());
   if (!node) RaiseUnknownVariable(name, Place(position));
-  Show(ctx, output, node->GetText(ctx), node->GetTextKind(ctx), node);
+  Show(ctx, output, node->GetText(), node->GetTextKind(), node);
 }
 
 // Null when the text is no node's, or the node has another text by now.
@@ -151,7 +151,7 @@ StatementsOfNode* Expansion::FindParsedStatements() {
   if (!node || node->GetModificationStamp() != sourceStamp) return nullptr;
   if (!node->definition) node->definition = std::make_unique<StatementsOfNode>(node);
   auto* parsed = dynamic_cast<StatementsOfNode*>(node->definition.get());
-  if (parsed) parsed->RefreshIfStale(ctx);
+  if (parsed) parsed->RefreshIfStale();
   return parsed;
 }
 
@@ -208,7 +208,7 @@ Value ExpandArgument(Call& call) {
   RunContext& ctx = call.ctx;
   CheckStackDepth();
   ConfigNode* node = GetPrintedNode(call);
-  const Value message = node ? Value::Of(ctx, node) : call.Argument(0);
+  const Value message = node ? Value::Of(node) : call.Argument(0);
   if (!message.IsText()) return message;
   std::string output;
   Show(ctx, output, message.Text(ctx), message.GetTextKind(), node);
@@ -229,7 +229,7 @@ std::string ExpandApart(RunContext& ctx, std::string_view text, ConfigNode* sour
 
 std::string ExpandNode(RunContext& ctx, ConfigNode* node) {
   Restore parent(Interpreter(ctx).codeParent, node->GetParent());
-  return ExpandApart(ctx, node->GetText(ctx), node);
+  return ExpandApart(ctx, node->GetText(), node);
 }
 
 const bool hooksRegistered = [] {

@@ -17,11 +17,11 @@
 // --- What there is
 
 static void SetSubnode(RunContext& ctx, ConfigNode* node, const char* name, const Value& value) {
-  value.StoreIn(ctx, node->GetSubnodeByPath(ctx, name, IfMissing::Create));
+  value.StoreIn(ctx, node->GetSubnodeByPath(name, IfMissing::Create));
 }
 
 static void DescribeEntry(RunContext& ctx, const DirectoryEntry& entry, ConfigNode* node) {
-  node->SetStringValue(ctx, "");
+  node->SetStringValue("");
   SetSubnode(ctx, node, "label", entry.name);
   SetSubnode(ctx, node, "is_directory", entry.isDirectory);
   SetSubnode(ctx, node, "type", entry.isDirectory ? "directory" : "file");
@@ -45,10 +45,10 @@ static Value GetDirectoryContents(Call& call) {
   RunContext& ctx = call.ctx;
   std::string_view directory = call.Text(0);
   ConfigNode* result = call.NodeToFill(1);
-  result->SetStringValue(ctx, "");
+  result->SetStringValue("");
   unsigned number = 0;
   for (const DirectoryEntry& entry : ListDirectoryEntries(std::string(directory.empty() ? "/" : directory))) {
-    DescribeEntry(ctx, entry, result->GetSubnodeByPath(ctx, std::to_string(number++), IfMissing::Create));
+    DescribeEntry(ctx, entry, result->GetSubnodeByPath(std::to_string(number++), IfMissing::Create));
   }
   return {};
 }

@@ -5,14 +5,13 @@
 
 // list_functions(result): the built-ins for log filters, each with "example", "result" and "meaning".
 static Value ListFunctions(Call& call) {
-  RunContext& ctx = call.ctx;
   ConfigNode* list = call.NodeToFill(0);
   for (const NodeKind& kind : AllNodeKinds()) {
     if (!kind.example.call) continue;
-    ConfigNode* function = list->GetSubnodeByPath(ctx, kind.name, IfMissing::Create);
-    SetNodeString(ctx, function, "example", kind.example.call);
-    SetNodeString(ctx, function, "result", kind.example.result);
-    SetNodeString(ctx, function, "meaning", kind.example.meaning);
+    ConfigNode* function = list->GetSubnodeByPath(kind.name, IfMissing::Create);
+    SetNodeString(function, "example", kind.example.call);
+    SetNodeString(function, "result", kind.example.result);
+    SetNodeString(function, "meaning", kind.example.meaning);
   }
   return {};
 }

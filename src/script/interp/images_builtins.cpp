@@ -128,12 +128,11 @@ static Value AddArc(Call& call) {
 }
 
 static Value AddPolygon(Call& call) {
-  RunContext& ctx = call.ctx;
   gdImage* image = Image(call, 0);
   int color = call.Int(1);
   std::vector<gdPoint> points;
-  for (ConfigNode* point : call.Node(2)->Subnodes(ctx)) {
-    points.push_back({GetNodeInt(ctx, point, "x"), GetNodeInt(ctx, point, "y")});
+  for (ConfigNode* point : call.Node(2)->Subnodes()) {
+    points.push_back({GetNodeInt(point, "x"), GetNodeInt(point, "y")});
   }
   auto draw = call.Bool(3) ? gdImageFilledPolygon : gdImagePolygon;
   gdImageSetAntiAliased(image, color);

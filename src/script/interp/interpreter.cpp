@@ -62,7 +62,7 @@ void AppendValue(RunContext& ctx, const ParseNode& node, JoinedText& text) {
     }
   } else if (node.run == VariableValue) {
     ConfigNode* variable = ResolveVariableTarget(ctx, *node.arguments[0], false);
-    text.Append(variable->GetText(ctx), variable->GetTextKind(ctx));
+    text.Append(variable->GetText(), variable->GetTextKind());
   } else {
     const Value value = Evaluate(ctx, node);
     text.Append(value.Text(ctx), value.GetTextKind());
@@ -77,7 +77,7 @@ FrameScope::FrameScope(RunContext& ctx, const std::string* subroutine, const Par
 }
 
 FrameScope::~FrameScope() {
-  for (size_t i = state.locals.size(); i-- > state.frames.back().firstLocal;) DeleteNode(state.ctx, state.locals[i]);
+  for (size_t i = state.locals.size(); i-- > state.frames.back().firstLocal;) DeleteNode(state.locals[i]);
   state.locals.resize(state.frames.back().firstLocal);
   state.frames.pop_back();
 }

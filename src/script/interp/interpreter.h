@@ -42,9 +42,8 @@ struct EmbeddedStatements {
 
 struct InterpreterState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Interpreter;
-  explicit InterpreterState(RunContext& ctx) : ctx(ctx) {}
+  explicit InterpreterState() {}
 
-  RunContext& ctx;
   std::vector<Frame> frames{1};     // the first one belongs to code outside every subroutine and text
   std::vector<ConfigNode*> locals;  // of all frames
   uint64_t lastScope = 0;

@@ -34,16 +34,16 @@ static Value NodeNameFromShortcut(Call& call) {
   std::string shortcut(call.Text(0));
   std::string path = GetOptionPathFromShortcut(call.ctx, shortcut);
   if (!path.empty()) return path;
-  ConfigNode* node = Root(call)->GetSubnodeByPath(call.ctx, shortcut);
-  return node ? node->GetFullName(call.ctx) : "";
+  ConfigNode* node = Root(call)->GetSubnodeByPath(shortcut);
+  return node ? node->GetFullName() : "";
 }
 
 static Value NodeExists(Call& call) {
-  return Root(call)->HasSubnode(call.ctx, call.Text(0)) ? "true" : "false";
+  return Root(call)->HasSubnode(call.Text(0)) ? "true" : "false";
 }
 
 static Value GetNodeValue(Call& call) {
-  return Value::Of(call.ctx, call.Node(0));
+  return Value::Of(call.Node(0));
 }
 
 static Value GetNodeType(Call& call) {
@@ -62,7 +62,7 @@ static Value NodeAsString(Call& call) {
   if (value.IsText() && value.Text(call.ctx).empty()) {
     throw Error("Evaluation error: $lang_messages.ERROR_NODE_AS_STRING_ZERO_LENGTH");
   }
-  return {ToConfigText(call.ctx, call.Node(0), {.withTypes = true}), TextKind::Template};  // data in it is escaped
+  return {ToConfigText(call.Node(0), {.withTypes = true}), TextKind::Template};  // data in it is escaped
 }
 
 static Value GetNodeParent(Call& call) {
@@ -70,7 +70,7 @@ static Value GetNodeParent(Call& call) {
 }
 
 static Value CountSubnodes(Call& call) {
-  return static_cast<int32_t>(call.Node(0)->GetSubnodeCount(call.ctx));
+  return static_cast<int32_t>(call.Node(0)->GetSubnodeCount());
 }
 
 // Whether the path leads elsewhere than to a place below the node: ".x" to a neighbour, "*.x" to the first x anywhere,
@@ -90,9 +90,9 @@ static bool LeadsElsewhere(std::string_view path) {
 static ConfigNode* FindSubnode(Call& call, IfMissing ifMissing) {
   ConfigNode* node = call.Node(0);
   std::string_view path = call.Text(1);
-  if (call.Constant(1) || !LeadsElsewhere(path)) return node->GetSubnodeByPath(call.ctx, path, ifMissing);
-  ConfigNode* subnode = node->FindSubnode(call.ctx, path);
-  return subnode || ifMissing == IfMissing::ReturnNull ? subnode : AddSubnode(call.ctx, node, path);
+  if (call.Constant(1) || !LeadsElsewhere(path)) return node->GetSubnodeByPath(path, ifMissing);
+  ConfigNode* subnode = node->FindSubnode(path);
+  return subnode || ifMissing == IfMissing::ReturnNull ? subnode : AddSubnode(node, path);
 }
 
 static Value SubnodeByName(Call& call) {
@@ -101,7 +101,7 @@ static Value SubnodeByName(Call& call) {
 
 static Value SubnodeByNumber(Call& call) {
   ConfigNode* node = call.Node(0);
-  return node->GetSubnodeByNumber(call.ctx, static_cast<unsigned>(call.Int(1)));
+  return node->GetSubnodeByNumber(static_cast<unsigned>(call.Int(1)));
 }
 
 static Value SubnodeExists(Call& call) {
@@ -112,15 +112,15 @@ static Value SubnodeExists(Call& call) {
 
 static Value SetNodeValue(Call& call) {
   ConfigNode* node = call.Node(0);
-  call.Argument(1).AssignTo(call.ctx, node);
-  node->MarkModified(call.ctx);
+  call.Argument(1).AssignTo(node);
+  node->MarkModified();
   return {};
 }
 
 static Value SetSubnodeValue(Call& call) {
   ConfigNode* subnode = FindSubnode(call, IfMissing::Create);
   call.Argument(2).StoreIn(call.ctx, subnode);
-  subnode->MarkModified(call.ctx);
+  subnode->MarkModified();
   return {};
 }
 
@@ -134,8 +134,8 @@ static Value SetByReference(Call& call) {
   }
   ConfigNode* variable = call.Variable(0, true);
   variable->SetType(static_cast<NodeType>(type));
-  value.AssignTo(ctx, variable);
-  variable->MarkModified(ctx);
+  value.AssignTo(variable);
+  variable->MarkModified();
   return {};
 }
 
@@ -157,23 +157,22 @@ static Value MakeNode(Call& call) {
 }
 
 static Value StringToNode(Call& call) {
-  OwnedNode node(call.ctx, NewStringNode(call.ctx, ""));
-  ParseConfigText(call.ctx, node.get(), call.Text(0), "string_to_node()", CfgKind::TakeName,
-                  call.Argument(0).GetTextKind());
+  OwnedNode node(NewStringNode(call.ctx, ""));
+  ParseConfigText(node.get(), call.Text(0), "string_to_node()", CfgKind::TakeName, call.Argument(0).GetTextKind());
   return node.Release();
 }
 
 // Also reads all groups that have not been read yet: in another place, or under another name, their files would not be
 // found.
-static size_t GetHeight(RunContext& ctx, ConfigNode* node) {
+static size_t GetHeight(ConfigNode* node) {
   size_t height = 0;
-  for (ConfigNode* subnode : node->Subnodes(ctx)) height = std::max(height, GetHeight(ctx, subnode));
+  for (ConfigNode* subnode : node->Subnodes()) height = std::max(height, GetHeight(subnode));
   return height + 1;
 }
 
 // Raises when a node, with all below it, would lie too deep as a subnode of `parent`.
-static void CheckDepth(Call& call, ConfigNode* node, ConfigNode* parent) {
-  size_t depth = GetHeight(call.ctx, node);
+static void CheckDepth(ConfigNode* node, ConfigNode* parent) {
+  size_t depth = GetHeight(node);
   for (; parent; parent = parent->GetParent()) depth++;
   if (depth > maximumNodeDepth)
     throw Error("$lang_messages.ERROR_CONFIG_NESTED_TOO_DEEPLY", {std::to_string(maximumNodeDepth)});
@@ -184,9 +183,9 @@ static void MoveNode(Call& call, ConfigNode* node, ConfigNode* parent, ConfigNod
   for (ConfigNode* above = parent; above; above = above->GetParent()) {
     if (above == node) throw PlainError(std::string(call.Name()) + "() can't put a node below itself");
   }
-  CheckDepth(call, node, parent);
-  if (node->GetParent()) node->GetParent()->DetachSubnode(call.ctx, node);
-  parent->InsertSubnode(call.ctx, node, before);
+  CheckDepth(node, parent);
+  if (node->GetParent()) node->GetParent()->DetachSubnode(node);
+  parent->InsertSubnode(node, before);
 }
 
 static Value AppendSubnode(Call& call) {
@@ -201,12 +200,12 @@ static Value InsertNode(Call& call) {
   int index = call.Int(2);
   if (index < 0) {
     throw PlainError("Internal: Attempt to get node number " + std::to_string(index) + " from node " +
-                     parent->GetFullName(call.ctx) + ", which has only " +
-                     std::to_string(parent->GetSubnodeCount(call.ctx)) + " subnodes");
+                     parent->GetFullName() + ", which has only " + std::to_string(parent->GetSubnodeCount()) +
+                     " subnodes");
   }
   // The index counts the subnodes without the one that moves.
   ConfigNode* before = nullptr;
-  for (ConfigNode* subnode : parent->Subnodes(call.ctx)) {
+  for (ConfigNode* subnode : parent->Subnodes()) {
     if (subnode == node || index-- > 0) continue;
     before = subnode;
     break;
@@ -218,62 +217,60 @@ static Value InsertNode(Call& call) {
 static void DeleteFromParent(Call& call, ConfigNode* node) {
   ProcessState& state = call.ctx.processState;
   if (state.Needs(node)) {
-    throw PlainError(std::string(call.Name()) + "() can't delete " + node->GetFullName(call.ctx) +
-                     ", which the program needs");
+    throw PlainError(std::string(call.Name()) + "() can't delete " + node->GetFullName() + ", which the program needs");
   }
   if (state.userNode == node) state.userNode = nullptr;
-  node->GetParent()->DeleteSubnode(call.ctx, node);
+  node->GetParent()->DeleteSubnode(node);
 }
 
 // With a profile go its files.
 static Value DeleteFromTree(Call& call) {
   const Value& designation = call.Argument(0);
-  if (designation.IsText() && !Root(call)->HasSubnode(call.ctx, designation.Text(call.ctx))) return {};
+  if (designation.IsText() && !Root(call)->HasSubnode(designation.Text(call.ctx))) return {};
   ConfigNode* node = call.Node(0);
   ConfigNode* parent = node->GetParent();
   if (node == Root(call)) throw PlainError("delete_node() can't delete the root of all nodes");
   if (!parent) {
-    DeleteNode(call.ctx, node);
+    DeleteNode(node);
     return {};
   }
   DeleteFromParent(call, node);
-  if (parent->IsInRootTree(call.ctx)) parent->MarkModified(call.ctx);
+  if (parent->IsInRootTree()) parent->MarkModified();
   return {};
 }
 
 // Without a path the result is a node on its own; otherwise the copy takes the place of the node there.
 static Value CloneNode(Call& call) {
-  RunContext& ctx = call.ctx;
   ConfigNode* source = call.Node(0);
   if (!call.Has(1)) {
-    ConfigNode* copy = source->Clone(ctx);
-    copy->SetName(ctx, "untitled");
-    copy->MarkModified(ctx, false, true);
+    ConfigNode* copy = source->Clone();
+    copy->SetName("untitled");
+    copy->MarkModified(false, true);
     return copy;
   }
-  ConfigNode* target = Root(call)->GetSubnodeByPath(ctx, call.Text(1), IfMissing::Create);
+  ConfigNode* target = Root(call)->GetSubnodeByPath(call.Text(1), IfMissing::Create);
   ConfigNode* parent = target->GetParent();
   if (target == source || !parent) return {};
-  CheckDepth(call, source, parent);
-  OwnedNode copy(ctx, source->Clone(ctx));  // before the target goes: the source may lie below it
-  copy->SetName(ctx, target->GetName());
+  CheckDepth(source, parent);
+  OwnedNode copy(source->Clone());  // before the target goes: the source may lie below it
+  copy->SetName(target->GetName());
   DeleteFromParent(call, target);
-  parent->InsertSubnode(ctx, copy.get());
-  copy.Release()->MarkModified(ctx, true, true);
+  parent->InsertSubnode(copy.get());
+  copy.Release()->MarkModified(true, true);
   return {};
 }
 
 static Value OverlayNode(Call& call) {
   ConfigNode* target = call.Node(0);
-  CheckDepth(call, call.Node(1), target->GetParent());
+  CheckDepth(call.Node(1), target->GetParent());
   MergeNode(call.ctx, target, call.Node(1));
   return {};
 }
 
 static Value RenameNode(Call& call) {
   ConfigNode* node = call.Node(0);
-  GetHeight(call.ctx, node);
-  node->SetName(call.ctx, call.Text(1));
+  GetHeight(node);
+  node->SetName(call.Text(1));
   return {};
 }
 

@@ -14,7 +14,7 @@ static Value SaveChanges(Call& call) {
 static Value SaveNode(Call& call) {
   ConfigNode* node = call.Node(0);
   RequireChangeAllowed(call.ctx);
-  node->SaveToFile(call.ctx);
+  node->SaveToFile();
   return {};
 }
 

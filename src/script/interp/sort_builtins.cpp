@@ -87,36 +87,35 @@ static double ChronologicalKey(std::string_view text) {
   return static_cast<double>(ParseDateTimeToEpoch(dateTime));
 }
 
-static SortKey GetSortKey(RunContext& ctx, const SortMethod& method, ConfigNode* value) {
+static SortKey GetSortKey(const SortMethod& method, ConfigNode* value) {
   switch (method.type) {
     case SortType::Integer:
-      return {static_cast<double>(Value::Of(ctx, value).Int64()), {}};
+      return {static_cast<double>(Value::Of(value).Int64()), {}};
     case SortType::Float: {
-      double number = value->GetFloatValue(ctx);
+      double number = value->GetFloatValue();
       return {std::isnan(number) ? -INFINITY : number, {}};
     }
     case SortType::Chronological:
-      return {ChronologicalKey(value->GetText(ctx)), {}};
+      return {ChronologicalKey(value->GetText()), {}};
     case SortType::Alphabetical:
       break;
   }
-  return {0, AlphabeticalKey(method.expand ? GetShownText(ctx, value) : std::string(value->GetText(ctx)))};
+  return {0, AlphabeticalKey(method.expand ? GetShownText(value) : std::string(value->GetText()))};
 }
 
 static Value Sort(Call& call) {
-  RunContext& ctx = call.ctx;
   ConfigNode* node = call.Node(0);
   std::string_view methodText = call.Text(1);
-  const std::vector<ConfigNode*>& subnodes = node->Subnodes(ctx);
+  const std::vector<ConfigNode*>& subnodes = node->Subnodes();
   if (subnodes.empty()) return {};
 
   SortMethod method = ParseSortMethod(call, methodText);
   std::vector<SortedNode> sorted;
   sorted.reserve(subnodes.size());
   for (ConfigNode* subnode : subnodes) {
-    ConfigNode* value = method.field == "value" ? subnode : subnode->FindSubnode(ctx, method.field);
+    ConfigNode* value = method.field == "value" ? subnode : subnode->FindSubnode(method.field);
     if (!value) throw PlainError("Subnode " + std::string(method.field) + " not found in first node of data");
-    sorted.push_back({GetSortKey(ctx, method, value), subnode});
+    sorted.push_back({GetSortKey(method, value), subnode});
   }
   std::stable_sort(sorted.begin(), sorted.end(), [&](const SortedNode& a, const SortedNode& b) {
     return method.ascending ? a.key < b.key : b.key < a.key;
@@ -125,8 +124,8 @@ static Value Sort(Call& call) {
   std::vector<ConfigNode*> order;
   order.reserve(sorted.size());
   for (const SortedNode& entry : sorted) order.push_back(entry.node);
-  node->ReorderSubnodes(ctx, std::move(order));
-  node->MarkModified(ctx);
+  node->ReorderSubnodes(std::move(order));
+  node->MarkModified();
   return {};
 }
 

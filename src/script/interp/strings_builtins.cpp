@@ -122,12 +122,12 @@ static Value Split(Call& call) {
   std::string_view text = call.Text(0);
   std::string_view divider = call.Text(1);
   ConfigNode* result = call.NodeToFill(2);
-  result->SetStringValue(call.ctx, "");
+  result->SetStringValue("");
   unsigned number = 0;
   for (const sstring& piece : SplitString(text, divider)) {
-    result->GetSubnodeByPath(call.ctx, std::to_string(number++), IfMissing::Create)->SetStringValue(call.ctx, piece);
+    result->GetSubnodeByPath(std::to_string(number++), IfMissing::Create)->SetStringValue(piece);
   }
-  result->MarkModified(call.ctx, true, true);
+  result->MarkModified(true, true);
   return {};
 }
 

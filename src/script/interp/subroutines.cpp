@@ -8,14 +8,14 @@
 
 Subroutine* FindSubroutine(RunContext& ctx, std::string_view name) {
   ConfigNode* listed = ctx.processState.local;
-  if (!listed || !listed->FindSubnode(ctx, name)) return nullptr;
+  if (!listed || !listed->FindSubnode(name)) return nullptr;
   auto& subroutines = Interpreter(ctx).subroutines;
   auto found = subroutines.find(name);
   return found == subroutines.end() ? nullptr : &found->second;
 }
 
 Subroutine& DeclareSubroutine(RunContext& ctx, std::string_view name, std::vector<Parameter> parameters) {
-  ctx.processState.local->GetSubnodeByPath(ctx, name, IfMissing::Create);
+  ctx.processState.local->GetSubnodeByPath(name, IfMissing::Create);
   Subroutine& subroutine = Interpreter(ctx).subroutines[std::string(name)];
   subroutine.name = name;
   subroutine.parameters = std::move(parameters);
@@ -35,12 +35,12 @@ static Value DefineSubroutine(Call& call) {
 static void Bind(RunContext& ctx, const Parameter& parameter, const Value& argument) {
   ConfigNode* variable = DefineLocalVariable(ctx, parameter.name, parameter.type);
   if (parameter.type == NodeType::NodeReference) {
-    variable->SetNodeReference(ctx, argument.Node(ctx));
+    variable->SetNodeReference(argument.Node(ctx));
   } else {
-    argument.AssignTo(ctx, variable);
+    argument.AssignTo(variable);
   }
   if (IsDebugOn(Debug::Scripts)) {
-    DebugLine(Debug::Scripts, "Set subroutine parameter '", parameter.name, "' to '", variable->GetText(ctx), "'");
+    DebugLine(Debug::Scripts, "Set subroutine parameter '", parameter.name, "' to '", variable->GetText(), "'");
   }
 }
 

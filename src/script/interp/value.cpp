@@ -19,24 +19,24 @@ Value Value::Borrowed(std::string_view text, TextKind kind) {
   return value;
 }
 
-Value Value::Of(RunContext& ctx, ConfigNode* node) {
+Value Value::Of(ConfigNode* node) {
   switch (node->GetType()) {
     case NodeType::Bool:
-      return node->GetBoolValue(ctx);
+      return node->GetBoolValue();
     case NodeType::Int:
-      return node->GetInt64Value(ctx);
+      return node->GetInt64Value();
     case NodeType::Uint64:
-      return node->GetUint64Value(ctx);
+      return node->GetUint64Value();
     case NodeType::Float:
-      return node->GetFloatValue(ctx);
+      return node->GetFloatValue();
     case NodeType::Table:
       return node->GetTableValue();
     case NodeType::Data:
       return node->GetDataValue();
     case NodeType::NodeReference:
-      return node->GetNodeValue(ctx);
+      return node->GetNodeValue();
     default:
-      return {node->GetText(ctx), node->GetTextKind(ctx)};
+      return {node->GetText(), node->GetTextKind()};
   }
 }
 
@@ -89,9 +89,9 @@ std::string_view Value::RenderText(RunContext& ctx) const {
       return *content.data ? std::string_view((*content.data)->bytes) : std::string_view();
     default: {
       // The texts of floats, tables and references are those that a node shows.
-      OwnedNode shown(ctx, NewStringNode(ctx, ""));
+      OwnedNode shown(NewStringNode(ctx, ""));
       StoreIn(ctx, shown.get());
-      return text = shown->GetValueAsString(ctx);
+      return text = shown->GetValueAsString();
     }
   }
   return text.assign(buffer, end);
@@ -183,31 +183,31 @@ double Value::Float() const {
 
 ConfigNode* Value::Node(RunContext& ctx) const {
   if (type == NodeType::NodeReference) return content.node.Get();
-  return IsText() ? ctx.processState.root->GetSubnodeByPath(ctx, StoredText(), IfMissing::Raise) : nullptr;
+  return IsText() ? ctx.processState.root->GetSubnodeByPath(StoredText(), IfMissing::Raise) : nullptr;
 }
 
-void Value::AssignTo(RunContext& ctx, ConfigNode* target) const {
+void Value::AssignTo(ConfigNode* target) const {
   switch (type) {
     case NodeType::Bool:
-      return target->SetBoolValue(ctx, content.number != 0);
+      return target->SetBoolValue(content.number != 0);
     case NodeType::Int:
-      return target->SetIntValue(ctx, content.number);
+      return target->SetIntValue(content.number);
     case NodeType::Uint64:
-      return target->SetUint64Value(ctx, static_cast<uint64_t>(content.number));
+      return target->SetUint64Value(static_cast<uint64_t>(content.number));
     case NodeType::Float:
-      return target->SetFloatValue(ctx, content.real);
+      return target->SetFloatValue(content.real);
     case NodeType::Table:
-      return target->SetTableValue(ctx, content.table);
+      return target->SetTableValue(content.table);
     case NodeType::Data:
-      return target->SetDataValue(ctx, *content.data);
+      return target->SetDataValue(*content.data);
     case NodeType::NodeReference:
-      return target->SetNodeValue(ctx, content.node.Get());
+      return target->SetNodeValue(content.node.Get());
     default:
-      return target->SetValueFromString(ctx, StoredText(), textKind);
+      return target->SetValueFromString(StoredText(), textKind);
   }
 }
 
 void Value::StoreIn(RunContext& ctx, ConfigNode* target) const {
   if (target->GetType() != type) target->SetType(type);
-  AssignTo(ctx, target);
+  AssignTo(target);
 }

@@ -43,7 +43,7 @@ class Value {
     if (std::exchange(isBorrowed, false)) text = content.borrowed;
   }
   // A copy of a node's type and value.
-  static Value Of(RunContext& ctx, ConfigNode* node);
+  static Value Of(ConfigNode* node);
 
   Value(const Value& other);
   Value(Value&& other) noexcept;
@@ -71,7 +71,7 @@ class Value {
   std::shared_ptr<DataBuffer> Data() const;
 
   // Stores the value in a node: converted into the node's type, or together with its type.
-  void AssignTo(RunContext& ctx, ConfigNode* target) const;
+  void AssignTo(ConfigNode* target) const;
   void StoreIn(RunContext& ctx, ConfigNode* target) const;
 
  private:

@@ -23,7 +23,7 @@ ConfigNode* DefineLocalVariable(RunContext& ctx, std::string_view name, NodeType
     frame.scope = ++state.lastScope;
   }
   variable->SetType(type);
-  if (type == NodeType::Data) variable->SetDataValue(ctx, std::make_shared<DataBuffer>());
+  if (type == NodeType::Data) variable->SetDataValue(std::make_shared<DataBuffer>());
   return variable;
 }
 
@@ -41,22 +41,22 @@ NodeType FindTypeOfName(std::string_view name) {
 
 // Asks for the first part of the path by its name alone: a look-up by path would search the disk for
 // each place that doesn't have it.
-static ConfigNode* FindBelow(RunContext& ctx, ConfigNode* place, std::string_view path) {
+static ConfigNode* FindBelow(ConfigNode* place, std::string_view path) {
   size_t dot = path.find('.');
-  ConfigNode* node = place ? place->FindSubnode(ctx, path.substr(0, dot)) : nullptr;
-  return node && dot != path.npos ? node->GetSubnodeByPath(ctx, path.substr(dot + 1)) : node;
+  ConfigNode* node = place ? place->FindSubnode(path.substr(0, dot)) : nullptr;
+  return node && dot != path.npos ? node->GetSubnodeByPath(path.substr(dot + 1)) : node;
 }
 
 // Names that begin with one of these branches are looked for there first.
 static ConfigNode* FindInNamedBranch(RunContext& ctx, std::string_view name) {
   ProcessState& process = ctx.processState;
-  if (name.starts_with("lang_")) return process.root->GetSubnodeByPath(ctx, name);
+  if (name.starts_with("lang_")) return process.root->GetSubnodeByPath(name);
   const std::pair<std::string_view, ConfigNode*> branches[] = {{"internal.", process.internal},
                                                                {"volatile.", process.volatileNode},
                                                                {"command_line.", process.commandLine},
                                                                {"templates.", process.templates}};
   for (auto& [prefix, branch] : branches) {
-    if (name.starts_with(prefix)) return branch ? branch->GetSubnodeByPath(ctx, name.substr(prefix.size())) : nullptr;
+    if (name.starts_with(prefix)) return branch ? branch->GetSubnodeByPath(name.substr(prefix.size())) : nullptr;
   }
   return nullptr;
 }
@@ -70,15 +70,15 @@ ConfigNode* FindVariable(RunContext& ctx, std::string_view name, ConfigNode* sou
   for (ConfigNode* place : {state.codeParent, source, process.currentLanguage, process.fallbackLanguage,
                             process.profile, process.preferences, process.internal, process.commandLine, process.root,
                             process.volatileNode, process.actionParameters}) {
-    if (ConfigNode* found = FindBelow(ctx, place, name)) return found;
+    if (ConfigNode* found = FindBelow(place, name)) return found;
   }
-  return process.root->GetSubnodeByPath(ctx, name);  // perhaps a group that has not been read yet
+  return process.root->GetSubnodeByPath(name);  // perhaps a group that has not been read yet
 }
 
 ConfigNode* ResolveVariableReference(RunContext& ctx, std::string_view name, ConfigNode* source, bool createDotted) {
   if (ConfigNode* found = FindVariable(ctx, name, source)) return found;
   if (createDotted && name.find('.') != name.npos) {
-    return ctx.processState.root->GetSubnodeByPath(ctx, name, IfMissing::Create);
+    return ctx.processState.root->GetSubnodeByPath(name, IfMissing::Create);
   }
   RaiseUnknownVariable(name);
 }

@@ -16,7 +16,7 @@
 
 ScriptReader::ScriptReader(RunContext& ctx, std::string_view text, size_t position, ConfigNode* source,
                            FieldNames fieldNames, ParseSession& session)
-    : tree(std::make_shared<ParseTree>(ctx, source)),
+    : tree(std::make_shared<ParseTree>(source)),
       cursor(text, position),
       ctx(ctx),
       source(source),
@@ -57,7 +57,7 @@ ParseNode* ScriptReader::New(std::string_view kind, std::initializer_list<ParseN
 
 // The text of a message; its key before the language modules can be read, when scripts run already.
 static std::string MessageText(RunContext& ctx, const std::string& key) {
-  return ctx.processState.root->HasSubnode(ctx, key) ? ExpandText(ctx, "$" + key) : key;
+  return ctx.processState.root->HasSubnode(key) ? ExpandText(ctx, "$" + key) : key;
 }
 
 void ScriptReader::RaiseSyntaxError(const std::string& message) {
@@ -244,12 +244,12 @@ ParseNode* ScriptReader::ReadInclude(std::string_view) {
   ConfigNode* node = FindVariable(ctx, operand->constant.Text(ctx), source);
   if (!node) RaiseUnknownVariable(operand->constant.Text(ctx), false);
   if (std::ranges::find(session.beingRead, node) != session.beingRead.end()) {
-    RaiseSyntaxError(std::string(node->GetFullName(ctx)) + " includes itself");
+    RaiseSyntaxError(std::string(node->GetFullName()) + " includes itself");
   }
   if (std::ranges::find(session.included, node) != session.included.end()) return tree->NewText("", line);
   session.included.push_back(node);
 
-  ScriptReader reader(ctx, node->GetText(ctx), 0, node, fieldNames, session);
+  ScriptReader reader(ctx, node->GetText(), 0, node, fieldNames, session);
   tree->included.push_back(reader.ReadAll());
   return tree->included.back()->root;
 }
@@ -300,9 +300,8 @@ std::shared_ptr<ParseTree> ScriptReader::ReadAll() {
   if (!cursor.AtEnd()) Expect(';');
   session.beingRead.pop_back();
   if (processSwitches.parsingDebug) {
-    OwnedNode parsed(ctx, tree->ToConfigNode(ctx));
-    *ctx.debugStream << "[KORVANE_PARSING_DEBUG]: " << tree->SourcePath() << '\n'
-                     << ToConfigText(ctx, parsed.get()) << '\n';
+    OwnedNode parsed(tree->ToConfigNode(ctx));
+    *ctx.debugStream << "[KORVANE_PARSING_DEBUG]: " << tree->SourcePath() << '\n' << ToConfigText(parsed.get()) << '\n';
   }
   return tree;
 }

@@ -22,8 +22,8 @@ const ParseNode* ParseNode::Argument(std::string_view name) const {
   return nullptr;
 }
 
-ParseTree::ParseTree(RunContext& ctx, ConfigNode* source)
-    : memory(1024), source(source), sourcePath(source ? source->GetFullName(ctx) : "internal") {}
+ParseTree::ParseTree(ConfigNode* source)
+    : memory(1024), source(source), sourcePath(source ? source->GetFullName() : "internal") {}
 
 ParseTree::~ParseTree() {
   for (ParseNode* node : nodes) node->~ParseNode();
@@ -63,13 +63,13 @@ static ConfigNode* ExportNode(RunContext& ctx, const ParseNode& node, const char
     node.constant.StoreIn(ctx, exported);
     return exported;
   }
-  AddSubnode(ctx, exported, "type", node.KindName());
+  AddSubnode(exported, "type", node.KindName());
   // Lists ("concatenate", "do_all") hold their items in one group.
   bool isList = node.kind->form == CallForm::List;
-  ConfigNode* parent = isList ? AddSubnode(ctx, exported, node.kind->argumentNames[0]) : exported;
+  ConfigNode* parent = isList ? AddSubnode(exported, node.kind->argumentNames[0]) : exported;
   for (size_t i = 0; i < node.arguments.size(); ++i) {
     const char* argumentName = !isList && i < node.kind->argumentCount ? node.kind->argumentNames[i] : "value1";
-    parent->InsertSubnode(ctx, ExportNode(ctx, *node.arguments[i], argumentName), nullptr, nullptr, false);
+    parent->InsertSubnode(ExportNode(ctx, *node.arguments[i], argumentName), nullptr, nullptr, false);
   }
   return exported;
 }

@@ -39,7 +39,7 @@ struct ParseNode {
 class ParseTree : public std::enable_shared_from_this<ParseTree> {
  public:
   // `source` is the node that holds the text, or null.
-  ParseTree(RunContext& ctx, ConfigNode* source);
+  ParseTree(ConfigNode* source);
   ~ParseTree();
   ParseTree(const ParseTree&) = delete;
   ParseTree& operator=(const ParseTree&) = delete;

@@ -99,10 +99,9 @@ TEST_F(RemoteSourcesTest, ScriptsSeeTheFolderOfASource) {
     SetPathname(directory + "logs/*.log");
     std::string list;
     GetCompiledCode(ctx, "get_log_source_directory_contents('profiles.test.log.source.0', 'volatile.files')");
-    for (ConfigNode* file : state.volatileNode->FindSubnode(ctx, "files")->Subnodes(ctx)) {
-      for (const char* value : {"label", "pathname", "type"})
-        list += std::string(GetNodeString(ctx, file, value)) + " ";
-      if (!GetNodeBool(ctx, file, "is_directory")) list += GetNodeString(ctx, file, "file_size");
+    for (ConfigNode* file : state.volatileNode->FindSubnode("files")->Subnodes()) {
+      for (const char* value : {"label", "pathname", "type"}) list += std::string(GetNodeString(file, value)) + " ";
+      if (!GetNodeBool(file, "is_directory")) list += GetNodeString(file, "file_size");
     }
     EXPECT_EQ(list, "a.log " + directory.Path() + "logs/a.log file 5sub " + directory.Path() + "logs/sub directory ");
   }

@@ -11,13 +11,13 @@ class ServerAddressTest : public testing::Test, protected TestContext {
  protected:
   // How the server, user, password and path of an entry are understood.
   std::string Describe(const std::string& type, const std::string& hostname) {
-    ConfigNode* entry = state.volatileNode->GetSubnodeByPath(ctx, "entry", IfMissing::Create);
-    SetNodeString(ctx, entry, "type", type);
-    SetNodeString(ctx, entry, "hostname", hostname);
-    SetNodeString(ctx, entry, "username", "me");
-    SetNodeString(ctx, entry, "password", "own");
-    SetNodeString(ctx, entry, "pathname", "a.log");
-    const ServerAddress address = ReadServerAddress(ctx, entry);
+    ConfigNode* entry = state.volatileNode->GetSubnodeByPath("entry", IfMissing::Create);
+    SetNodeString(entry, "type", type);
+    SetNodeString(entry, "hostname", hostname);
+    SetNodeString(entry, "username", "me");
+    SetNodeString(entry, "password", "own");
+    SetNodeString(entry, "pathname", "a.log");
+    const ServerAddress address = ReadServerAddress(entry);
     return address.GetServerName() + " " + address.username + " " + address.password + " " + address.pathname;
   }
 };
@@ -54,13 +54,13 @@ TEST_F(ServerAddressTest, APathMayBeAnAddress) {
       {"odbc://me:secret@shop/weblog", "odbc - - "},
   };
   for (const auto& [path, expected] : cases) {
-    ConfigNode* entry = AddSubnode(ctx, state.volatileNode, "entry");
-    SetNodeString(ctx, entry, "type", "local");
-    SetNodeString(ctx, entry, "pathname", path);
-    SplitLogAddress(ctx, entry);
-    std::string found(OptionText(ctx, entry, "type"));
-    for (const char* option : {"hostname", "username"}) found.append(" ").append(OptionText(ctx, entry, option, "-"));
-    EXPECT_EQ(found + " " + GetNodeString(ctx, entry, "pathname"), expected);
-    state.volatileNode->DeleteSubnode(ctx, entry);
+    ConfigNode* entry = AddSubnode(state.volatileNode, "entry");
+    SetNodeString(entry, "type", "local");
+    SetNodeString(entry, "pathname", path);
+    SplitLogAddress(entry);
+    std::string found(OptionText(entry, "type"));
+    for (const char* option : {"hostname", "username"}) found.append(" ").append(OptionText(entry, option, "-"));
+    EXPECT_EQ(found + " " + GetNodeString(entry, "pathname"), expected);
+    state.volatileNode->DeleteSubnode(entry);
   }
 }
