@@ -88,6 +88,7 @@ void DatabaseFieldDef::Load(RunContext& ctx, Profile& itsProfile) {
   integerTypeName = IntegerTypeName(OptionInt(ctx, node, "integer_bits", 0));
   entriesField = OptionBool(ctx, node, "entries_field", false);
   countsValues = OptionBool(ctx, node, "counts_values", false);
+  decimalComma = OptionBool(ctx, node, "decimal_comma", false);
 }
 
 int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {

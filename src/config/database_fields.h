@@ -64,6 +64,7 @@ class DatabaseFieldDef {
   bool IsEntriesField() const { return entriesField; }
   // True for a field that has a 1 where the log tells a value, and else 0: an average is divided by it.
   bool CountsValues() const { return countsValues; }
+  bool HasDecimalComma() const { return decimalComma; }  // in the log
 
  private:
   ConfigNode* node;
@@ -82,6 +83,7 @@ class DatabaseFieldDef {
   bool caseSensitive = false;
   bool entriesField = false;
   bool countsValues = false;
+  bool decimalComma = false;
 };
 
 // The numbers of the database fields that play a part in reports and sessions; -1 where there is none.

@@ -31,9 +31,9 @@ void EntryPacker::PrepareFor(RunContext& ctx, const LogEntry& entry) {
   if (blocks.empty()) StartBlock(knownLines->IsFull() || std::ranges::any_of(texts, [](const Text& text) { return text.known.IsFull(); }));
 }
 
-bool EntryPacker::AddKnown(RunContext& ctx, LogEntry& entry) {
+bool EntryPacker::AddKnown(RunContext& ctx, LogEntry& entry, EntryStage stage) {
   PrepareFor(ctx, entry);
-  return knownLines->Pack(ctx, entry, *this, blocks.back());
+  return knownLines->Pack(ctx, entry, stage, *this, blocks.back());
 }
 
 uint32_t EntryPacker::GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry) {

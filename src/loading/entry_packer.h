@@ -15,7 +15,7 @@
 class EntryPacker : public EntrySink {
  public:
   void Add(RunContext& ctx, LogEntry& entry) override;
-  bool AddKnown(RunContext& ctx, LogEntry& entry) override;
+  bool AddKnown(RunContext& ctx, LogEntry& entry, EntryStage stage) override;
   // Gives one of the plan's texts in the entry the next number. It may have another one already.
   uint32_t AddText(RunContext& ctx, size_t text, LogEntry& entry);
   // The entries since the last call.

@@ -10,22 +10,11 @@
 
 namespace {
 
-// What all scripts that run on the entries do together.
-FilterEffects FindEffects(RunContext& ctx, Profile& profile, const LineLayout& layout) {
+FilterEffects FindEffects(RunContext& ctx, Profile& profile, const std::vector<LineLayout::Filter>& filters) {
   FilterEffects all;
-  auto add = [&](ConfigNode* script) {
-    FilterEffects effects = FindFilterEffects(ctx, profile, script);
-    all.areKnown = all.areKnown && effects.areKnown;
-    all.readsLine = all.readsLine || effects.readsLine;
-    all.fieldsRead.insert(all.fieldsRead.end(), effects.fieldsRead.begin(), effects.fieldsRead.end());
-    all.fieldsSet.insert(all.fieldsSet.end(), effects.fieldsSet.begin(), effects.fieldsSet.end());
-  };
-  if (ConfigNode* preprocessor = layout.preprocessor.Get()) add(preprocessor);
-  for (const auto* filters : {&layout.parsingFilters, &layout.filters}) {
-    for (const LineLayout::Filter& filter : *filters) {
-      ConfigNode* node = filter.node.Get();
-      if (node && !filter.disabled) add(node);
-    }
+  for (const LineLayout::Filter& filter : filters) {
+    ConfigNode* node = filter.node.Get();
+    if (node && !filter.disabled) all += FindFilterEffects(ctx, profile, node);
   }
   return all;
 }
@@ -44,20 +33,22 @@ size_t GetUsedLengthOfDate(const DatabaseFieldSet& fields, const std::vector<int
 
 NumberKind GetNumberKind(const DatabaseFieldDef& field) {
   if (field.CountsValues()) return NumberKind::ValueCount;
-  return field.GetType() == DatabaseFieldType::Float ? NumberKind::Real : NumberKind::Integer;
+  if (field.GetType() != DatabaseFieldType::Float) return NumberKind::Integer;
+  return field.HasDecimalComma() ? NumberKind::RealWithComma : NumberKind::Real;
 }
 
 }  // namespace
 
 EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout)
-    : filters(FindEffects(ctx, profile, layout)) {
+    : parsing(FindEffects(ctx, profile, layout.parsingFilters)), filters(FindEffects(ctx, profile, layout.filters)) {
+  if (ConfigNode* preprocessor = layout.preprocessor.Get()) parsing += FindFilterEffects(ctx, profile, preprocessor);
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
   // The log field that decides about another one, which may be itself.
+  const bool areKnown = parsing.areKnown && filters.areKnown;
   auto findSource = [&](int logField) {
-    if (logField == -1 || !filters.areKnown) return logField;
+    if (logField == -1 || !areKnown) return logField;
     int source = layout.fields[logField].onlySource;
-    bool isSet = std::ranges::find(filters.fieldsSet, logField) != filters.fieldsSet.end();
-    return source == -1 || isSet ? logField : source;
+    return source == -1 || parsing.Sets(logField) || filters.Sets(logField) ? logField : source;
   };
 
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
@@ -76,5 +67,5 @@ EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout
     if (text.logField != -1 && text.logField == layout.numbers.dateTime)
       text.length = GetUsedLengthOfDate(fields, text.fields);
   }
-  linesAreIndependent = filters.areKnown && !profile.Prepared<LogOptions>(ctx).network.lookUpIpNumbers;
+  linesAreIndependent = areKnown && !profile.Prepared<LogOptions>(ctx).network.lookUpIpNumbers;
 }

@@ -7,7 +7,12 @@
 
 struct LineLayout;
 
-enum class NumberKind { Integer, Real, ValueCount };  // the last one: 1 for any value, 0 for none
+enum class NumberKind {
+  Integer,
+  Real,
+  RealWithComma,  // "1.234,56"
+  ValueCount      // 1 for any value, 0 for none
+};
 
 // What of a log entry its row in the main table is made from. Log lines repeat the same few texts, and much follows
 // from each: the file type from the page, browser and operating system from the user agent. So a text is worked out
@@ -29,7 +34,8 @@ struct EntryPlan {
   };
   std::vector<Number> numbers;
 
-  FilterEffects filters;  // of all filters together
+  FilterEffects parsing;  // of the scripts that read the line
+  FilterEffects filters;  // of those that run on the entry afterwards
   // Whether this is all that decides about an entry: then its line may be read by itself, at any time.
   bool linesAreIndependent = false;
 

@@ -1,6 +1,7 @@
 #include "loading/known_lines.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "loading/entry_packer.h"
@@ -27,10 +28,6 @@ int ReadTwoDigits(std::string_view text, size_t at) {
   return (text[at] - '0') * 10 + text[at + 1] - '0';
 }
 
-bool Contains(const std::vector<int>& fields, int field) {
-  return std::ranges::find(fields, field) != fields.end();
-}
-
 }  // namespace
 
 KnownLines::KnownLines(const LineLayout& layout, const EntryPlan& plan) {
@@ -38,8 +35,9 @@ KnownLines::KnownLines(const LineLayout& layout, const EntryPlan& plan) {
 }
 
 // The text of the line that alone decides about a field. Nothing where there is no such text.
-std::optional<size_t> KnownLines::FindSource(const LineLayout& layout, int logField) {
+std::optional<size_t> KnownLines::FindSource(const LineLayout& layout, const EntryPlan& plan, int logField) {
   while (logField != -1 && layout.fields[logField].derived) {
+    if (begin == EntryStage::Fields && plan.parsing.Sets(logField)) return {};
     logField = layout.fields[logField].onlySource;
     if (logField == -1) return {};
   }
@@ -51,47 +49,64 @@ std::optional<size_t> KnownLines::FindSource(const LineLayout& layout, int logFi
 
 bool KnownLines::FindParts(const LineLayout& layout, const EntryPlan& plan) {
   const LogFieldNumbers& numbers = layout.numbers;
-  const std::vector<int>& fieldsSet = plan.filters.fieldsSet;
-  if (!plan.linesAreIndependent || plan.filters.readsLine || layout.preprocessor.Get() ||
-      layout.format == LineFormat::Script)
-    return false;
+  const bool scriptsReadLine =
+      plan.parsing.readsLine || layout.preprocessor.Get() || layout.format == LineFormat::Script;
+  if (scriptsReadLine) begin = EntryStage::Fields;
+  FilterEffects effects = plan.filters;  // of the scripts on the road
+  if (!scriptsReadLine) effects += plan.parsing;
+  if (!plan.linesAreIndependent || effects.readsLine) return false;
   for (int field : {numbers.dateTime, numbers.date, numbers.time}) {
-    if (field != -1 && Contains(fieldsSet, field)) return false;
+    if (field != -1 && effects.Sets(field)) return false;
   }
   if (layout.databaseHasDateTime) {
     bool isOneField = !layout.fields[numbers.dateTime].derived;
     if (isOneField != (numbers.date == -1) || isOneField != (numbers.time == -1)) return false;
+    if (!isOneField && plan.parsing.Sets(numbers.dateTime)) return false;
     times.emplace(isOneField ? Times{numbers.dateTime, numbers.dateTime} : Times{numbers.date, numbers.time});
   }
 
   for (size_t i = 0; i < plan.texts.size(); i++) {
     const EntryPlan::Text& text = plan.texts[i];
-    if (Contains(fieldsSet, text.logField)) {
+    if (effects.Sets(text.logField)) {
       filters.texts.push_back(i);
     } else if (times && text.logField == numbers.dateTime) {
       if (text.length != EntryPlan::lengthUpToHour) return false;
       times->text = i;
     } else {
-      std::optional<size_t> source = FindSource(layout, text.logField);
+      std::optional<size_t> source = FindSource(layout, plan, text.logField);
       if (!source || sources[*source].logField != text.logField) return false;
       sources[*source].text = i;
     }
   }
   for (size_t i = 0; i < plan.numbers.size(); i++) {
     int logField = layout.logFieldOfDatabaseField[plan.numbers[i].field];
-    if (Contains(fieldsSet, logField)) {
+    if (effects.Sets(logField)) {
       filters.numbers.push_back(i);
     } else {
       if (logField != -1 && layout.fields[logField].derived) return false;
       plainNumbers.push_back({i, logField, plan.numbers[i].kind});
     }
   }
-  for (int field : plan.filters.fieldsRead) {
-    std::optional<size_t> source = FindSource(layout, field);
+  // What a filter sets in some lines stays as it is in the others.
+  std::set<int> reads(effects.fieldsRead.begin(), effects.fieldsRead.end());
+  for (int field : effects.fieldsSet) {
+    const bool mayHaveValue = layout.fields[field].inLine || layout.fields[field].derived || plan.parsing.Sets(field);
+    if (mayHaveValue) reads.insert(field);
+  }
+  for (int field : reads) {
+    std::optional<size_t> source = FindSource(layout, plan, field);
     if (!source) return false;
     filters.reads.push_back({field, *source});
   }
   return true;
+}
+
+// The text by which a value is known. Once a field is final its text counts as it stands, and before that in quotes,
+// too: only scripts make it final.
+std::string_view KnownLines::GetKey(const LogEntry& entry, int logField) {
+  if (begin == EntryStage::Line) return entry.GetLineValue(logField);
+  sourceKey.assign(entry.GetLineValue(logField)).push_back(entry.IsFinal(logField) ? 'f' : 'r');
+  return sourceKey;
 }
 
 bool KnownLines::FindFilterResult(RunContext& ctx, LogEntry& entry) {
@@ -100,7 +115,10 @@ bool KnownLines::FindFilterResult(RunContext& ctx, LogEntry& entry) {
     const Source& source = sources[read.source];
     if (source.current >= read.valueOfSource.size()) read.valueOfSource.resize(source.current + 1, unknown);
     uint32_t& value = read.valueOfSource[source.current];
-    if (value == unknown) value = read.values.Find(entry.GetFieldValue(ctx, read.logField)).number;
+    if (value == unknown) {
+      LogEntry& excerpt = entry.GetExcerpt(ctx, source.logField);
+      value = read.values.Find(excerpt.GetFieldValue(ctx, read.logField)).number;
+    }
     key.append(reinterpret_cast<const char*>(&value), sizeof value);
   }
   KnownTexts::Known known = filters.known.Find(key);
@@ -129,7 +147,8 @@ bool KnownLines::FindTime(const LogEntry& entry) {
     }
   }
   key.assign(time, 0, clock + 3).append(time, rest).append("\n").append(entry.GetGlobalDate());
-  if (times->dateField != times->timeField) key.append("\n").append(entry.GetLineValue(times->dateField));
+  if (times->dateField != times->timeField) key.append("\n").append(GetKey(entry, times->dateField));
+  if (entry.IsFinal(times->timeField)) key.push_back('f');
   KnownTexts::Known known = times->known.Find(key);
   if (known.isNew) times->hours.emplace_back();
   times->current = known.number;
@@ -162,11 +181,12 @@ void KnownLines::PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers)
   }
 }
 
-bool KnownLines::Pack(RunContext& ctx, LogEntry& entry, EntryPacker& packer, EntryBlock& block) {
-  canLearn = isPossible && !entry.IsRejectedByFormat(ctx);
+bool KnownLines::Pack(RunContext& ctx, LogEntry& entry, EntryStage stage, EntryPacker& packer, EntryBlock& block) {
+  if (!isPossible || stage != begin) return false;
+  canLearn = !entry.IsRejectedByFormat(ctx);
   if (!canLearn) return false;
   for (Source& source : sources) {
-    KnownTexts::Known known = source.known.Find(entry.GetLineValue(source.logField));
+    KnownTexts::Known known = source.known.Find(GetKey(entry, source.logField));
     if (known.isNew) source.packed.push_back(unknown);
     source.current = known.number;
   }

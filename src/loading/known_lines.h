@@ -6,6 +6,7 @@
 
 #include "loading/entry_block.h"
 #include "loading/known_texts.h"
+#include "loading/log_run.h"
 
 class EntryPacker;
 class LogEntry;
@@ -14,13 +15,15 @@ struct LineLayout;
 
 // The short road for log lines. What an entry is packed to follows from the texts in its line, mostly from one each:
 // the items from theirs, and what the filters do from the fields that they read. So a line whose texts were all met
-// before needs no more than to be cut into them, and the filters run only when something that they read is new.
+// before needs no more than to be cut into them, and the filters run only when something that they read is new. Where
+// scripts read the line as a whole, the road begins behind them.
 class KnownLines {
  public:
   KnownLines(const LineLayout& layout, const EntryPlan& plan);
 
-  // Packs an entry that has just begun its line. False when nobody knows yet what the filters do with it, or its time.
-  bool Pack(RunContext& ctx, LogEntry& entry, EntryPacker& packer, EntryBlock& block);
+  // Packs an entry, and leaves its fields as they are. False when nobody knows yet what the filters do with it, or its
+  // time, or when the road begins at another stage.
+  bool Pack(RunContext& ctx, LogEntry& entry, EntryStage stage, EntryPacker& packer, EntryBlock& block);
   // Learns from the last entry of the block, if it is the one that Pack has just looked at in vain.
   void Learn(const EntryBlock& block);
 
@@ -86,18 +89,20 @@ class KnownLines {
   };
 
   bool FindParts(const LineLayout& layout, const EntryPlan& plan);
-  std::optional<size_t> FindSource(const LineLayout& layout, int logField);
+  std::optional<size_t> FindSource(const LineLayout& layout, const EntryPlan& plan, int logField);
+  std::string_view GetKey(const LogEntry& entry, int logField);
   bool FindFilterResult(RunContext& ctx, LogEntry& entry);
   bool FindTime(const LogEntry& entry);
   bool HasPlainNumbers(const LogEntry& entry) const;
   void PackTexts(RunContext& ctx, LogEntry& entry, EntryPacker& packer, uint32_t* texts);
   void PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers) const;
 
+  EntryStage begin = EntryStage::Line;
   bool isPossible;
   bool canLearn = false;  // what is "current" below is of the entry that comes next to the block
   std::vector<Source> sources;
   Filters filters;
   std::optional<Times> times;  // nothing without date and time
   std::vector<PlainNumber> plainNumbers;
-  std::string key;
+  std::string key, sourceKey;
 };

@@ -66,18 +66,21 @@ void LogRun::HandleLine(std::string_view line) {
   }
   LogEntry* entry = entries.GetFreeLogEntry();
   entry->StartLine(ctx, line);
-  bool isTraced = IsDebugOn(Debug::Parsing) || IsDebugOn(Debug::Scripts) || IsDebugOn(Debug::UnusedLines);
-  if (!isTraced && sink.AddKnown(ctx, *entry)) {
-    counts.accepted++;
-    return entries.ReleaseLogEntry(entry);
-  }
-  entry->StartLine(ctx, line);
+  if (TakeShortRoad(entry, EntryStage::Line)) return;
   entries.lineWasUsed = false;
   CompleteLogEntry(entry);
   HandOnAcceptedEntries();
   if (!entries.lineWasUsed && IsDebugOn(Debug::UnusedLines)) {
     TraceMessage(ctx, Debug::UnusedLines, "$lang_messages.MSG_UNMARKED_WARNING", {std::to_string(counts.lines), line});
   }
+}
+
+bool LogRun::TakeShortRoad(LogEntry* entry, EntryStage stage) {
+  bool isTraced = IsDebugOn(Debug::Parsing) || IsDebugOn(Debug::Scripts) || IsDebugOn(Debug::UnusedLines);
+  if (isTraced || !sink.AddKnown(ctx, *entry, stage)) return false;
+  counts.accepted++;
+  entries.ReleaseLogEntry(entry);
+  return true;
 }
 
 void LogRun::ExitAtLine() {
@@ -103,6 +106,7 @@ void LogRun::HandOnAcceptedEntries() {
 }
 
 void LogRun::FilterLogEntry(LogEntry* entry) {
+  if (TakeShortRoad(entry, EntryStage::Fields)) return;
   if (!HasUsableDateTime(*entry)) return RejectUnreadable(entry, counts.rejectedByDate);
   const NetworkOptions& network = options.network;
   bool filtersWantNames = network.lookUpIpNumbers && network.lookUpIpNumbersBeforeFiltering;

@@ -17,15 +17,18 @@ class Profile;
 class RunContext;
 struct LogOptions;
 
+// How far an entry is: it has just begun its line, or scripts have read the fields from it.
+enum class EntryStage : uint8_t { Line, Fields };
+
 // Where the accepted entries go: a database, the standard output, the client of a parsing server.
 class EntrySink {
  public:
   virtual ~EntrySink() = default;
   // The entry is complete; it serves another line afterwards.
   virtual void Add(RunContext& ctx, LogEntry& entry) = 0;
-  // Takes an entry that has just read its line, if it is sure that the filters accept it and what they make of it.
-  // Otherwise it takes the usual road.
-  virtual bool AddKnown(RunContext&, LogEntry&) { return false; }
+  // Takes an entry if it is sure that the filters which are still to run accept it, and what they make of it. Otherwise
+  // the entry stays as it is and takes the usual road.
+  virtual bool AddKnown(RunContext&, LogEntry&, EntryStage) { return false; }
   // At the beginning and the end of a run, for a log that is read piece by piece: gives back the collected entries that
   // the run before has kept, and keeps those that would be dropped now.
   virtual void RestoreCollectedEntries(RunContext&, LogEntries&) {}
@@ -71,6 +74,8 @@ class LogRun : public LineHandler {
 
  private:
   void HandleLine(std::string_view line);
+  // Whether the sink took the entry, which then belongs to the pool.
+  bool TakeShortRoad(LogEntry* entry, EntryStage stage);
   // Takes the entry of a line through the filters and on to the sink; then it belongs to the pool.
   void CompleteLogEntry(LogEntry* entry);
   // The same for an entry whose fields are complete: only the last filters run.

@@ -8,7 +8,7 @@
 
 // Not so "-", which stands for no value, nor the words that std::from_chars takes for numbers, such as "info".
 inline bool BeginsWithNumber(std::string_view text) {
-  for (char c : {'-', '.'}) {
+  for (char c : {'-', '+', '.'}) {
     if (text.starts_with(c)) text.remove_prefix(1);
   }
   return !text.empty() && IsDigit(text[0]);
@@ -18,6 +18,7 @@ inline bool BeginsWithNumber(std::string_view text) {
 template <class Number>
 Number ReadNumber(std::string_view text) {
   if (!BeginsWithNumber(text)) return 0;
+  if (text[0] == '+') text.remove_prefix(1);
   const char* end = text.data() + text.size();
   Number number = 0;
   const char* at = std::from_chars(text.data(), end, number).ptr;

@@ -13,12 +13,12 @@ struct OpenTables : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Builtins;
   explicit OpenTables() {}
 
-  Table* Add(std::unique_ptr<Table> table) {
+  Table* Add(std::shared_ptr<Table> table) {
     Table* added = table.get();
     tables[added] = std::move(table);
     return added;
   }
 
-  std::map<Table*, std::unique_ptr<Table>> tables;
+  std::map<Table*, std::shared_ptr<Table>> tables;
   std::map<std::string, Table*, std::less<>> ofReports;  // by the names that scripts gave them; their files have others
 };

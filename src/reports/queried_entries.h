@@ -31,7 +31,7 @@ struct QueriedEntries {
 
   colnum_t GetNumber(const TableColumn& column) const { return static_cast<colnum_t>(&column - &table->GetColumn(0)); }
 
-  std::unique_ptr<LocalFileTable> table;
+  std::shared_ptr<LocalFileTable> table;
   RowRanges ranges = allRows;               // where all entries are that a filter lets through
   FilteredColumns columns;                  // those that the query reads
   const TableColumn* entryCount = nullptr;  // how many entries a row stands for; null: one

@@ -43,7 +43,7 @@ ColumnTotals::ColumnTotals(const std::vector<ReportColumn>& columns, std::vector
 }
 
 ReportCell ColumnTotals::GetCell(size_t group, size_t column) const {
-  const Totals& totals = *request.totals;
+  Totals& totals = *request.totals;
   auto [number, denominator] = places[column];
   if (number == -1) return ReportCell::OfInt(0);
   if (denominator == -1) {
@@ -59,8 +59,7 @@ TableAnswer::TableAnswer(ReportFields& fields, const ReportElement& element, con
       fields(fields),
       element(element),
       rows(element.columns, MakeKeys(scope), scope.filter),
-      all(element.columns, {}, scope.filter),
-      chosen(element.largestFirst, element.endRow) {
+      all(element.columns, {}, scope.filter) {
   int keys = 0;
   for (const ReportColumn& column : columns) keyOfColumn.push_back(column.isItem ? keys++ : -1);
 }
@@ -119,7 +118,8 @@ void TableAnswer::TakeTotals() {
           FindItemsWithWords(fields.GetItems(column.field), fields.GetLabels(column.field), element.find));
     }
   }
-  const Totals& totals = *rows.request.totals;
+  Totals& totals = *rows.request.totals;
+  FirstRows first(element.largestFirst, element.endRow);
   const double lastRank = (element.largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
   const bool isRanked = element.sortColumn >= 0 && !columns[element.sortColumn].isItem;
   for (size_t group = 0; group < totals.GetNumGroups(); group++) {
@@ -127,16 +127,22 @@ void TableAnswer::TakeTotals() {
     searchedRows++;
     if (!IsFound(group)) continue;
     ReportCell rank = isRanked ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
-    chosen.Add({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
+    first.Add({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
   }
+  rowCount = first.GetCount();
+  const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !isRanked && element.largestFirst};
+  shown = TakeRowsInOrder(first.Get(), order, element.firstRow, element.endRow,
+                          [this](uint64_t group) { return GetSortTextOfRow(group); });
+
+  std::vector<uint32_t> groups;
+  for (const RankedRow& row : shown) groups.push_back(static_cast<uint32_t>(row.row));
+  std::ranges::sort(groups);
+  totals.CountDistinctValues(std::move(groups));
 }
 
 void TableAnswer::GiveRows(const TakeRow& takeRow) {
-  const bool isRanked = element.sortColumn >= 0 && !columns[element.sortColumn].isItem;
-  const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !isRanked && element.largestFirst};
   std::vector<ReportCell> cells(columns.size());
-  for (const RankedRow& row : TakeRowsInOrder(chosen.Get(), order, element.firstRow, element.endRow,
-                                              [this](uint64_t group) { return GetSortTextOfRow(group); })) {
+  for (const RankedRow& row : shown) {
     for (size_t column = 0; column < columns.size(); column++) {
       cells[column] =
           columns[column].isItem ? ReportCell::OfItem(GetItem(row.row, column)) : rows.GetCell(row.row, column);

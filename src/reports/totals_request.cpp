@@ -102,7 +102,7 @@ class QueriedTable {
         number.highestValue = database.GetItems(ctx, field).GetNumItems();
         number.noValue = database.GetItems(ctx, field).GetNumFromItem(ctx, "(empty)", false);
         if (column.type == tct_set) {
-          number.sets = &source.table->GetSetColumnIntegerLists(ctx, source.GetNumber(column));
+          number.sets = {source.table, &source.table->GetSetColumnIntegerLists(ctx, source.GetNumber(column))};
         }
         break;
       default:

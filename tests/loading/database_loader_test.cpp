@@ -243,7 +243,8 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
                 {"log.format.treat_brackets_as_quotes", "true"},
                 {"log.format.date_format", "dd/mmm/yyyy:hh:mm:ss"},
                 {"log.format.time_format", "dd/mmm/yyyy:hh:mm:ss"},
-                {"log.filters.a", "views = 1; if (file_type eq 'GIF') then (kind = 'picture of ' . host; views = 0);"},
+                {"log.filters.a",
+                 "views = 1; if (file_type eq 'GIF') then (kind = 'picture of ' . host; views = 0; agent = '-');"},
                 {"log.filters.b", "if (contains(page, 'secret')) then 'reject'"},
                 {"database.fields.date_time.suppress_bottom", "3"},
                 {"database.fields.hour_of_day", ""},
@@ -282,7 +283,15 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   EXPECT_GT(rows.size(), 1000u);
   Set("log.filters.c", "volatile.x = 1;");
   EXPECT_THAT(rows, testing::ElementsAreArray(load()));
+  // Behind a script that reads the line as a whole.
+  Set("log.parsing_filters.a",
+      "if (contains(entire_line, '17')) then (host = ''; page = page . 'x'; size = '\"17\"');"
+      "if (contains(entire_line, 'say')) then host = '\"b\"';");
+  const std::vector<std::string> rowsOfScript = load();
+  EXPECT_THAT(rowsOfScript, testing::Not(testing::ElementsAreArray(rows)));
   Set("log.filters.c", "1;");
+  EXPECT_THAT(rowsOfScript, testing::ElementsAreArray(load()));
+  Set("log.parsing_filters.a", "");
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
   SetDebugCategories("v");
   testing::internal::CaptureStdout();

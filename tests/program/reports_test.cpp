@@ -575,16 +575,18 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
-  WriteFile("rates.csv", "name;rate;Events;Domain;true\nanna;3;7;a.example;a\nben;5;8;b.example;b\n");
+  WriteFile("rates.csv",
+            "name;rate;Events;Domain;true;price\nanna;3;7;a.example;a;1.234,5\nben;5;8;b.example;b;+0,5\n");
   Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});
   std::string profile = ReadFile("profiles/rates.cfg");
   const std::string begin = "fields = {";
   profile.insert(profile.find(begin, profile.find("database = {")) + begin.size(),
                  "\nmean = { type = \"float\" log_field = \"rate\" aggregation_method = \"average\" }"
-                 "\nnumber = { type = \"int\" log_field = \"rate\" aggregation_method = \"count\" }");
+                 "\nnumber = { type = \"int\" log_field = \"rate\" aggregation_method = \"count\" }"
+                 "\nsum = { type = \"float\" log_field = \"price\" decimal_comma = \"true\" }");
   WriteFile("profiles/rates.cfg", profile);
   Output({"-p", "rates", "-a", "build_database"});
-  EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "print_values"}), "mean: 4\nnumber: 2\nevents: 2\n");
+  EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "print_values"}), "mean: 4\nnumber: 2\nsum: 1235\nevents: 2\n");
   // Columns that are called like the count, or like something that the program could work out, keep what they hold.
   for (auto [report, rows] : {std::pair{"events_2", "Events 2,Events\n7,1\n8,1\n"},
                               std::pair{"domain", "Domain,Events\na.example,1\nb.example,1\n"}}) {

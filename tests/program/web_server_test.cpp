@@ -241,6 +241,19 @@ TEST_F(RolesTest, SessionsEndWithThePassword) {
   EXPECT_EQ(office.Get("/?dp=password").status, 403);
 }
 
+// A report that looks for newer entries must not keep somebody signed in who has left.
+TEST_F(RolesTest, SessionsGoOnWithWhatSomebodyAsksFor) {
+  const std::string session = logAnalysisInfo + "auth_sessions/" + administrator.cookies.begin()->second + ".cfg";
+  const auto soon = std::filesystem::file_time_type::clock::now() + std::chrono::minutes(10);
+  std::filesystem::last_write_time(session, soon);
+  administrator.headers = "X-Loads-Itself: true\r\n";
+  EXPECT_EQ(administrator.Get("/?dp=index&p=shop").status, 200);
+  EXPECT_EQ(std::filesystem::last_write_time(session), soon);
+  administrator.headers = "";
+  EXPECT_EQ(administrator.Get("/?dp=index&p=shop").status, 200);
+  EXPECT_GT(std::filesystem::last_write_time(session), soon);
+}
+
 // Whoever was signed out while he filled in a form signs in and loses nothing.
 TEST_F(RolesTest, AFormSurvivesTheSignIn) {
   const std::string key = administrator.key;

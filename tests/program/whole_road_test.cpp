@@ -2,6 +2,7 @@
 #include <signal.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <regex>
 #include <string>
 #include <vector>
@@ -88,6 +89,30 @@ TEST_F(WholeRoadTest, LeadsFromTheFirstStartToReports) {
   EXPECT_GT(number(2), number(3));
   EXPECT_GT(number(3), 0);
   EXPECT_EQ(server.End(SIGINT), 0);
+}
+
+// The next entry is written when somebody looks at the report, and the log ends when he has seen it.
+TEST_F(WholeRoadTest, AnOpenReportShowsNewerEntries) {
+  const std::string line = "192.0.2.1 - - [05/Mar/2024:04:05:06 +0000] \"GET /PAGE HTTP/1.1\" 200 9 \"-\" \"x\"\n";
+  WriteFile("live.log", line);
+  Output({"-a", "new_profile", "-name", "live", "-log", logAnalysisInfo + "live.log"});
+  Output({"-p", "live", "-a", "build_database"});
+  WriteFile("follow", "await() { for i in $(seq 3000); do grep -q \"$1\" " + logAnalysisInfo +
+                          "$2 && return; sleep 0.1; done; }\n" +
+                          "await 'GET /?dp=report&p=live' WebServerAccessLog\nsed s/PAGE/newer/ " + logAnalysisInfo +
+                          "live.log\nawait . seen\n");
+  WriteFile("profiles/live.cfga",
+            "live = { log.source.0 = { type = \"command\" command = \"sh " + logAnalysisInfo + "follow\" } }");
+  std::filesystem::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/Fonts", logAnalysisInfo + "Fonts");
+  RunningServer server(logAnalysisInfo);
+  Browser browser(server.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  browser.Get("/");
+  EXPECT_EQ(browser.Post("/?dp=progress&p=live", "update=live").status, 303);
+  const std::string address = "http://127.0.0.1:" + std::to_string(server.port);
+  Walk({address, "fill", "[name=cgionly_authusername]", "admin", "fill", "[name=cgionly_authpassword]", "top-secret",
+        "choose", "Sign in", address + "/?dp=report&p=live", "expect", "/PAGE", "expect", "/newer"});
+  WriteFile("seen", "yes");
 }
 
 }  // namespace

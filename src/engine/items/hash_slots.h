@@ -7,8 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "engine/items/large_page_allocator.h"
-
 // What the hash tables of this folder share: where their entries are. An Entry has a `hash` and a `number`, which is 0
 // in a free slot.
 template <class Entry>
@@ -45,7 +43,7 @@ class HashSlots {
   void Prefetch(uint32_t hash) const { __builtin_prefetch(&slots[HomeOf(hash)]); }
 
  private:
-  using Slots = std::vector<Entry, LargePageAllocator<Entry>>;
+  using Slots = std::vector<Entry>;
 
   size_t HomeOf(uint32_t hash) const { return hash & mask; }
   size_t Next(size_t slot) const { return (slot + 1) & mask; }

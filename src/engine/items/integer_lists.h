@@ -40,8 +40,8 @@ class IntegerLists {
   // not 0, which can stand for no list.
   uint32_t AddList(std::span<const int32_t> values);
 
-  // Reads a list. All other lists may be read and changed meanwhile; any number of threads may read while nobody changes
-  // one.
+  // Reads a list. All other lists may be read and changed meanwhile; any number of threads may read while nobody
+  // changes one.
   struct Cursor {
     uint32_t listnum = 0;
     uint32_t position = 0;  // of the next element
@@ -51,6 +51,17 @@ class IntegerLists {
   // The next value, or endOfList.
   int32_t GetFirst(RunContext& ctx, uint32_t listnum, Cursor& cursor);
   int32_t GetNext(Cursor& cursor) { return cursor.next <= cursor.last || ReadRun(cursor) ? cursor.next++ : endOfList; }
+
+  // Gives the first and the last value of each range in a list that nobody changes; a single value is a range as well.
+  template <class Take>
+  void ForEachRange(uint32_t listnum, Take take) {
+    const Elements elements = GetElements(listnum);
+    for (uint32_t i = 0; i < elements.size(); i++) {
+      const int32_t first = std::abs(elements[i]);
+      if (elements[i] < 0 && i + 1 < elements.size()) i++;
+      take(first, elements[i]);
+    }
+  }
 
   uint64_t CountValues(RunContext& ctx, uint32_t listnum);
   int32_t GetMaxValue(RunContext& ctx, uint32_t listnum);  // 0 for an empty list

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "base/mapped_file.h"
-#include "engine/items/large_page_allocator.h"
 #include "engine/items/text_hash.h"
 
 class RunContext;
@@ -53,7 +52,7 @@ class ItemIndex {
 
  private:
   struct Header;
-  using Slots = std::vector<Slot, LargePageAllocator<Slot>>;
+  using Slots = std::vector<Slot>;
 
   bool UseFile(RunContext& ctx);
   Header& FileHeader() const;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <optional>
+#include <span>
 
 #include "base/dates.h"
 #include "base/ip_address.h"
@@ -16,6 +18,32 @@ std::string NumberText(uint64_t number) {
 
 bool IsDate(std::string_view item) {
   return item.size() == 20 && item[2] == '/' && item[6] == '/' && item[11] == ' ';
+}
+
+// Adds the first ones of some rows with the same rank. Of the others no text is kept: they can be millions.
+void AddInTextOrder(std::span<const RankedRow> rows, bool descend, size_t count, const GetRowText& getSortText,
+                    std::vector<RankedRow>& ordered) {
+  if (rows.size() == 1) {
+    ordered.push_back(rows[0]);
+    return;
+  }
+  using TextOfRow = std::pair<std::string, const RankedRow*>;
+  const auto isBefore = [descend](const TextOfRow& a, const TextOfRow& b) {
+    return descend ? a.first > b.first : a.first < b.first;
+  };
+  std::vector<TextOfRow> first;
+  std::optional<TextOfRow> last;  // that can be among them
+  for (const RankedRow& row : rows) {
+    TextOfRow next(getSortText(row.row), &row);
+    if (last && isBefore(*last, next)) continue;
+    first.push_back(std::move(next));
+    if (first.size() < 2 * count + 1000) continue;
+    std::nth_element(first.begin(), first.begin() + count, first.end(), isBefore);
+    first.resize(count + 1);
+    last = first.back();
+  }
+  std::sort(first.begin(), first.end(), isBefore);
+  for (size_t i = 0; i < std::min(count, first.size()); i++) ordered.push_back(*first[i].second);
 }
 
 }  // namespace
@@ -34,7 +62,7 @@ void FirstRows::ForgetOthers() {
 }
 
 std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder order, size_t first, size_t end,
-                                       const std::function<std::string(uint64_t row)>& getSortText) {
+                                       const GetRowText& getSortText) {
   end = std::min(end, rows.size());
   if (first >= end) return {};
   auto byRank = [order](const RankedRow& a, const RankedRow& b) {
@@ -50,28 +78,15 @@ std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder ord
   size_t before = middle - rows.begin();
   auto after = std::partition(middle, rows.end(), [&](const RankedRow& row) { return !byRank(lastWanted, row); });
 
-  struct Candidate {
-    RankedRow row;
-    std::string text;
-  };
-  std::vector<Candidate> candidates;
-  for (auto row = middle; row != after; ++row) candidates.push_back({*row, ""});
-  std::ranges::sort(candidates, [&](const Candidate& a, const Candidate& b) { return byRank(a.row, b.row); });
-  for (auto group = candidates.begin(); group != candidates.end();) {
-    auto groupEnd =
-        std::find_if(group, candidates.end(), [&](const Candidate& c) { return byRank(group->row, c.row); });
-    if (groupEnd - group > 1) {
-      for (auto candidate = group; candidate != groupEnd; ++candidate)
-        candidate->text = getSortText(candidate->row.row);
-      std::sort(group, groupEnd, [order](const Candidate& a, const Candidate& b) {
-        return order.textsDescend ? a.text > b.text : a.text < b.text;
-      });
-    }
-    group = groupEnd;
-  }
+  std::sort(middle, after, byRank);
 
   std::vector<RankedRow> wanted;
-  for (size_t i = first - before; i < end - before; i++) wanted.push_back(candidates[i].row);
+  for (auto group = middle; wanted.size() < end - before;) {
+    const auto groupEnd = std::find_if(group, after, [&](const RankedRow& row) { return byRank(*group, row); });
+    AddInTextOrder({group, groupEnd}, order.textsDescend, end - before - wanted.size(), getSortText, wanted);
+    group = groupEnd;
+  }
+  wanted.erase(wanted.begin(), wanted.begin() + first - before);
   return wanted;
 }
 

@@ -44,10 +44,11 @@ class FirstRows {
   double lastRank = (largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
 };
 
+using GetRowText = std::function<std::string(uint64_t row)>;
 // The rows from place `first` up to the one before `end`, when all are ordered by rank and equal ones by their sort
 // texts. The texts, which cost most, are asked for only where they matter.
 std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder order, size_t first, size_t end,
-                                       const std::function<std::string(uint64_t row)>& getSortText);
+                                       const GetRowText& getSortText);
 
 // Orders items as people expect it: numbers, numeric addresses and dates by value and before all else, the rest without
 // regard to case. `label` is how people read the item.

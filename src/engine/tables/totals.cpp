@@ -7,10 +7,6 @@
 #include <numeric>
 #include <type_traits>
 
-#include "base/system_facts.h"
-#include "base/threads.h"
-#include "engine/items/integer_lists.h"
-
 namespace {
 
 constexpr uint64_t mostGroupsOfCombinations = 4 << 20;
@@ -41,38 +37,6 @@ void AddAtomically(TotalledNumber::Method method, Number& total, Number value) {
   }
 }
 
-// Counts the different values in some sets at a time. A bit for each value that there can be stays in the cache of the
-// processor.
-class ValueCounter {
- public:
-  explicit ValueCounter(const TotalledNumber& number) : number(number), bits(number.highestValue / 64 + 1) {}
-
-  uint64_t Count(RunContext& ctx, std::span<const uint32_t> sets) {
-    uint64_t count = 0;
-    for (uint32_t set : sets) {
-      IntegerLists::Cursor cursor;
-      for (int32_t next = number.sets->GetFirst(ctx, set, cursor); next != IntegerLists::endOfList;
-           next = number.sets->GetNext(cursor)) {
-        const uint32_t value = next;
-        if (value == 0 || value > number.highestValue || value == number.noValue) continue;
-        uint64_t& word = bits[value / 64];
-        const uint64_t bit = uint64_t{1} << value % 64;
-        if (word == 0) usedWords.push_back(value / 64);
-        count += (word & bit) == 0;
-        word |= bit;
-      }
-    }
-    for (uint32_t word : usedWords) bits[word] = 0;
-    usedWords.clear();
-    return count;
-  }
-
- private:
-  const TotalledNumber& number;
-  std::vector<uint64_t> bits;
-  std::vector<uint32_t> usedWords;
-};
-
 }  // namespace
 
 Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, const TableColumn* rowCount)
@@ -86,9 +50,9 @@ Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, 
   for (const TotalledNumber& number : this->numbers) {
     bool isDistinct = number.method == TotalledNumber::Distinct;
     uint32_t distinctGroups = groupNumbers ? UINT32_MAX : static_cast<uint32_t>(groupCount);
-    distinctValues.push_back(isDistinct && !number.sets
-                                 ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue, number.noValue)
-                                 : nullptr);
+    distinctValues.push_back(isDistinct ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue,
+                                                                           number.noValue, number.sets.get())
+                                        : nullptr);
     slotOfNumber.push_back(isDistinct ? 0 : stride++);
   }
   if (!groupNumbers && groupCount * stride > mostSlotsOfWorker) slots = NewSlots(groupCount);
@@ -123,7 +87,7 @@ std::vector<Totals::Slot> Totals::NewSlots(size_t groups) const {
   return all;
 }
 
-void Totals::Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> workers) {
+void Totals::Finish(RunContext&, std::vector<std::unique_ptr<Worker>> workers) {
   if (groupNumbers) {
     keysOfGroups = groupNumbers->GetKeys();
     groupCount = keysOfGroups.size();
@@ -132,12 +96,10 @@ void Totals::Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> worker
     slots = NewSlots(groupCount);
     for (auto& worker : workers) AddSlots(worker->ownSlots);
   }
-  for (size_t number = 0; number < numbers.size(); number++) {
-    auto& values = distinctValues[number];
-    distinctCounts.push_back(numbers[number].sets ? CountSets(ctx, workers, number)
-                             : values             ? values->Count(groupCount)
-                                                  : std::vector<uint64_t>());
-    values.reset();
+  for (auto& worker : workers) {
+    for (size_t number = 0; number < numbers.size(); number++) {
+      if (distinctValues[number]) distinctValues[number]->Take(std::move(worker->distinctValues[number]));
+    }
   }
 }
 
@@ -158,32 +120,24 @@ void Totals::AddSlots(const std::vector<Slot>& own) {
   }
 }
 
-std::vector<uint64_t> Totals::CountSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers,
-                                        size_t number) const {
-  std::vector<uint32_t> ends(groupCount + 1);  // of the sets of the group before
-  for (auto& worker : workers) {
-    for (auto [group, listNum] : worker->sets[number]) ends[group + 1]++;
+void Totals::CountDistinctValues(std::vector<uint32_t> groups) {
+  if (!distinctCounts.empty()) return;
+  for (size_t number = 0; number < numbers.size(); number++) {
+    distinctCounts.push_back(distinctValues[number] ? distinctValues[number]->Count(groups) : std::vector<uint32_t>());
+    distinctValues[number].reset();
   }
-  std::inclusive_scan(ends.begin(), ends.end(), ends.begin());
-  std::vector<uint32_t> sets(ends.back()), places(ends.begin(), ends.end() - 1);
-  for (auto& worker : workers) {
-    for (auto [group, listNum] : worker->sets[number]) sets[places[group]++] = listNum;
-  }
+  countedGroups = std::move(groups);
+}
 
-  constexpr uint32_t manyValues = 50'000;
-  const size_t threads = numbers[number].highestValue < manyValues ? 1 : GetProcessorCount();
-  const size_t groupsAtOnce = groupCount / (16 * threads) + 1;
-  std::vector<uint64_t> counts(groupCount);
-  std::atomic<size_t> next = 0;
-  RunSideBySide(threads, [&](size_t) {
-    ValueCounter counter(numbers[number]);
-    for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groupCount;) {
-      for (size_t group = first; group < std::min(first + groupsAtOnce, groupCount); group++) {
-        counts[group] = counter.Count(ctx, std::span(sets).subspan(ends[group], ends[group + 1] - ends[group]));
-      }
-    }
-  });
-  return counts;
+int64_t Totals::GetDistinctCount(size_t group, size_t number) {
+  if (distinctCounts.empty()) {
+    std::vector<uint32_t> all(groupCount);
+    std::iota(all.begin(), all.end(), 0);
+    CountDistinctValues(std::move(all));
+  }
+  const bool areAll = countedGroups.size() == groupCount;
+  return distinctCounts[number]
+                       [areAll ? group : std::ranges::lower_bound(countedGroups, group) - countedGroups.begin()];
 }
 
 size_t Totals::GetGroup(std::span<const uint32_t> rowsOfKeys) const {
@@ -198,14 +152,14 @@ uint32_t Totals::GetKeyRow(size_t group, size_t key) const {
   return static_cast<uint32_t>(code % keys[key].rows->GetRowCount()) + 1;
 }
 
-int64_t Totals::GetInt(size_t group, size_t number) const {
-  if (slotOfNumber[number] == 0) return static_cast<int64_t>(distinctCounts[number][group]);
+int64_t Totals::GetInt(size_t group, size_t number) {
+  if (slotOfNumber[number] == 0) return GetDistinctCount(group, number);
   if (IsFloat(number)) return static_cast<int64_t>(GetFloat(group, number));
   int64_t total = slots[group * stride + slotOfNumber[number]].integer;
   return total == StartOf(number).integer ? 0 : total;
 }
 
-double Totals::GetFloat(size_t group, size_t number) const {
+double Totals::GetFloat(size_t group, size_t number) {
   if (!IsFloat(number)) return static_cast<double>(GetInt(group, number));
   double total = slots[group * stride + slotOfNumber[number]].real;
   return total == StartOf(number).real ? 0 : total;
@@ -213,7 +167,7 @@ double Totals::GetFloat(size_t group, size_t number) const {
 
 // --- Adding up
 
-Totals::Worker::Worker(Totals& totals) : totals(totals), sets(totals.numbers.size()) {
+Totals::Worker::Worker(Totals& totals) : totals(totals), distinctValues(totals.numbers.size()) {
   if (totals.slots.empty() && !totals.groupNumbers) ownSlots = totals.NewSlots(totals.groupCount);
 }
 
@@ -278,13 +232,7 @@ void Totals::Worker::AddNumbers(const RowBlock& block, Slot* slots) {
     if (totals.numbers[number].method == TotalledNumber::Distinct) {
       uint32_t values[RowBlock::mostRows];
       ReadColumn(block, totals.numbers[number].column, rows, values);
-      if (totals.numbers[number].sets) {
-        for (size_t i = 0; i < rows.count; i++) {
-          if (values[i] != 0) sets[number].push_back({groups[i], values[i]});
-        }
-      } else {
-        totals.distinctValues[number]->Add({groups, rows.count}, {values, rows.count});
-      }
+      totals.distinctValues[number]->Add({groups, rows.count}, {values, rows.count}, distinctValues[number]);
     } else if (totals.IsFloat(number)) {
       AddNumber<areShared, double>(block, number, slots);
     } else {

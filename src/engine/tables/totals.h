@@ -23,9 +23,9 @@ struct TotalledNumber {
 
   TableColumn column;
   Method method = Sum;
-  uint32_t highestValue = 0;     // of distinct values
-  uint32_t noValue = 0;          // that of entries which have none
-  IntegerLists* sets = nullptr;  // where the column has sets of them, and not one in each row
+  uint32_t highestValue = 0;           // of distinct values
+  uint32_t noValue = 0;                // that of entries which have none
+  std::shared_ptr<IntegerLists> sets;  // where the column has sets of them, and not one in each row
 };
 
 // Adds up numbers of a table's rows: all in one group, or a group for each combination of keys. Cells that hold nothing
@@ -47,9 +47,12 @@ class Totals {
   // The row that a key of the group has in its map, from 1.
   uint32_t GetKeyRow(size_t group, size_t key) const;
   bool IsFloat(size_t number) const;
+  // Counts the distinct values of these groups, which ascend: nobody will ask for those of others. Does nothing when
+  // somebody has asked before, and so all are counted.
+  void CountDistinctValues(std::vector<uint32_t> groups);
   // Of an empty group, and of cells that all hold nothing: 0.
-  int64_t GetInt(size_t group, size_t number) const;
-  double GetFloat(size_t group, size_t number) const;
+  int64_t GetInt(size_t group, size_t number);
+  double GetFloat(size_t group, size_t number);
 
  private:
   union Slot {
@@ -60,20 +63,20 @@ class Totals {
   std::vector<Slot> NewSlots(size_t groups) const;
   Slot StartOf(size_t number) const;
   void AddSlots(const std::vector<Slot>& own);
-  std::vector<uint64_t> CountSets(RunContext& ctx, const std::vector<std::unique_ptr<Worker>>& workers,
-                                  size_t number) const;
+  int64_t GetDistinctCount(size_t group, size_t number);
 
   const std::vector<TotalKey> keys;
   const std::vector<TotalledNumber> numbers;
   const std::optional<TableColumn> rowCount;
   std::vector<size_t> slotOfNumber;                             // in its group
-  std::vector<std::unique_ptr<DistinctValues>> distinctValues;  // by number; null for those without, and for sets
+  std::vector<std::unique_ptr<DistinctValues>> distinctValues;  // by number; null for those without
   size_t stride = 1;                                            // slots of a group; the first counts its rows
   size_t groupCount = 1;
   std::unique_ptr<GroupNumbers> groupNumbers;  // when there are too many combinations to have a group for each
   std::vector<uint64_t> keysOfGroups;          // then, in the end
   std::vector<Slot> slots;                     // when there are many, all workers use them; else each has its own
-  std::vector<std::vector<uint64_t>> distinctCounts;
+  std::vector<std::vector<uint32_t>> distinctCounts;  // by number, and then by these groups
+  std::vector<uint32_t> countedGroups;
 };
 
 class Totals::Worker {
@@ -90,14 +93,9 @@ class Totals::Worker {
   template <bool areShared, class Number>
   void AddNumber(const RowBlock& block, size_t number, Slot* slots);
 
-  struct SetOfGroup {
-    uint32_t group;
-    uint32_t listNum;
-  };
-
   Totals& totals;
   std::vector<Slot> ownSlots;
-  std::vector<std::vector<SetOfGroup>> sets;  // by number; their values are read in the end
+  std::vector<DistinctValues::Part> distinctValues;  // by number
   GroupNumbers::Recent recentGroups;
   ChosenRows rows;                      // those that belong to a group
   uint32_t groups[RowBlock::mostRows];  // theirs

@@ -65,6 +65,8 @@ bool FindDateColumns(RunContext& ctx, ConfigNode* profile, const std::vector<Col
       "^([A-Z][a-z][a-z],? +)?([12][0-9][0-9][0-9][-/.][0-9A-Za-z]+[-/.][0-9]+|"
       "[0-9]+[-/.][0-9A-Za-z]+[-/.][12][0-9][0-9][0-9]|[0-9]+/[0-9]+/[0-9][0-9]|"
       "[0-9]+[- ][A-Z][a-z][a-z][- ][0-9]+|[A-Z][a-z][a-z] [0-9]+,? [12][0-9][0-9][0-9])";
+  // Seconds or milliseconds since 1970, from 2008 on: shorter numbers may count anything.
+  const std::string epoch = "^1[2-9][0-9]{8}([0-9]{3}|[.][0-9]+)?$";
   const std::string time = "[0-9]+:[0-9]+(:[0-9]+)?([.,][0-9]+)?";
   const LogFieldNumbers& numbers = GetProfile(ctx, profile).GetLogFields(ctx).Numbers();
 
@@ -72,8 +74,11 @@ bool FindDateColumns(RunContext& ctx, ConfigNode* profile, const std::vector<Col
   if (!hasDates) {
     // One that also has the time tells more than the birthday beside it.
     const ColumnValues* column = FindColumn(columns, CompileRegexp(date + "[T, :]+" + time));
-    lacksTime = !column;
-    if (!column) column = FindColumn(columns, CompileRegexp(date + "$"));
+    if (!column) {
+      column = FindColumn(columns, CompileRegexp(date + "$"));
+      lacksTime = column;
+    }
+    if (!column) column = FindColumn(columns, CompileRegexp(epoch));
     if (!column) return false;
     NoteColumn(ctx, profile, "log.format.date_column", *column);
   }
@@ -85,13 +90,21 @@ bool FindDateColumns(RunContext& ctx, ConfigNode* profile, const std::vector<Col
 void OfferNumbers(RunContext& ctx, ConfigNode* profile, const std::vector<ColumnValues>& columns, bool ofAnyName) {
   const Regexp whole = CompileRegexp("^[-+]?[0-9]+$");
   const Regexp decimal = CompileRegexp("^[-+]?[0-9]*[.]?[0-9]+$");
+  const Regexp withComma = CompileRegexp("^[-+]?([0-9]+|[0-9]{1,3}([.][0-9]{3})+)(,[0-9]+)?$");
+  // One column with "0,5" says what a dot means in all of them.
+  const bool usesCommas =
+      OptionText(ctx, profile, "log.format.field_separator") == ";" &&
+      std::ranges::any_of(columns, [&](auto& c) { return AllMatch(c, withComma) && !AllMatch(c, decimal); });
   for (const ColumnValues& column : columns) {
     if (profile->HasSubnode(ctx, "database.numerical_fields." + column.field)) continue;
     const std::string_view type = OptionText(ctx, profile, "log.fields." + column.field + ".type");
     if (type == "size") {
       OfferNumber(ctx, profile, column.field, "bandwidth", true);
-    } else if (ofAnyName && type == "flat" && AllMatch(column, decimal)) {
+    } else if (ofAnyName && type == "flat") {
+      const bool hasComma = usesCommas && AllMatch(column, withComma);
+      if (!hasComma && !AllMatch(column, decimal)) continue;
       OfferNumber(ctx, profile, column.field, AllMatch(column, whole) ? "integer" : "two_digit_fixed", false);
+      if (hasComma) SetNodeBool(ctx, profile, "database.numerical_fields." + column.field + ".decimal_comma", true);
     }
   }
 }

@@ -150,6 +150,14 @@ class EffectFinder {
 
 }  // namespace
 
+FilterEffects& FilterEffects::operator+=(const FilterEffects& other) {
+  areKnown = areKnown && other.areKnown;
+  readsLine = readsLine || other.readsLine;
+  fieldsRead.insert(fieldsRead.end(), other.fieldsRead.begin(), other.fieldsRead.end());
+  fieldsSet.insert(fieldsSet.end(), other.fieldsSet.begin(), other.fieldsSet.end());
+  return *this;
+}
+
 FilterEffects FindFilterEffects(RunContext& ctx, Profile& profile, ConfigNode* filter) {
   FilterEffects effects;
   std::shared_ptr<const ParseTree> tree = ParseInfixStatements(ctx, filter->GetText(ctx), filter, FieldNames::Log);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 class ConfigNode;
@@ -15,5 +16,9 @@ struct FilterEffects {
   // Log fields, by their numbers.
   std::vector<int> fieldsRead;
   std::vector<int> fieldsSet;
+
+  bool Sets(int field) const { return std::ranges::find(fieldsSet, field) != fieldsSet.end(); }
+  // Those of another script that runs, too.
+  FilterEffects& operator+=(const FilterEffects& other);
 };
 FilterEffects FindFilterEffects(RunContext& ctx, Profile& profile, ConfigNode* filter);

@@ -53,7 +53,8 @@ LineLayout::LineLayout(RunContext& ctx, Profile& profile) {
   if (format == LineFormat::Pattern) {
     pattern = CompileRegexp(options.format.parsingRegularExpression);
     for (size_t i = 0; i < set.GetNumFields(); i++) {
-      fieldOfGroup.push_back(set.GetField(i).IsDerived() ? -1 : static_cast<int>(i));
+      fieldOfGroup.push_back(fields[i].derived ? -1 : static_cast<int>(i));
+      fields[i].inLine = !fields[i].derived;
     }
   }
   dateFormat = options.format.dateFormat;
@@ -94,6 +95,7 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
     if (!def.HasColumn() || def.IsDerived() || index > maxColumn || word < 0 || word > maxColumn) continue;
     if (static_cast<size_t>(index) >= columns.size()) columns.resize(index + 1);
     LineColumn& column = columns[index];
+    fields[i].inLine = true;
     if (word == 0) {
       column.field = i;
       continue;
@@ -121,6 +123,7 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
   beginsWithClient = userColumn == 3;  // behind the name that the client gives itself
   virtualHost = set.FindField("virtual_host");
   if (virtualHost != -1 && set.GetField(virtualHost).HasColumn()) virtualHost = -1;
+  if (virtualHost != -1) fields[virtualHost].inLine = true;
 }
 
 void LineLayout::LoadDatabaseFields(const LogFieldSet& set, const DatabaseFieldSet& databaseFields) {

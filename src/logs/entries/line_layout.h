@@ -29,6 +29,7 @@ struct LineLayout {
   struct Field {
     std::string name;
     bool derived = false;                // from other fields, not delivered by the line
+    bool inLine = false;                 // the line may deliver it
     FieldComputation compute = nullptr;  // of a standard derived field; date_time is worked out by the entry itself
     int onlySource = -1;                 // the field whose value alone decides about a standard derived field
     std::vector<int> dependents;         // what is derived from this one

@@ -87,9 +87,10 @@ LogEntry& LogEntry::GetExcerpt(RunContext& ctx, int field) {
   excerpt->StartLine(ctx, "");
   excerpt->fieldsSetByScript = true;
   excerpt->resolvedAddress = resolvedAddress;
-  if (field == -1) return *excerpt;
-  excerpt->StoreField(field, GetFieldValue(ctx, field));
-  excerpt->states[field] = State::Final;
+  if (HasValue(field)) {
+    excerpt->StoreView(field, values[field]);
+    excerpt->states[field] = states[field];
+  }
   return *excerpt;
 }
 

@@ -44,6 +44,7 @@ class LogEntry {
   std::string_view GetFieldValue(RunContext& ctx, int field);
   // What the line itself has for a field, as it stands there. Only after IsRejectedByFormat.
   std::string_view GetLineValue(int field) const { return HasValue(field) ? values[field] : std::string_view(); }
+  bool IsFinal(int field) const { return field != -1 && states[field] == State::Final; }
   // The date in force for lines without one.
   const std::string& GetGlobalDate() const;
   // The same as the database keeps it: "(empty)" also where a script has set an empty text.

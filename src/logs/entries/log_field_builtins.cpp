@@ -16,14 +16,14 @@ namespace {
 Value GetLogField(Call& call) {
   int field = LogFieldArgument(call, 0, IfUnknownField::Add);
   std::string_view value = CurrentEntry(call).GetFieldValue(call.ctx, field);
-  call.Trace("$lang_messages.MSG_GOT_LOG_FIELD_VALUE", {call.Text(0), value});
+  if (call.Tracing()) call.Trace("$lang_messages.MSG_GOT_LOG_FIELD_VALUE", {call.Text(0), value});
   return Value::Borrowed(value);
 }
 
 Value SetLogField(Call& call) {
   std::string_view value = call.Text(1);
   CurrentEntry(call).SetField(call.ctx, LogFieldArgument(call, 0, IfUnknownField::Add), value);
-  call.Trace("$lang_messages.MSG_SET_LOG_FIELD", {call.Text(0), value});
+  if (call.Tracing()) call.Trace("$lang_messages.MSG_SET_LOG_FIELD", {call.Text(0), value});
   return {};
 }
 

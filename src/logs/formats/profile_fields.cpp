@@ -113,7 +113,7 @@ void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, 
   layout.displayFormatType = OptionText(ctx, field, "display_format_type", "integer");
   fields.AddDatabaseField(name, label, logField, layout);
   ConfigNode* added = databaseFields->FindSubnode(ctx, name);
-  for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field"}) {
+  for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field", "decimal_comma"}) {
     if (field->FindSubnode(ctx, option)) SetNodeString(ctx, added, option, OptionText(ctx, field, option, ""));
   }
   if (method == "average" && !added->FindSubnode(ctx, "average_denominator_field")) AddValueCount(ctx, fields, added);

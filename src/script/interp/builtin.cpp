@@ -1,5 +1,6 @@
 #include "script/interp/builtin.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdio>
 #include <cstdlib>
@@ -10,6 +11,7 @@
 #include "base/regexp.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "script/interp/control_flow.h"
 #include "script/interp/evaluate.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
@@ -50,10 +52,19 @@ const Value& Call::EvaluateOnce(size_t i) {
   if (i >= maxArguments || !Has(i)) {
     throw PlainError(std::string(Name()) + "() needs at least " + std::to_string(i + 1) + " arguments");
   }
+  if (const Value* constant = Constant(i); constant && !IsLeaving(ctx)) return *constant;
   Restore isArgument(Interpreter(ctx).fillsTemplate, false);
   Value* value = new (Slot(i)) Value(Evaluate(i));
   evaluated |= 1u << i;
   return *value;
+}
+
+std::string_view Call::FirstText() {
+  const ParseNode& first = *node.arguments[0];
+  const bool isAlone = std::all_of(node.arguments.begin() + 1, node.arguments.end(),
+                                   [](const ParseNode* argument) { return argument->IsConstant(); });
+  if (first.run != VariableValue || !isAlone) return Text(0);
+  return ResolveVariableTarget(ctx, *first.arguments[0], false)->GetText(ctx);
 }
 
 Value Call::Evaluate(size_t i) {
@@ -106,6 +117,7 @@ const Regexp& Call::Pattern(size_t i) {
     Regexp expression;
   };
   auto& compiled = Prepared<CompiledPattern>([] { return CompiledPattern{}; });
+  if (compiled.expression.IsValid() && Constant(i)) return compiled.expression;
   std::string_view pattern = Text(i);
   if (!compiled.expression.IsValid() || compiled.pattern != pattern) {
     compiled = {std::string(pattern), CompileRegexp(pattern)};

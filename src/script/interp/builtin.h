@@ -42,6 +42,9 @@ class Call {
   bool Has(size_t i) const { return i < Count(); }
   const Value& Argument(size_t i) { return evaluated >> i & 1 ? *Slot(i) : EvaluateOnce(i); }
   std::string_view Text(size_t i) { return Argument(i).Text(ctx); }
+  // The text of the first argument, for a built-in that changes no variable. That of a variable is not copied where all
+  // other arguments are constants.
+  std::string_view FirstText();
   bool Bool(size_t i) { return Argument(i).Bool(); }
   int32_t Int(size_t i) { return Argument(i).Int(); }
   double Float(size_t i) { return Argument(i).Float(); }

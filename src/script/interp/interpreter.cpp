@@ -11,10 +11,6 @@
 // The lowest address that nested calls may reach; null before the thread has parsed anything.
 static constinit thread_local const char* stackLimit = nullptr;
 
-static bool IsLeaving(const RunContext& ctx) {
-  return ctx.nextFlag || ctx.lastFlag || ctx.returnFlag;
-}
-
 Value Evaluate(RunContext& ctx, const ParseNode& node) {
   if (IsLeaving(ctx)) return {};
   if (node.IsConstant()) return node.constant;
@@ -87,10 +83,18 @@ FrameScope::~FrameScope() {
 }
 
 void LastMatch::Record(std::string_view text, const RegexpMatch& match) {
-  subject = text;
   positions.resize(match.Count());
+  int32_t first = static_cast<int32_t>(match.Start(0)), last = first;
   for (size_t i = 0; i < positions.size(); ++i) {
-    positions[i] = {static_cast<int32_t>(match.Start(i)), static_cast<int32_t>(match.End(i))};
+    auto& [start, end] = positions[i] = {static_cast<int32_t>(match.Start(i)), static_cast<int32_t>(match.End(i))};
+    if (start >= 0) first = std::min(first, start);
+    last = std::max(last, end);
+  }
+  // Groups may stand before and behind the match.
+  subject = text.substr(first, last - first);
+  for (auto& [start, end] : positions) {
+    start -= first;
+    end -= first;
   }
   recorded = true;
 }

@@ -68,7 +68,12 @@ inline InterpreterState& Interpreter(RunContext& ctx) {
   return ctx.State<InterpreterState>();
 }
 
-// Evaluates a piece of parsed script. While "next", "last" or "return" is on its way, the result is empty.
+// Whether "next", "last" or "return" is on its way.
+inline bool IsLeaving(const RunContext& ctx) {
+  return ctx.nextFlag || ctx.lastFlag || ctx.returnFlag;
+}
+
+// Evaluates a piece of parsed script. While it is left by one of these, the result is empty.
 Value Evaluate(RunContext& ctx, const ParseNode& node);
 // The joined texts of values. The whole is a template as long as every part is one. In the statements of a template,
 // which are there to be shown, a part that is data leaves the others what they are: these are expanded on their own.

@@ -16,7 +16,7 @@ static void TraceGroups(Call& call, const RegexpMatch& match) {
 
 static Value MatchesRegularExpression(Call& call) {
   static thread_local RegexpMatch match;
-  std::string_view text = call.Text(0);
+  std::string_view text = call.FirstText();
   std::string_view pattern = call.Text(1);
   if (call.Tracing()) call.Trace("$lang_messages.MSG_MATCHING_REGEXP", {text, pattern});
   bool matched = call.Pattern(1).Search(text, match);
