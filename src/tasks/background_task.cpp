@@ -2,6 +2,9 @@
 
 #include <sys/wait.h>
 
+#include <ctime>
+#include <functional>
+
 #include "base/files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
@@ -50,10 +53,21 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
   return arguments;
 }
 
+// A command that prints a log may pause before its end. One that goes on after a minute follows a log that has none:
+// the reports show what has come, and nobody waits for the rest.
+std::function<bool(long)> MakeEndOfPatience() {
+  const time_t begin = time(nullptr);
+  return [begin](long task) {
+    constexpr time_t patience = 60;
+    return time(nullptr) - begin > patience &&
+           ReadFileIfExists(GetTaskFilePath(task, TaskFile::Status)).value_or("").starts_with("awaiting_log_lines");
+  };
+}
+
 int RunAndWait(RunContext& ctx, const sstring& program, const std::vector<sstring>& arguments) {
   const std::string errorFile = GetTaskFileName(GetProcessId(), TaskFile::ChildErrorMessage);
   DeleteIpcFile(errorFile);
-  const int status = RunForegroundProcess(program, arguments);
+  const int status = RunForegroundProcess(program, arguments, MakeEndOfPatience());
   sstring& errorText = ctx.State<TaskState>().childErrorText;
   errorText = "";
   if (IpcFileExists(errorFile)) {
