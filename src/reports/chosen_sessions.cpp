@@ -176,7 +176,7 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
   });
 }
 
-rownum_t ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessionPasses) const {
+void ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessionPasses) const {
   session.begin = ReadTime(GetRow(row), *begin);
   session.visitor = ReadItem(GetRow(row), *visitor, highestVisitor);
   session.pages.clear();
@@ -190,20 +190,42 @@ rownum_t ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessi
     session.pages.push_back(
         {ReadItem(cells, *page, highestPage), ReadTime(cells, *time), ReadIntCell(cells, *duration)});
   }
-  return row;
 }
 
+// Threads read the sessions of some parts of the table, which are then taken one after the other.
 void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>& take) const {
+  constexpr rownum_t rowsOfPart = 64 << 10;
+  const std::vector<RowRange> parts = CutIntoParts(ranges, table->GetNumRows(), rowsOfPart);
+  std::vector<SessionsOfPart> sessionsOfParts(std::clamp<size_t>(parts.size(), 1, GetProcessorCount()));
   Session session;
-  for (rownum_t row = 0; row < table->GetNumRows();) {
-    if (!Begins(row)) {
-      row++;
-      continue;
+  for (size_t first = 0; first < parts.size(); first += sessionsOfParts.size()) {
+    const size_t count = std::min(sessionsOfParts.size(), parts.size() - first);
+    RunSideBySide(count, [&](size_t i) { ReadSessions(parts[first + i], sessionsOfParts[i]); });
+    for (size_t i = 0; i < count; i++) {
+      auto page = sessionsOfParts[i].pages.begin();
+      for (const auto& [firstRow, begin, visitor, pageCount] : sessionsOfParts[i].sessions) {
+        session.begin = begin;
+        session.visitor = visitor;
+        session.pages.assign(page, page + pageCount);
+        page += pageCount;
+        take(session, firstRow);
+      }
     }
-    const rownum_t first = row;
+  }
+}
+
+// Those that begin there.
+void ChosenSessions::ReadSessions(RowRange part, SessionsOfPart& result) const {
+  result.sessions.clear();
+  result.pages.clear();
+  Session session;
+  for (rownum_t row = part.first; row < part.end; row++) {
+    if (!Begins(row)) continue;
     bool sessionPasses = false;
-    row = std::max(ReadSession(row, session, sessionPasses), first + 1);
-    if (sessionPasses && !session.pages.empty()) take(session, first);
+    ReadSession(row, session, sessionPasses);
+    if (!sessionPasses || session.pages.empty()) continue;
+    result.sessions.push_back({row, session.begin, session.visitor, static_cast<uint32_t>(session.pages.size())});
+    result.pages.insert(result.pages.end(), session.pages.begin(), session.pages.end());
   }
 }
 

@@ -40,8 +40,20 @@ class ChosenSessions {
 
  private:
   void FindPassingRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const FilterCondition& filter);
-  // Reads the session that begins in this row, and returns the row behind it.
-  rownum_t ReadSession(rownum_t row, Session& session, bool& passes) const;
+  // Sessions without their pages, and these one after the other.
+  struct SessionsOfPart {
+    struct Place {
+      rownum_t firstRow;
+      int64_t begin;
+      uint32_t visitor;
+      uint32_t pageCount;
+    };
+    std::vector<Place> sessions;
+    std::vector<Session::Page> pages;
+  };
+  void ReadSessions(RowRange part, SessionsOfPart& result) const;
+  // The session that begins in this row.
+  void ReadSession(rownum_t row, Session& session, bool& passes) const;
   bool Begins(rownum_t row) const { return ReadIntCell(GetRow(row), *entrances) == 1; }
   const char* GetRow(rownum_t row) const { return rows + row * rowSize; }
 
