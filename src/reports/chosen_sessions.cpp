@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "base/dates.h"
+#include "base/errors.h"
 #include "base/regexp.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
@@ -176,31 +177,37 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
   });
 }
 
-void ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessionPasses) const {
-  session.begin = ReadTime(GetRow(row), *begin);
-  session.visitor = ReadItem(GetRow(row), *visitor, highestVisitor);
+bool ChosenSessions::ReadSession(const SomeRows& some, rownum_t row, Session& session, bool& sessionPasses) const {
+  session.begin = ReadTime(some.Get(row), *begin);
+  session.visitor = ReadItem(some.Get(row), *visitor, highestVisitor);
   session.pages.clear();
   sessionPasses = passes.empty();
   const rownum_t first = row;
-  for (; row < table->GetNumRows() && (row == first || !Begins(row)); row++) {
-    const char* cells = GetRow(row);
-    if (ReadIntCell(cells, *id) <= 0) break;  // the rest of one that was too long
+  for (; row < some.end && (row == first || !Begins(some.Get(row))); row++) {
+    const char* cells = some.Get(row);
+    if (ReadIntCell(cells, *id) <= 0) return true;  // the rest of one that was too long
     if (!passes.empty() && passes[row]) sessionPasses = true;
     if (ReadIntCell(cells, *sequence) == 0) continue;  // a reload
     session.pages.push_back(
         {ReadItem(cells, *page, highestPage), ReadTime(cells, *time), ReadIntCell(cells, *duration)});
   }
+  return row < some.end || row == table->GetNumRows();
 }
 
 // Threads read the sessions of some parts of the table, which are then taken one after the other.
 void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>& take) const {
-  constexpr rownum_t rowsOfPart = 64 << 10;
+  constexpr rownum_t rowsOfPart = 16 << 10;  // a megabyte
   const std::vector<RowRange> parts = CutIntoParts(ranges, table->GetNumRows(), rowsOfPart);
-  std::vector<SessionsOfPart> sessionsOfParts(std::clamp<size_t>(parts.size(), 1, GetProcessorCount()));
+  constexpr size_t partsAtOnce = 64;
+  std::vector<SessionsOfPart> sessionsOfParts(std::min(parts.size(), partsAtOnce));
   Session session;
   for (size_t first = 0; first < parts.size(); first += sessionsOfParts.size()) {
     const size_t count = std::min(sessionsOfParts.size(), parts.size() - first);
-    RunSideBySide(count, [&](size_t i) { ReadSessions(parts[first + i], sessionsOfParts[i]); });
+    std::atomic<size_t> next = 0;
+    RunSideBySide(std::min<size_t>(count, GetProcessorCount()), [&](size_t) {
+      std::vector<char> copy;
+      for (size_t i; (i = next++) < count;) ReadSessions(parts[first + i], copy, sessionsOfParts[i]);
+    });
     for (size_t i = 0; i < count; i++) {
       auto page = sessionsOfParts[i].pages.begin();
       for (const auto& [firstRow, begin, visitor, pageCount] : sessionsOfParts[i].sessions) {
@@ -214,15 +221,21 @@ void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>
   }
 }
 
-// Those that begin there.
-void ChosenSessions::ReadSessions(RowRange part, SessionsOfPart& result) const {
+// Those that begin there, from a copy: reading it is faster than finding the way to each page of the file in memory.
+void ChosenSessions::ReadSessions(RowRange part, std::vector<char>& copy, SessionsOfPart& result) const {
+  constexpr rownum_t rowsBehind = 200;  // most sessions end in these
+  const rownum_t end = std::min(part.end + rowsBehind, table->GetNumRows());
+  const char* rowsOfPart = table->ReadRows(part.first, end - part.first, copy);
+  if (!rowsOfPart) throw Error("$lang_messages.ERROR_READ_FILE", {table->GetDirectory()});
+  const SomeRows some = {rowsOfPart, rowSize, part.first, end};
+
   result.sessions.clear();
   result.pages.clear();
   Session session;
   for (rownum_t row = part.first; row < part.end; row++) {
-    if (!Begins(row)) continue;
+    if (!Begins(some.Get(row))) continue;
     bool sessionPasses = false;
-    ReadSession(row, session, sessionPasses);
+    if (!ReadSession(some, row, session, sessionPasses)) ReadSession(GetAllRows(), row, session, sessionPasses);
     if (!sessionPasses || session.pages.empty()) continue;
     result.sessions.push_back({row, session.begin, session.visitor, static_cast<uint32_t>(session.pages.size())});
     result.pages.insert(result.pages.end(), session.pages.begin(), session.pages.end());
@@ -232,7 +245,7 @@ void ChosenSessions::ReadSessions(RowRange part, SessionsOfPart& result) const {
 Session ChosenSessions::Read(rownum_t firstRow) const {
   Session session;
   bool sessionPasses;
-  ReadSession(firstRow, session, sessionPasses);
+  ReadSession(GetAllRows(), firstRow, session, sessionPasses);
   return session;
 }
 
@@ -257,7 +270,7 @@ std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDat
 }
 
 void ChosenSessions::MarkEntries(rownum_t firstRow, std::vector<bool>& entries) const {
-  for (rownum_t row = firstRow; row < table->GetNumRows() && (row == firstRow || !Begins(row)); row++) {
+  for (rownum_t row = firstRow; row < table->GetNumRows() && (row == firstRow || !Begins(GetRow(row))); row++) {
     if (ReadIntCell(GetRow(row), *id) <= 0) break;
     const rownum_t entry = ReadIntCell(GetRow(row), *loadOrder) - 1;
     if (entry < entries.size()) entries[entry] = true;

@@ -51,10 +51,18 @@ class ChosenSessions {
     std::vector<Place> sessions;
     std::vector<Session::Page> pages;
   };
-  void ReadSessions(RowRange part, SessionsOfPart& result) const;
-  // The session that begins in this row.
-  void ReadSession(rownum_t row, Session& session, bool& passes) const;
-  bool Begins(rownum_t row) const { return ReadIntCell(GetRow(row), *entrances) == 1; }
+  void ReadSessions(RowRange part, std::vector<char>& copy, SessionsOfPart& result) const;
+  struct SomeRows {
+    const char* Get(rownum_t row) const { return rows + (row - first) * rowSize; }
+
+    const char* rows;
+    size_t rowSize;
+    rownum_t first, end;
+  };
+  SomeRows GetAllRows() const { return {rows, rowSize, 0, table->GetNumRows()}; }
+  // The session that begins in this row. False when it goes on behind these rows.
+  bool ReadSession(const SomeRows& some, rownum_t row, Session& session, bool& passes) const;
+  bool Begins(const char* row) const { return ReadIntCell(row, *entrances) == 1; }
   const char* GetRow(rownum_t row) const { return rows + row * rowSize; }
 
   std::unique_ptr<LocalFileTable> table;
