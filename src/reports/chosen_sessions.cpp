@@ -177,10 +177,8 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
   });
 }
 
-bool ChosenSessions::ReadSession(const SomeRows& some, rownum_t row, Session& session, bool& sessionPasses) const {
-  session.begin = ReadTime(some.Get(row), *begin);
-  session.visitor = ReadItem(some.Get(row), *visitor, highestVisitor);
-  session.pages.clear();
+bool ChosenSessions::AddPages(const SomeRows& some, rownum_t row, std::vector<Session::Page>& pages,
+                              bool& sessionPasses) const {
   sessionPasses = passes.empty();
   const rownum_t first = row;
   for (; row < some.end && (row == first || !Begins(some.Get(row))); row++) {
@@ -188,8 +186,7 @@ bool ChosenSessions::ReadSession(const SomeRows& some, rownum_t row, Session& se
     if (ReadIntCell(cells, *id) <= 0) return true;  // the rest of one that was too long
     if (!passes.empty() && passes[row]) sessionPasses = true;
     if (ReadIntCell(cells, *sequence) == 0) continue;  // a reload
-    session.pages.push_back(
-        {ReadItem(cells, *page, highestPage), ReadTime(cells, *time), ReadIntCell(cells, *duration)});
+    pages.push_back({ReadItem(cells, *page, highestPage), ReadTime(cells, *time), ReadIntCell(cells, *duration)});
   }
   return row < some.end || row == table->GetNumRows();
 }
@@ -198,8 +195,7 @@ bool ChosenSessions::ReadSession(const SomeRows& some, rownum_t row, Session& se
 void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>& take) const {
   constexpr rownum_t rowsOfPart = 16 << 10;  // a megabyte
   const std::vector<RowRange> parts = CutIntoParts(ranges, table->GetNumRows(), rowsOfPart);
-  constexpr size_t partsAtOnce = 64;
-  std::vector<SessionsOfPart> sessionsOfParts(std::min(parts.size(), partsAtOnce));
+  std::vector<SessionsOfPart> sessionsOfParts(std::min<size_t>(parts.size(), 2 * GetProcessorCount()));
   Session session;
   for (size_t first = 0; first < parts.size(); first += sessionsOfParts.size()) {
     const size_t count = std::min(sessionsOfParts.size(), parts.size() - first);
@@ -229,23 +225,32 @@ void ChosenSessions::ReadSessions(RowRange part, std::vector<char>& copy, Sessio
   if (!rowsOfPart) throw Error("$lang_messages.ERROR_READ_FILE", {table->GetDirectory()});
   const SomeRows some = {rowsOfPart, rowSize, part.first, end};
 
-  result.sessions.clear();
-  result.pages.clear();
-  Session session;
+  auto& [sessions, pages] = result;
+  sessions.clear();
+  pages.clear();
+  pages.reserve(end - part.first);
   for (rownum_t row = part.first; row < part.end; row++) {
     if (!Begins(some.Get(row))) continue;
+    const size_t firstPage = pages.size();
     bool sessionPasses = false;
-    if (!ReadSession(some, row, session, sessionPasses)) ReadSession(GetAllRows(), row, session, sessionPasses);
-    if (!sessionPasses || session.pages.empty()) continue;
-    result.sessions.push_back({row, session.begin, session.visitor, static_cast<uint32_t>(session.pages.size())});
-    result.pages.insert(result.pages.end(), session.pages.begin(), session.pages.end());
+    if (!AddPages(some, row, pages, sessionPasses)) {
+      pages.resize(firstPage);
+      AddPages(GetAllRows(), row, pages, sessionPasses);
+    }
+    if (!sessionPasses) pages.resize(firstPage);
+    if (pages.size() == firstPage) continue;
+    sessions.push_back({.firstRow = row,
+                        .begin = ReadTime(some.Get(row), *begin),
+                        .visitor = ReadItem(some.Get(row), *visitor, highestVisitor),
+                        .pageCount = static_cast<uint32_t>(pages.size() - firstPage)});
   }
 }
 
 Session ChosenSessions::Read(rownum_t firstRow) const {
-  Session session;
+  Session session = {.begin = ReadTime(GetRow(firstRow), *begin),
+                     .visitor = ReadItem(GetRow(firstRow), *visitor, highestVisitor)};
   bool sessionPasses;
-  ReadSession(GetAllRows(), firstRow, session, sessionPasses);
+  AddPages(GetAllRows(), firstRow, session.pages, sessionPasses);
   return session;
 }
 

@@ -60,8 +60,8 @@ class ChosenSessions {
     rownum_t first, end;
   };
   SomeRows GetAllRows() const { return {rows, rowSize, 0, table->GetNumRows()}; }
-  // The session that begins in this row. False when it goes on behind these rows.
-  bool ReadSession(const SomeRows& some, rownum_t row, Session& session, bool& passes) const;
+  // Those of the session that begins in this row. False when it goes on behind these rows.
+  bool AddPages(const SomeRows& some, rownum_t row, std::vector<Session::Page>& pages, bool& passes) const;
   bool Begins(const char* row) const { return ReadIntCell(row, *entrances) == 1; }
   const char* GetRow(rownum_t row) const { return rows + row * rowSize; }
 
