@@ -26,6 +26,16 @@ struct Session {
   int64_t GetDuration() const;
 };
 
+// Rows of a table in memory.
+struct SomeRows {
+  bool Contains(rownum_t row) const { return row >= first && row < end; }
+  const char* Get(rownum_t row) const { return rows + (row - first) * rowSize; }
+
+  const char* rows = nullptr;
+  size_t rowSize = 0;
+  rownum_t first = 0, end = 0;
+};
+
 // The sessions that a filter chooses. A session counts, with all its pages, when at least one of them passes; what the
 // filter says of time means the begin of the session.
 class ChosenSessions {
@@ -52,13 +62,6 @@ class ChosenSessions {
     std::vector<Session::Page> pages;
   };
   void ReadSessions(RowRange part, std::vector<char>& copy, SessionsOfPart& result) const;
-  struct SomeRows {
-    const char* Get(rownum_t row) const { return rows + (row - first) * rowSize; }
-
-    const char* rows;
-    size_t rowSize;
-    rownum_t first, end;
-  };
   SomeRows GetAllRows() const { return {rows, rowSize, 0, table->GetNumRows()}; }
   // Those of the session that begins in this row. False when it goes on behind these rows.
   bool AddPages(const SomeRows& some, rownum_t row, std::vector<Session::Page>& pages, bool& passes) const;
