@@ -76,6 +76,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, const ReadMode mode) {
     } else if (hasNews) {
       UpdateAllTables(ctx, loader.GetDatabase(ctx));
       modeOfRound = ReadMode::New;
+      StartProgressStep(ctx, "awaiting_log_lines", -1);
     }
   }
   ReportLineCounts(ctx, counts);

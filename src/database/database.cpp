@@ -6,6 +6,7 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/file_trees.h"
+#include "base/files.h"
 #include "base/hexadecimal.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -176,7 +177,10 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(ctx, profile);
   files.LimitRows("main_table", extent.numRows);
-  firstRowHere = ReadUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey).value_or(UpkeepMark()).covered;
+  const std::string holePath = GetHoleMarkPath(files);
+  const std::optional<UpkeepMark> hole = ReadUpkeepMark(ctx, holePath, holeMarkKey);
+  if (!hole && FileExists(holePath)) throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
+  firstRowHere = hole.value_or(UpkeepMark()).covered;
   if (firstRowHere > 0) RequireServerTables(ctx, profile);
   std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
   if (table->GetNumRows() == extent.numRows) return;

@@ -32,19 +32,30 @@ std::string GetFieldTableName(const DatabaseFieldDef& field, const char* kind) {
   return GetNameInTables(field.GetName()) + kind;
 }
 
-// How the tables are made, and how many bytes they have: somebody may have deleted one, or cut it off.
+// How the tables are made, and how many bytes they have: somebody may have deleted a file, or cut it off.
 std::string DescribeTables(const DatabaseFiles& files, const UpkeepPlan& plan) {
   uintmax_t size = 0;
-  auto add = [&](const std::string& table) {
+  auto addFile = [&](const std::string& path) {
     std::error_code error;
-    const uintmax_t bytes = std::filesystem::file_size(GetTableDirectory(files, table) + "/data.tbl", error);
+    const uintmax_t bytes = std::filesystem::file_size(path, error);
     if (!error) size += bytes + 1;
+  };
+  auto add = [&](const std::string& table) {
+    const std::string directory = GetTableDirectory(files, table);
+    for (const char* file : {"/data.tbl", "/header.cfg"}) addFile(directory + file);
   };
   for (const Hierarchy& hierarchy : plan.hierarchies) {
     add(hierarchy.subitems);
     add(hierarchy.bottomLevelItems);
   }
-  for (const XrefTable& xref : plan.xrefs) add(xref.name);
+  for (const XrefTable& xref : plan.xrefs) {
+    add(xref.name);
+    for (const XrefTable::Column& column : xref.columns) {
+      if (column.aggregation != Aggregation::Unique) continue;
+      const std::string sets = GetTableDirectory(files, xref.name) + "/sets/" + column.name;
+      for (const char* file : {"/header.dat", "/lists.dat"}) addFile(sets + file);
+    }
+  }
   if (plan.sessions) add("sessions");
   return plan.Describe() + ";" + std::to_string(size);
 }
@@ -191,13 +202,11 @@ std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int
   auto subitems = OpenLocalFileTable(ctx, database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
   const ItemTree tree(ctx, *subitems);
   const uint32_t highest = static_cast<uint32_t>(subitems->GetNumRows()) + ItemTree::root;
+  uint32_t item = ItemTree::root + 1;
+  while (item <= highest && tree.GetItemAbove(item) == ItemTree::root) item++;
+  if (item > highest) return {};  // there are no levels
   std::vector<uint32_t> above(highest + 1);
-  bool hasLevels = false;
-  for (uint32_t item = ItemTree::root + 1; item <= highest; item++) {
-    above[item] = tree.GetItemAbove(item);
-    hasLevels |= above[item] != ItemTree::root;
-  }
-  if (!hasLevels) above.clear();
+  for (item = ItemTree::root + 1; item <= highest; item++) above[item] = tree.GetItemAbove(item);
   return above;
 }
 

@@ -22,7 +22,12 @@ std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, 
 }
 
 bool HasRows(RunContext& ctx, DatabaseFiles& files, std::string_view name, rownum_t numRows) {
-  return Table::TableExists(files, name) && OpenLocalFileTable(ctx, files, name, true)->GetNumRows() >= numRows;
+  if (!Table::TableExists(files, name)) return false;
+  try {
+    return OpenLocalFileTable(ctx, files, name, true)->GetNumRows() >= numRows;
+  } catch (const Error&) {
+    return false;  // its description is missing or damaged
+  }
 }
 
 std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& files, std::string_view name,

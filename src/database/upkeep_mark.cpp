@@ -1,6 +1,7 @@
 #include "database/upkeep_mark.h"
 
 #include "base/directories.h"
+#include "base/errors.h"
 #include "base/files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
@@ -12,7 +13,11 @@ std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& pat
   std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return std::nullopt;
   OwnedNode node(ctx, NewNode(ctx, nullptr, "progress"));
-  ReadConfigFromString(ctx, node.get(), *text, path);
+  try {
+    ReadConfigFromString(ctx, node.get(), *text, path);
+  } catch (const Error&) {
+    return std::nullopt;  // as after a power failure: what it speaks of is made anew
+  }
   auto number = [&](const char* name) -> uint64_t {
     ConfigNode* value = node->FindSubnode(ctx, name);
     return value ? value->GetUint64Value(ctx) : 0;

@@ -19,7 +19,7 @@ struct UpkeepMark {
 // The usual key, for rows of the main table.
 inline constexpr const char* coveredRowsKey = "last_main_table_line_number_processed_plus_one";
 
-// The key is the name of `covered` in the file. Nothing when there is no such file.
+// The key is the name of `covered` in the file. Nothing when there is no such file, or it is damaged.
 std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key);
 void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark,
                      bool waitForDisk = false);

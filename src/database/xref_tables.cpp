@@ -285,6 +285,22 @@ UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref
   return ReadMarkOfTable(ctx, files, xref.markName, xref.name, xref.Describe());
 }
 
+// Somebody may have deleted or damaged their files.
+bool HasItsSets(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+  try {
+    auto table = OpenLocalFileTable(ctx, files, xref.name, true);
+    if (table->GetNumRows() == 0) return true;
+    for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
+      if (table->GetColumnType(col) != tct_set) continue;
+      const uint32_t last = table->GetSetCellListNum(ctx, table->GetNumRows() - 1, col);
+      if (last != 0 && table->GetSetColumnIntegerLists(ctx, col).ListIsEmpty(ctx, last)) return false;
+    }
+    return true;
+  } catch (const Error&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 std::string XrefTable::Describe() const {
@@ -298,7 +314,7 @@ void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xre
   const std::string markPath = files.GetDirectory() + xref.markName;
   UpkeepMark mark = ReadMark(ctx, files, xref);
   auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
-  if (mark.covered > mainTable->GetNumRows()) mark = {};
+  if (mark.covered > mainTable->GetNumRows() || (mark.tableRows > 0 && !HasItsSets(ctx, files, xref))) mark = {};
   if (mark.settings.empty() || mark.covered < mainTable->GetNumRows()) {
     AddNewRows(ctx, files, xref, *mainTable, mark);
     WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);

@@ -40,6 +40,11 @@ struct EntryBlock {
   std::vector<int64_t> times;  // seconds since 1970
   std::vector<Number> numbers;
 
+  void Reserve(size_t entries) {
+    texts.reserve(entries * plan->texts.size());
+    times.reserve(entries);
+    numbers.reserve(entries * plan->numbers.size());
+  }
   // Those of a new entry, to be filled in.
   uint32_t* AddTexts() {
     texts.resize(texts.size() + plan->texts.size());

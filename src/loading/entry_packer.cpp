@@ -11,11 +11,12 @@
 // Texts that are new to a block that begins anew have numbers from 0.
 void EntryPacker::StartBlock(bool anew) {
   if (anew) {
-    for (KnownTexts& texts : knownTexts) texts.Clear();
+    texts.assign(plan->texts.size(), {});
     knownLines->Clear();
   }
   EntryBlock& block = blocks.emplace_back();
   block.plan = plan;
+  block.Reserve(entriesOfLastBlock + entriesOfLastBlock / 8);
   block.newItems.resize(plan->texts.size());
   block.beginsAnew = anew;
 }
@@ -24,11 +25,10 @@ void EntryPacker::PrepareFor(RunContext& ctx, const LogEntry& entry) {
   if (layout != entry.ShareLayout()) {
     layout = entry.ShareLayout();
     plan = std::make_shared<EntryPlan>(ctx, entry.GetProfile(), *layout);
-    knownTexts.resize(plan->texts.size());
     knownLines.emplace(*layout, *plan);
     StartBlock(true);
   }
-  if (blocks.empty()) StartBlock(knownLines->IsFull() || std::ranges::any_of(knownTexts, &KnownTexts::IsFull));
+  if (blocks.empty()) StartBlock(knownLines->IsFull() || std::ranges::any_of(texts, [](const Text& text) { return text.known.IsFull(); }));
 }
 
 bool EntryPacker::AddKnown(RunContext& ctx, LogEntry& entry) {
@@ -38,9 +38,9 @@ bool EntryPacker::AddKnown(RunContext& ctx, LogEntry& entry) {
 
 uint32_t EntryPacker::GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry) {
   std::string_view value = entry.GetFieldValue(ctx, plan->texts[text].logField).substr(0, plan->texts[text].length);
-  KnownTexts::Known known = knownTexts[text].Find(value);
-  if (known.isNew) AddItems(ctx, text, entry);
-  return known.number;
+  KnownTexts::Known known = texts[text].known.Find(value);
+  if (known.isNew) texts[text].numbers.push_back(AddText(ctx, text, entry));
+  return texts[text].numbers[known.number];
 }
 
 void EntryPacker::Add(RunContext& ctx, LogEntry& entry) {
@@ -55,19 +55,18 @@ void EntryPacker::Add(RunContext& ctx, LogEntry& entry) {
   knownLines->Learn(block);
 }
 
-void EntryPacker::AddItems(RunContext& ctx, size_t text, LogEntry& entry) {
+uint32_t EntryPacker::AddText(RunContext& ctx, size_t text, LogEntry& entry) {
   const DatabaseFieldSet& fields = entry.GetProfile().GetDatabaseFields(ctx);
-  const int source = plan->texts[text].logField;
+  // A script may have changed more in this one entry.
+  LogEntry& excerpt = entry.GetExcerpt(ctx, plan->texts[text].logField);
   for (int field : plan->texts[text].fields) {
-    int logField = layout->logFieldOfDatabaseField[field];
-    // From the source alone, since a script may have changed more in this one entry.
-    std::string value = logField == source ? std::string(entry.GetFieldValue(ctx, source))
-                                           : entry.GetFollowingValue(ctx, source, logField);
-    if (value.empty()) value = emptyFieldValue;
+    std::string_view value = excerpt.GetValueForDatabaseField(ctx, field);
     blocks.back().newItems[text].Add(fields.GetField(field).GetLevels().GetStoredItem(value));
   }
+  return texts[text].count++;
 }
 
 std::vector<EntryBlock> EntryPacker::TakeBlocks() {
+  if (!blocks.empty()) entriesOfLastBlock = blocks.back().numEntries;
   return std::exchange(blocks, {});
 }

@@ -16,19 +16,26 @@ class EntryPacker : public EntrySink {
  public:
   void Add(RunContext& ctx, LogEntry& entry) override;
   bool AddKnown(RunContext& ctx, LogEntry& entry) override;
-  // The number of one of the plan's texts in the entry.
-  uint32_t GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry);
+  // Gives one of the plan's texts in the entry the next number. It may have another one already.
+  uint32_t AddText(RunContext& ctx, size_t text, LogEntry& entry);
   // The entries since the last call.
   std::vector<EntryBlock> TakeBlocks();
 
  private:
+  struct Text {
+    KnownTexts known;               // from entries that took the usual road
+    std::vector<uint32_t> numbers;  // of these
+    uint32_t count = 0;             // of all numbers
+  };
+
   void PrepareFor(RunContext& ctx, const LogEntry& entry);
   void StartBlock(bool anew);
-  void AddItems(RunContext& ctx, size_t text, LogEntry& entry);
+  uint32_t GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry);
 
   std::shared_ptr<const LineLayout> layout;  // of the last entry; null before the first one
   std::shared_ptr<const EntryPlan> plan;     // for it: the header of a log may change the fields
-  std::vector<KnownTexts> knownTexts;        // as in the plan
+  std::vector<Text> texts;                   // as in the plan
   std::optional<KnownLines> knownLines;
-  std::vector<EntryBlock> blocks;  // the last one takes the next entry
+  std::vector<EntryBlock> blocks;            // the last one takes the next entry
+  size_t entriesOfLastBlock = 0;             // the next one will be about as long
 };

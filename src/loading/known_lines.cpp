@@ -146,7 +146,7 @@ void KnownLines::PackTexts(RunContext& ctx, LogEntry& entry, EntryPacker& packer
   for (Source& source : sources) {
     if (source.text == none) continue;
     uint32_t& packed = source.packed[source.current];
-    if (packed == unknown) packed = packer.GetTextNumber(ctx, source.text, entry);
+    if (packed == unknown) packed = packer.AddText(ctx, source.text, entry);
     texts[source.text] = packed;
   }
   const Filters::Result& result = filters.results[filters.current];

@@ -34,11 +34,12 @@ void LogRun::RejectUnreadable(LogEntry* entry, uint64_t& count) {
 
 void LogRun::ProcessLogLine(std::string_view line) {
   // Filters may put lines of their own in front of the next one.
-  ConfigNode* insertions = ctx.processState.volatileNode->FindSubnode(ctx, "log_line_insertions");
-  while (insertions && insertions->GetSubnodeCount(ctx) > 0) {
-    ConfigNode* first = insertions->GetSubnodeByNumber(ctx, 0);
+  if (!insertions.Get())
+    insertions = WeakNode(ctx.processState.volatileNode->FindSubnode(ctx, "log_line_insertions"));
+  for (ConfigNode* lines; (lines = insertions.Get()) && lines->GetSubnodeCount(ctx) > 0;) {
+    ConfigNode* first = lines->GetSubnodeByNumber(ctx, 0);
     std::string inserted = first->GetStringValue(ctx);
-    insertions->DeleteSubnode(ctx, first);
+    lines->DeleteSubnode(ctx, first);
     HandleLine(inserted);
   }
   HandleLine(line);

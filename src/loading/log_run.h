@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "config/config_node.h"
 #include "loading/header_lines.h"
 #include "loading/host_lookups.h"
 #include "loading/line_counts.h"
@@ -95,6 +96,7 @@ class LogRun : public LineHandler {
   HostLookups lookups;
   LineCutter cutter;
   LineCounts counts;
+  WeakNode insertions;  // lines that filters have put in front of the next one
   uint64_t reportedLines = 0;  // that the progress of the task counts already
   uint64_t exitLine = 0;       // the run ends behind this line, for the search for faults; 0: it reads all
 };

@@ -151,6 +151,7 @@ ServerAddress ReadServerAddress(RunContext& ctx, ConfigNode* entry) {
   address.scheme = GetNodeString(ctx, entry, "type");
   address.username = OptionText(ctx, entry, "username");
   address.password = DecryptIfEncrypted(OptionText(ctx, entry, "password"));
+  address.hostKey = TrimLeadingWhitespace(TrimTrailingWhitespace(OptionText(ctx, entry, "host_key")));
   if (entry->FindSubnode(ctx, "pathname")) address.pathname = GetPathname(ctx, entry);
   const std::string url = GetNodeString(ctx, entry, "hostname");
   bool isValid = ParseLogSourceURL(url, address) && address.scheme != "odbc";

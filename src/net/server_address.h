@@ -15,6 +15,7 @@ struct ServerAddress {
   uint16_t port = 0;
   std::string username;
   std::string password;  // in clear
+  std::string hostKey;   // the fingerprint of the key that an SFTP server must have; "": as known_hosts says
   std::string pathname;
 
   // As in "ftp://www.example.com:2121", for messages and for the names of files.

@@ -47,6 +47,7 @@ class SftpClient : public RemoteFileClient {
 
   void Run(const std::function<void()>& work);
   void SetOptions();
+  std::string GetFingerprint() const;
   void CheckHostKey();
   void SignIn();
   void CheckRefusal();
@@ -151,9 +152,7 @@ void SftpClient::SetOptions() {
   if (FileExists(knownHosts)) ssh_options_set(session, SSH_OPTIONS_GLOBAL_KNOWNHOSTS, knownHosts.c_str());
 }
 
-void SftpClient::CheckHostKey() {
-  const ssh_known_hosts_e known = ssh_session_is_known_server(session);
-  if (known == SSH_KNOWN_HOSTS_OK) return;
+std::string SftpClient::GetFingerprint() const {
   ssh_key key = nullptr;
   unsigned char* hash = nullptr;
   size_t size = 0;
@@ -166,7 +165,19 @@ void SftpClient::CheckHostKey() {
   }
   ssh_clean_pubkey_hash(&hash);
   ssh_key_free(key);
-  const bool isUnknown = known == SSH_KNOWN_HOSTS_UNKNOWN || known == SSH_KNOWN_HOSTS_NOT_FOUND;
+  return fingerprint;
+}
+
+void SftpClient::CheckHostKey() {
+  const std::string fingerprint = GetFingerprint();
+  bool isRight = !fingerprint.empty() && fingerprint == address.hostKey;
+  bool isUnknown = false;
+  if (address.hostKey.empty()) {
+    const ssh_known_hosts_e known = ssh_session_is_known_server(session);
+    isRight = known == SSH_KNOWN_HOSTS_OK;
+    isUnknown = known == SSH_KNOWN_HOSTS_UNKNOWN || known == SSH_KNOWN_HOSTS_NOT_FOUND;
+  }
+  if (isRight) return;
   const std::string command =
       "ssh-keyscan -p " + std::to_string(address.port) + " " + address.host + " >> " + GetKnownHostsFile();
   Disconnect();

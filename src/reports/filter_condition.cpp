@@ -54,7 +54,8 @@ class ConditionReader {
     if (kind == "numerical_less_than_or_equal") return ReadComparison(Kind::AtMost, node);
     if (kind == "session_contains") return {.kind = Kind::SessionContains, .text = ReadText(*node.arguments[0])};
     if (kind == "session_start") return {.kind = Kind::SessionStart, .time = ReadTime(*node.arguments[0])};
-    throw PlainError("Unknown statistics filter type " + std::string(kind));
+    throw PlainError("Unknown statistics filter type " + std::string(kind) +
+                     ". Write filters like page within '/docs/', page matches '*.zip' or size > 1000");
   }
 
  private:

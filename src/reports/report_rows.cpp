@@ -32,6 +32,10 @@ void AddRow(RowMap& map, uint32_t item) {
 
 RowMap MapToItemsBelow(const FieldItems& items, uint32_t top, int levels) {
   RowMap map{.rowOfItem = std::vector<uint32_t>(items.GetHighest() + 1)};
+  if (!items.HasLevels() && top == FieldItems::root && levels > 0) {
+    for (uint32_t item = top + 1; item <= items.GetHighest(); item++) AddRow(map, item);
+    return map;
+  }
   constexpr int elsewhere = -1;
   std::vector<int> depths(items.GetHighest() + 1, elsewhere);  // below the top
   depths[top] = 0;

@@ -107,7 +107,8 @@ SessionTableAnswer::SessionTableAnswer(RunContext& ctx, SQLDatabase& database, R
                                                : Visitors),
       items(fields.GetItems(columns[0].field)),
       numbers(items.GetHighest() + 1),
-      lastSession(items.GetHighest() + 1) {}
+      lastSession(items.GetHighest() + 1),
+      shown(element.largestFirst, element.endRow) {}
 
 void SessionTableAnswer::Add(const Session& session, rownum_t) {
   if (kind == Days) return AddDay(session);
@@ -150,7 +151,7 @@ void SessionTableAnswer::TakeTotals() {
   if (!element.find.empty()) found = FindItemsWithWords(items, fields.GetLabels(columns[0].field), element.find);
   for (uint32_t item = 0; item < numbers.size(); item++) {
     if (numbers[item].sessions == 0 || (found && !found->Contains(item))) continue;
-    shown.push_back({numbers[item].GetCell(columns[element.sortColumn].sessionNumber).AsFloat(), item});
+    shown.Add({numbers[item].GetCell(columns[element.sortColumn].sessionNumber).AsFloat(), item});
   }
 }
 
@@ -163,7 +164,7 @@ void SessionTableAnswer::GiveRows(const TakeRow& takeRow) {
     return GetSortText(text, fields.GetLabels(columns[0].field).GetSearchText(text, buffer));
   };
   std::vector<ReportCell> cells(columns.size());
-  for (const RankedRow& row : TakeRowsInOrder(shown, order, element.firstRow, element.endRow, getSortText)) {
+  for (const RankedRow& row : TakeRowsInOrder(shown.Get(), order, element.firstRow, element.endRow, getSortText)) {
     cells[0] = ReportCell::OfItem(static_cast<uint32_t>(row.row));
     for (size_t i = 1; i < cells.size(); i++) cells[i] = numbers[row.row].GetCell(columns[i].sessionNumber);
     takeRow(cells);

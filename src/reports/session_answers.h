@@ -63,7 +63,7 @@ class SessionTableAnswer final : public SessionAnswer {
 
   void TakeTotals() override;
   void GiveRows(const TakeRow& takeRow) override;
-  uint64_t GetRowCount() const override { return shown.size(); }
+  uint64_t GetRowCount() const override { return shown.GetCount(); }
 
  private:
   enum Kind { Days, EntryPages, ExitPages, Pages, Visitors };
@@ -79,5 +79,5 @@ class SessionTableAnswer final : public SessionAnswer {
   std::vector<uint64_t> visitorsOfDays;  // the item of a day and that of a visitor, for each session
   int64_t day = -1;                      // of the last session, and its item
   uint32_t dayItem = 0;
-  std::vector<RankedRow> shown;  // the rows are items
+  FirstRows shown;  // whose rows are items
 };

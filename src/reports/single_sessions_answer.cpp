@@ -17,7 +17,7 @@ void SingleSessionsAnswer::TakeTotals() {
 
 void SingleSessionsAnswer::Add(const Session& session, rownum_t firstRow) {
   if (foundVisitors && !foundVisitors->Contains(session.visitor)) return;
-  sessions.push_back({static_cast<double>(session.begin), firstRow});
+  sessions.Add({static_cast<double>(session.begin), firstRow});
 }
 
 void SingleSessionsAnswer::GiveRows(const TakeRow& takeRow) {
@@ -27,7 +27,7 @@ void SingleSessionsAnswer::GiveRows(const TakeRow& takeRow) {
     return GetSortText(visitor, visitor);
   };
   std::vector<ReportCell> cells(columns.size());
-  for (const RankedRow& row : TakeRowsInOrder(sessions, {}, element.firstRow, element.endRow, getSortText)) {
+  for (const RankedRow& row : TakeRowsInOrder(sessions.Get(), {}, element.firstRow, element.endRow, getSortText)) {
     shown = chosen.Read(row.row);
     SessionNumbers numbers;
     numbers.AddSession(shown);

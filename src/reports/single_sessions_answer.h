@@ -16,13 +16,13 @@ class SingleSessionsAnswer final : public SessionAnswer {
   void GiveRows(const TakeRow& takeRow) override;
   std::vector<ReportColumn> GetFileColumns() const override;
   void GiveFileRows(const TakeRow& takeRow) override;
-  uint64_t GetRowCount() const override { return sessions.size(); }
+  uint64_t GetRowCount() const override { return sessions.GetCount(); }
   void WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const override;
 
  private:
   void Add(const Session& session, rownum_t firstRow) override;
 
-  std::optional<ItemSet> foundVisitors;  // by a search
-  std::vector<RankedRow> sessions;       // by the time of their begin; the rows are those of ChosenSessions
-  Session shown;                         // that was given last
+  std::optional<ItemSet> foundVisitors;      // by a search
+  FirstRows sessions{true, element.endRow};  // by the time of their begin; the rows are those of ChosenSessions
+  Session shown;                             // that was given last
 };

@@ -59,7 +59,8 @@ TableAnswer::TableAnswer(ReportFields& fields, const ReportElement& element, con
       fields(fields),
       element(element),
       rows(element.columns, MakeKeys(scope), scope.filter),
-      all(element.columns, {}, scope.filter) {
+      all(element.columns, {}, scope.filter),
+      chosen(element.largestFirst, element.endRow) {
   int keys = 0;
   for (const ReportColumn& column : columns) keyOfColumn.push_back(column.isItem ? keys++ : -1);
 }
@@ -126,7 +127,7 @@ void TableAnswer::TakeTotals() {
     searchedRows++;
     if (!IsFound(group)) continue;
     ReportCell rank = isRanked ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
-    chosen.push_back({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
+    chosen.Add({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
   }
 }
 
@@ -134,7 +135,7 @@ void TableAnswer::GiveRows(const TakeRow& takeRow) {
   const bool isRanked = element.sortColumn >= 0 && !columns[element.sortColumn].isItem;
   const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !isRanked && element.largestFirst};
   std::vector<ReportCell> cells(columns.size());
-  for (const RankedRow& row : TakeRowsInOrder(chosen, order, element.firstRow, element.endRow,
+  for (const RankedRow& row : TakeRowsInOrder(chosen.Get(), order, element.firstRow, element.endRow,
                                               [this](uint64_t group) { return GetSortTextOfRow(group); })) {
     for (size_t column = 0; column < columns.size(); column++) {
       cells[column] =

@@ -41,7 +41,7 @@ class TableAnswer final : public ElementAnswer {
   void AddRequests(std::vector<TotalsRequest*>& requests) override;
   void TakeTotals() override;
   void GiveRows(const TakeRow& takeRow) override;
-  uint64_t GetRowCount() const override { return chosen.size(); }
+  uint64_t GetRowCount() const override { return chosen.GetCount(); }
   std::vector<ReportCell> GetTotals() const override;
   // With a search: number_of_items = 1498, among which it looked.
   void WriteMore(RunContext& ctx, ConfigNode* result) const override;
@@ -57,6 +57,6 @@ class TableAnswer final : public ElementAnswer {
   std::vector<int> keyOfColumn;  // -1 for numbers
   ColumnTotals rows, all;
   std::vector<ItemSet> foundItems;  // by key; empty when nothing is searched
-  std::vector<RankedRow> chosen;    // all rows of the table, in no order
+  FirstRows chosen;
   uint64_t searchedRows = 0;
 };

@@ -59,9 +59,10 @@ class QueriedTable {
   void Add(TotalsRequest& request) {
     std::vector<TotalKey> keys;
     for (const TotalsRequest::Key& key : request.keys) {
-      keys.push_back({GetColumn(key.field), HasLevels() && !NeedsStoredItems(request, key.field)
-                                                ? std::make_shared<RowMap>(GetRowItemsAlone(*key.rows))
-                                                : key.rows});
+      const bool hasOthers =
+          HasLevels() && fields.GetItems(key.field).HasLevels() && !NeedsStoredItems(request, key.field);
+      keys.push_back(
+          {GetColumn(key.field), hasOthers ? std::make_shared<RowMap>(GetRowItemsAlone(*key.rows)) : key.rows});
     }
     std::vector<TotalledNumber> numbers;
     for (int field : request.numbers) numbers.push_back(MakeNumber(field));

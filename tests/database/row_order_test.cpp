@@ -8,7 +8,7 @@
 TEST(RowOrder, PagesFollowEachOtherThoughManyRowsAreEqual) {
   std::vector<RankedRow> rows;
   std::mt19937 random(1);
-  for (uint64_t row = 0; row < 1000; row++) rows.push_back({static_cast<double>(random() % 5), row});
+  for (uint64_t row = 0; row < 5000; row++) rows.push_back({static_cast<double>(random() % 50), row});
   auto sortText = [](uint64_t row) { return std::string(1, static_cast<char>('a' + row % 26)) + std::to_string(row); };
   for (RowOrder order : {RowOrder{true, false}, RowOrder{false, true}}) {
     std::vector<RankedRow> expected = rows;
@@ -16,10 +16,13 @@ TEST(RowOrder, PagesFollowEachOtherThoughManyRowsAreEqual) {
       if (a.rank != b.rank) return order.largestFirst ? a.rank > b.rank : a.rank < b.rank;
       return order.textsDescend ? sortText(a.row) > sortText(b.row) : sortText(a.row) < sortText(b.row);
     });
-    for (size_t first = 0; first < 1100; first += 70) {
-      std::vector<RankedRow> page = TakeRowsInOrder(rows, order, first, first + 70, sortText);
+    for (size_t first = 0; first < 5100; first += 490) {
+      FirstRows gathered(order.largestFirst, first + 70);
+      for (const RankedRow& row : rows) gathered.Add(row);
+      ASSERT_EQ(gathered.GetCount(), rows.size());
+      std::vector<RankedRow> page = TakeRowsInOrder(gathered.Get(), order, first, first + 70, sortText);
       for (size_t i = 0; i < page.size(); i++) ASSERT_EQ(page[i].row, expected[first + i].row) << first + i;
-      ASSERT_EQ(page.size(), first < 1000 ? std::min<size_t>(70, 1000 - first) : 0);
+      ASSERT_EQ(page.size(), first < 5000 ? std::min<size_t>(70, 5000 - first) : 0);
     }
   }
 }

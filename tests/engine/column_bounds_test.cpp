@@ -6,6 +6,7 @@
 
 #include "engine/table_fixture.h"
 #include "engine/tables/table_cells.h"
+#include "engine/tables/table_scan.h"
 
 using testing::ElementsAre;
 
@@ -70,6 +71,45 @@ TEST_F(ColumnBoundsTest, FollowTheRows) {
   Reopen();
   EXPECT_THAT(reader->FindRanges(0, 5, 5), ElementsAre(Rows(0, RowRange().end))) << "they are for the new order";
   EXPECT_THAT(Find(0, 5, 5), ElementsAre(Rows(4 * block, RowRange().end)));
+}
+
+TEST_F(ColumnBoundsTest, KeepAllRowsThatOneOfSeveralConditionsNeeds) {
+  AddRows(5 * block);
+  Reopen();
+  auto reader = Open();
+  auto hasTime = [&](std::initializer_list<uint32_t> times) {
+    ItemSet items(5 * block);
+    for (uint32_t time : times) items.Add(time);
+    return HasItemOf(reader->GetColumn(0), std::move(items));
+  };
+  auto make = [](auto combine, RowConditionPtr a, RowConditionPtr b) {
+    std::vector<RowConditionPtr> parts;
+    parts.push_back(std::move(a));
+    parts.push_back(std::move(b));
+    return combine(std::move(parts));
+  };
+  EXPECT_THAT(hasTime({block, 2 * block + 1})->FindRanges(*reader),
+              ElementsAre(Rows(block, 3 * block), Rows(5 * block, RowRange().end)));
+  const std::pair<RowConditionPtr, uint64_t> conditions[] = {
+      {hasTime({1, 2}), 2},
+      {hasTime({5 * block - 1}), 1},
+      {hasTime({}), 0},
+      {make(MeetsAll, hasTime({1, 3 * block}), hasTime({3 * block, 4 * block})), 1},
+      {make(MeetsAny, hasTime({1}), hasTime({4 * block})), 2},
+      {MeetsNot(hasTime({1})), 5 * block - 1},
+  };
+  auto count = [&](auto first, auto end) {
+    std::vector<std::unique_ptr<Totals>> totals;
+    std::vector<FilteredTotals> parts;
+    for (auto condition = first; condition != end; ++condition) {
+      totals.push_back(std::make_unique<Totals>(std::vector<TotalKey>(), std::vector<TotalledNumber>()));
+      parts.push_back({condition->first.get(), {totals.back().get()}});
+    }
+    AddUpRows(ctx, *reader, allRows, parts);
+    for (size_t i = 0; i < parts.size(); i++) EXPECT_EQ(totals[i]->GetRowCount(0), first[i].second) << i;
+  };
+  for (auto& condition : conditions) count(&condition, &condition + 1);
+  count(std::begin(conditions), std::end(conditions) - 1);
 }
 
 TEST_F(ColumnBoundsTest, SayNothingOfRowsThatLeftTheFileBefore) {

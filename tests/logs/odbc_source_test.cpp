@@ -63,9 +63,12 @@ TEST_F(ODBCSourceTest, UpdatesAskForTheRowsBehindTheLastOne) {
   EXPECT_THAT(Run(ReadMode::New), ElementsAre(header + GetLines(2501, 2503))) << "and is killed before it can save";
   EXPECT_THAT(Update(), ElementsAre(header + GetLines(2501, 2503)));
   EXPECT_THAT(Update(), ElementsAre());
+  AddRows(2504, 2505);
+  SetQuery("select id, url\nFROM log where id > ? and url <> '' order by id");
+  EXPECT_THAT(Update(), ElementsAre(header + GetLines(2504, 2505))) << "also after a change of the query";
 
   SetQuery("select id, url from log where id >= ? order by id");
-  EXPECT_THAT(Read(), ElementsAre(HasSubstr("'2503' follows '2503'")));
+  EXPECT_THAT(Read(), ElementsAre(HasSubstr("'2505' follows '2505'")));
 }
 
 TEST_F(ODBCSourceTest, OldRowsAreNeverTakenForNewOnes) {

@@ -78,11 +78,23 @@ TEST_F(DerivedTablesTest, AreMadeAnewWhenTheyAreDamaged) {
     EXPECT_EQ(GetSessions(), sessions);
     EXPECT_EQ(GetHours(), hours);
     EXPECT_EQ(std::filesystem::file_size(data), size);
-    std::filesystem::remove_all(tables + table);
-    EXPECT_EQ(GetSessions(), sessions);
-    EXPECT_EQ(GetHours(), hours);
-    EXPECT_EQ(std::filesystem::file_size(data), size);
+    for (const std::string lost : {"", "/header.cfg"}) {
+      std::filesystem::remove_all(tables + table + lost);
+      EXPECT_EQ(GetSessions(), sessions);
+      EXPECT_EQ(GetHours(), hours);
+      EXPECT_EQ(std::filesystem::file_size(data), size);
+    }
   }
+  const std::string visitors = tables + "xref0/sets/visitors";
+  std::filesystem::resize_file(visitors + "/lists.dat", 0);
+  EXPECT_EQ(GetHours(), hours);
+  std::filesystem::remove_all(visitors);
+  EXPECT_EQ(GetHours(), hours);
+
+  // Lost texts come only from the log.
+  std::filesystem::remove_all(logAnalysisInfo + "Databases/site/main/items/page");
+  WriteFile("logs/access.log", ReadFile("logs/access.log") + Line("10.0.0.1", "05/Mar/2024:23:55:00", "/c"));
+  EXPECT_THAT(Run({"-p", "site", "-a", "update_database"}).errors, HasSubstr("is damaged. Rebuild the database"));
 }
 
 // Whoever makes a profile may leave out any field.

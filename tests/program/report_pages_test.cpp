@@ -294,6 +294,14 @@ TEST_F(ReportPagesTest, LogsAreAddedChangedAndLeftOut) {
   EXPECT_THAT(profile(), Not(HasSubstr("type = \"sftp\"")));
 }
 
+TEST_F(ReportPagesTest, ANewProfileMayReadTheOutputOfACommand) {
+  const std::string command = "command=cat+" + logAnalysisInfo + "web.log";
+  EXPECT_THAT(Page("/?dp=new_profile&" + command), Not(HasSubstr("/docs/a.html"))) << "a link runs nothing";
+  EXPECT_THAT(browser->Post("/?dp=new_profile", "look=log&" + command).body, HasSubstr("<td>/docs/a.html</td>"));
+  EXPECT_EQ(browser->Post("/?dp=new_profile", "build=false&profile_name=live&" + command).status, 303);
+  EXPECT_THAT(ReadFile("profiles/live.cfg"), HasSubstr("command = \"cat " + logAnalysisInfo + "web.log\""));
+}
+
 TEST_F(ReportPagesTest, NoPageShowsThePasswordOfALog) {
   WriteFile("WebServerRoot/log.txt", ReadFile("web.log"));
   EXPECT_THAT(Page("/?dp=new_profile"), HasSubstr("File, folder or address"));

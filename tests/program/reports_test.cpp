@@ -442,14 +442,17 @@ TEST_F(ReportsTest, ABrowserMakesPdf) {
 TEST_F(ReportsTest, TextsOfLogsStayTexts) {
   Build(
       "10.0.0.1 - - [01/Mar/2024:23:50:00 +0000] \"GET {=write_file('planted','x')=}$x HTTP/1.1\" 200 10 \"-\" \"x\"\n"
-      "10.0.0.2 =1+1 =cmd() [01/Mar/2024:23:50:00 +0000] \"GET /,\\\"a HTTP/1.1\" 200 10 \"-\" \"x\"\n");
+      "10.0.0.2 =1+1 =cmd() [01/Mar/2024:23:50:00 +0000] \"GET /,\\\"a HTTP/1.1\" 200 10 \"-\" \"x\"\n"
+      "10.0.0.2 - - [01/Mar/2024:23:50:00 +0000] \"GET - HTTP/1.1\" 200 10 \"-\" \"x\"\n");
   EXPECT_THAT(ExportTable("page"), HasSubstr("\"{=write_file('planted','x')=}$x\",1"));
   EXPECT_THAT(ExportTable("page"), HasSubstr("\"/,\\\"\"a\",1"));
   EXPECT_THAT(ExportTable("authenticated_user"), HasSubstr("\n=cmd(),1"));
-  Evaluate(
-      "write_csv_table('profiles.web.statistics.reports.authenticated_user', '" + logAnalysisInfo + "x.csv', true)",
-      {"-p", "web"});
-  EXPECT_THAT(ReadFile("x.csv"), AllOf(HasSubstr("\n'=cmd(),1"), HasSubstr("\n-,1")));
+  for (const auto& [report, row] : {std::pair("authenticated_user", "\n'=cmd(),1"), {"page", "\n-,1"}}) {
+    Evaluate("write_csv_table('profiles.web.statistics.reports." + std::string(report) + "', '" + logAnalysisInfo +
+                 "x.csv', true)",
+             {"-p", "web"});
+    EXPECT_THAT(ReadFile("x.csv"), HasSubstr(row));
+  }
   EXPECT_FALSE(Exists("planted"));
 }
 

@@ -1,7 +1,10 @@
 #include "engine/items/database_files.h"
 
 #include <algorithm>
+#include <filesystem>
 
+#include "base/errors.h"
+#include "base/files.h"
 #include "base/sstring.h"
 #include "config/database_fields.h"
 #include "config/size_units.h"
@@ -82,12 +85,23 @@ uint64_t DatabaseFiles::GetRowLimit(std::string_view table) const {
   return limit == limitOfTable.end() ? noLimit : limit->second;
 }
 
+// Without their items they say nothing, and new items would get the numbers of lost ones.
+void DatabaseFiles::CheckItemsExist(const std::string& itemsDirectory) const {
+  std::error_code error;
+  const uintmax_t entries = std::filesystem::file_size(directory + "Tables/main_table/data.tbl", error);
+  if (!error && entries > 0 && !FileExists(itemsDirectory + "header"))
+    throw Error("$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {itemsDirectory});
+}
+
 ItemNums& DatabaseFiles::GetItems(RunContext& ctx, int number) {
   std::lock_guard lock(mutex);
   const StoredField& field = fields[fields[number].fieldOfItems];
   std::unique_ptr<ItemNums>& table = items[field.fieldOfItems];
-  if (!table)
-    table = std::make_unique<ItemNums>(ctx, directory + "items/" + field.name + "/", field.rules, access == ReadOnly);
+  if (!table) {
+    const std::string path = directory + "items/" + field.name + "/";
+    CheckItemsExist(path);
+    table = std::make_unique<ItemNums>(ctx, path, field.rules, access == ReadOnly);
+  }
   return *table;
 }
 

@@ -56,6 +56,8 @@ class DatabaseFiles {
   void KeepTemporaryTable(std::shared_ptr<void> table) { temporaryTables.push_back(std::move(table)); }
 
  private:
+  void CheckItemsExist(const std::string& itemsDirectory) const;
+
   std::string directory;
   Access access;
   ListLimits listLimits;

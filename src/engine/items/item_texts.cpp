@@ -35,7 +35,14 @@ ItemTexts::ItemTexts(RunContext&, const std::string& directory, bool readOnly) :
   bool isInMemory = directory.empty() || (readOnly && !FileExists(directory + "header"));
   MappedFile::Access access = readOnly && !isInMemory ? MappedFile::ReadOnly : MappedFile::ReadWrite;
   auto path = [&](const char* name) { return isInMemory ? std::string() : directory + name; };
-  if (!readOnly && !isInMemory) CreateParentDirectories(path("header"));
+  if (!readOnly && !isInMemory) {
+    CreateParentDirectories(path("header"));
+    // A new table gets its header last. Where there is one, the other files must not be made anew.
+    for (const std::string& file : {path("pool"), path("offsets_by_num")}) {
+      if (FileExists(path("header")) && (!FileExists(file) || GetFileSize(file) == 0))
+        throw Error("$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
+    }
+  }
 
   pool.emplace(path("pool"), access, firstPoolSize);
   offsets.emplace(path("offsets_by_num"), access, firstOffsets * sizeof(uint32_t));

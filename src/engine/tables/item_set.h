@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 // Some of the items of a database field: a bit for each.
@@ -13,6 +14,8 @@ class ItemSet {
   bool Contains(uint32_t item) const { return item <= highestItem && (bits[item / 64] & Bit(item)) != 0; }
   bool IsEmpty() const;
   uint32_t GetHighest() const { return highestItem; }  // that could be in it
+  // Those in it with the least and the greatest number. It is not empty.
+  std::pair<uint32_t, uint32_t> GetEnds() const;
 
   void Unite(const ItemSet& other);
   void Intersect(const ItemSet& other);

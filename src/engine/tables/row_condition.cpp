@@ -7,6 +7,7 @@ namespace {
 class Nothing final : public RowCondition {
  public:
   void Filter(const RowBlock&, ChosenRows& rows) const override { rows.count = 0; }
+  RowRanges FindRanges(LocalFileTable&) const override { return {}; }
 };
 
 class ItemCondition final : public RowCondition {
@@ -17,6 +18,13 @@ class ItemCondition final : public RowCondition {
     uint32_t cells[RowBlock::mostRows];
     ReadColumn(block, column, rows, cells);
     rows.Keep([&](size_t i) { return items.Contains(cells[i]); });
+  }
+
+  RowRanges FindRanges(LocalFileTable& table) const override {
+    if (items.IsEmpty()) return {};
+    const auto [least, greatest] = items.GetEnds();
+    const auto place = std::ranges::find(table.GetColumns(), column.offset, &TableColumn::offset);
+    return table.FindRanges(static_cast<colnum_t>(place - table.GetColumns().begin()), least, greatest);
   }
 
  private:
@@ -67,6 +75,12 @@ class AllConditions final : public RowCondition {
     for (auto& condition : conditions) {
       if (rows.count > 0) condition->Filter(block, rows);
     }
+  }
+
+  RowRanges FindRanges(LocalFileTable& table) const override {
+    RowRanges ranges = allRows;
+    for (auto& condition : conditions) ranges = Intersect(ranges, condition->FindRanges(table));
+    return ranges;
   }
 
  private:

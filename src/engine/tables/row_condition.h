@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/tables/item_set.h"
+#include "engine/tables/local_file_table.h"
 #include "engine/tables/row_block.h"
 
 // A condition on the rows of one table, ready to run: any number of threads may use it at once.
@@ -13,6 +14,8 @@ class RowCondition {
   virtual ~RowCondition() = default;
   // Drops the rows that do not meet the condition.
   virtual void Filter(const RowBlock& block, ChosenRows& rows) const = 0;
+  // All rows of its table that meet the condition are in these.
+  virtual RowRanges FindRanges(LocalFileTable&) const { return allRows; }
 };
 using RowConditionPtr = std::unique_ptr<const RowCondition>;
 

@@ -20,6 +20,19 @@ bool IsDate(std::string_view item) {
 
 }  // namespace
 
+void FirstRows::ForgetOthers() {
+  auto byRank = [&](const RankedRow& a, const RankedRow& b) {
+    return largestFirst ? a.rank > b.rank : a.rank < b.rank;
+  };
+  if (end < rows.size()) {
+    std::nth_element(rows.begin(), rows.begin() + end, rows.end(), byRank);
+    const RankedRow last = rows[end];
+    lastRank = last.rank;
+    std::erase_if(rows, [&](const RankedRow& row) { return byRank(last, row); });
+  }
+  nextSelection = std::max(nextSelection, 2 * rows.size());
+}
+
 std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder order, size_t first, size_t end,
                                        const std::function<std::string(uint64_t row)>& getSortText) {
   end = std::min(end, rows.size());

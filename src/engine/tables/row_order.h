@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,6 +16,32 @@ struct RankedRow {
 struct RowOrder {
   bool largestFirst = true;
   bool textsDescend = false;  // of rows with the same rank
+};
+
+// Gathers the rows of a report. Once it knows better ones, it forgets those that can't be in front of place `end`.
+class FirstRows {
+ public:
+  FirstRows(bool largestFirst, size_t end) : largestFirst(largestFirst), end(end) {}
+
+  void Add(RankedRow row) {
+    count++;
+    if (largestFirst ? row.rank < lastRank : row.rank > lastRank) return;
+    rows.push_back(row);
+    if (rows.size() >= nextSelection) ForgetOthers();
+  }
+  size_t GetCount() const { return count; }  // of all that were added
+  // In no order.
+  const std::vector<RankedRow>& Get() const { return rows; }
+
+ private:
+  void ForgetOthers();
+
+  bool largestFirst;
+  size_t end;
+  std::vector<RankedRow> rows;
+  size_t count = 0;
+  size_t nextSelection = 1000;  // when there are so many
+  double lastRank = (largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
 };
 
 // The rows from place `first` up to the one before `end`, when all are ordered by rank and equal ones by their sort

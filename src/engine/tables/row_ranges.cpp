@@ -12,6 +12,19 @@ RowRanges Intersect(const RowRanges& a, const RowRanges& b) {
   return both;
 }
 
+RowRanges Unite(const RowRanges& a, const RowRanges& b) {
+  RowRanges all(a.size() + b.size()), united;
+  std::ranges::merge(a, b, all.begin(), {}, &RowRange::first, &RowRange::first);
+  for (const RowRange& range : all) {
+    if (united.empty() || range.first > united.back().end) {
+      united.push_back(range);
+    } else {
+      united.back().end = std::max(united.back().end, range.end);
+    }
+  }
+  return united;
+}
+
 std::vector<RowRange> CutIntoParts(const RowRanges& ranges, rownum_t rowCount, rownum_t mostRows) {
   std::vector<RowRange> parts;
   for (const RowRange& range : ranges) {

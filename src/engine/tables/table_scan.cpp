@@ -81,7 +81,11 @@ struct Finder {
 
 void AddUpRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
                const std::vector<FilteredTotals>& parts) {
-  std::vector<Adder> adders = ScanSideBySide(ctx, table, ranges, [&] { return Adder(parts); });
+  RowRanges needed;
+  for (const FilteredTotals& part : parts) {
+    needed = Unite(needed, part.condition ? part.condition->FindRanges(table) : allRows);
+  }
+  std::vector<Adder> adders = ScanSideBySide(ctx, table, Intersect(ranges, needed), [&] { return Adder(parts); });
   size_t number = 0;
   for (const FilteredTotals& part : parts) {
     for (Totals* totals : part.totals) {

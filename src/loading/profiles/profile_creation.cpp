@@ -11,6 +11,7 @@
 #include "base/regexp.h"
 #include "config/cfg_reader.h"
 #include "config/database_fields.h"
+#include "config/display_format.h"
 #include "config/installation.h"
 #include "config/language.h"
 #include "config/log_fields.h"
@@ -24,6 +25,7 @@
 #include "loading/profiles/own_entries.h"
 #include "loading/profiles/profile_format.h"
 #include "loading/profiles/profile_trial.h"
+#include "logs/entries/log_entry.h"
 #include "logs/formats/format_detection.h"
 #include "logs/formats/format_fields.h"
 #include "logs/formats/profile_fields.h"
@@ -288,14 +290,22 @@ bool TellsFormatsApart(RunContext& ctx, Profile& profile, const DatabaseFieldDef
   return source == logFields.Numbers().dateTime || source == logFields.Numbers().webBrowser;
 }
 
+std::string ShowValue(RunContext& ctx, const DatabaseFieldDef& field, const std::string& value) {
+  if (value == emptyFieldValue) return "";
+  if (field.HasItemNums()) return value;
+  return FormatByDisplayType(ctx, value, OptionText(ctx, field.GetNode(), "display_format_type"));
+}
+
 void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields(ctx);
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
     if (!fields.IsShown(static_cast<int>(i)) || !TellsFormatsApart(ctx, profile, fields.GetField(i))) continue;
-    const std::string name = fields.GetField(i).GetName();
-    SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, fields.GetField(i).GetNode()));
+    const DatabaseFieldDef& field = fields.GetField(i);
+    const std::string name = field.GetName();
+    SetNodeString(ctx, result, "fields." + name, GetLabel(ctx, field.GetNode()));
+    SetNodeBool(ctx, result, "fields." + name + ".is_number", !field.HasItemNums());
     for (size_t n = 0; n < trial.entries.size(); n++) {
-      SetNodeString(ctx, result, "entries." + std::to_string(n) + "." + name, trial.entries[n][i]);
+      SetNodeString(ctx, result, "entries." + std::to_string(n) + "." + name, ShowValue(ctx, field, trial.entries[n][i]));
     }
   }
 }

@@ -8,7 +8,7 @@
 namespace {
 
 bool IsBlank(char c) {
-  return c == ' ' || c == '\t' || c == '\n';
+  return static_cast<unsigned char>(c) <= ' ' && (c == ' ' || c == '\t' || c == '\n');
 }
 
 // Cuts a line into its columns. A quoted value is one column, whatever stands in it; what stood before the
@@ -75,11 +75,12 @@ class ColumnCutter {
 
   std::string_view NextBetweenBlanks() {
     SkipBlanks();
-    size_t start = at;
-    for (; at < line.size() && !IsBlank(line[at]); at++) {
-      if (char closing = ClosingQuote()) return ReadQuoted(closing);
-    }
-    return WithoutQuotes(line.substr(start, at - start));
+    size_t end = at;
+    while (end < line.size() && !IsBlank(line[end]) && !ClosingQuote(end)) end++;
+    std::string_view word = line.substr(at, end - at);
+    at = end;
+    if (end < line.size() && !IsBlank(line[end])) return ReadQuoted(ClosingQuote(end));
+    return WithoutQuotes(word);
   }
 
   std::string_view NextBetweenSeparators() {
@@ -90,7 +91,7 @@ class ColumnCutter {
         at += layout.separator.size();
         return WithoutQuotes(text);
       }
-      if (char closing = ClosingQuote()) {
+      if (char closing = ClosingQuote(at)) {
         std::string_view text = ReadQuoted(closing);
         size_t separator = line.find(layout.separator, at);
         at = separator == std::string_view::npos ? line.size() : separator + layout.separator.size();
@@ -100,7 +101,8 @@ class ColumnCutter {
     return WithoutQuotes(line.substr(start));
   }
 
-  char ClosingQuote() const { return layout.closingQuote[static_cast<unsigned char>(line[at])]; }
+  // Of the quote that a character opens; 0 for all others.
+  char ClosingQuote(size_t i) const { return layout.closingQuote[static_cast<unsigned char>(line[i])]; }
 
   // Reads on behind the opening quote. A quote in the middle of a word does not close: between blanks, only one that a
   // blank or the end of the line follows.
@@ -195,13 +197,15 @@ void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
   }
 }
 
+static void ShowStoredText(const LogEntry& entry, int field, std::string_view text) {
+  DebugLine(Debug::Parsing, "Setting log field ", entry.Layout().fields[field].name, " to ", text);
+}
+
 // What a script has set stays.
 static void StoreText(LogEntry& entry, int field, std::string_view text) {
   if (field == -1 || entry.HasValue(field)) return;
   entry.StoreView(field, text);
-  if (IsDebugOn(Debug::Parsing)) {
-    DebugLine(Debug::Parsing, "Setting log field ", entry.Layout().fields[field].name, " to ", text);
-  }
+  if (IsDebugOn(Debug::Parsing)) ShowStoredText(entry, field, text);
 }
 
 void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {

@@ -82,15 +82,15 @@ std::string_view LogEntry::GetValueForDatabaseField(RunContext& ctx, int databas
   return value.empty() ? emptyFieldValue : value;
 }
 
-std::string LogEntry::GetFollowingValue(RunContext& ctx, int source, int field) {
-  LogEntry* plain = entries.GetFreeLogEntry();
-  plain->StartLine(ctx, "");
-  plain->fieldsSetByScript = true;
-  plain->GetFieldValue(ctx, source);  // once it is final, a value stays as it is set
-  plain->SetField(ctx, source, GetFieldValue(ctx, source));
-  std::string value(plain->GetFieldValue(ctx, field));
-  entries.ReleaseLogEntry(plain);
-  return value;
+LogEntry& LogEntry::GetExcerpt(RunContext& ctx, int field) {
+  if (!excerpt) excerpt = std::make_unique<LogEntry>(entries);
+  excerpt->StartLine(ctx, "");
+  excerpt->fieldsSetByScript = true;
+  excerpt->resolvedAddress = resolvedAddress;
+  if (field == -1) return *excerpt;
+  excerpt->StoreField(field, GetFieldValue(ctx, field));
+  excerpt->states[field] = State::Final;
+  return *excerpt;
 }
 
 void LogEntry::SetField(RunContext& ctx, int field, std::string_view value) {

@@ -48,8 +48,8 @@ class LogEntry {
   const std::string& GetGlobalDate() const;
   // The same as the database keeps it: "(empty)" also where a script has set an empty text.
   std::string_view GetValueForDatabaseField(RunContext& ctx, int databaseField);
-  // The value that a field has in an entry with nothing but this one's value of the source.
-  std::string GetFollowingValue(RunContext& ctx, int source, int field);
+  // An entry with nothing but this one's value of a field, to see what follows from that. Good until the next call.
+  LogEntry& GetExcerpt(RunContext& ctx, int field);
   // Copies the value. Fields derived from this one are computed anew when they are asked for.
   void SetField(RunContext& ctx, int field, std::string_view value);
   // --- Date and time. The three texts are "{corrupt}" when the line has no usable date or time.
@@ -119,4 +119,5 @@ class LogEntry {
   std::optional<int64_t> dateTimeSeconds;
   std::string_view screenQuery;
   RegexpMatch match;  // of the line, where a regular expression reads it
+  std::unique_ptr<LogEntry> excerpt;
 };

@@ -48,8 +48,8 @@ struct RecognitionState : FolderState {
   // Unset until somebody asks for them, null where there is no file.
   std::optional<std::unique_ptr<const PlaceData>> places;
   std::array<std::optional<GeoIPHandle>, 3> nameDatabases;  // by GeoName
-  TextCache<GeoLocation> locations{20000};
+  TextCache<GeoLocation> locations{1000};  // of the last visitors: a larger one takes as long as looking them up
   std::unique_ptr<GeoLocation> unknownLocation;
-  std::array<TextCache<sstring>, 3> geoNames{TextCache<sstring>(20000), TextCache<sstring>(20000),
-                                             TextCache<sstring>(20000)};
+  std::array<TextCache<sstring>, 3> geoNames{TextCache<sstring>(1000), TextCache<sstring>(1000),
+                                             TextCache<sstring>(1000)};
 };

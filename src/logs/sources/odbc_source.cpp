@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdio>
+#include <sstream>
 #include <utility>
 
 #include "base/debug_output.h"
@@ -40,6 +41,18 @@ bool Rises(const std::string& before, const std::string& next) {
   return std::pair(next.size(), std::string_view(next)) > std::pair(before.size(), std::string_view(before));
 }
 
+// "log" of "select id, url from log where id > ?". What else a query says may change between two updates.
+std::string GetTable(const std::string& query) {
+  std::istringstream words(query);
+  std::string word;
+  while (words >> word) {
+    if (!EqualsIgnoreCase(word, "from")) continue;
+    words >> word;
+    return word;
+  }
+  return "";
+}
+
 // The rows that a query finds in a table of another program, as a log in the W3C extended format. With a "?" in the
 // query an update asks for what is behind the last row that was stored; the query is repeated until no more rows come,
 // so that it may ask for some at a time.
@@ -52,7 +65,7 @@ class ODBCLogSource : public LogSource {
                DecryptIfEncrypted(OptionText(ctx, entry, "server.password"))},
         query(OptionText(ctx, entry, "query")),
         name("odbc://" + server.dataSource + "/" + server.database),
-        lastRow{ComputeMD5HexOfString(name + "\n" + query), "0"} {
+        lastRow{ComputeMD5HexOfString(name + "\n" + entry->GetName() + " " + GetTable(query)), "0"} {
     if (query.empty()) throw Error("$lang_messages.ERROR_ODBC_NO_QUERY", {name});
   }
 
@@ -100,7 +113,9 @@ bool ODBCLogSource::OpenNextFile(RunContext& ctx) {
   if (connection) return false;
   if (mode == ReadMode::New) {
     const auto& known = ctx.State<LogSourceState>().seenData.lastRows;
-    if (auto found = known.find(lastRow.table); found != known.end()) lastRow.value = found->second;
+    auto found = known.find(lastRow.table);
+    if (found == known.end()) found = known.find(ComputeMD5HexOfString(name + "\n" + query));  // of earlier versions
+    if (found != known.end()) lastRow.value = found->second;
   }
   firstValue = lastRow.value;
   RunQuery();

@@ -122,7 +122,8 @@ ParseNode* ScriptReader::ReadKeyword(std::string_view word) {
 }
 
 void ScriptReader::RequireStatements() {
-  if (fieldNames == FieldNames::Database) RaiseSyntaxError("A filter can only compare");
+  if (fieldNames == FieldNames::Database)
+    RaiseSyntaxError("A filter can only compare, such as page within '/docs/' or size > 1000");
 }
 
 // A keyword would be read as such wherever the variable is used.

@@ -198,6 +198,13 @@ TEST_F(RemoteSourcesTest, SaysWhyAServerGivesNothing) {
   expect("sftp", directory + "missing/*.log", "No such file");
   installation.Write("ssh_known_hosts", "");
   expect("sftp", path, "is unknown");
+  const std::string message = Read()[0];
+  Set("log.source.0.host_key", message.substr(message.find("SHA256:"), 50) + " ");
+  SetPathname(path);
+  EXPECT_THAT(Read(), ElementsAre("text\n")) << "the server has the key that somebody has confirmed";
+  Set("log.source.0.host_key", "SHA256:another");
+  expect("sftp", path, "another key");
+  Set("log.source.0.host_key", "");
   installation.Write("ssh_known_hosts", SshServer::GetKnownHost(servers, "user_key"));
   expect("sftp", path, "another key");
   installation.Write("ssh_known_hosts", SshServer::GetKnownHost(servers));
