@@ -36,6 +36,22 @@ bool TakeSubnodes(RunContext& ctx, ConfigNode* target, ConfigNode* source) {
   return changes;
 }
 
+// Notes the names of the subnodes that are not stored, or not with the same text of this part. Leaves the names as they
+// are when nothing differs: the stored ones may have taken their places before.
+void NoteNewSubnodes(RunContext& ctx, ConfigNode* current, ConfigNode* stored, const char* part, std::string& names) {
+  if (HaveSameText(ctx, current, stored)) return;
+  auto getText = [&](ConfigNode* node) {
+    ConfigNode* found = node->FindSubnode(ctx, part);
+    return found ? ToConfigText(ctx, found) : "";
+  };
+  names.clear();
+  for (ConfigNode* subnode : current->Subnodes(ctx)) {
+    ConfigNode* old = stored->FindSubnode(ctx, subnode->GetName());
+    if (!old || getText(old) != getText(subnode))
+      names.append(names.empty() ? "" : ", ").append(subnode->GetName());
+  }
+}
+
 }  // namespace
 
 std::string GetProcessedFileKey(const sstring& pathname) {
@@ -131,7 +147,11 @@ void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
   auto find = [&](ConfigNode* node, const char* group) {
     return node->GetSubnodeByPath(ctx, group, IfMissing::Create);
   };
-  NoteFieldsOfNextBuild(ctx, find(current, databaseFields), find(snapshot.get(), databaseFields));
+  auto noteNew = [&](const char* group, const char* part, std::string& names) {
+    NoteNewSubnodes(ctx, find(current, group), find(snapshot.get(), group), part, names);
+  };
+  noteNew(databaseFields, "type", fieldsOfNextBuild);
+  noteNew(crossReferenceGroups, "fields", groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.
   bool changes = TakeSubnodes(ctx, find(current, logFields), find(snapshot.get(), logFields));
   // The others have their places in the tables by their order.
@@ -142,14 +162,4 @@ void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
   }
   if (changes) current->MarkModified(ctx, true, true);
   if (!hadChanges) current->ClearModified(true);
-}
-
-void DatabaseInfo::NoteFieldsOfNextBuild(RunContext& ctx, ConfigNode* fields, ConfigNode* storedFields) {
-  if (HaveSameText(ctx, fields, storedFields)) return;  // also when they have been replaced before
-  fieldsOfNextBuild.clear();
-  for (ConfigNode* field : fields->Subnodes(ctx)) {
-    ConfigNode* stored = storedFields->FindSubnode(ctx, field->GetName());
-    if (!stored || OptionText(ctx, stored, "type") != OptionText(ctx, field, "type"))
-      fieldsOfNextBuild.append(fieldsOfNextBuild.empty() ? "" : ", ").append(field->GetName());
-  }
 }
