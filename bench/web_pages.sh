@@ -22,7 +22,7 @@ server=$!
 until [ -e "$data/IPC/URL" ]; do sleep 0.1; done
 address=http://127.0.0.1:$(sed 's/.*:\([0-9]*\).*/\1/' "$data/IPC/URL")/
 ask() { curl -sf -b "$installation/cookies" -c "$installation/cookies" "$@"; }
-ask -o /dev/null -d "code=$(<"$data/SetupCode")&username=a&password1=a&password2=a" "$address"
+ask -o /dev/null -d "code=$(<"$data/SetupCode")&username=a&password1=measurement&password2=measurement" "$address"
 
 # The middle of 41 requests.
 measure() {

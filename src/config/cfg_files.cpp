@@ -44,7 +44,7 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
 }
 
 std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string& path) {
-  const RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
+  const RunOptions& runOptions = node->GetContext().State<ConfigState>().runOptions;
   const std::string old = ReadFileIfExists(path).value_or("");
   const CfgComments comments(old);
   CfgTextOptions options{.comments = &comments};
@@ -55,7 +55,7 @@ std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string&
 void WriteConfigFile(RunContext& ctx, ConfigNode* node, const sstring& path) {
   if (path.ends_with(' ')) throw Error("$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
   const std::string text = GetTextForFile(ctx, node, path);
-  FileReplacement file(path, PermissionsOption(ctx, "security.profile_permissions", 0644));
+  FileReplacement file(path, PermissionsOption(node->GetContext(), "security.profile_permissions", 0644));
   file.Write(text);
   file.Finish();
 }

@@ -142,10 +142,10 @@ class CfgReader {
   std::vector<ConfigNode*> openGroups;
 };
 
-void ParseConfigText(RunContext& ctx, ConfigNode* node, std::string_view text, const sstring& sourceName, CfgKind kind,
+void ParseConfigText(RunContext&, ConfigNode* node, std::string_view text, const sstring& sourceName, CfgKind kind,
                      TextKind textKind) {
   if (kind == CfgKind::Option) textKind = TextKind::Data;
-  CfgReader reader(ctx, text, sourceName, kind, textKind);
+  CfgReader reader(node->GetContext(), text, sourceName, kind, textKind);
   const auto place = [&] {
     return "\n    Error occurred while reading config '" + sourceName + "', line " + std::to_string(reader.Line());
   };

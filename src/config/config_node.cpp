@@ -8,6 +8,11 @@
 #include "config/node_saving.h"
 #include "config/process_state.h"
 
+void FieldSetDef::Refresh() {
+  Load(node->GetContext());
+  stamp = NodeBlock::Of(node).pool.NextStamp();
+}
+
 const std::vector<ConfigNode*>& ConfigNode::Subnodes(RunContext& ctx) {
   static const std::vector<ConfigNode*> none;
   EnsureLoaded(ctx);
@@ -39,7 +44,7 @@ ConfigNode* ConfigNode::GetSubnodeByNumber(RunContext& ctx, unsigned n) {
 void ConfigNode::InsertSubnode(RunContext& ctx, ConfigNode* node, ConfigNode* before, ConfigNode* after,
                                bool markModified) {
   EnsureLoaded(ctx);
-  if (!subnodes) subnodes = Nodes(ctx).NewList();
+  if (!subnodes) subnodes = Pool().NewList();
   auto& nodes = subnodes->nodes;
   auto place = nodes.end();
   if (before || after)
@@ -87,16 +92,16 @@ void ConfigNode::ReorderSubnodes(RunContext& ctx, std::vector<ConfigNode*> order
 
 void ConfigNode::DeleteAllSubnodes(RunContext& ctx) {
   EnsureLoaded(ctx);  // or its file would bring them back
-  if (subnodes) Nodes(ctx).DeleteList(std::exchange(subnodes, nullptr));
+  if (subnodes) Pool().DeleteList(std::exchange(subnodes, nullptr));
 }
 
 void ConfigNode::DeleteSubnode(RunContext& ctx, ConfigNode* node) {
   EnsureLoaded(ctx);
-  const bool isProfile = this == ctx.processState.profiles;
-  if (isProfile && hooks.deleteProfile) hooks.deleteProfile(ctx, node);
+  const bool isProfile = this == Tree().profiles;
+  if (isProfile && hooks.deleteProfile) hooks.deleteProfile(GetContext(), node);
   if (!RemoveFromList(node)) return;
   OwnedNode removed(ctx, node);
-  if (isProfile) DeleteProfileFile(ctx, node);
+  if (isProfile) DeleteProfileFile(GetContext(), node);
 }
 
 void ConfigNode::DeleteNodeByPath(RunContext& ctx, const char* path) {
@@ -108,20 +113,21 @@ const char* ConfigNode::GetName() const {
   return name->text();
 }
 
-void ConfigNode::SetName(RunContext& ctx, std::string_view newName) {
+void ConfigNode::SetName(RunContext&, std::string_view newName) {
   if (newName.empty()) throw PlainError("Internal Error: Empty node name");
   if (parent && parent->subnodes) parent->subnodes->DropIndex();
-  NameTable& names = Nodes(ctx).names;
+  NameTable& names = Pool().names;
   names.Release(std::exchange(name, names.Acquire(newName)));
 }
 
 void ConfigNode::MarkModified(RunContext& ctx, bool up, bool down) {
+  NodePool& pool = Pool();
   modified = true;
-  modificationStamp = ctx.nodeModificationCounter++;
+  modificationStamp = pool.NextStamp();
   if (up) {
     for (ConfigNode* node = parent; node; node = node->parent) {
       node->modified = true;
-      node->modificationStamp = ctx.nodeModificationCounter++;
+      node->modificationStamp = pool.NextStamp();
     }
   }
   if (down && subnodes) {
@@ -136,26 +142,29 @@ void ConfigNode::ClearModified(bool down) {
   }
 }
 
+static ConfigNode* NewNodeIn(NodePool& nodes, ConfigNode* parent, std::string_view name) {
+  if (name.empty()) throw PlainError("Internal Error: Empty node name");
+  return nodes.Allocate(parent, nodes.names.Acquire(name));
+}
+
 ConfigNode* ConfigNode::Clone(RunContext& ctx) {
-  ConfigNode* copy = NewNode(ctx, nullptr, *name);
+  ConfigNode* copy = NewNodeIn(Pool(), nullptr, *name);
   copy->CopyTypeAndValueFrom(ctx, this);
   for (ConfigNode* node : Subnodes(ctx)) copy->InsertSubnode(ctx, node->Clone(ctx), nullptr, nullptr, false);
   return copy;
 }
 
 ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name) {
-  if (name.empty()) throw PlainError("Internal Error: Empty node name");
-  NodePool& nodes = Nodes(ctx);
-  return nodes.Allocate(ctx, parent, nodes.names.Acquire(name));
+  return NewNodeIn(Nodes(ctx), parent, name);
 }
 
 ConfigNode* AddSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name, std::string_view value) {
-  ConfigNode* node = NewNode(ctx, parent, name);
+  ConfigNode* node = NewNodeIn(NodeBlock::Of(parent).pool, parent, name);
   if (!value.empty()) node->SetStringValue(ctx, value);
   parent->InsertSubnode(ctx, node, nullptr, nullptr, false);
   return node;
 }
 
-void DeleteNode(RunContext& ctx, ConfigNode* node) {
-  Nodes(ctx).Delete(node);
+void DeleteNode(RunContext&, ConfigNode* node) {
+  NodeBlock::Of(node).pool.Delete(node);
 }

@@ -10,6 +10,7 @@
 #include "config/run_context.h"
 
 class ConfigNode;
+class NodePool;
 class Table;
 struct NodeName;
 struct SubnodeList;
@@ -46,11 +47,26 @@ class FieldSetDef {
 
   uint64_t stamp = 0;
   ConfigNode* node;
+
+ private:
+  void Refresh();
+};
+
+// The head of a block of nodes. Blocks are aligned to their size: so a node finds out whose it is.
+struct NodeBlock {
+  static constexpr size_t size = 32 * 1024;
+  static NodeBlock& Of(const ConfigNode* node) {
+    return *reinterpret_cast<NodeBlock*>(reinterpret_cast<uintptr_t>(node) & ~(size - 1));
+  }
+
+  RunContext& context;
+  NodePool& pool;
+  size_t used;  // bytes, this head included
 };
 
 // The one data structure of the program: a named, typed value with ordered subnodes. Configuration,
 // profiles, parse trees and request parameters are all trees of these. A node belongs to the
-// context that made it and is used by its thread only.
+// context that made it, which it knows, and is used by its thread only.
 //
 // A node is two cache lines: making, reading and deleting a number touches the first one alone.
 class alignas(64) ConfigNode {
@@ -144,6 +160,8 @@ class alignas(64) ConfigNode {
   ConfigNode* Clone(RunContext& ctx);  // detached
 
   ConfigNode* GetParent() const { return parent; }
+  // The context that made it.
+  RunContext& GetContext() const { return NodeBlock::Of(this).context; }
 
  private:
   friend class CfgReader;
@@ -155,6 +173,8 @@ class alignas(64) ConfigNode {
 
   ConfigNode() = default;
   ~ConfigNode() = default;
+  NodePool& Pool() const { return NodeBlock::Of(this).pool; }
+  ProcessState& Tree() const { return GetContext().processState; }
   void EnsureLoaded(RunContext& ctx) {
     if (!loaded) Load(ctx);
   }
@@ -216,10 +236,8 @@ class alignas(64) ConfigNode {
 };
 static_assert(sizeof(ConfigNode) == 128);
 
-inline void FieldSetDef::RefreshIfStale(RunContext& ctx) {
-  if (stamp >= node->GetModificationStamp()) return;
-  Load(ctx);
-  stamp = ctx.nodeModificationCounter++;
+inline void FieldSetDef::RefreshIfStale(RunContext&) {
+  if (stamp < node->GetModificationStamp()) Refresh();
 }
 
 // Nodes come from the pool of their context and go back to it with their whole subtree.
@@ -254,9 +272,9 @@ class WeakNode {
 // A detached node that is deleted at the end of its scope.
 class OwnedNode {
  public:
-  OwnedNode(RunContext& ctx, ConfigNode* node) : ctx(ctx), node(node) {}
+  OwnedNode(RunContext&, ConfigNode* node) : node(node) {}
   ~OwnedNode() {
-    if (node) DeleteNode(ctx, node);
+    if (node) DeleteNode(node->GetContext(), node);
   }
   OwnedNode(const OwnedNode&) = delete;
   OwnedNode& operator=(const OwnedNode&) = delete;
@@ -266,6 +284,5 @@ class OwnedNode {
   ConfigNode* Release() { return std::exchange(node, nullptr); }
 
  private:
-  RunContext& ctx;
   ConfigNode* node;
 };

@@ -19,7 +19,7 @@ struct NumberDividers {
 // What config/ keeps for each context.
 struct ConfigState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Config;
-  explicit ConfigState() {}
+  explicit ConfigState(RunContext& ctx) : nodes(ctx) {}
   ~ConfigState() override { nodes.DeleteDefinitions(); }
 
   NodePool nodes;

@@ -96,11 +96,12 @@ int DatabaseFieldDef::GetLogFieldNum(RunContext& ctx) const {
 }
 
 const sstring& DatabaseFieldDef::GetSQLColumnName(RunContext& ctx) const {
-  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(ctx, name, GetSQLServerType(ctx, *profile));
+  if (sqlColumnName.empty()) sqlColumnName = MakeSqlColumnName(profile->GetContext(), name, GetSQLServerType(ctx, *profile));
   return sqlColumnName;
 }
 
-void DatabaseFieldSet::Load(RunContext& ctx, Profile& profile) {
+void DatabaseFieldSet::Load(Profile& profile) {
+  RunContext& ctx = profile.GetContext();
   ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.fields");
   if (!node) throw PlainError("Can't find node database.fields");
   numberOfName.clear();

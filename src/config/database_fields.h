@@ -90,7 +90,7 @@ struct DatabaseFieldNumbers {
 // The database fields of a profile, numbered from 0 in the order of their nodes. See Profile::GetDatabaseFields.
 class DatabaseFieldSet {
  public:
-  void Load(RunContext& ctx, Profile& profile);
+  void Load(Profile& profile);
 
   size_t GetNumFields() const { return fields.size(); }
   // Definitions stay readable as long as the set, also after their node is gone.

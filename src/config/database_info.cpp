@@ -53,7 +53,7 @@ ConfigNode* DatabaseInfo::GetNode(RunContext& ctx) {
 }
 
 void DatabaseInfo::Clear(RunContext& ctx) {
-  node = std::make_unique<OwnedNode>(ctx, NewNode(ctx, nullptr, "database_info"));
+  node = std::make_unique<OwnedNode>(ctx, NewNode(profile.GetContext(), nullptr, "database_info"));
   AddSubnode(ctx, node->get(), "processed_filenames");
 }
 
@@ -80,7 +80,7 @@ void DatabaseInfo::Read(RunContext& ctx) {
 void DatabaseInfo::WriteFile(RunContext& ctx, const char* name, std::string_view text) {
   const sstring path = profile.GetMainDirectory(ctx) + name;
   CreateParentDirectories(path);
-  FileReplacement file(path, PermissionsOption(ctx, "security.database_file_permissions", 0644));
+  FileReplacement file(path, PermissionsOption(profile.GetContext(), "security.database_file_permissions", 0644));
   file.Write(text);
   file.Finish();
 }
@@ -113,7 +113,7 @@ void DatabaseInfo::SaveCollectedEntries(RunContext& ctx, std::string_view entrie
 }
 
 void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
-  OwnedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
+  OwnedNode snapshot(ctx, NewNode(profile.GetContext(), nullptr, "config"));
   for (const char* group : {logFields, databaseFields, crossReferenceGroups}) {
     MergeNode(ctx, snapshot->GetSubnodeByPath(ctx, group, IfMissing::Create),
               profile.GetNode()->GetSubnodeByPath(ctx, group, IfMissing::Create));
@@ -124,7 +124,7 @@ void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
 void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
   const sstring path = profile.GetMainDirectory(ctx) + "config";
   if (!FileExists(path)) return;
-  OwnedNode snapshot(ctx, NewNode(ctx, nullptr, "config"));
+  OwnedNode snapshot(ctx, NewNode(profile.GetContext(), nullptr, "config"));
   ReadConfigFile(ctx, snapshot.get(), path, CfgKind::AnyName);
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();

@@ -91,7 +91,8 @@ LineFormat GetLineFormat(RunContext& ctx, const Profile& profile) {
   return expression.empty() || expression == ".*" ? LineFormat::Columns : LineFormat::Pattern;
 }
 
-void LogFieldSet::Load(RunContext& ctx, Profile& profile) {
+void LogFieldSet::Load(Profile& profile) {
+  RunContext& ctx = profile.GetContext();
   node = profile.GetNode()->GetSubnodeByPath(ctx, "log.fields");
   if (!node) throw PlainError("Can't find node log.fields");
   hasColumns = GetLineFormat(ctx, profile) == LineFormat::Columns;

@@ -93,7 +93,7 @@ struct LogFieldNumbers {
 // (web_browser, day_of_week, ...) for which the profile has the source field. See Profile::GetLogFields.
 class LogFieldSet {
  public:
-  void Load(RunContext& ctx, Profile& profile);
+  void Load(Profile& profile);
 
   size_t GetNumFields() const { return fields.size(); }
   // Definitions stay readable as long as the set, also after their node is gone.

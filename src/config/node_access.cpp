@@ -100,7 +100,7 @@ int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing
 
 std::string GetShownText(RunContext& ctx, ConfigNode* node) {
   if (node->GetTextKind(ctx) == TextKind::Data || !hooks.expandNode) return std::string(node->GetText(ctx));
-  return hooks.expandNode(ctx, node);
+  return hooks.expandNode(node->GetContext(), node);
 }
 
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value) {

@@ -28,9 +28,9 @@ bool CanBeFileName(std::string_view name) {
 }  // namespace
 
 // LogAnalysisInfo/a/b for the node a.b.
-sstring ConfigNode::GetPathWithoutEnding(RunContext& ctx) const {
+sstring ConfigNode::GetPathWithoutEnding(RunContext&) const {
   std::string path;
-  for (const ConfigNode* node = this; node && node != ctx.processState.root; node = node->parent) {
+  for (const ConfigNode* node = this; node && node != Tree().root; node = node->parent) {
     if (!CanBeFileName(*node->name)) throw Error("$lang_messages.ERROR_NOT_A_FILE_NAME", {node->name->text()});
     if (!path.empty()) path.insert(0, "/");
     path.insert(0, *node->name);
@@ -107,17 +107,17 @@ ConfigNode* ConfigNode::AddFile(RunContext& ctx, std::string_view subnodeName, N
 ConfigNode* ConfigNode::LoadSubnode(RunContext& ctx, std::string_view subnodeName) {
   if (!CanBeFileName(subnodeName)) return nullptr;
   sstring path = GetPathWithoutEnding(ctx);
-  if (this != ctx.processState.root) path += '/';
+  if (this != Tree().root) path += '/';
   path += sstring(subnodeName);
   if (IsDirectory(path)) return AddFile(ctx, subnodeName, NodeFile::Directory);
   if (FileExists(path + ".cfv")) return AddFile(ctx, subnodeName, NodeFile::ValueFile);
   if (FileExists(path + ".cfg")) {
     // Others may use the program without seeing the passwords in the preferences.
-    const bool isHidden = this == ctx.processState.root && access((path + ".cfg").c_str(), R_OK) != 0;
+    const bool isHidden = this == Tree().root && access((path + ".cfg").c_str(), R_OK) != 0;
     ConfigNode* original = isHidden ? RestoreFromDefault(ctx, subnodeName) : nullptr;
     return original ? original : AddFile(ctx, subnodeName, NodeFile::NodeFile);
   }
-  return this == ctx.processState.root ? RestoreFromDefault(ctx, subnodeName) : nullptr;
+  return this == Tree().root ? RestoreFromDefault(ctx, subnodeName) : nullptr;
 }
 
 // The files that users change ship a second time in the folder "default". Somebody who may not write into the
@@ -133,7 +133,7 @@ ConfigNode* ConfigNode::RestoreFromDefault(RunContext& ctx, std::string_view sub
     const sstring copy = GetLogAnalysisInfoDirectory() + fileName;
     CopyFile(original, copy);
     if (subnodeName == "default_profile")
-      chmod(copy.c_str(), PermissionsOption(ctx, "security.default_profile_permissions", 0640));
+      chmod(copy.c_str(), PermissionsOption(GetContext(), "security.default_profile_permissions", 0640));
     return AddFile(ctx, subnodeName, NodeFile::NodeFile);
   }
   ConfigNode* node = AddSubnode(ctx, this, subnodeName);

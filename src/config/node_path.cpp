@@ -11,7 +11,7 @@
 ConfigNode* ConfigNode::FindSubnode(RunContext& ctx, std::string_view subnodeName) {
   EnsureLoaded(ctx);
   if (!subnodes) return nullptr;
-  const NodeName* known = Nodes(ctx).names.Find(subnodeName);
+  const NodeName* known = Pool().names.Find(subnodeName);
   return known ? subnodes->Find(known) : nullptr;
 }
 
@@ -21,7 +21,7 @@ static bool IsTooDeep(std::string_view path) {
 
 ConfigNode* ConfigNode::GetSubnodeByPath(RunContext& ctx, std::string_view path, IfMissing ifMissing,
                                          bool searchDescendants) {
-  ProcessState& state = ctx.processState;
+  ProcessState& state = Tree();
   if (IsTooDeep(path)) {
     if (ifMissing == IfMissing::ReturnNull) return nullptr;
     throw PlainError("No node has so long a path: " + std::string(path.substr(0, 100)) + "...");
@@ -48,7 +48,7 @@ ConfigNode* ConfigNode::GetSubnodeByPath(RunContext& ctx, std::string_view path,
 
 // A text of the current language, or the English one where it has not been translated.
 ConfigNode* ConfigNode::LookUpText(RunContext& ctx, std::string_view path, IfMissing ifMissing) {
-  ProcessState& state = ctx.processState;
+  ProcessState& state = Tree();
   for (ConfigNode* language : {state.currentLanguage, state.fallbackLanguage}) {
     ConfigNode* hit = language ? language->LookUp(ctx, path, IfMissing::ReturnNull) : nullptr;
     if (hit) return hit;
@@ -62,7 +62,7 @@ ConfigNode* ConfigNode::LookUp(RunContext& ctx, std::string_view path, IfMissing
   std::string_view group = path.substr(0, dot);
   std::string_view rest = path.substr(dot + 1);
   if (group == "*") return GetSubnodeByPath(ctx, rest, IfMissing::Raise, true);
-  if (group == "root" && this == ctx.processState.root) return GetSubnodeByPath(ctx, rest, ifMissing);
+  if (group == "root" && this == Tree().root) return GetSubnodeByPath(ctx, rest, ifMissing);
 
   ConfigNode* next = parent;
   if (!group.empty())
@@ -82,7 +82,7 @@ ConfigNode* ConfigNode::LookUpInDescendants(RunContext& ctx, std::string_view pa
 
 ConfigNode* ConfigNode::GetDirectSubnode(RunContext& ctx, std::string_view subnodeName, IfMissing ifMissing) {
   if (ConfigNode* hit = FindSubnode(ctx, subnodeName)) return hit;
-  if (file == NodeFile::Directory || this == ctx.processState.root) {
+  if (file == NodeFile::Directory || this == Tree().root) {
     if (ConfigNode* hit = LoadSubnode(ctx, subnodeName)) return hit;
   }
   if (ifMissing == IfMissing::Create) return AddSubnode(ctx, this, subnodeName);
@@ -91,26 +91,26 @@ ConfigNode* ConfigNode::GetDirectSubnode(RunContext& ctx, std::string_view subno
 }
 
 void ConfigNode::RaiseMissing(RunContext& ctx, std::string_view subnodeName) {
-  if (this == ctx.processState.profiles) {
+  if (this == Tree().profiles) {
     throw PlainError("unknown profile '" + std::string(subnodeName) + "' ('korvane -a list_profiles' lists them)");
   }
   std::string message = "Couldn't find node " + std::string(subnodeName);
-  if (this != ctx.processState.root) message += " in " + GetFullName(ctx);
+  if (this != Tree().root) message += " in " + GetFullName(ctx);
   throw PlainError(message);
 }
 
-std::string ConfigNode::GetFullName(RunContext& ctx) {
+std::string ConfigNode::GetFullName(RunContext&) {
   std::string path;
-  for (const ConfigNode* node = this; node && node != ctx.processState.root; node = node->parent) {
+  for (const ConfigNode* node = this; node && node != Tree().root; node = node->parent) {
     if (node != this) path.insert(0, 1, '.');
     path.insert(0, *node->name);
   }
   return path;
 }
 
-bool ConfigNode::IsInRootTree(RunContext& ctx) {
+bool ConfigNode::IsInRootTree(RunContext&) {
   for (const ConfigNode* node = this; node; node = node->parent) {
-    if (node == ctx.processState.root) return true;
+    if (node == Tree().root) return true;
   }
   return false;
 }

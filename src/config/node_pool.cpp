@@ -6,11 +6,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
-
+#include <utility>
 
 namespace {
 
-constexpr size_t recordsInBlock = 10'000;
 constexpr size_t listCapacityToKeep = 64;
 constexpr size_t nodesWithoutIndex = 16;
 
@@ -26,6 +25,15 @@ void Forbid(const ConfigNode* record) {
 void Allow(const ConfigNode* record) {
   ASAN_UNPOISON_MEMORY_REGION(reinterpret_cast<const char*>(record) + privateStart, privateBytes);
   (void)record;
+}
+
+// The head takes the place of the first record. That of the last one stays free, for what the allocator notes between
+// two blocks: so they lie side by side.
+constexpr size_t bytesInBlock = NodeBlock::size - sizeof(ConfigNode);
+static_assert(sizeof(NodeBlock) <= sizeof(ConfigNode) && NodeBlock::size % sizeof(ConfigNode) == 0);
+
+ConfigNode* RecordAt(NodeBlock* block, size_t bytes) {
+  return reinterpret_cast<ConfigNode*>(reinterpret_cast<char*>(block) + bytes);
 }
 
 // Eight bytes at a time: names are short, and a look-up by path hashes every part of it.
@@ -125,26 +133,27 @@ void SubnodeList::Remove(size_t position) {
   if (next != nodes.end()) index.Insert(*next);
 }
 
-NodePool::NodePool() : untitled(names.Acquire("untitled")) {}
+NodePool::NodePool(RunContext& ctx) : context(ctx), untitled(names.Acquire("untitled")) {}
 
 NodePool::~NodePool() {
   for (const ConfigNode* record : free) Allow(record);
-  for (const Block& block : blocks) {
-    for (ConfigNode* node = block.records; node != block.records + block.used; ++node) {
+  for (NodeBlock* block : blocks) {
+    for (size_t at = sizeof(ConfigNode); at != block->used; at += sizeof(ConfigNode)) {
+      ConfigNode* node = RecordAt(block, at);
       if (node->name) {
         node->ReleaseValue();
         delete node->subnodes;
       }
       node->~ConfigNode();
     }
-    ::operator delete (block.records, std::align_val_t{alignof(ConfigNode)});
+    ::free(block);
   }
 }
 
 void NodePool::DeleteDefinitions() {
   for (size_t i = 0; i < blocks.size(); ++i) {
-    for (size_t n = 0; n < blocks[i].used; ++n) {
-      ConfigNode* node = blocks[i].records + n;
+    for (size_t at = sizeof(ConfigNode); at < blocks[i]->used; at += sizeof(ConfigNode)) {
+      ConfigNode* node = RecordAt(blocks[i], at);
       if (node->name) node->definition.reset();
     }
   }
@@ -157,21 +166,21 @@ ConfigNode* NodePool::TakeRecord() {
     Allow(record);
     return record;
   }
-  if (blocks.empty() || blocks.back().used == recordsInBlock) {
-    // Its pages are touched when the records are handed out.
-    void* memory = ::operator new (recordsInBlock * sizeof(ConfigNode), std::align_val_t{alignof(ConfigNode)});
-    blocks.push_back({static_cast<ConfigNode*>(memory), 0});
+  if (blocks.empty() || blocks.back()->used == bytesInBlock) {
+    void* memory = nullptr;
+    if (posix_memalign(&memory, NodeBlock::size, bytesInBlock) != 0) throw std::bad_alloc();
+    blocks.push_back(new (memory) NodeBlock{context, *this, sizeof(ConfigNode)});
   }
-  Block& block = blocks.back();
-  return new (block.records + block.used++) ConfigNode;
+  NodeBlock* block = blocks.back();
+  return new (RecordAt(block, std::exchange(block->used, block->used + sizeof(ConfigNode)))) ConfigNode;
 }
 
-ConfigNode* NodePool::Allocate(RunContext& ctx, ConfigNode* parent, NodeName* name) {
+ConfigNode* NodePool::Allocate(ConfigNode* parent, NodeName* name) {
   ConfigNode* node = TakeRecord();
   node->name = name;
   node->parent = parent;
   node->value.text = ConfigNode::noText;
-  node->modificationStamp = ctx.nodeModificationCounter++;
+  node->modificationStamp = NextStamp();
   node->borrowed = false;
   node->type = NodeType::String;
   node->file = NodeFile::None;

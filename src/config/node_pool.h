@@ -64,20 +64,22 @@ struct SubnodeList {
 // Records are handed out from large blocks and reused, the last one released first.
 class NodePool {
  public:
-  NodePool();
+  explicit NodePool(RunContext& ctx);
   ~NodePool();
   NodePool(const NodePool&) = delete;
   NodePool& operator=(const NodePool&) = delete;
 
   // A node of type String with an empty text. The name is taken over from the caller.
-  ConfigNode* Allocate(RunContext& ctx, ConfigNode* parent, NodeName* name);
-  ConfigNode* AllocateUntitled(RunContext& ctx) {
+  ConfigNode* Allocate(ConfigNode* parent, NodeName* name);
+  ConfigNode* AllocateUntitled() {
     ++untitled->users;
-    return Allocate(ctx, nullptr, untitled);
+    return Allocate(nullptr, untitled);
   }
   void Delete(ConfigNode* node);
   // Deletes what is prepared from the nodes, while they can still be used: it may own nodes itself.
   void DeleteDefinitions();
+  // For what has changed just now: larger than all before.
+  uint64_t NextStamp() { return nextStamp++; }
   SubnodeList* NewList();
   // Deletes the nodes that the list owns, and the list.
   void DeleteList(SubnodeList* list);
@@ -85,13 +87,11 @@ class NodePool {
   NameTable names;
 
  private:
-  struct Block {
-    ConfigNode* records;
-    size_t used;
-  };
   ConfigNode* TakeRecord();
 
-  std::vector<Block> blocks;  // only the last one has unused records
+  RunContext& context;
+  uint64_t nextStamp = 1;
+  std::vector<NodeBlock*> blocks;  // only the last one has unused records
   std::vector<ConfigNode*> free;
   std::vector<std::unique_ptr<SubnodeList>> freeLists;
   NodeName* untitled;

@@ -24,7 +24,7 @@ void SaveProfile(RunContext& ctx, ConfigNode* profile) {
   profile->GetSubnodeCount(ctx);
   CreateDirectoryPath(installation + "Locks");
   CreateDirectoryPath(installation + "profiles", true,
-                      PermissionsOption(ctx, "security.profiles_directory_permissions"));
+                      PermissionsOption(profile->GetContext(), "security.profiles_directory_permissions"));
   FileLock lock(installation + "Locks/profile_" + profile->GetName() + ".lock");
   WriteConfigFile(ctx, profile, path);
 }
@@ -69,7 +69,7 @@ void SaveModifiedNodes(RunContext& ctx) {
 }
 
 void DeleteProfileFile(RunContext& ctx, ConfigNode* profile) {
-  ProcessState& state = ctx.processState;
+  ProcessState& state = profile->GetContext().processState;
   const char* name = profile->GetName();
   sstring file = profile->GetFilePath(ctx);  // refuses a name that leads elsewhere
   if (state.profile == profile) state.profile = nullptr;

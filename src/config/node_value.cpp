@@ -182,7 +182,7 @@ uint64_t ConfigNode::GetUint64Value(RunContext& ctx) {
 
 int64_t ConfigNode::GetInt64Value(RunContext& ctx) {
   EnsureLoaded(ctx);
-  if (type == NodeType::String) return static_cast<int64_t>(ParseSizeWithUnits(ctx, value.text));
+  if (type == NodeType::String) return static_cast<int64_t>(ParseSizeWithUnits(GetContext(), value.text));
   return GetNumber();
 }
 
@@ -221,7 +221,7 @@ double ConfigNode::GetFloatValue(RunContext& ctx) {
 ConfigNode* ConfigNode::GetNodeValue(RunContext& ctx) {
   EnsureLoaded(ctx);
   if (type == NodeType::NodeReference) return value.target && value.target->life == targetLife ? value.target : nullptr;
-  if (type == NodeType::String) return ctx.processState.root->GetSubnodeByPath(ctx, TextView(), IfMissing::Raise);
+  if (type == NodeType::String) return Tree().root->GetSubnodeByPath(ctx, TextView(), IfMissing::Raise);
   if (type == NodeType::None) throw InternalError();
   return nullptr;
 }
@@ -260,7 +260,7 @@ void ConfigNode::SetValueFromString(RunContext& ctx, std::string_view text, Text
     case NodeType::Data:
       return SetDataValue(ctx, std::make_shared<DataBuffer>(DataBuffer{std::string(text)}));
     case NodeType::NodeReference:
-      return SetNodeReference(ctx, ctx.processState.root->GetSubnodeByPath(ctx, text, IfMissing::Raise));
+      return SetNodeReference(ctx, Tree().root->GetSubnodeByPath(ctx, text, IfMissing::Raise));
     case NodeType::Table:
       if (!text.empty()) throw InternalError();
       value.number = 0;  // what a statement without rows gives is no table
@@ -395,7 +395,7 @@ void ConfigNode::CopyTypeAndValueFrom(RunContext& ctx, ConfigNode* source) {
 // --- Nodes made with a value
 
 ConfigNode* NewStringNode(RunContext& ctx, std::string_view text) {
-  ConfigNode* node = Nodes(ctx).AllocateUntitled(ctx);
+  ConfigNode* node = Nodes(ctx).AllocateUntitled();
   node->SetStringValue(ctx, text);
   return node;
 }
@@ -403,7 +403,7 @@ ConfigNode* NewStringNode(RunContext& ctx, std::string_view text) {
 template <class Value>
 static ConfigNode* NewNodeWith(RunContext& ctx, NodeType type, void (ConfigNode::*set)(RunContext&, Value),
                                Value value) {
-  ConfigNode* node = Nodes(ctx).AllocateUntitled(ctx);
+  ConfigNode* node = Nodes(ctx).AllocateUntitled();
   node->SetType(type);
   (node->*set)(ctx, std::move(value));
   return node;
@@ -434,13 +434,13 @@ ConfigNode* NewDataNode(RunContext& ctx, std::shared_ptr<DataBuffer> data) {
 }
 
 ConfigNode* NewNodeReferenceNode(RunContext& ctx, ConfigNode* target) {
-  ConfigNode* node = Nodes(ctx).AllocateUntitled(ctx);
+  ConfigNode* node = Nodes(ctx).AllocateUntitled();
   node->SetNodeReference(ctx, target);
   return node;
 }
 
 ConfigNode* NewNodeWithValueOf(RunContext& ctx, ConfigNode* source) {
-  ConfigNode* node = Nodes(ctx).AllocateUntitled(ctx);
+  ConfigNode* node = Nodes(ctx).AllocateUntitled();
   node->CopyTypeAndValueFrom(ctx, source);
   return node;
 }

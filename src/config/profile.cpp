@@ -36,8 +36,8 @@ bool Profile::IsMerged(RunContext& ctx) const {
   return node->GetSubnodeByPath(ctx, "database.meta") != nullptr;
 }
 
-ConfigNode* Profile::FindOption(RunContext& ctx, std::string_view path) const {
-  return ::FindOption(ctx, node, path);
+ConfigNode* Profile::FindOption(RunContext&, std::string_view path) const {
+  return ::FindOption(GetContext(), node, path);
 }
 
 std::string_view Profile::GetOption(RunContext& ctx, std::string_view path, std::string_view whenMissing) const {
@@ -77,8 +77,8 @@ std::string Profile::GetMainDirectory(RunContext& ctx) const {
   return GetDatabaseDirectory(ctx) + "main/";
 }
 
-Profile& GetProfile(RunContext& ctx, ConfigNode* node) {
-  ProfilesState& state = ctx.State<ProfilesState>();
+Profile& GetProfile(RunContext&, ConfigNode* node) {
+  ProfilesState& state = node->GetContext().State<ProfilesState>();
   auto& profile = state.profiles[node];
   // The place of a deleted node may serve a new one.
   if (profile && !profile->IsAlive()) state.deleted.push_back(std::move(profile));

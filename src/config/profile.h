@@ -22,6 +22,7 @@ class Profile {
   Profile& operator=(const Profile&) = delete;
 
   ConfigNode* GetNode() const { return node; }
+  RunContext& GetContext() const { return node->GetContext(); }
   std::string_view GetName() const { return node->GetName(); }
 
   // Whether it shows the log entries of other profiles, which "database.meta" names, and has no log of its own.
@@ -43,23 +44,23 @@ class Profile {
   std::string GetMainDirectory(RunContext& ctx) const;
   DatabaseInfo& GetDatabaseInfo() { return databaseInfo; }
 
-  // What T works out from the profile, up to date: T::Load(ctx, profile) runs before the first use, and again when
+  // What T works out from the profile, up to date: T::Load(profile) runs before the first use, and again when
   // anything in the profile has changed. Any folder may have its own T:
   //
   //   struct PageOptions {
-  //     void Load(RunContext& ctx, Profile& profile);
+  //     void Load(Profile& profile);
   //     ...
   //   };
-  //   const PageOptions& options = profile.Prepared<PageOptions>(ctx);
+  //   const PageOptions& options = profile.Prepared<PageOptions>();
   //
   // The object stays the same as long as the profile; its contents change with the next call after a change.
   template <class T>
-  T& Prepared(RunContext& ctx) {
+  T& Prepared(RunContext&) {
     const size_t number = numberOfType<T>;
     if (number < preparations.size() && preparations[number].stamp == node->GetModificationStamp()) {
       return *static_cast<T*>(preparations[number].object.get());
     }
-    return Prepare<T>(ctx, number);
+    return Prepare<T>(number);
   }
 
   // Whether the node still exists. Scripts may delete any profile.
@@ -77,14 +78,14 @@ class Profile {
   static inline const size_t numberOfType = CountTypes();
 
   template <class T>
-  T& Prepare(RunContext& ctx, size_t number) {
+  T& Prepare(size_t number) {
     CheckIsAlive();
     if (number >= preparations.size()) preparations.resize(number + 1);
     if (!preparations[number].object) preparations[number].object = std::make_shared<T>();
     T& object = *static_cast<T*>(preparations[number].object.get());
     preparations[number].stamp = node->GetModificationStamp();  // now, since what Load calls may ask for the object
     try {
-      object.Load(ctx, *this);
+      object.Load(*this);
     } catch (...) {
       preparations[number].stamp = neverLoaded;
       throw;

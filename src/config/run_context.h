@@ -51,7 +51,6 @@ class RunContext {
   bool nextFlag = false;
   bool lastFlag = false;
   bool returnFlag = false;
-  uint64_t nodeModificationCounter = 1;  // source of the modification stamps of nodes
 
   // What scripts and the parsers of configuration files say of themselves: only with the debug switch on.
   std::unique_ptr<std::ostream> debugStream;

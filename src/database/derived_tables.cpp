@@ -198,15 +198,24 @@ DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, R
   database.derivedTablesLock = lock = std::move(newLock);
 }
 
+// Of millions of hosts none may have an item above it but the root; then no row is read.
+static bool HasLevels(LocalFileTable& subitems, const ItemTree& tree) {
+  constexpr colnum_t above = 0;
+  for (const RowRange& range : subitems.FindRanges(above, ItemTree::root + 1, INT64_MAX)) {
+    for (rownum_t row = range.first; row < std::min(range.end, subitems.GetNumRows()); row++) {
+      if (tree.GetItemAbove(static_cast<uint32_t>(row) + ItemTree::root + 1) != ItemTree::root) return true;
+    }
+  }
+  return false;
+}
+
 std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field) {
   auto subitems = OpenLocalFileTable(database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
   const ItemTree tree(*subitems);
   const uint32_t highest = static_cast<uint32_t>(subitems->GetNumRows()) + ItemTree::root;
-  uint32_t item = ItemTree::root + 1;
-  while (item <= highest && tree.GetItemAbove(item) == ItemTree::root) item++;
-  if (item > highest) return {};  // there are no levels
+  if (!HasLevels(*subitems, tree)) return {};
   std::vector<uint32_t> above(highest + 1);
-  for (item = ItemTree::root + 1; item <= highest; item++) above[item] = tree.GetItemAbove(item);
+  for (uint32_t item = ItemTree::root + 1; item <= highest; item++) above[item] = tree.GetItemAbove(item);
   return above;
 }
 

@@ -11,7 +11,7 @@
 namespace {
 
 struct XrefGroups {
-  void Load(RunContext& ctx, Profile& profile);
+  void Load(Profile& profile);
   std::vector<XrefGroup> groups;
 };
 
@@ -32,7 +32,8 @@ XrefGroup ReadGroup(RunContext& ctx, ConfigNode* node, const DatabaseFieldSet& f
   return group;
 }
 
-void XrefGroups::Load(RunContext& ctx, Profile& profile) {
+void XrefGroups::Load(Profile& profile) {
+  RunContext& ctx = profile.GetContext();
   groups.clear();
   ConfigNode* node = profile.GetNode()->GetSubnodeByPath(ctx, "database.cross_reference_groups");
   for (ConfigNode* group : node ? node->Subnodes(ctx) : std::vector<ConfigNode*>())

@@ -1,6 +1,7 @@
 #include "reports/report_rows.h"
 
 #include <algorithm>
+#include <numeric>
 #include <string>
 
 namespace {
@@ -32,8 +33,10 @@ void AddRow(RowMap& map, uint32_t item) {
 
 RowMap MapToItemsBelow(const FieldItems& items, uint32_t top, int levels) {
   RowMap map{.rowOfItem = std::vector<uint32_t>(items.GetHighest() + 1)};
-  if (!items.HasLevels() && top == FieldItems::root && levels > 0) {
-    for (uint32_t item = top + 1; item <= items.GetHighest(); item++) AddRow(map, item);
+  if (!items.HasLevels() && top == FieldItems::root && levels > 0 && items.GetHighest() > top) {
+    map.itemOfRow.resize(items.GetHighest() - top);
+    std::iota(map.rowOfItem.begin() + top, map.rowOfItem.end(), 0);
+    std::iota(map.itemOfRow.begin(), map.itemOfRow.end(), top + 1);
     return map;
   }
   constexpr int elsewhere = -1;

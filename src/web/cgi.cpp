@@ -13,6 +13,7 @@
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "reports/mail/file_references.h"
+#include "web/client_address.h"
 #include "web/page_request.h"
 #include "web/run_web_server.h"
 #include "web/setup.h"
@@ -63,7 +64,7 @@ HttpAnswer AnswerCgi(RunContext& ctx, const PageRequest& request) {
     return StaticFiles(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx))
         .Answer(request.http);
   }
-  SlowSignInGuard guard;
+  SlowSignInGuard guard(GetNetwork(request.clientAddress));
   return AnswerPageRequest(request, guard);
 }
 

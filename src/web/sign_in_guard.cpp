@@ -1,6 +1,7 @@
 #include "web/sign_in_guard.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/directories.h"
 #include "base/file_lock.h"
@@ -16,6 +17,9 @@ constexpr int freeForAddress = 50;  // many people may share one
 constexpr int longestWait = 60;
 constexpr auto memory = 1min;  // of each failure
 constexpr size_t mostVisitors = 100'000;
+
+constexpr size_t places = 32;
+constexpr int wrongPasswordSeconds = 2;
 
 }  // namespace
 
@@ -50,17 +54,24 @@ void FailedSignIns::Note(const std::string& address, const std::string& username
   }
 }
 
-SlowSignInGuard::SlowSignInGuard() {}
+SlowSignInGuard::SlowSignInGuard(const std::string& network) : place(std::hash<std::string>()(network) % places) {}
 SlowSignInGuard::~SlowSignInGuard() = default;
 
+// The web server has only so many processes: those that wait for each other must not take them all.
 int SlowSignInGuard::Begin(std::string_view, bool) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
   CreateDirectoryPath(locks);
-  lock = std::make_unique<FileLock>(locks + "/sign_in.lock");
-  return 0;
+  lock = std::make_unique<FileLock>(FileLock::LockLater, locks + "/sign_in_" + std::to_string(place) + ".lock");
+  constexpr int tries = 30;
+  for (int i = 0; i < tries; i++) {
+    if (lock->TryAcquire()) return 0;
+    SleepMilliseconds(100);
+  }
+  lock.reset();
+  return wrongPasswordSeconds;
 }
 
 void SlowSignInGuard::End(bool isRight) {
-  if (!isRight) SleepMilliseconds(2000);
+  if (!isRight) SleepMilliseconds(1000 * wrongPasswordSeconds);
   lock.reset();
 }

@@ -45,15 +45,16 @@ class FailedSignIns {
   Visitors names;  // each with its address before it
 };
 
-// For a process that answers one request and ends: only one password is checked at a time, and one that is wrong takes
-// two seconds.
+// For processes that answer one request each. A wrong password takes two seconds, and for a network only one password
+// is checked at a time. All networks share a few places, so that whoever has many of them gains little.
 class SlowSignInGuard : public SignInGuard {
  public:
-  explicit SlowSignInGuard();
+  explicit SlowSignInGuard(const std::string& network);  // of the visitor, as GetNetwork gives it
   ~SlowSignInGuard() override;
   int Begin(std::string_view username, bool isSignedIn) override;
   void End(bool isRight) override;
 
  private:
+  const size_t place;
   std::unique_ptr<FileLock> lock;
 };

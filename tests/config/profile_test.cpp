@@ -20,7 +20,8 @@ class ProfileTest : public testing::Test, protected TestContext {
 };
 
 struct PageOption {
-  void Load(RunContext& ctx, Profile& profile) {
+  void Load(Profile& profile) {
+    RunContext& ctx = profile.GetContext();
     loads++;
     text = profile.GetOption(ctx, "page_option");
     if (text == "wrong") throw PlainError("wrong option");

@@ -8,7 +8,7 @@
 TEST(RowOrder, PagesFollowEachOtherThoughManyRowsAreEqual) {
   std::vector<RankedRow> rows;
   std::mt19937 random(1);
-  for (uint64_t row = 0; row < 5000; row++) rows.push_back({static_cast<double>(random() % 50), row});
+  for (uint64_t row = 0; row < 5000; row++) rows.push_back({static_cast<double>(random() % 3), row});
   auto sortText = [](uint64_t row) { return std::string(1, static_cast<char>('a' + row % 26)) + std::to_string(row); };
   for (RowOrder order : {RowOrder{true, false}, RowOrder{false, true}}) {
     std::vector<RankedRow> expected = rows;

@@ -65,7 +65,8 @@ TEST_F(TotalsTest, AddUpTheRowsOfEachCombinationOfKeys) {
                          {table->GetColumn(Number), TotalledNumber::Highest},
                          {table->GetColumn(Float), TotalledNumber::Sum},
                          {table->GetColumn(Visitor), TotalledNumber::Distinct, 3000}});
-    AddUpRows(*table, allRows, {{nullptr, {&totals}}});
+    Totals visitorsOfSome(keys, {{table->GetColumn(Visitor), TotalledNumber::Distinct, 3000}});
+    AddUpRows(*table, allRows, {{nullptr, {&totals, &visitorsOfSome}}});
 
     std::map<std::pair<int64_t, int64_t>, PlainTotals> expected;
     for (rownum_t row = 0; row < rowCount; row++) {
@@ -78,12 +79,14 @@ TEST_F(TotalsTest, AddUpTheRowsOfEachCombinationOfKeys) {
       group.floatSum += table->GetFloatCell(row, Float);
       group.distinct.insert(table->GetIntCell(row, Visitor));
     }
+    auto findPlain = [&](const Totals& of, size_t group) -> const PlainTotals& {
+      return expected[{a > 0 ? of.GetKeyRow(group, 0) : 0, b > 0 ? of.GetKeyRow(group, 1) : 0}];
+    };
     size_t found = 0;
     for (size_t group = 0; group < totals.GetNumGroups(); group++) {
       if (totals.GetRowCount(group) == 0) continue;
       found++;
-      const PlainTotals& plain =
-          expected[{a > 0 ? totals.GetKeyRow(group, 0) : 0, b > 0 ? totals.GetKeyRow(group, 1) : 0}];
+      const PlainTotals& plain = findPlain(totals, group);
       ASSERT_EQ(totals.GetRowCount(group), plain.rows) << a << " " << b;
       ASSERT_EQ(totals.GetInt(group, 0), plain.sum);
       ASSERT_EQ(totals.GetInt(group, 1), plain.highest);
@@ -91,5 +94,13 @@ TEST_F(TotalsTest, AddUpTheRowsOfEachCombinationOfKeys) {
       ASSERT_EQ(totals.GetInt(group, 3), static_cast<int64_t>(plain.distinct.size()));
     }
     EXPECT_EQ(found, expected.size());
+
+    std::vector<uint32_t> some;
+    for (uint32_t group = 0; group < totals.GetNumGroups(); group += 3) some.push_back(group);
+    visitorsOfSome.CountDistinctValues(some);
+    for (uint32_t group : some) {
+      ASSERT_EQ(visitorsOfSome.GetInt(group, 0),
+                static_cast<int64_t>(findPlain(visitorsOfSome, group).distinct.size()));
+    }
   }
 }

@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "support/test_context.h"
+
 using namespace std::chrono_literals;
 
 class FailedSignInsTest : public testing::Test {
@@ -36,4 +38,13 @@ TEST_F(FailedSignInsTest, CountForAnAddressWithWhateverNames) {
   EXPECT_EQ(failures.GetWait("10.0.0.2", "admin", now), 0);
   now += 30min;  // an office with a typing error each minute goes on
   for (int i = 0; i < 100; i++, now += 1min) EXPECT_EQ(Fail("10.0.0.1", "colleague" + std::to_string(i)), 0);
+}
+
+class SlowSignInGuardTest : public testing::Test, protected TestContext {};
+
+TEST_F(SlowSignInGuardTest, KeepsOnlyTheAddressWaitingThatGuesses) {
+  SlowSignInGuard guess("10.0.0.1"), next("10.0.0.1"), other("10.0.0.2");
+  EXPECT_EQ(guess.Begin("admin", false), 0);
+  EXPECT_EQ(other.Begin("admin", false), 0);
+  EXPECT_EQ(next.Begin("admin", false), 2);
 }

@@ -8,11 +8,31 @@
 #include "base/threads.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/item_set.h"
-#include "engine/tables/sort_entries.h"
 
 namespace {
 
 constexpr uint64_t mostWords = 8 << 20;  // 64 MB
+
+// Gives the number of each word in which the values from the first to the last one have bits, and these bits.
+template <class Take>
+void ForEachWord(uint32_t first, uint32_t last, Take take) {
+  for (uint32_t number = first / 64; first <= last && number <= last / 64; number++) {
+    uint64_t values = ~uint64_t{0};
+    if (number == first / 64) values <<= first % 64;
+    if (number == last / 64) values &= ~uint64_t{0} >> (63 - last % 64);
+    take(number, values);
+  }
+}
+
+// Gives the values of a set, or the only one where there are no sets.
+template <class Take>
+void ForEachRange(IntegerLists* sets, uint32_t value, Take take) {
+  if (sets) {
+    sets->ForEachRange(value, take);
+  } else {
+    take(value, value);
+  }
+}
 
 // Counts the different values of one group after the other. Its bits stay in the cache of the processor.
 class ValueCounter {
@@ -20,32 +40,24 @@ class ValueCounter {
   ValueCounter(uint32_t highestValue, uint32_t noValue)
       : highestValue(highestValue), noValue(noValue), bits(highestValue / 64 + 1) {}
 
-  // All from the first to the last one.
   void Add(uint32_t first, uint32_t last) {
-    last = std::min(last, highestValue);
-    for (uint32_t number = first / 64; first <= last && number <= last / 64; number++) {
-      uint64_t values = ~uint64_t{0};
-      if (number == first / 64) values &= ~uint64_t{0} << first % 64;
-      if (number == last / 64) values &= ~uint64_t{0} >> (63 - last % 64);
-      if (number == 0) values &= ~uint64_t{1};
-      if (number == noValue / 64) values &= ~(uint64_t{1} << noValue % 64);
-      uint64_t& word = bits[number];
-      if (word == 0) usedWords.push_back(number);
-      count += std::popcount(values & ~word);
-      word |= values;
-    }
+    ForEachWord(first, std::min(last, highestValue), [this](uint32_t number, uint64_t values) {
+      if (bits[number] == 0) usedWords.push_back(number);
+      bits[number] |= values;
+    });
   }
   uint32_t Finish() {
-    for (uint32_t number : usedWords) bits[number] = 0;
+    for (uint32_t none : {0u, noValue <= highestValue ? noValue : 0u}) bits[none / 64] &= ~(uint64_t{1} << none % 64);
+    uint32_t count = 0;
+    for (uint32_t number : usedWords) count += std::popcount(std::exchange(bits[number], 0));
     usedWords.clear();
-    return std::exchange(count, 0);
+    return count;
   }
 
  private:
   const uint32_t highestValue, noValue;
   std::vector<uint64_t> bits;
   std::vector<uint32_t> usedWords;
-  uint32_t count = 0;
 };
 
 }  // namespace
@@ -53,26 +65,26 @@ class ValueCounter {
 DistinctValues::DistinctValues(uint32_t groupCount, uint32_t highestValue, uint32_t noValue, IntegerLists* sets)
     : highestValue(highestValue), noValue(noValue), sets(sets), wordsPerGroup(highestValue / 64 + 1) {
   const uint64_t words = uint64_t{groupCount} * wordsPerGroup;
-  if (!sets && words <= mostWords) bits = std::vector<std::atomic<uint64_t>>(words);
+  if (words <= mostWords) bits = std::vector<std::atomic<uint64_t>>(words);
 }
 
 void DistinctValues::Add(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part) {
-  for (size_t i = 0; i < groups.size() && bits.empty(); i++) {
-    if (values[i] != 0) part.pairs.push_back(uint64_t{groups[i]} << 32 | values[i]);
+  for (size_t i = 0; i < groups.size(); i++) {
+    if (values[i] == 0) continue;
+    if (bits.empty()) {
+      part.Add(uint64_t{groups[i]} << 32 | values[i]);
+    } else {
+      ForEachRange(sets, values[i], [&](uint32_t first, uint32_t last) { SetBits(groups[i], first, last); });
+    }
   }
-  for (size_t i = 0; i < groups.size() && !bits.empty(); i++) {
-    const uint32_t value = values[i] <= highestValue ? values[i] : 0;
-    std::atomic<uint64_t>& word = bits[groups[i] * wordsPerGroup + value / 64];
-    const uint64_t bit = uint64_t{1} << value % 64;
+}
+
+void DistinctValues::SetBits(uint32_t group, uint32_t first, uint32_t last) {
+  ForEachWord(first, std::min(last, highestValue), [&](uint32_t number, uint64_t values) {
+    std::atomic<uint64_t>& word = bits[group * wordsPerGroup + number];
     // Most values were there before, and reading does not take the word from other threads.
-    if (!(word.load(std::memory_order_relaxed) & bit)) word.fetch_or(bit, std::memory_order_relaxed);
-  }
-  constexpr size_t many = 8 << 20;
-  if (part.pairs.size() < 2 * part.fewest + many) return;
-  std::vector<uint64_t> room;
-  SortNumbers(part.pairs, room);
-  part.pairs.erase(std::unique(part.pairs.begin(), part.pairs.end()), part.pairs.end());
-  part.fewest = part.pairs.size();
+    if (values & ~word.load(std::memory_order_relaxed)) word.fetch_or(values, std::memory_order_relaxed);
+  });
 }
 
 uint32_t DistinctValues::CountBits(uint32_t group) const {
@@ -90,46 +102,44 @@ std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) co
     std::ranges::transform(groups, counts.begin(), [this](uint32_t group) { return CountBits(group); });
     return counts;
   }
-  if (groups.empty()) return counts;
-
-  // Brings together what was added to each of the groups.
-  ItemSet wanted(groups.back());
-  for (uint32_t group : groups) wanted.Add(group);
-  const bool areAll = groups.back() + 1 == groups.size();
-  const auto forEachWanted = [&](auto take) {
-    for (const Part& part : parts) {
-      for (uint64_t pair : part.pairs) {
-        const uint32_t group = static_cast<uint32_t>(pair >> 32);
-        if (!wanted.Contains(group)) continue;
-        take(areAll ? group : std::ranges::lower_bound(groups, group) - groups.begin(), static_cast<uint32_t>(pair));
-      }
-    }
-  };
-  std::vector<size_t> ends(groups.size() + 1);  // of the values of the group before
-  forEachWanted([&](size_t place, uint32_t) { ends[place + 1]++; });
-  std::inclusive_scan(ends.begin(), ends.end(), ends.begin());
-  std::vector<uint32_t> values(ends.back());
-  std::vector<size_t> next(ends.begin(), ends.end() - 1);
-  forEachWanted([&](size_t place, uint32_t value) { values[next[place]++] = value; });
-
-  constexpr uint32_t manyValues = 50'000;
-  const size_t threads = highestValue < manyValues ? 1 : GetProcessorCount();
+  const ValuesOfGroups added = Gather(groups);
+  constexpr size_t fewValues = 1000;  // that are counted before another thread has begun
+  const size_t threads = std::clamp<size_t>(added.values.size() / fewValues, 1, GetProcessorCount());
   const size_t groupsAtOnce = groups.size() / (16 * threads) + 1;
-  std::atomic<size_t> nextGroup = 0;
+  std::atomic<size_t> next = 0;
   RunSideBySide(threads, [&](size_t) {
     ValueCounter counter(highestValue, noValue);
-    for (size_t first; (first = nextGroup.fetch_add(groupsAtOnce)) < groups.size();) {
+    for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groups.size();) {
       for (size_t place = first; place < std::min(first + groupsAtOnce, groups.size()); place++) {
-        for (size_t i = ends[place]; i < ends[place + 1]; i++) {
-          if (sets) {
-            sets->ForEachRange(values[i], [&](int32_t first, int32_t last) { counter.Add(first, last); });
-          } else {
-            counter.Add(values[i], values[i]);
-          }
+        for (uint32_t value : added.Get(place)) {
+          ForEachRange(sets, value, [&](uint32_t first, uint32_t last) { counter.Add(first, last); });
         }
         counts[place] = counter.Finish();
       }
     }
   });
   return counts;
+}
+
+// Brings together what was added to each of the groups.
+DistinctValues::ValuesOfGroups DistinctValues::Gather(std::span<const uint32_t> groups) const {
+  ItemSet wanted(groups.empty() ? 0 : groups.back());
+  for (uint32_t group : groups) wanted.Add(group);
+  const bool areAll = wanted.GetHighest() + 1 == groups.size();
+  const auto forEachWanted = [&](auto take) {
+    const auto takeWanted = [&](uint64_t pair) {
+      const uint32_t group = static_cast<uint32_t>(pair >> 32);
+      if (!wanted.Contains(group)) return;
+      take(areAll ? group : std::ranges::lower_bound(groups, group) - groups.begin(), static_cast<uint32_t>(pair));
+    };
+    for (const Part& part : parts) part.ForEach(takeWanted);
+  };
+  ValuesOfGroups gathered;
+  gathered.ends.resize(groups.size() + 1);
+  forEachWanted([&](size_t place, uint32_t) { gathered.ends[place + 1]++; });
+  std::inclusive_scan(gathered.ends.begin(), gathered.ends.end(), gathered.ends.begin());
+  gathered.values.resize(gathered.ends.back());
+  std::vector<size_t> next(gathered.ends.begin(), gathered.ends.end() - 1);
+  forEachWanted([&](size_t place, uint32_t value) { gathered.values[next[place]++] = value; });
+  return gathered;
 }

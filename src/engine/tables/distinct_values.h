@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -17,8 +19,23 @@ class DistinctValues {
   // What one thread adds.
   class Part {
     friend class DistinctValues;
-    std::vector<uint64_t> pairs;  // of a group and what was added to it
-    size_t fewest = 0;            // that are left without repetitions
+    void Add(uint64_t pair) {
+      if (pairsInLast == pairsOfBlock) {
+        blocks.push_back(std::make_unique_for_overwrite<uint64_t[]>(pairsOfBlock));
+        pairsInLast = 0;
+      }
+      blocks.back()[pairsInLast++] = pair;
+    }
+    template <class Take>
+    void ForEach(Take take) const {
+      for (const auto& block : blocks) {
+        std::for_each_n(block.get(), &block == &blocks.back() ? pairsInLast : pairsOfBlock, take);
+      }
+    }
+
+    static constexpr size_t pairsOfBlock = 32 << 10;
+    std::vector<std::unique_ptr<uint64_t[]>> blocks;  // of a group and what was added to it, never copied
+    size_t pairsInLast = pairsOfBlock;
   };
   // Some values, each for its group.
   void Add(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part);
@@ -29,7 +46,17 @@ class DistinctValues {
   std::vector<uint32_t> Count(std::span<const uint32_t> groups) const;
 
  private:
+  struct ValuesOfGroups {
+    std::span<const uint32_t> Get(size_t place) const {
+      return std::span(values).subspan(ends[place], ends[place + 1] - ends[place]);
+    }
+
+    std::vector<uint32_t> values;  // of one group after the other
+    std::vector<size_t> ends;      // of those of the group before
+  };
+  void SetBits(uint32_t group, uint32_t first, uint32_t last);
   uint32_t CountBits(uint32_t group) const;
+  ValuesOfGroups Gather(std::span<const uint32_t> groups) const;
 
   const uint32_t highestValue, noValue;
   IntegerLists* const sets;

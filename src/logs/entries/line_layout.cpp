@@ -13,7 +13,7 @@ constexpr int maxColumn = 10000;
 namespace {
 
 struct CurrentLayout {
-  void Load(RunContext& ctx, Profile& profile) { layout = std::make_shared<const LineLayout>(ctx, profile); }
+  void Load(Profile& profile) { layout = std::make_shared<const LineLayout>(profile.GetContext(), profile); }
   std::shared_ptr<const LineLayout> layout;
 };
 

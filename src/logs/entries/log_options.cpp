@@ -27,7 +27,8 @@ class Group {
 
 }  // namespace
 
-void LogOptions::Load(RunContext& ctx, Profile& profile) {
+void LogOptions::Load(Profile& profile) {
+  RunContext& ctx = profile.GetContext();
   Group log(ctx, profile, "log.format");
   format.parsingRegularExpression = log.Text("parsing_regular_expression");
   format.fieldSeparator = log.Text("field_separator");

@@ -47,7 +47,7 @@ struct LogProcessingOutputOptions {
 
 // profile.Prepared<LogOptions>(ctx) has them up to date, and raises when one of them is wrong.
 struct LogOptions {
-  void Load(RunContext& ctx, Profile& profile);
+  void Load(Profile& profile);
 
   LogFormatOptions format{};
   LogProcessingOptions processing{};

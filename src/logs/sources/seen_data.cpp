@@ -24,7 +24,7 @@ void SeenData::StartRun(RunContext& ctx, Profile* profile, ReadMode newMode) {
   if (!profile) return;
   std::string_view expression = profile->GetOption(ctx, "log.processing.ignore_regexp_for_skip_checksum");
   if (!expression.empty()) ignored = CompileRegexp(expression);
-  if (mode == ReadMode::New) Load(ctx, *profile);
+  if (mode == ReadMode::New) Load(*profile);
 }
 
 sstring SeenData::ComputeChecksum(std::string_view text) const {
@@ -43,7 +43,8 @@ std::vector<sstring> SeenData::ComputeChecksums(std::string_view text, const std
   return checksums;
 }
 
-void SeenData::Load(RunContext& ctx, Profile& profile) {
+void SeenData::Load(Profile& profile) {
+  RunContext& ctx = profile.GetContext();
   for (ConfigNode* node : GetInfoGroup(ctx, profile, "seen_data")->Subnodes(ctx)) {
     SeenDataRecord record;
     record.checksum = GetNodeString(ctx, node, "checksum");

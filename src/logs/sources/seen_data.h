@@ -57,7 +57,7 @@ class SeenData {
   bool HasFinishedFileOf(int64_t modified) const;
 
  private:
-  void Load(RunContext& ctx, Profile& profile);
+  void Load(Profile& profile);
   sstring ComputeChecksum(std::string_view text) const;
   std::vector<sstring> ComputeChecksums(std::string_view text, const std::vector<size_t>& lengths) const;
 
