@@ -22,18 +22,18 @@ struct Database : TableContext {
                                         {"visitor", "int"},
                                         {"hour", "int"}});
     for (rownum_t row = 0; row < numRows; row++) {
-      hits->SetIntCell(ctx, row, 0, row + 1);
-      hits->SetIntCell(ctx, row, 1, row * 7919 % 100'003);
-      hits->SetIntCell(ctx, row, 2, row % 5);
-      hits->SetIntCell(ctx, row, 3, row * 31 % 50'000);
-      hits->SetFloatCell(ctx, row, 4, row % 1000 / 100.0);
-      hits->SetIntCell(ctx, row, 6, row / 20 * 7919 % 300'000);
-      hits->SetIntCell(ctx, row, 7, row / 1000 % 24);
+      hits->SetIntCell(row, 0, row + 1);
+      hits->SetIntCell(row, 1, row * 7919 % 100'003);
+      hits->SetIntCell(row, 2, row % 5);
+      hits->SetIntCell(row, 3, row * 31 % 50'000);
+      hits->SetFloatCell(row, 4, row % 1000 / 100.0);
+      hits->SetIntCell(row, 6, row / 20 * 7919 % 300'000);
+      hits->SetIntCell(row, 7, row / 1000 % 24);
     }
-    hits->Close(ctx);
+    hits->Close();
     auto pages = NewTable("pages", {{"itemnum", "int"}});
-    for (int row = 0; row < 10'000; row++) pages->SetIntCell(ctx, row, 0, row * 10);
-    pages->Close(ctx);
+    for (int row = 0; row < 10'000; row++) pages->SetIntCell(row, 0, row * 10);
+    pages->Close();
   }
 };
 
@@ -43,14 +43,13 @@ Database& GetDatabase() {
 }
 
 void Scan(benchmark::State& run, const char* from) {
-  RunContext& ctx = GetDatabase().ctx;
   KSQLQuery query(std::string("select page from ") + from);
   rownum_t matches = 0;
   for (auto _ : run) {
-    auto table = GetJoinedTable(ctx, *GetDatabase().files, query);
-    RowFilter filter(ctx, query.whereCondition, *table);
+    auto table = GetJoinedTable(*GetDatabase().files, query);
+    RowFilter filter(query.whereCondition, *table);
     matches = 0;
-    for (auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) matches += rows->size();
+    for (auto* rows = &filter.NextRows(); !rows->empty(); rows = &filter.NextRows()) matches += rows->size();
   }
   run.SetItemsProcessed(run.iterations() * numRows);
   run.counters["matches"] = static_cast<double>(matches);
@@ -67,8 +66,7 @@ SCAN(inner_join, "main_table x inner join pages p on x.page = p.itemnum where x.
 SCAN(join_of_all_rows, "main_table x left join main_table s on s.loadorder = x.loadorder where s.bytes > 25000");
 
 void Query(benchmark::State& run, const char* text) {
-  RunContext& ctx = GetDatabase().ctx;
-  for (auto _ : run) KSQLQuery(text).Execute(ctx, *GetDatabase().files);
+  for (auto _ : run) KSQLQuery(text).Execute(*GetDatabase().files);
   run.SetItemsProcessed(run.iterations() * numRows);
 }
 

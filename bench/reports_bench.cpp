@@ -20,9 +20,9 @@ struct LogTable : TableContext {
     std::mt19937 random(1);
     constexpr rownum_t rowsAtOnce = 1000;
     for (rownum_t row = 0; row < numRows; row += rowsAtOnce) {
-      char* cells = table->AddRows(ctx, rowsAtOnce);
+      char* cells = table->AddRows(rowsAtOnce);
       for (rownum_t i = 0; i < rowsAtOnce; i++, cells += table->GetRowSize()) {
-        for (const TableColumn& column : table->GetColumns()) {
+        for (const TableColumn& column : table->GetSchema()) {
           if (column.type == tct_float) {
             WriteCell<double>(cells, column, random() % 100'000);
           } else {
@@ -31,7 +31,7 @@ struct LogTable : TableContext {
         }
       }
     }
-    table->Save(ctx);
+    table->Save();
   }
 
   static uint32_t GetItemCount(const TableColumn& column) {
@@ -40,7 +40,7 @@ struct LogTable : TableContext {
     if (column.name == "agent") return 200;
     return column.name == "hits" ? 1 : 30;
   }
-  const TableColumn& Get(const char* name) { return table->GetColumn(table->GetColumnNumber(ctx, name)); }
+  const TableColumn& Get(const char* name) { return table->GetColumn(table->GetColumnNumber(name)); }
   // Each item is a row of the report.
   TotalKey Key(const char* name, uint32_t itemCount = 0) {
     if (itemCount == 0) itemCount = GetItemCount(Get(name));
@@ -80,7 +80,7 @@ void GroupByTwoColumns(benchmark::State& run) {
   size_t groups = 0;
   for (auto _ : run) {
     Totals totals({log.Key(a), log.Key(b)}, {{log.Get("hits")}, {log.Get("size")}});
-    AddUpRows(log.ctx, *log.table, allRows, {{nullptr, {&totals}}});
+    AddUpRows(*log.table, allRows, {{nullptr, {&totals}}});
     groups = totals.GetNumGroups();
   }
   run.SetLabel(std::to_string(groups) + " groups");
@@ -108,7 +108,7 @@ void Overview(benchmark::State& run) {
           std::make_unique<Totals>(std::vector{log.Key(field)}, std::vector<TotalledNumber>{{log.Get("views")}}));
       part.totals.push_back(lists.back().get());
     }
-    AddUpRows(log.ctx, *log.table, {{0, static_cast<rownum_t>(run.range(0))}}, {part});
+    AddUpRows(*log.table, {{0, static_cast<rownum_t>(run.range(0))}}, {part});
   }
 }
 BENCHMARK(Overview)

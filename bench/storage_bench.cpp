@@ -50,18 +50,17 @@ sstring NewDirectory() {
   return directory;
 }
 
-void AddItems(RunContext& ctx, ItemNums& items) {
-  for (const std::string& text : Texts()) items.GetNumFromItem(ctx, text, true);
+void AddItems(ItemNums& items) {
+  for (const std::string& text : Texts()) items.GetNumFromItem(text, true);
 }
 
 void ItemNumsNewTexts(benchmark::State& state) {
   BenchContext context;
-  RunContext& ctx = context.ctx;
   Texts();
   for (auto _ : state) {
-    ItemNums items(ctx, NewDirectory(), {.caseSensitive = false}, false);
-    AddItems(ctx, items);
-    items.Save(ctx);
+    ItemNums items(NewDirectory(), {.caseSensitive = false}, false);
+    AddItems(items);
+    items.Save();
   }
   state.SetItemsProcessed(state.iterations() * Texts().size());
 }
@@ -70,13 +69,12 @@ BENCHMARK(ItemNumsNewTexts)->Unit(benchmark::kMillisecond);
 // All texts in another random order, or the same few thousand again and again.
 void ItemNumsStoredTexts(benchmark::State& state) {
   BenchContext context;
-  RunContext& ctx = context.ctx;
-  ItemNums items(ctx, NewDirectory(), {.caseSensitive = false}, false);
-  AddItems(ctx, items);
+  ItemNums items(NewDirectory(), {.caseSensitive = false}, false);
+  AddItems(items);
   std::vector<std::string> texts = Shuffled(Texts(), state.range(0));
   size_t i = 0;
   for (auto _ : state) {
-    benchmark::DoNotOptimize(items.GetNumFromItem(ctx, texts[i], false));
+    benchmark::DoNotOptimize(items.GetNumFromItem(texts[i], false));
     if (++i == texts.size()) i = 0;
   }
   state.SetItemsProcessed(state.iterations());
@@ -86,17 +84,16 @@ BENCHMARK(ItemNumsStoredTexts)->Arg(1'000'000)->Arg(5'000);
 // What a page does with a large table: it looks up ten texts and shows a thousand others.
 void ItemNumsOpenAndLookUp(benchmark::State& state) {
   BenchContext context;
-  RunContext& ctx = context.ctx;
   sstring directory = NewDirectory();
   {
-    ItemNums items(ctx, directory, {.caseSensitive = false}, false);
-    AddItems(ctx, items);
-    items.Save(ctx);
+    ItemNums items(directory, {.caseSensitive = false}, false);
+    AddItems(items);
+    items.Save();
   }
   std::vector<std::string> texts(Texts().begin(), Texts().begin() + 10);
   for (auto _ : state) {
-    ItemNums items(ctx, directory, {.caseSensitive = false}, true);
-    for (const std::string& text : texts) benchmark::DoNotOptimize(items.GetNumFromItem(ctx, text, false));
+    ItemNums items(directory, {.caseSensitive = false}, true);
+    for (const std::string& text : texts) benchmark::DoNotOptimize(items.GetNumFromItem(text, false));
     for (uint32_t n = 1; n <= 1000; n++) benchmark::DoNotOptimize(items.GetItemFromNum(n * 997));
   }
 }
@@ -105,16 +102,15 @@ BENCHMARK(ItemNumsOpenAndLookUp)->Unit(benchmark::kMicrosecond);
 // Texts as often as logs have them: the n-th most frequent one n times as seldom as the first.
 void ItemNumsStoredTextsOfALog(benchmark::State& state) {
   BenchContext context;
-  RunContext& ctx = context.ctx;
-  ItemNums items(ctx, "", {.caseSensitive = false}, false);
-  AddItems(ctx, items);
+  ItemNums items("", {.caseSensitive = false}, false);
+  AddItems(items);
   std::vector<std::string> texts;
   std::mt19937 random(1);
   std::uniform_real_distribution<double> exponent(0, std::log(Texts().size()));
   for (int i = 0; i < 1'000'000; i++) texts.push_back(Texts()[static_cast<size_t>(std::exp(exponent(random))) - 1]);
   size_t i = 0;
   for (auto _ : state) {
-    benchmark::DoNotOptimize(items.GetNumFromItem(ctx, texts[i], false));
+    benchmark::DoNotOptimize(items.GetNumFromItem(texts[i], false));
     if (++i == texts.size()) i = 0;
   }
   state.SetItemsProcessed(state.iterations());
@@ -124,15 +120,14 @@ BENCHMARK(ItemNumsStoredTextsOfALog);
 // The index of a table with a hundred million rows: row numbers ascend, over this many lists.
 void IntegerListsIndex(benchmark::State& state) {
   BenchContext context;
-  RunContext& ctx = context.ctx;
   constexpr int32_t rows = 100'000'000;
   for (auto _ : state) {
-    IntegerLists lists(ctx, NewDirectory());
+    IntegerLists lists(NewDirectory());
     QuickRandom random;
     for (int32_t row = 1; row <= rows; row++) {
-      lists.Append(ctx, random.Below(state.range(0)), row);
+      lists.Append(random.Below(state.range(0)), row);
     }
-    lists.Save(ctx);
+    lists.Save();
   }
   state.SetItemsProcessed(state.iterations() * rows);
 }
@@ -140,13 +135,12 @@ BENCHMARK(IntegerListsIndex)->Arg(1)->Arg(10)->Arg(1000)->Arg(1'000'000)->Unit(b
 
 void IntegerListsRead(benchmark::State& state) {
   BenchContext context;
-  RunContext& ctx = context.ctx;
-  IntegerLists lists(ctx);
-  for (int32_t value = 0; value < 10'000'000; value++) lists.Append(ctx, 1, value * 3);
+  IntegerLists lists;
+  for (int32_t value = 0; value < 10'000'000; value++) lists.Append(1, value * 3);
   for (auto _ : state) {
     IntegerLists::Cursor cursor;
     int64_t sum = 0;
-    for (int32_t v = lists.GetFirst(ctx, 1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor)) sum += v;
+    for (int32_t v = lists.GetFirst(1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor)) sum += v;
     benchmark::DoNotOptimize(sum);
   }
   state.SetItemsProcessed(state.iterations() * 10'000'000);
@@ -156,14 +150,13 @@ BENCHMARK(IntegerListsRead)->Unit(benchmark::kMillisecond);
 // Distinct visitors: a set of a million that come again and again in any order.
 void IntegerListsUnordered(benchmark::State& state) {
   BenchContext context;
-  RunContext& ctx = context.ctx;
   for (auto _ : state) {
-    IntegerLists lists(ctx);
+    IntegerLists lists;
     QuickRandom random;
     for (int32_t i = 0; i < 10'000'000; i++) {
-      lists.Append(ctx, 1, random.Below(1'000'000));
+      lists.Append(1, random.Below(1'000'000));
     }
-    benchmark::DoNotOptimize(lists.CountValues(ctx, 1));
+    benchmark::DoNotOptimize(lists.CountValues(1));
   }
   state.SetItemsProcessed(state.iterations() * 10'000'000);
 }

@@ -9,6 +9,7 @@
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "context.h"
+#include "database/database_settings.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/local_file_table.h"
 
@@ -18,15 +19,14 @@ struct TableContext : BenchContext {
     state.profile = AddSubnode(ctx, state.profiles, "bench");
     SetNodeString(ctx, state.profile, "log.fields", "");
     SetNodeString(ctx, state.profile, "database.fields", "");
-    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
   }
 
   // The columns are names and types.
   std::unique_ptr<LocalFileTable> NewTable(const char* name, std::vector<std::pair<const char*, const char*>> columns) {
-    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-    for (auto& [column, type] : columns)
-      SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", type);
-    return NewLocalFileTable(ctx, *files, header.get(), name);
+    TableSchema schema;
+    for (auto& [column, type] : columns) schema.push_back(MakeColumn(column, type));
+    return NewLocalFileTable(*files, schema, name);
   }
 
   std::optional<DatabaseFiles> files;

@@ -17,7 +17,7 @@ struct BenchTable : TableContext {
     std::mt19937 random(1);
     const TableColumn& last = table->GetColumn(8);
     for (rownum_t row = 0; row < numRows; row++) {
-      char* cells = table->AddRows(ctx, 1);
+      char* cells = table->AddRows(1);
       for (colnum_t col = 0; col < 8; col++) WriteIntCell(cells, table->GetColumn(col), random() >> (8 + 2 * col));
       WriteCell(cells, last, static_cast<double>(row));
     }
@@ -59,7 +59,7 @@ void ScanRows(benchmark::State& run) {
   size_t rowSize = bench.table->GetRowSize();
   for (auto _ : run) {
     int64_t sum = 0;
-    const char* row = bench.table->GetRows(bench.ctx);
+    const char* row = bench.table->GetRows();
     for (rownum_t i = 0; i < numRows; i++, row += rowSize) sum += ReadIntCell(row, column);
     benchmark::DoNotOptimize(sum);
   }
@@ -72,7 +72,7 @@ void ScanCells(benchmark::State& run) {
   Table& table = *bench.table;
   for (auto _ : run) {
     int64_t sum = 0;
-    for (rownum_t row = 0; row < numRows; row++) sum += table.GetIntCell(bench.ctx, row, 4);
+    for (rownum_t row = 0; row < numRows; row++) sum += table.GetIntCell(row, 4);
     benchmark::DoNotOptimize(sum);
   }
   run.SetBytesProcessed(run.iterations() * bench.Bytes());
@@ -82,7 +82,7 @@ BENCHMARK(ScanCells)->Unit(benchmark::kMillisecond);
 void SortByInteger(benchmark::State& run) {
   BenchTable& bench = FilledTable();
   colnum_t col = 0;
-  for (auto _ : run) bench.table->Sort(bench.ctx, {{.column = col++ % 4, .type = SortType::Integer}});
+  for (auto _ : run) bench.table->Sort({{.column = col++ % 4, .type = SortType::Integer}});
 }
 BENCHMARK(SortByInteger)->Unit(benchmark::kMillisecond)->Iterations(4);
 
@@ -92,13 +92,13 @@ void SortByItemText(benchmark::State& run) {
   table->SetDropOnClose(true);
   std::mt19937 random(1);
   for (rownum_t row = 0; row < 1'000'000; row++) {
-    table->SetCellValueAsString(bench.ctx, row, 0, "/products/details/" + std::to_string(random()) + ".html");
-    table->SetIntCell(bench.ctx, row, 1, random());
+    table->SetCellText(row, 0, "/products/details/" + std::to_string(random()) + ".html");
+    table->SetIntCell(row, 1, random());
   }
   for (auto _ : run) {
-    table->Sort(bench.ctx, {{.column = 0}});
+    table->Sort({{.column = 0}});
     run.PauseTiming();
-    table->Sort(bench.ctx, {{.column = 1}});
+    table->Sort({{.column = 1}});
     run.ResumeTiming();
   }
 }
@@ -107,31 +107,31 @@ BENCHMARK(SortByItemText)->Unit(benchmark::kMillisecond);
 void IndexColumn(benchmark::State& run) {
   BenchTable& bench = FilledTable();
   for (auto _ : run) {
-    bench.table->GetIndices().Add(bench.ctx, "status", "hour");
-    bench.table->GetIndices().FindRows(bench.ctx, 7, {5});
+    bench.table->GetIndices().Add("status", "hour");
+    bench.table->GetIndices().FindRows(7, {5});
   }
 }
 BENCHMARK(IndexColumn)->Unit(benchmark::kMillisecond);
 
 void JoinThroughUniqueIndex(benchmark::State& run) {
   BenchTable& bench = FilledTable();
-  for (auto _ : run) benchmark::DoNotOptimize(bench.table->GetUniqueIndex(bench.ctx, 7)->Lookup(5));
+  for (auto _ : run) benchmark::DoNotOptimize(bench.table->GetUniqueIndex(7)->Lookup(5));
 }
 BENCHMARK(JoinThroughUniqueIndex)->Unit(benchmark::kMillisecond);
 
 void OpenTable(benchmark::State& run) {
   BenchTable& bench = FilledTable();
-  for (auto _ : run) OpenLocalFileTable(bench.ctx, *bench.files, "bench", true);
+  for (auto _ : run) OpenLocalFileTable(*bench.files, "bench", true);
 }
 BENCHMARK(OpenTable)->Unit(benchmark::kMicrosecond);
 
 void MakeAndDropTable(benchmark::State& run) {
   BenchTable& bench = FilledTable();
   for (auto _ : run) {
-    auto table = NewLocalFileTable(bench.ctx, *bench.files, bench.table->GetHeader(), "small");
+    auto table = NewLocalFileTable(*bench.files, bench.table->GetSchema(), "small");
     table->SetDropOnClose(true);
-    for (int row = 0; row < 10; row++) table->SetIntCell(bench.ctx, row, 0, row);
-    table->Close(bench.ctx);
+    for (int row = 0; row < 10; row++) table->SetIntCell(row, 0, row);
+    table->Close();
   }
 }
 BENCHMARK(MakeAndDropTable)->Unit(benchmark::kMicrosecond);

@@ -14,6 +14,7 @@
 #include "database/printed_rows.h"
 #include "database/server/server_tables.h"
 #include "database/upkeep.h"
+#include "engine/sql/ksql_query.h"
 #include "loading/database_loader.h"
 #include "loading/log_reading.h"
 #include "loading/merging/merged_database.h"
@@ -139,6 +140,10 @@ void PrintLine(size_t numColumns, const std::function<std::string(size_t column)
   OutputStream() << line << '\n';
 }
 
+bool WantsItemTexts(RunContext& ctx) {
+  return OptionBool(ctx, ctx.processState.commandLine, "resolve_sql_itemnums", false);
+}
+
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
 void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& query) {
   CheckServerStatement(ctx, database, query);
@@ -146,7 +151,7 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
   if (!result) return;
   const size_t numColumns = result->GetNumColumns();
   std::vector<int> itemFields(numColumns, -1);  // of columns whose numbers are to be shown as texts
-  if (OptionBool(ctx, ctx.processState.commandLine, "resolve_sql_itemnums", false)) {
+  if (WantsItemTexts(ctx)) {
     const DatabaseFieldSet& fields = database.GetFields(ctx);
     for (size_t i = 0; i < numColumns; i++) {
       if (result->GetColumnType(i) != SQLColumn::Int) continue;  // those of items have their texts
@@ -161,7 +166,7 @@ void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& quer
       if (result->IsNull(column)) return "NULL";
       if (itemFields[column] == -1) return std::string(result->GetText(column));
       const auto item = static_cast<uint32_t>(result->GetInt(column));
-      const char* text = database.GetItems(ctx, itemFields[column]).GetItemFromNum(item);
+      const char* text = database.GetItems(itemFields[column]).GetItemFromNum(item);
       return text ? text : "";
     });
   }
@@ -173,14 +178,16 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   if (ctx.processState.volatileNode->FindSubnode(ctx, "metaprofile")) {
     const auto print = [&](std::string_view line) { OutputStream() << line << '\n'; };
-    if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(ctx, *result, print);
+    if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(*result, print);
   } else if (database.IsOnServer()) {
     QueryServer(ctx, database, query);
   } else if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) {
+    const bool areTableNames = KSQLQuery(query).queryType == KSQLQueryType::ShowTables;
+    const ItemsAs itemsAs = WantsItemTexts(ctx) || areTableNames ? ItemsAs::Texts : ItemsAs::Numbers;
     const colnum_t numColumns = result->GetNumColumns();
     PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
     for (rownum_t row = 0; row < result->GetNumRows(); row++) {
-      PrintLine(numColumns, [&](size_t column) { return result->GetCellValueAsString(ctx, row, column); });
+      PrintLine(numColumns, [&](size_t column) { return result->GetCellText(row, column, itemsAs); });
     }
   }
   OutputStream().flush();

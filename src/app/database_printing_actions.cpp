@@ -55,7 +55,7 @@ void PrintSubitemsAction(RunContext& ctx) {
 void PrintItemsAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_ITEMS_FIELD");
-  database.GetItems(ctx, field).Dump(ctx, OutputStream());
+  database.GetItems(field).Dump(OutputStream());
   OutputStream().flush();
 }
 
@@ -120,12 +120,12 @@ const TableColumn* FindColumn(const FilteredColumns& columns, const MainTableCol
   return column.kind == MainTableColumn::DateTime ? columns.time : columns.ofField[column.field];
 }
 
-std::string GetCellText(RunContext& ctx, SQLDatabase& database, LocalFileTable& table, rownum_t row, colnum_t col,
+std::string GetCellText(SQLDatabase& database, LocalFileTable& table, rownum_t row, colnum_t col,
                         const MainTableColumn& column) {
-  if (column.kind == MainTableColumn::DateTime) return FormatLogDateTime(table.GetIntCell(ctx, row, col)).c_str();
-  if (column.kind != MainTableColumn::Item) return table.GetCellValueAsString(ctx, row, col);
-  const int64_t item = table.GetIntCell(ctx, row, col);
-  const char* text = item > 0 && item != nullInt ? database.GetItems(ctx, column.field).GetItemFromNum(item) : nullptr;
+  if (column.kind == MainTableColumn::DateTime) return FormatLogDateTime(table.GetIntCell(row, col)).c_str();
+  if (column.kind != MainTableColumn::Item) return table.GetCellText(row, col, ItemsAs::Numbers);
+  const int64_t item = table.GetIntCell(row, col);
+  const char* text = item > 0 && item != nullInt ? database.GetItems(column.field).GetItemFromNum(item) : nullptr;
   return text ? text : "";
 }
 
@@ -145,7 +145,7 @@ void DumpMainTableAction(RunContext& ctx) {
   for (const MainTableColumn& column : columns) places.push_back(source.GetNumber(*FindColumn(source.columns, column)));
   for (rownum_t row : rows) {
     for (size_t i = 0; i < columns.size(); i++) {
-      printf("%s\t", GetCellText(ctx, database, *source.table, row, places[i], columns[i]).c_str());
+      printf("%s\t", GetCellText(database, *source.table, row, places[i], columns[i]).c_str());
     }
     printf("\n");
   }

@@ -94,7 +94,7 @@ void RebuildIndicesAction(RunContext& ctx) {
   const std::string_view wanted = GetCommandLineOption(ctx, "field_name");
   if (!wanted.empty()) FindNamedField(ctx, database, wanted);
   StartProgressStep(ctx, indexingStep, 1);
-  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable(ctx);
+  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
   for (const MainTableColumn& column : GetIndexedColumns(ctx, fields)) {
     if (!wanted.empty() && wanted != fields.GetField(column.field).GetName()) continue;
     if (database.IsOnServer()) {

@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "base/cfg_tokenizer.h"
 #include "base/sstring.h"
-#include "config/cfg_tokenizer.h"
 
 namespace {
 
@@ -17,11 +17,11 @@ std::string_view TakeLine(std::string_view& text) {
 
 }  // namespace
 
-CfgComments::CfgComments(RunContext& ctx, std::string_view text) {
+CfgComments::CfgComments(std::string_view text) {
   std::vector<std::string> groups;  // paths of the open ones
   Comment* last = nullptr;          // of the node before; null behind a "}", whose comment is written anew
   const std::string noSource;
-  CfgTokenizer words(ctx, text, noSource);
+  CfgTokenizer words(text, noSource);
 
   auto takeLines = [&](std::string Comment::*place, const std::string& path) {
     std::string_view before = words.TextBefore();

@@ -16,7 +16,7 @@ class CfgComments {
   };
 
   CfgComments() = default;
-  explicit CfgComments(RunContext& ctx, std::string_view text);
+  explicit CfgComments(std::string_view text);
 
   // The path begins with the top name of the text: "site.options.port". Null when there is none.
   const Comment* Find(const std::string& path) const;

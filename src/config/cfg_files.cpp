@@ -46,7 +46,7 @@ void ReadConfigFile(RunContext& ctx, ConfigNode* node, const sstring& name, CfgK
 std::string GetTextForFile(RunContext& ctx, ConfigNode* node, const std::string& path) {
   const RunOptions& runOptions = node->GetContext().State<ConfigState>().runOptions;
   const std::string old = ReadFileIfExists(path).value_or("");
-  const CfgComments comments(ctx, old);
+  const CfgComments comments(old);
   CfgTextOptions options{.comments = &comments};
   if (!runOptions.IsEmpty()) options.runOptions = &runOptions;
   return ToConfigText(ctx, node, options);

@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/cfg_tokenizer.h"
 #include "base/errors.h"
 #include "config/cfg_names.h"
-#include "config/cfg_tokenizer.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
+#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 
@@ -16,7 +17,10 @@
 class CfgReader {
  public:
   CfgReader(RunContext& ctx, std::string_view text, const sstring& sourceName, CfgKind kind, TextKind textKind)
-      : ctx(ctx), words(ctx, text, sourceName), kind(kind), textKind(textKind) {}
+      : ctx(ctx),
+        words(text, sourceName, processSwitches.configParsingDebug ? ctx.debugStream.get() : nullptr),
+        kind(kind),
+        textKind(textKind) {}
 
   size_t Line() const { return words.Line(); }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/cfg_tokenizer.h"
 #include "config/cfg_comments.h"
 #include "config/cfg_names.h"
 #include "config/config_node.h"
@@ -31,12 +32,6 @@ const char* TypeLabel(NodeType type) {
       break;
   }
   return "(OTHER) ";
-}
-
-// Names are written bare unless the reader would take them for something else.
-bool NeedsQuotes(std::string_view name) {
-  return name.find_first_of(" \t\r\n\"'`\\#.") != name.npos || name == "{" || name == "}" || name == "=" ||
-         name == ";" || name == "value" || name == "inherit";
 }
 
 class CfgWriter {
@@ -77,7 +72,7 @@ class CfgWriter {
     bool isAnonymous = name == anonymousNodeName;
     text += indentation;
     if (!isAnonymous) {
-      WriteName(name);
+      AppendCfgName(text, name);
       text += " = ";
     }
     text += "{\n";
@@ -97,7 +92,7 @@ class CfgWriter {
     text += indentation;
     text += "}";
     // A name with a line end would end the comment.
-    if (!isAnonymous && !NeedsQuotes(name)) {
+    if (!isAnonymous && !NeedsCfgQuotes(name)) {
       text += " # ";
       text += name;
     }
@@ -107,7 +102,7 @@ class CfgWriter {
 
   void WriteLeaf(ConfigNode* node, std::string_view name) {
     text += indentation;
-    WriteName(name);
+    AppendCfgName(text, name);
     if (node->GetText(ctx) == noValue) {
       text += " ; \n";
       return;
@@ -132,14 +127,6 @@ class CfgWriter {
     text += '\n';
   }
 
-  void WriteName(std::string_view name) {
-    if (NeedsQuotes(name)) {
-      AppendQuotedValue(text, name);
-    } else {
-      text += name;
-    }
-  }
-
   void WriteValue(ConfigNode* node) {
     if (options.withTypes) text += TypeLabel(node->GetType());
     AppendQuotedValue(text, node->GetText(ctx), node->GetTextKind(ctx));
@@ -153,21 +140,6 @@ class CfgWriter {
 };
 
 }  // namespace
-
-void AppendQuotedValue(std::string& text, std::string_view value, TextKind kind) {
-  text += '"';
-  const char* specials = kind == TextKind::Data ? "\\\n\"${" : "\\\n\"";
-  for (;;) {
-    size_t special = value.find_first_of(specials);
-    text += value.substr(0, special);
-    if (special == value.npos) break;
-    value.remove_prefix(special);
-    if (value[0] != '{' || value.starts_with("{=")) text += '\\';
-    text += value[0] == '\n' ? 'n' : value[0];
-    value.remove_prefix(1);
-  }
-  text += '"';
-}
 
 std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options) {
   CfgWriter writer(ctx, options);

@@ -22,10 +22,6 @@ struct CfgTextOptions {
   bool withTypes = false;  // the type in front of each value; such text is for people and cannot be read back
 };
 
-// Appends the value in double quotes, as the reader wants it. In data "$" and "{=" get a backslash, by which the reader
-// knows them.
-void AppendQuotedValue(std::string& text, std::string_view value, TextKind kind = TextKind::Data);
-
 // The node and all below it as text.
 std::string ToConfigText(RunContext& ctx, ConfigNode* node, const CfgTextOptions& options = {});
 

@@ -8,26 +8,13 @@
 
 #include "config/config_node.h"
 #include "config/item_levels.h"
+#include "engine/tables/aggregation.h"
 
 class LogFieldSet;
 class Profile;
 
-// The values of these enumerations stand in stored files: never renumber them.
+// The values stand in stored files: never renumber them.
 enum class DatabaseFieldType { String = 1, Int = 2, Float = 3, Unique = 5 };
-
-enum class Aggregation {
-  IntSum = 1,  // sum and average are stored alike
-  IntMax = 2,
-  IntMin = 3,
-  Sum = 4,
-  Max = 5,
-  Min = 6,
-  SessionEnd = 7,    // maximum of "ssession_end"
-  SessionBegin = 8,  // minimum of "ssession_begin"
-  Unique = 9,
-  Count = 10,
-  None = 11,
-};
 
 // One field of the database, as its node under "database.fields" describes it. The set that holds
 // the definitions keeps them up to date.

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "base/cfg_tokenizer.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/secrets.h"
 #include "config/cfg_reader.h"
-#include "config/cfg_tokenizer.h"
 #include "config/config_state.h"
 #include "config/language.h"
 #include "config/node_access.h"
@@ -296,6 +296,6 @@ void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words)
 
 void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const sstring& sourceName) {
   std::vector<std::string> words;
-  for (CfgTokenizer tokenizer(ctx, text, sourceName); tokenizer.Next();) words.emplace_back(tokenizer.Token());
+  for (CfgTokenizer tokenizer(text, sourceName); tokenizer.Next();) words.emplace_back(tokenizer.Token());
   ConfigNodeParseCommandLine(ctx, std::move(words));
 }

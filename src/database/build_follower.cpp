@@ -4,7 +4,7 @@
 #include "database/database.h"
 
 BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep)
-    : plan(ctx, database), files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly), rowsOfStep(rowsOfStep) {
+    : plan(ctx, database), files(database.GetFiles().GetSettings(), DatabaseFiles::ReadOnly), rowsOfStep(rowsOfStep) {
   plan.SetIsBuild();
   thread = StartThread([this] { Work(); });
 }

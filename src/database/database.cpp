@@ -12,6 +12,7 @@
 #include "config/node_access.h"
 #include "config/sql_names.h"
 #include "database/database_place.h"
+#include "database/database_settings.h"
 #include "database/database_task.h"
 #include "database/derived_tables.h"
 #include "database/directory_beside.h"
@@ -104,11 +105,11 @@ constexpr const char* holeMarkKey = "rows";
 // Stands in info.cfg while rows are removed. Who is killed meanwhile may leave fewer rows than the file says.
 constexpr const char* removalMark = "removing_rows";
 
-SQLDatabase::Extent MeasureExtent(RunContext& ctx, LocalFileTable& table) {
+SQLDatabase::Extent MeasureExtent(LocalFileTable& table) {
   SQLDatabase::Extent extent{.numRows = table.GetNumRows()};
-  const colnum_t timeColumn = table.GetColumnNumber(ctx, "date_time");
+  const colnum_t timeColumn = table.GetColumnNumber("date_time");
   if (timeColumn == noColumn || extent.numRows == 0) return extent;
-  const char* row = table.GetRows(ctx);
+  const char* row = table.GetRows();
   for (rownum_t i = 0; i < extent.numRows; i++, row += table.GetRowSize()) {
     const int64_t time = ReadCell<int64_t>(row, table.GetColumn(timeColumn));
     extent.IncludeTimes(time, time);
@@ -129,7 +130,7 @@ void SQLDatabase::CheckKind(RunContext& ctx, const Profile& profile) {
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
     : profile(PrepareToOpen(ctx, itsProfile, access)),
-      files(ctx, profile, access),
+      files(GetDatabaseSettings(ctx, profile), access),
       watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
   Refresh(ctx);
@@ -140,11 +141,10 @@ SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Ac
 
 SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
     : profile(PrepareToCreate(ctx, itsProfile)),
-      files(ctx, profile, DatabaseFiles::ReadWrite),
+      files(GetDatabaseSettings(ctx, profile), DatabaseFiles::ReadWrite),
       watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(ctx, profile) != SQLServerType::Internal) {
-  OwnedNode header(ctx, NewMainTableHeader(ctx, profile.GetDatabaseFields(ctx)));
-  NewLocalFileTable(ctx, files, header.get(), "main_table")->Close(ctx);
+  NewLocalFileTable(files, GetMainTableSchema(ctx, profile.GetDatabaseFields(ctx)), "main_table")->Close();
 }
 
 std::unique_ptr<SQLDatabase> SQLDatabase::Create(RunContext& ctx, Profile& profile) {
@@ -182,11 +182,11 @@ void SQLDatabase::Refresh(RunContext& ctx) {
   if (!hole && FileExists(holePath)) throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
   firstRowHere = hole.value_or(UpkeepMark()).covered;
   if (firstRowHere > 0) RequireServerTables(ctx, profile);
-  std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
+  std::unique_ptr<LocalFileTable> table = OpenMainTable();
   if (table->GetNumRows() == extent.numRows) return;
   if (!profile.GetDatabaseInfo().GetNode(ctx)->FindSubnode(ctx, removalMark))
     throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
-  extent = MeasureExtent(ctx, *table);
+  extent = MeasureExtent(*table);
   files.LimitRows("main_table", extent.numRows);
 }
 
@@ -200,11 +200,11 @@ std::string SQLDatabase::ReadRowNumbering(RunContext& ctx) {
 
 uint32_t SQLDatabase::AddItem(RunContext& ctx, int field, std::string_view item) {
   field = files.GetField(field).fieldOfItems;
-  ItemNums& items = GetItems(ctx, field);
-  if (uint32_t itemnum = items.GetNumFromItem(ctx, item, false)) return itemnum;
+  ItemNums& items = GetItems(field);
+  if (uint32_t itemnum = items.GetNumFromItem(item, false)) return itemnum;
   std::string above = GetFields(ctx).GetField(field).GetLevels().GetItemAbove(item);
   if (!above.empty()) AddItem(ctx, field, above);
-  return items.GetNumFromItem(ctx, item, true);
+  return items.GetNumFromItem(item, true);
 }
 
 void SQLDatabase::WriteExtent(RunContext& ctx, ConfigNode* info, const Extent& extent) {
@@ -257,7 +257,7 @@ void SQLDatabase::SetFirstRowHere(RunContext& ctx, uint64_t row) {
 // The mark changes last: rows are read from the server as long as one of them is not here.
 void SQLDatabase::BringRowsHere(RunContext& ctx, uint64_t first) {
   if (first >= firstRowHere) return;
-  std::unique_ptr<LocalFileTable> table = OpenMainTable(ctx);
+  std::unique_ptr<LocalFileTable> table = OpenMainTable();
   FetchRows(ctx, *GetServer(ctx), *table, {first, firstRowHere});
   FlushChangedFiles(table->GetDirectory(), 0);
   SetFirstRowHere(ctx, first);
@@ -267,11 +267,11 @@ void SQLDatabase::LeaveRowsToServer(RunContext& ctx) {
   const uint64_t before = firstRowHere;
   if (before == extent.numRows) return;
   SetFirstRowHere(ctx, extent.numRows);
-  if (!OpenMainTable(ctx)->LeaveOutRows(extent.numRows)) SetFirstRowHere(ctx, before);
+  if (!OpenMainTable()->LeaveOutRows(extent.numRows)) SetFirstRowHere(ctx, before);
 }
 
-std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable(RunContext& ctx) {
-  return OpenLocalFileTable(ctx, files, "main_table", true);
+std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable() {
+  return OpenLocalFileTable(files, "main_table", true);
 }
 
 void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
@@ -280,16 +280,16 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
   SetNewRowNumbering(ctx, info);
   if (GetRowsOnServer(ctx) > 0) SetRowsOnServer(ctx, 0);  // also when the profile names no server at present
   info.Write(ctx);
-  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, files, "main_table", false);
-  table->CutRows(ctx, extent.numRows);
+  std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(files, "main_table", false);
+  table->CutRows(extent.numRows);
   constexpr rownum_t rowsBetweenSafePoints = 65'536;
   const auto isKeptUnlessCancelled = [&](rownum_t row) {
     if (row % rowsBetweenSafePoints == 0) StopIfCancelled(ctx);
     return isKept(row);
   };
-  table->KeepRows(ctx, isKeptUnlessCancelled, table->GetColumnNumber(ctx, "loadorder"));
-  table->Close(ctx);
-  SetExtent(ctx, MeasureExtent(ctx, *OpenMainTable(ctx)));
+  table->KeepRows(isKeptUnlessCancelled, table->GetColumnNumber("loadorder"));
+  table->Close();
+  SetExtent(ctx, MeasureExtent(*OpenMainTable()));
   info.Write(ctx);
 }
 
@@ -305,10 +305,10 @@ void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
   {
     const std::optional<DerivedTablesInUse> inUse = UseTables(ctx, *this, query);
     if (!removesEntries) {
-      query.Execute(ctx, files);
+      query.Execute(files);
       return;
     }
-    isRemoved = query.FindRowsToDelete(ctx, files);
+    isRemoved = query.FindRowsToDelete(files);
   }
   ChangeRowNumbers(ctx, *this, [&] { KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
   UpdateDerivedTables(ctx, *this);
@@ -322,7 +322,7 @@ std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::s
     return nullptr;
   }
   const std::optional<DerivedTablesInUse> inUse = UseTables(ctx, *this, query);
-  return query.Execute(ctx, files);
+  return query.Execute(files);
 }
 
 void LookForNews(RunContext& ctx, Profile& profile) {

@@ -41,7 +41,7 @@ class SQLDatabase {
   Profile& GetProfile() const { return profile; }
   const DatabaseFieldSet& GetFields(RunContext& ctx) const { return profile.GetDatabaseFields(ctx); }
   DatabaseFiles& GetFiles() { return files; }
-  ItemNums& GetItems(RunContext& ctx, int field) { return files.GetItems(ctx, field); }
+  ItemNums& GetItems(int field) { return files.GetItems(field); }
   // The number of an item, which is added when it is missing, after those above it: an item never has a smaller number
   // than these.
   uint32_t AddItem(RunContext& ctx, int field, std::string_view item);
@@ -84,7 +84,7 @@ class SQLDatabase {
   void LeaveRowsToServer(RunContext& ctx);
 
   // For reading, with the rows that count: they are 0 where the server has them.
-  std::unique_ptr<LocalFileTable> OpenMainTable(RunContext& ctx);
+  std::unique_ptr<LocalFileTable> OpenMainTable();
   // Removes rows from the main table and numbers the others anew: see ChangeRowNumbers in derived_tables.h.
   void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
   // Runs a statement, with the tables that it reads up to date. Null when it gives no rows. "delete from main_table"

@@ -54,7 +54,7 @@ bool IsTooHigh(const DatabaseCheck& check, const ItemColumn& column, uint32_t it
 }
 
 void AddMissingItem(const DatabaseCheck& check, const ItemColumn& column, uint32_t itemnum) {
-  ItemNums& items = check.database.GetItems(check.ctx, column.field);
+  ItemNums& items = check.database.GetItems(column.field);
   if (itemnum <= items.GetNumItems() && items.GetItemFromNum(itemnum)) return;  // added before
   const std::string item = "item#" + std::to_string(itemnum);
   check.out << "        REPAIRING: Adding item '" << item << "' as itemnum " << itemnum << ", in the "
@@ -72,8 +72,8 @@ std::vector<ItemColumn> GetItemColumns(const DatabaseCheck& check, LocalFileTabl
   std::vector<ItemColumn> columns;
   for (const MainTableColumn& column : GetMainTableColumns(check.ctx, check.database.GetFields(check.ctx))) {
     if (column.kind != MainTableColumn::Item) continue;
-    columns.push_back({&mainTable.RequireColumn(check.ctx, column.name), column.field,
-                       check.database.GetItems(check.ctx, column.field).GetNumItems()});
+    columns.push_back(
+        {&mainTable.RequireColumn(column.name), column.field, check.database.GetItems(column.field).GetNumItems()});
   }
   return columns;
 }
@@ -93,17 +93,17 @@ uint64_t FindErrorsInMainTable(const DatabaseCheck& check, const LocalFileTable&
 }
 
 void TakeOutNumbersThatAreTooHigh(const DatabaseCheck& check, const std::vector<ItemColumn>& columns) {
-  auto table = OpenLocalFileTable(check.ctx, check.database.GetFiles(), "main_table", false);
-  table->CutRows(check.ctx, check.database.GetNumRows());
-  const auto reader = check.database.OpenMainTable(check.ctx);
+  auto table = OpenLocalFileTable(check.database.GetFiles(), "main_table", false);
+  table->CutRows(check.database.GetNumRows());
+  const auto reader = check.database.OpenMainTable();
   FindUnknownNumbers(check, *reader, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
     if (!IsTooHigh(check, column, itemnum)) return;
     check.out << "        REPAIRING: Row " << row << " gets the item '(empty)' in place of itemnum " << itemnum
               << ", in the " << GetFieldName(check, column.field) << " field\n";
     const uint32_t empty = check.database.AddItem(check.ctx, column.field, "(empty)");
-    table->SetIntCell(check.ctx, row, table->GetColumnNumber(check.ctx, column.column->name), empty);
+    table->SetIntCell(row, table->GetColumnNumber(column.column->name), empty);
   });
-  table->Close(check.ctx);
+  table->Close();
 }
 
 }  // namespace
@@ -111,7 +111,7 @@ void TakeOutNumbersThatAreTooHigh(const DatabaseCheck& check, const std::vector<
 void CheckMainTable(const DatabaseCheck& check) {
   SQLDatabase& database = check.database;
   check.out << "Checking integrity of main table for '" << database.GetProfile().GetName() << "\n";
-  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable(check.ctx);
+  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
   const std::vector<ItemColumn> columns = GetItemColumns(check, *table);
   const uint64_t errors = FindErrorsInMainTable(check, *table, columns);
   check.out << "Done checking main table integrity: " << table->GetNumRows() << " rows checked\n";
@@ -119,7 +119,7 @@ void CheckMainTable(const DatabaseCheck& check) {
   if (!check.repairs || errors == 0) return;
   ChangeRowNumbers(check.ctx, database, [&] {
     TakeOutNumbersThatAreTooHigh(check, columns);
-    database.GetFiles().SaveItems(check.ctx);
+    database.GetFiles().SaveItems();
     database.KeepRows(check.ctx, [](rownum_t) { return true; });  // what indices know of the old ones is wrong
   });
 }
@@ -136,13 +136,13 @@ static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64
   check.out << "    Checking segment 0 of xref table " << name << "\n";
 
   const FileLock lock = LockDerivedTables(check.ctx, database.GetProfile());
-  const auto table = OpenLocalFileTable(check.ctx, database.GetFiles(), xref.name, true);
+  const auto table = OpenLocalFileTable(database.GetFiles(), xref.name, true);
   std::vector<ItemColumn> columns;
   for (size_t i = 0; i < group.fields.size(); i++) {
     const XrefTable::Column& column = xref.columns[i];
     if (column.aggregation != Aggregation::None || !column.isItem) continue;
-    columns.push_back({&table->RequireColumn(check.ctx, column.name), group.fields[i],
-                       database.GetItems(check.ctx, group.fields[i]).GetNumItems()});
+    columns.push_back(
+        {&table->RequireColumn(column.name), group.fields[i], database.GetItems(group.fields[i]).GetNumItems()});
   }
   uint64_t errors = 0;
   FindUnknownNumbers(check, *table, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
@@ -187,7 +187,7 @@ void CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
       continue;
     }
     check.out << "Checking itemnums for " << name << "\n";
-    check.database.GetItems(check.ctx, field).CheckAndRepair(check.repairs, check.out);
+    check.database.GetItems(field).CheckAndRepair(check.repairs, check.out);
   }
-  if (check.repairs) check.database.GetFiles().SaveItems(check.ctx);
+  if (check.repairs) check.database.GetFiles().SaveItems();
 }

@@ -37,8 +37,7 @@ class Printer {
     for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
       const bool hasItems = fields.GetField(field).HasItemNums() && !fields.IsSessionField(field) &&
                             database.GetFiles().GetField(field).fieldOfItems == field;
-      if (hasItems)
-        all += Room::Of(database.GetItems(ctx, field).PrintStatistics(ctx, fields.GetField(field).GetName(), out));
+      if (hasItems) all += PrintItemsOf(field);
     }
     PrintRoom("itemmaps.total_bytes_", all);
   }
@@ -57,7 +56,7 @@ class Printer {
   }
 
   void PrintMainTable() {
-    const std::unique_ptr<LocalFileTable> table = database.OpenMainTable(ctx);
+    const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
     const std::string segment = "main_table.segment0.";
     const uint64_t bytes = table->GetNumRows() * table->GetRowSize();
     PrintLine("main_table.num_segments", 1);
@@ -65,7 +64,7 @@ class Printer {
     PrintBytes(segment + "bytes", bytes);
     Room all;
     for (const MainTableColumn& column : GetIndexedColumns(ctx, fields)) {
-      const auto statistics = table->GetIndices().GetStatistics(ctx, column.name);
+      const auto statistics = table->GetIndices().GetStatistics(column.name);
       if (!statistics) continue;
       PrintRoom(segment + "index." + fields.GetField(column.field).GetName() + ".bytes_", Room::Of(*statistics));
       all += Room::Of(*statistics);
@@ -94,11 +93,25 @@ class Printer {
   }
 
  private:
+  Room PrintItemsOf(int field) {
+    ItemNums& items = database.GetItems(field);
+    const ItemNums::Statistics statistics = items.GetStatistics();
+    const std::string name = std::string("itemmaps.") + fields.GetField(field).GetName() + ".";
+    PrintLine(name + "index_size", statistics.indexSize);
+    PrintLine(name + "items", items.GetNumItems());
+    PrintLine(name + "offsets_by_num_size", statistics.numOffsets);
+    PrintLine(name + "itemnamepool_size", statistics.poolSize);
+    PrintLine(name + "poolpos offset", statistics.usedPool);
+    const Room room = Room::Of(statistics);
+    PrintRoom(name + "bytes_", room);
+    return room;
+  }
+
   Room PrintSets(LocalFileTable& table, const std::string& name) {
     Room all;
     for (colnum_t col = 0; col < table.GetNumColumns(); col++) {
       if (table.GetColumn(col).type != tct_set) continue;
-      const Room room = Room::Of(table.GetSetColumnIntegerLists(ctx, col).GetListsStatistics(ctx));
+      const Room room = Room::Of(table.GetSetColumnIntegerLists(col).GetListsStatistics());
       PrintRoom(name + table.GetColumnName(col) + ".bytes_", room);
       all += room;
     }
@@ -107,7 +120,7 @@ class Printer {
   }
 
   std::unique_ptr<LocalFileTable> Open(const std::string& name) {
-    return OpenLocalFileTable(ctx, database.GetFiles(), name, true);
+    return OpenLocalFileTable(database.GetFiles(), name, true);
   }
   Room GetRoom(const LocalFileTable& table) const {
     return {GetFileSize(table.GetDirectory() + "/data.tbl"), table.GetNumRows() * table.GetRowSize()};

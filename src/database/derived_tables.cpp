@@ -211,8 +211,8 @@ static bool HasLevels(LocalFileTable& subitems, const ItemTree& tree) {
 }
 
 std::vector<uint32_t> ReadItemsAbove(RunContext& ctx, SQLDatabase& database, int field) {
-  auto subitems = OpenLocalFileTable(ctx, database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
-  const ItemTree tree(ctx, *subitems);
+  auto subitems = OpenLocalFileTable(database.GetFiles(), GetHierarchy(ctx, database, field).subitems, true);
+  const ItemTree tree(*subitems);
   const uint32_t highest = static_cast<uint32_t>(subitems->GetNumRows()) + ItemTree::root;
   if (!HasLevels(*subitems, tree)) return {};
   std::vector<uint32_t> above(highest + 1);

@@ -24,18 +24,18 @@ std::vector<MainTableColumn> GetIndexedColumns(RunContext& ctx, const DatabaseFi
 
 void MakeFieldIndex(RunContext& ctx, SQLDatabase& database, LocalFileTable& mainTable, const MainTableColumn& column) {
   const std::string field = database.GetFields(ctx).GetField(column.field).GetName();
-  mainTable.GetIndices().Add(ctx, "mt_" + field, column.name);
-  mainTable.GetIndices().Update(ctx, column.name);
+  mainTable.GetIndices().Add("mt_" + field, column.name);
+  mainTable.GetIndices().Update(column.name);
 }
 
 void UpdateFieldIndices(RunContext& ctx, SQLDatabase& database) {
   if (database.IsOnServer()) return;
   const bool addsMissing = HasFieldIndices(ctx, database.GetProfile());
   if (addsMissing) StartProgressStep(ctx, indexingStep, 1);
-  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable(ctx);
+  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
   for (const MainTableColumn& column : GetIndexedColumns(ctx, database.GetFields(ctx))) {
     StopIfCancelled(ctx);
-    if (!table->GetIndices().Update(ctx, column.name) && addsMissing) MakeFieldIndex(ctx, database, *table, column);
+    if (!table->GetIndices().Update(column.name) && addsMissing) MakeFieldIndex(ctx, database, *table, column);
   }
   if (addsMissing) FinishProgressStep(ctx, indexingStep);
 }

@@ -20,7 +20,7 @@ enum Columns : colnum_t { Above, Below };
 // Finds the numbers of the items above others. Neighbours mostly have the same one.
 class ItemsAbove {
  public:
-  ItemsAbove(RunContext& ctx, ItemNums& items, const ItemLevels& levels) : ctx(ctx), items(items), levels(levels) {}
+  ItemsAbove(ItemNums& items, const ItemLevels& levels) : items(items), levels(levels) {}
 
   uint32_t Find(uint32_t itemnum) {
     const char* text = items.GetItemFromNum(itemnum);
@@ -28,7 +28,7 @@ class ItemsAbove {
     std::string above = levels.GetItemAbove(text);
     isStored = levels.IsBottomLevelItem(text);
     if (above != lastText) {
-      lastNumber = above.empty() ? root : items.GetNumFromItem(ctx, above, false);
+      lastNumber = above.empty() ? root : items.GetNumFromItem(above, false);
       lastText = std::move(above);
     }
     // Each item comes after the one above it, or the items are damaged.
@@ -38,7 +38,6 @@ class ItemsAbove {
   bool IsStored() const { return isStored; }
 
  private:
-  RunContext& ctx;
   ItemNums& items;
   const ItemLevels& levels;
   std::string lastText;
@@ -46,8 +45,8 @@ class ItemsAbove {
   bool isStored = false;
 };
 
-void AddPair(RunContext& ctx, LocalFileTable& table, uint32_t above, uint32_t below) {
-  char* row = table.AddRows(ctx, 1);
+void AddPair(LocalFileTable& table, uint32_t above, uint32_t below) {
+  char* row = table.AddRows(1);
   WriteIntCell(row, table.GetColumn(Above), above);
   WriteIntCell(row, table.GetColumn(Below), below);
 }
@@ -57,44 +56,44 @@ void AddPair(RunContext& ctx, LocalFileTable& table, uint32_t above, uint32_t be
 void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hierarchy) {
   const std::string markPath = files.GetDirectory() + hierarchy.markName;
   UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
-  ItemNums& items = files.GetItems(ctx, hierarchy.field);
+  ItemNums& items = files.GetItems(hierarchy.field);
   const uint32_t numItems = items.GetNumItems();
   const rownum_t coveredPairs = std::max<uint64_t>(mark.covered, root) - root;
-  const bool isWhole = HasRows(ctx, files, hierarchy.subitems, coveredPairs) &&
-                       HasRows(ctx, files, hierarchy.bottomLevelItems, mark.tableRows);
+  const bool isWhole =
+      HasRows(files, hierarchy.subitems, coveredPairs) && HasRows(files, hierarchy.bottomLevelItems, mark.tableRows);
   if (mark.covered >= numItems && isWhole) return;
 
-  auto subitems = OpenToContinue(ctx, files, hierarchy.subitems, coveredPairs);
-  auto bottomLevelItems = OpenToContinue(ctx, files, hierarchy.bottomLevelItems, mark.tableRows);
+  auto subitems = OpenToContinue(files, hierarchy.subitems, coveredPairs);
+  auto bottomLevelItems = OpenToContinue(files, hierarchy.bottomLevelItems, mark.tableRows);
   const auto isUsable = [](const auto& table) { return table && ItemTree::HasPairs(*table); };
   if (mark.covered == 0 || !isUsable(subitems) || !isUsable(bottomLevelItems)) {
     DeleteFileRetry(markPath);
     mark = {.covered = root};
-    subitems = NewTable(ctx, files, hierarchy.subitems, {{"superitem", "int"}, {"subitem", "int"}});
+    subitems = NewLocalFileTable(files, {{.name = "superitem"}, {.name = "subitem"}}, hierarchy.subitems);
     bottomLevelItems =
-        NewTable(ctx, files, hierarchy.bottomLevelItems, {{"superitem", "int"}, {"bottomlevelitem", "int"}});
+        NewLocalFileTable(files, {{.name = "superitem"}, {.name = "bottomlevelitem"}}, hierarchy.bottomLevelItems);
   }
 
   std::vector<uint32_t> stored;
-  ItemsAbove itemsAbove(ctx, items, hierarchy.levels);
+  ItemsAbove itemsAbove(items, hierarchy.levels);
   for (uint32_t item = static_cast<uint32_t>(mark.covered) + 1; item <= numItems; item++) {
     if (item % itemsBetweenSafePoints == 0) StopIfCancelled(ctx);
-    AddPair(ctx, *subitems, itemsAbove.Find(item), item);
+    AddPair(*subitems, itemsAbove.Find(item), item);
     if (itemsAbove.IsStored()) stored.push_back(item);
   }
   items.ReleaseMemory();
-  const ItemTree tree(ctx, *subitems);
+  const ItemTree tree(*subitems);
   for (uint32_t item : stored) {
-    AddPair(ctx, *bottomLevelItems, item, item);
+    AddPair(*bottomLevelItems, item, item);
     for (uint32_t above = item; above != root;) {
       above = tree.GetItemAbove(above);
-      AddPair(ctx, *bottomLevelItems, above, item);
+      AddPair(*bottomLevelItems, above, item);
     }
   }
 
   mark.covered = numItems;
   mark.tableRows = bottomLevelItems->GetNumRows();
-  subitems->Close(ctx);
-  bottomLevelItems->Close(ctx);
+  subitems->Close();
+  bottomLevelItems->Close();
   WriteUpkeepMark(ctx, markPath, markKey, mark);
 }

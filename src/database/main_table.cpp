@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "config/database_fields.h"
-#include "config/node_access.h"
 
 namespace {
 
@@ -58,13 +57,13 @@ std::vector<MainTableColumn> GetMainTableColumns(RunContext& ctx, const Database
   return columns;
 }
 
-ConfigNode* NewMainTableHeader(RunContext& ctx, const DatabaseFieldSet& fields) {
-  ConfigNode* header = NewNode(ctx, nullptr, "header");
+TableSchema GetMainTableSchema(RunContext& ctx, const DatabaseFieldSet& fields) {
+  TableSchema schema;
   for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
-    ConfigNode* node = AddSubnode(ctx, header, column.name);
-    SetNodeString(ctx, node, "table_field_type", GetColumnType(column, fields));
+    TableColumn& added = schema.emplace_back(TableColumn{.name = column.name});
+    added.SetType(GetColumnType(column, fields));
     bool holdsField = column.field != -1 && column.kind != MainTableColumn::DateTime;
-    if (holdsField) SetNodeString(ctx, node, "database_field_name", fields.GetField(column.field).GetName());
+    if (holdsField) added.itemsField = fields.GetField(column.field).GetName();
   }
-  return header;
+  return schema;
 }

@@ -3,9 +3,10 @@
 #include <string>
 #include <vector>
 
-#include "config/config_node.h"
+#include "engine/tables/table_schema.h"
 
 class DatabaseFieldSet;
+class RunContext;
 
 // A row of the main table is a log entry. Its columns:
 //
@@ -24,5 +25,4 @@ struct MainTableColumn {
 };
 // In the order of the columns.
 std::vector<MainTableColumn> GetMainTableColumns(RunContext& ctx, const DatabaseFieldSet& fields);
-// The description of the table, for NewLocalFileTable.
-ConfigNode* NewMainTableHeader(RunContext& ctx, const DatabaseFieldSet& fields);
+TableSchema GetMainTableSchema(RunContext& ctx, const DatabaseFieldSet& fields);

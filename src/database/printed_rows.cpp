@@ -43,10 +43,10 @@ void AppendItem(std::string& line, std::string_view item) {
 // The cells of one column.
 class ColumnPrinter {
  public:
-  ColumnPrinter(RunContext& ctx, LocalFileTable& table, colnum_t number)
-      : ctx(ctx), table(table), number(number), column(table.GetColumn(number)) {
-    if (column.type == tct_custom_itemnum) items = &table.GetColumnItemNums(ctx, number);
-    if (column.type == tct_database_itemnum) items = &table.GetDatabase().GetItems(ctx, column.dbfieldnum);
+  ColumnPrinter(LocalFileTable& table, colnum_t number)
+      : table(table), number(number), column(table.GetColumn(number)) {
+    if (column.type == tct_custom_itemnum) items = &table.GetColumnItemNums(number);
+    if (column.type == tct_database_itemnum) items = &table.GetDatabase().GetItems(column.dbfieldnum);
   }
 
   void Append(std::string& line, rownum_t row, const char* cells) const {
@@ -64,12 +64,11 @@ class ColumnPrinter {
  private:
   void AppendSet(std::string& line, rownum_t row) const {
     std::ostringstream values;
-    if (const uint32_t list = table.GetSetCellListNum(ctx, row, number))
-      table.GetSetColumnIntegerLists(ctx, number).PrintValue(ctx, list, values);
+    if (const uint32_t list = table.GetSetCellListNum(row, number))
+      table.GetSetColumnIntegerLists(number).PrintValue(list, values);
     line += "{" + values.str() + "}";
   }
 
-  RunContext& ctx;
   LocalFileTable& table;
   const colnum_t number;
   const TableColumn& column;
@@ -78,11 +77,11 @@ class ColumnPrinter {
 
 }  // namespace
 
-void PrintRows(RunContext& ctx, LocalFileTable& table, const LineSink& print) {
-  print(std::string(printedHeader) + ToConfigLine(ToConfigText(ctx, table.GetHeader(), {.name = "header"})));
+void PrintRows(LocalFileTable& table, const LineSink& print) {
+  print(std::string(printedHeader) + ToConfigLine(WriteTableSchema(table.GetSchema())));
   std::vector<ColumnPrinter> columns;
-  for (colnum_t number = 0; number < table.GetNumColumns(); number++) columns.emplace_back(ctx, table, number);
-  const char* cells = table.GetNumRows() > 0 ? table.GetRows(ctx) : nullptr;
+  for (colnum_t number = 0; number < table.GetNumColumns(); number++) columns.emplace_back(table, number);
+  const char* cells = table.GetNumRows() > 0 ? table.GetRows() : nullptr;
   std::string line;
   for (rownum_t row = 0; row < table.GetNumRows(); row++, cells += table.GetRowSize()) {
     line.clear();
@@ -100,7 +99,7 @@ std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& sta
   if (profile.IsMerged(ctx)) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {profile.GetName()});
   SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
   std::string numbering = database.ReadRowNumbering(ctx);
-  PrintRows(ctx, *database.Query(ctx, statement), print);
+  PrintRows(*database.Query(ctx, statement), print);
   if (database.ReadRowNumbering(ctx) != numbering)
     throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   return numbering;

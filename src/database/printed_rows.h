@@ -18,7 +18,7 @@ class RunContext;
 // In an item "\" and "," have a "\" in front, and so has a blank that begins it; a line end is "\n". No item is an
 // empty text. A number has all its digits; none is NULL.
 using LineSink = std::function<void(std::string_view line)>;
-void PrintRows(RunContext& ctx, LocalFileTable& table, const LineSink& print);
+void PrintRows(LocalFileTable& table, const LineSink& print);
 
 // The same for what a "select" finds in the database of a profile; no other statement is run. Returns the numbering of
 // its rows (see SQLDatabase::ReadRowNumbering) and raises when that changes meanwhile.

@@ -30,20 +30,20 @@ enum Columns : colnum_t {
   End,
   FirstLoadOrder,  // only while the sessions of several parts are put in order
 };
-const std::vector<NewColumn> sessionColumns = {
-    {"loadorder", "int64"},
-    {"ssession_id", "int64", "ssession_id"},
-    {"ssession_sequence_id", "int"},
-    {"ssession_date_time", "int64", "ssession_date_time"},
-    {"ssession_events", "int8", "ssession_events"},
-    {"ssession_page", "database_itemnum", "ssession_page"},
-    {"ssession_user", "database_itemnum", "ssession_user"},
-    {"ssession_users", "database_itemnum", "ssession_users"},
-    {"ssession_duration", "int", "ssession_duration"},
-    {"ssession_entrances", "int8", "ssession_entrances"},
-    {"ssession_exits", "int8", "ssession_exits"},
-    {"ssession_begin", "int64", "ssession_begin"},
-    {"ssession_end", "int64", "ssession_end"},
+const TableSchema sessionColumns = {
+    MakeColumn("loadorder", "int64"),
+    MakeColumn("ssession_id", "int64", "ssession_id"),
+    MakeColumn("ssession_sequence_id", "int"),
+    MakeColumn("ssession_date_time", "int64", "ssession_date_time"),
+    MakeColumn("ssession_events", "int8", "ssession_events"),
+    MakeColumn("ssession_page", "database_itemnum", "ssession_page"),
+    MakeColumn("ssession_user", "database_itemnum", "ssession_user"),
+    MakeColumn("ssession_users", "database_itemnum", "ssession_users"),
+    MakeColumn("ssession_duration", "int", "ssession_duration"),
+    MakeColumn("ssession_entrances", "int8", "ssession_entrances"),
+    MakeColumn("ssession_exits", "int8", "ssession_exits"),
+    MakeColumn("ssession_begin", "int64", "ssession_begin"),
+    MakeColumn("ssession_end", "int64", "ssession_end"),
 };
 
 uint32_t ToSeconds(int64_t time) {
@@ -53,9 +53,9 @@ uint32_t ToSeconds(int64_t time) {
 // Finds page views in rows of the main table.
 class PageViewReader {
  public:
-  PageViewReader(RunContext& ctx, const SessionSource& source, LocalFileTable& mainTable) {
+  PageViewReader(const SessionSource& source, LocalFileTable& mainTable) {
     auto find = [&](const std::string& name) -> const TableColumn* {
-      return name.empty() ? nullptr : &mainTable.RequireColumn(ctx, name);
+      return name.empty() ? nullptr : &mainTable.RequireColumn(name);
     };
     event = find(source.event);
     dateTime = find(source.dateTime);
@@ -85,11 +85,11 @@ class PageViewReader {
 
 class SessionWriter {
  public:
-  SessionWriter(RunContext& ctx, LocalFileTable& table, const SessionRules& rules, bool logGivesIds)
-      : ctx(ctx), table(table), rules(rules), logGivesIds(logGivesIds) {}
+  SessionWriter(LocalFileTable& table, const SessionRules& rules, bool logGivesIds)
+      : table(table), rules(rules), logGivesIds(logGivesIds) {}
 
   void Write(const std::vector<PageView>& views, const FoundSession& session) {
-    char* row = table.AddRows(ctx, session.isTooLong ? 1 : session.count);
+    char* row = table.AddRows(session.isTooLong ? 1 : session.count);
     const PageView& first = views[session.first];
     const int64_t owner = first.owner;
     if (session.isTooLong) return WriteCommon(row, session, first, session.lastPage, logGivesIds ? -owner : 0);
@@ -120,7 +120,6 @@ class SessionWriter {
     Set(row, End, session.end);
   }
 
-  RunContext& ctx;
   LocalFileTable& table;
   const SessionRules& rules;
   bool logGivesIds;
@@ -143,27 +142,27 @@ PageView ReadBack(const char* row, LocalFileTable& sessions, bool logGivesIds) {
 // rows, and brings them into the sessions in the end.
 void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, size_t numParts,
                       const SessionSource& source, LocalFileTable& sessions) {
-  std::vector<NewColumn> columns = sessionColumns;
-  columns.push_back({"first_loadorder", "int64"});
-  auto unsorted = NewTable(ctx, files, std::string(sessions.GetName()) + "_new", columns);
+  TableSchema columns = sessionColumns;
+  columns.push_back(MakeColumn("first_loadorder", "int64"));
+  auto unsorted = NewLocalFileTable(files, columns, std::string(sessions.GetName()) + "_new");
   unsorted->SetDropOnClose(true);
-  SessionWriter writer(ctx, *unsorted, source.rules, true);
+  SessionWriter writer(*unsorted, source.rules, true);
   for (size_t part = 0; part < numParts; part++) {
     std::vector<PageView> some = views.TakePart(part);
     for (const FoundSession& session : FindSessions(some, source.rules)) {
       rownum_t first = unsorted->GetNumRows();
       writer.Write(some, session);
       for (rownum_t row = first; row < unsorted->GetNumRows(); row++)
-        unsorted->SetIntCell(ctx, row, FirstLoadOrder, static_cast<int64_t>(some[session.first].loadOrder));
+        unsorted->SetIntCell(row, FirstLoadOrder, static_cast<int64_t>(some[session.first].loadOrder));
     }
   }
-  unsorted->Sort(ctx, {{End, SortType::Integer}, {FirstLoadOrder, SortType::Integer}});
+  unsorted->Sort({{End, SortType::Integer}, {FirstLoadOrder, SortType::Integer}});
 
   int64_t id = 0, lastSession = 0;
   ForEachBlock(ctx, *unsorted, {}, [&](const char* row, rownum_t, size_t count) {
     for (size_t i = 0; i < count; i++, row += unsorted->GetRowSize()) {
       int64_t session = ReadIntCell(row, unsorted->GetColumn(FirstLoadOrder));
-      char* added = sessions.AddRows(ctx, 1);
+      char* added = sessions.AddRows(1);
       memcpy(added, row, sessions.GetRowSize());
       if (std::exchange(lastSession, session) != session) id = static_cast<int64_t>(sessions.GetNumRows());
       const bool isTooLong = ReadIntCell(row, unsorted->GetColumn(Id)) <= 0;
@@ -177,14 +176,14 @@ void WriteSessions(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, 
   const size_t numParts = views.Finish();
   if (numParts > 1) return WriteSortedParts(ctx, files, views, numParts, source, sessions);
   std::vector<PageView> all = views.TakePart(0);
-  SessionWriter writer(ctx, sessions, source.rules, !source.sessionId.empty());
+  SessionWriter writer(sessions, source.rules, !source.sessionId.empty());
   for (const FoundSession& session : FindSessions(all, source.rules)) writer.Write(all, session);
 }
 
 // Sessions that ended so long before the earliest new page view that it cannot belong to them stay as they are.
-rownum_t FindFirstChanged(RunContext& ctx, LocalFileTable& sessions, uint32_t earliestNew, const SessionRules& rules) {
+rownum_t FindFirstChanged(LocalFileTable& sessions, uint32_t earliestNew, const SessionRules& rules) {
   if (rules.timeout == 0) return 0;
-  const char* rows = sessions.GetRows(ctx);
+  const char* rows = sessions.GetRows();
   auto end = [&](rownum_t row) { return ReadIntCell(rows + row * sessions.GetRowSize(), sessions.GetColumn(End)); };
   return *std::ranges::lower_bound(
       std::views::iota(rownum_t{0}, sessions.GetNumRows() + 1), earliestNew - rules.timeout, {},
@@ -211,7 +210,7 @@ void AddRows(RunContext& ctx, DatabaseFiles& files, LocalFileTable& mainTable, R
     for (size_t i = 0; i < count; i++, row += sessions.GetRowSize())
       views.Add(ReadBack(row, sessions, !source.sessionId.empty()));
   });
-  sessions.CutRows(ctx, firstChanged);
+  sessions.CutRows(firstChanged);
   WriteSessions(ctx, files, views, source, sessions);
 }
 
@@ -222,9 +221,9 @@ rownum_t FindEndOfStep(RunContext& ctx, LocalFileTable& mainTable, rownum_t firs
   const rownum_t numRows = mainTable.GetNumRows(), end = (first + source.mostInMemory) / block * block;
   if (end <= first || end >= numRows || source.rules.timeout == 0) return numRows;
   constexpr int64_t secondsOfDay = 86'400;
-  const colnum_t time = mainTable.GetColumnNumber(ctx, source.dateTime);
+  const colnum_t time = mainTable.GetColumnNumber(source.dateTime);
   const RowRanges earlier =
-      mainTable.FindRanges(time, std::numeric_limits<int64_t>::min(), mainTable.GetIntCell(ctx, end, time) - secondsOfDay);
+      mainTable.FindRanges(time, std::numeric_limits<int64_t>::min(), mainTable.GetIntCell(end, time) - secondsOfDay);
   return earlier.empty() || earlier.back().end <= end ? end : numRows;
 }
 
@@ -249,24 +248,24 @@ uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const SessionSo
 void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
   const std::string markPath = files.GetDirectory() + sessionMarkName;
   UpkeepMark mark = ReadMark(ctx, files, source);
-  auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
+  auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   const bool isUsable = !mark.settings.empty() && mark.covered <= numRows;
   if (isUsable && mark.covered == numRows) return;
-  auto sessions = isUsable ? OpenToContinue(ctx, files, "sessions", mark.tableRows) : nullptr;
+  auto sessions = isUsable ? OpenToContinue(files, "sessions", mark.tableRows) : nullptr;
   DeleteFileRetry(markPath);  // who is killed from here on leaves a table that must be made anew
   if (!sessions) {
     mark = {.settings = source.Describe()};
-    sessions = NewTable(ctx, files, "sessions", sessionColumns);
+    sessions = NewLocalFileTable(files, sessionColumns, "sessions");
   }
 
   for (rownum_t first = mark.covered; first < numRows;) {
     const rownum_t end = FindEndOfStep(ctx, *mainTable, first, source);
-    AddRows(ctx, files, *mainTable, {first, end}, source, *sessions);
+    AddRows(files, *mainTable, {first, end}, source, *sessions);
     first = end;
   }
   mark.covered = numRows;
   mark.tableRows = sessions->GetNumRows();
-  sessions->Close(ctx);
+  sessions->Close();
   WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);
 }

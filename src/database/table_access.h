@@ -7,20 +7,12 @@
 
 #include "engine/tables/local_file_table.h"
 
-struct NewColumn {
-  std::string_view name;
-  const char* type;                // "int64", "float", "database_itemnum", ...: see NewLocalFileTable
-  std::string_view databaseField;  // whose items or values it holds; may be empty
-};
+class RunContext;
 
-// Makes a table; an older one of that name is gone.
-std::unique_ptr<LocalFileTable> NewTable(RunContext& ctx, DatabaseFiles& files, std::string_view name,
-                                         const std::vector<NewColumn>& columns);
-bool HasRows(RunContext& ctx, DatabaseFiles& files, std::string_view name, rownum_t numRows);
+bool HasRows(DatabaseFiles& files, std::string_view name, rownum_t numRows);
 // Opens a table for going on behind its first n rows; those that follow are cut off. Null when there is no table with
 // as many rows.
-std::unique_ptr<LocalFileTable> OpenToContinue(RunContext& ctx, DatabaseFiles& files, std::string_view name,
-                                               rownum_t numRows);
+std::unique_ptr<LocalFileTable> OpenToContinue(DatabaseFiles& files, std::string_view name, rownum_t numRows);
 
 // Reads rows in their order and gives them to the body in blocks. Between two of them a cancelled task ends.
 using RowBlockBody = std::function<void(const char* rows, rownum_t first, size_t count)>;

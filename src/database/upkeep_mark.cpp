@@ -42,6 +42,6 @@ void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, 
 UpkeepMark ReadMarkOfTable(RunContext& ctx, DatabaseFiles& files, const std::string& markName, std::string_view table,
                            const std::string& settings) {
   const UpkeepMark mark = ReadUpkeepMark(ctx, files.GetDirectory() + markName, coveredRowsKey).value_or(UpkeepMark());
-  const bool isUsable = mark.settings == settings && HasRows(ctx, files, table, mark.tableRows);
+  const bool isUsable = mark.settings == settings && HasRows(files, table, mark.tableRows);
   return isUsable ? mark : UpkeepMark();
 }

@@ -25,11 +25,11 @@ std::string GetColumnName(const std::vector<MainTableColumn>& columns, int field
 }
 
 // The item of the page that ends a session, where the log has one.
-uint32_t FindLogoutPage(RunContext& ctx, SQLDatabase& database, int pageField) {
+uint32_t FindLogoutPage(SQLDatabase& database, int pageField) {
   if (pageField == -1) return 0;
-  ItemNums& pages = database.GetItems(ctx, pageField);
-  uint32_t page = pages.GetNumFromItem(ctx, "(logout)", false);
-  return page != 0 ? page : pages.GetNumFromItem(ctx, "logout", false);
+  ItemNums& pages = database.GetItems(pageField);
+  uint32_t page = pages.GetNumFromItem("(logout)", false);
+  return page != 0 ? page : pages.GetNumFromItem("logout", false);
 }
 
 SessionSource GetSessionSource(RunContext& ctx, SQLDatabase& database) {
@@ -46,7 +46,7 @@ SessionSource GetSessionSource(RunContext& ctx, SQLDatabase& database) {
           .timeout = profile.GetOptionInt(ctx, "statistics.miscellaneous.session_timeout", 0),
           .longestDuration = profile.GetOptionInt(ctx, "statistics.miscellaneous.maximum_session_duration", 0),
           .removeReloads = profile.GetOptionBool(ctx, "statistics.miscellaneous.remove_reloads_from_sessions", false),
-          .logoutPage = FindLogoutPage(ctx, database, numbers.sessionPage)}};
+          .logoutPage = FindLogoutPage(database, numbers.sessionPage)}};
 }
 
 // Whether a group for reports that has no table yet can do without. Making it takes longer than pages of few entries

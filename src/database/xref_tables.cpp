@@ -68,10 +68,10 @@ std::vector<Member> GetMembers(const XrefTable& xref) {
 }
 
 // Where the columns are in the main table, or in the group's own.
-XrefColumns MakeXrefColumns(RunContext& ctx, const XrefTable& xref, LocalFileTable& table) {
+XrefColumns MakeXrefColumns(const XrefTable& xref, LocalFileTable& table) {
   XrefColumns columns;
   for (const XrefTable::Column& column : xref.columns) {
-    const TableColumn& found = table.RequireColumn(ctx, column.name);
+    const TableColumn& found = table.RequireColumn(column.name);
     Member::Kind kind = GetKind(column.aggregation);
     if (kind == Member::Key) columns.keys.push_back(found);
     if (kind == Member::Number) columns.numbers.push_back({found, column.aggregation});
@@ -80,26 +80,25 @@ XrefColumns MakeXrefColumns(RunContext& ctx, const XrefTable& xref, LocalFileTab
   return columns;
 }
 
-std::unique_ptr<LocalFileTable> NewXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref,
-                                             const std::string& name) {
-  std::vector<NewColumn> columns;
+std::unique_ptr<LocalFileTable> NewXrefTable(DatabaseFiles& files, const XrefTable& xref, const std::string& name) {
+  TableSchema schema;
   for (const XrefTable::Column& column : xref.columns)
-    columns.push_back({column.name, GetColumnType(column), column.databaseField});
-  return NewTable(ctx, files, name, columns);
+    schema.push_back(MakeColumn(column.name, GetColumnType(column), column.databaseField));
+  return NewLocalFileTable(files, schema, name);
 }
 
 // Writes totals into the rows of a group's table.
 class TotalsWriter {
  public:
-  TotalsWriter(RunContext& ctx, const XrefTable& xref, LocalFileTable& table)
-      : ctx(ctx), members(GetMembers(xref)), table(table), setsOfOne(members.size()) {}
+  TotalsWriter(const XrefTable& xref, LocalFileTable& table)
+      : members(GetMembers(xref)), table(table), setsOfOne(members.size()) {}
 
   void Write(const XrefTotals& totals) {
     constexpr size_t rowsAtOnce = 1024;
     recentSets = std::min<size_t>(std::bit_ceil(totals.GetNumTotals()), 1 << 20);
     for (size_t first = 0; first < totals.GetNumTotals(); first += rowsAtOnce) {
       const size_t end = std::min(first + rowsAtOnce, totals.GetNumTotals());
-      char* rows = table.AddRows(ctx, end - first);
+      char* rows = table.AddRows(end - first);
       for (colnum_t col = 0; col < members.size(); col++) {
         char* row = rows;
         for (size_t total = first; total < end; total++, row += table.GetRowSize()) WriteValue(row, col, totals, total);
@@ -130,14 +129,13 @@ class TotalsWriter {
   // Most sets have one value, such as the visitor of a host, and the same one in many rows: these share it, if it was
   // written a short time ago.
   uint32_t AddSet(colnum_t col, std::span<const int32_t> values) {
-    if (values.size() != 1) return table.AddSet(ctx, col, values);
+    if (values.size() != 1) return table.AddSet(col, values);
     if (setsOfOne[col].size() < recentSets) setsOfOne[col].resize(recentSets);
     SetOfOne& recent = setsOfOne[col][values[0] % setsOfOne[col].size()];
-    if (recent.set == 0 || recent.value != values[0]) recent = {values[0], table.AddSet(ctx, col, values)};
+    if (recent.set == 0 || recent.value != values[0]) recent = {values[0], table.AddSet(col, values)};
     return recent.set;
   }
 
-  RunContext& ctx;
   const std::vector<Member> members;
   LocalFileTable& table;
   std::vector<std::vector<SetOfOne>> setsOfOne;  // by column and value
@@ -151,12 +149,12 @@ struct Trees {
   std::vector<const ItemTree*> ofKeys;
 };
 
-Trees OpenTrees(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+Trees OpenTrees(DatabaseFiles& files, const XrefTable& xref) {
   Trees opened;
   for (const XrefTable::Column& column : xref.columns) {
     if (!xref.hasLevels || column.aggregation != Aggregation::None) continue;
-    opened.tables.push_back(OpenLocalFileTable(ctx, files, column.subitems, true));
-    opened.trees.push_back(std::make_unique<ItemTree>(ctx, *opened.tables.back()));
+    opened.tables.push_back(OpenLocalFileTable(files, column.subitems, true));
+    opened.trees.push_back(std::make_unique<ItemTree>(*opened.tables.back()));
     opened.ofKeys.push_back(opened.trees.back().get());
   }
   return opened;
@@ -169,7 +167,7 @@ class RowMerger {
       : ctx(ctx),
         members(GetMembers(xref)),
         table(table),
-        columns(MakeXrefColumns(ctx, xref, table)),
+        columns(MakeXrefColumns(xref, table)),
         totals(OfTotals(columns)) {}
 
   // The rows with the same keys are in the same part.
@@ -195,9 +193,9 @@ class RowMerger {
   void AddSets(rownum_t row, uint32_t total) {
     for (colnum_t col = 0; col < members.size(); col++) {
       if (members[col].kind != Member::Set) continue;
-      IntegerLists& lists = table.GetSetColumnIntegerLists(ctx, col);
+      IntegerLists& lists = table.GetSetColumnIntegerLists(col);
       IntegerLists::Cursor cursor;
-      int32_t value = lists.GetFirst(ctx, table.GetSetCellListNum(ctx, row, col), cursor);
+      int32_t value = lists.GetFirst(table.GetSetCellListNum(row, col), cursor);
       for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor))
         totals.AddToSet(members[col].place, total, value);
     }
@@ -218,15 +216,15 @@ class RowMerger {
 // again, which costs about as much as the updates did.
 uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
   const std::string newName = xref.name + "_merged";
-  auto merged = NewXrefTable(ctx, files, xref, newName);
-  TotalsWriter writer(ctx, xref, *merged);
-  auto old = OpenLocalFileTable(ctx, files, xref.name, true);
+  auto merged = NewXrefTable(files, xref, newName);
+  TotalsWriter writer(xref, *merged);
+  auto old = OpenLocalFileTable(files, xref.name, true);
   RowMerger merger(ctx, xref, *old);
   const size_t numParts = old->GetNumRows() / mostMergedRows + 1;
   for (size_t part = 0; part < numParts; part++) writer.Write(merger.MergePart(part, numParts));
   const uint64_t numRows = merged->GetNumRows();
-  merged->Close(ctx);
-  old->Close(ctx);
+  merged->Close();
+  old->Close();
 
   DeleteFileRetry(files.GetDirectory() + xref.markName);  // it does not fit the new table
   ReplaceTableDirectory(GetTableDirectory(files, xref.name), GetTableDirectory(files, newName));
@@ -271,7 +269,7 @@ class GrowingTable {
  private:
   static std::unique_ptr<LocalFileTable> Open(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref,
                                               UpkeepMark& mark) {
-    if (!mark.settings.empty()) return OpenToContinue(ctx, files, xref.name, mark.tableRows);
+    if (!mark.settings.empty()) return OpenToContinue(files, xref.name, mark.tableRows);
     DeleteFileRetry(files.GetDirectory() + xref.markName);
     mark = {.settings = xref.Describe()};
     return NewXrefTable(ctx, files, xref, xref.name);
@@ -382,7 +380,7 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const std::string& day,
                GrowingTables& tables, SpareTotals& spare) {
   constexpr size_t mostMemory = 128 << 20;
-  const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(ctx, day);
+  const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
   const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
   const size_t rowSize = mainTable.GetRowSize();
   std::vector<Job> jobs;
@@ -414,14 +412,14 @@ UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref
 }
 
 // Somebody may have deleted or damaged their files.
-bool HasItsSets(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
+bool HasItsSets(DatabaseFiles& files, const XrefTable& xref) {
   try {
-    auto table = OpenLocalFileTable(ctx, files, xref.name, true);
+    auto table = OpenLocalFileTable(files, xref.name, true);
     if (table->GetNumRows() == 0) return true;
     for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
       if (table->GetColumnType(col) != tct_set) continue;
-      const uint32_t last = table->GetSetCellListNum(ctx, table->GetNumRows() - 1, col);
-      if (last != 0 && table->GetSetColumnIntegerLists(ctx, col).ListIsEmpty(ctx, last)) return false;
+      const uint32_t last = table->GetSetCellListNum(table->GetNumRows() - 1, col);
+      if (last != 0 && table->GetSetColumnIntegerLists(col).ListIsEmpty(last)) return false;
     }
     return true;
   } catch (const Error&) {
@@ -456,7 +454,7 @@ std::string XrefTable::Describe() const {
 
 void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
                       SpareTotals& spare) {
-  auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
+  auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   std::vector<UpkeepMark> marks;
   std::map<uint64_t, std::vector<size_t>> lacking;  // the tables that go on at a row

@@ -7,10 +7,10 @@
 
 RowWriter::RowWriter(RunContext& ctx, SQLDatabase& itsDatabase)
     : database(itsDatabase),
-      table(OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false)),
+      table(OpenLocalFileTable(database.GetFiles(), "main_table", false)),
       extent(database.GetExtent()),
       columnOfField(database.GetFields(ctx).GetNumFields()) {
-  table->CutRows(ctx, extent.numRows);
+  table->CutRows(extent.numRows);
   for (colnum_t i = 0; i < table->GetNumColumns(); i++) {
     const TableColumn* column = &table->GetColumn(i);
     if (column->dbfieldnum != -1) {
@@ -69,7 +69,7 @@ void RowWriter::Add(RunContext& ctx, const EntryBlock& block, size_t number) {
   NumberNewItems(ctx, block, packer);
   if (block.numEntries == 0) return;
 
-  char* row = table->AddRows(ctx, block.numEntries);
+  char* row = table->AddRows(block.numEntries);
   for (size_t entry = 0; entry < block.numEntries; entry++, row += table->GetRowSize()) {
     WriteCell<int64_t>(row, *loadOrder, static_cast<int64_t>(++extent.numRows));
     if (dateTime) WriteCell<int64_t>(row, *dateTime, block.times[entry]);
@@ -82,7 +82,7 @@ void RowWriter::Add(RunContext& ctx, const EntryBlock& block, size_t number) {
 
 // Items first, then rows, then what counts them: whoever is killed leaves nothing that refers to what is not there.
 void RowWriter::Finish(RunContext& ctx) {
-  database.GetFiles().SaveItems(ctx);
-  table->Close(ctx);
+  database.GetFiles().SaveItems();
+  table->Close();
   database.SetExtent(ctx, extent);
 }

@@ -55,10 +55,10 @@ SomeRows CopyRows(const LocalFileTable& table, RowRange range, std::vector<char>
 class EntryFinder {
  public:
   // Without a table it has empty entries.
-  EntryFinder(RunContext& ctx, const QueriedEntries& entries) {
+  EntryFinder(const QueriedEntries& entries) {
     if (!entries.table) return;
     table = entries.table.get();
-    all = {entries.table->GetRows(ctx), entries.table->GetRowSize(), 0, entries.table->GetNumRows()};
+    all = {entries.table->GetRows(), entries.table->GetRowSize(), 0, entries.table->GetNumRows()};
     loadOrder = entries.columns.loadOrder;
   }
 
@@ -118,12 +118,12 @@ int64_t Session::GetDuration() const {
 
 ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
                                const FilterCondition& resolvedFilter)
-    : table(OpenLocalFileTable(ctx, database.GetFiles(), "sessions", true)),
-      rows(table->GetRows(ctx)),
+    : table(OpenLocalFileTable(database.GetFiles(), "sessions", true)),
+      rows(table->GetRows()),
       rowSize(table->GetRowSize()),
       highestPage(GetHighestItem(fields, fields.fields.Numbers().sessionPage)),
       highestVisitor(GetHighestItem(fields, fields.fields.Numbers().sessionVisitorId)) {
-  auto find = [&](const char* name) { return &table->RequireColumn(ctx, name); };
+  auto find = [&](const char* name) { return &table->RequireColumn(name); };
   loadOrder = find("loadorder");
   id = find("ssession_id");
   sequence = find("ssession_sequence_id");
@@ -149,7 +149,7 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
   if (LooksAtEntries(filter, numbers)) {
     entries = OpenEntries(ctx, database, {.filters = {&filter}, .hasOwnTime = true});
   }
-  const EntryFinder finder(ctx, entries);
+  const EntryFinder finder(entries);
   uint32_t copySize = static_cast<uint32_t>(finder.GetEntrySize());
   auto addColumn = [&](uint32_t bytes) {
     copySize += bytes;

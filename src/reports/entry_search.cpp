@@ -24,6 +24,6 @@ FoundEntries FindEntries(RunContext& ctx, SQLDatabase& database, const ReportVie
   const FilterCondition filter = ResolveFilter(ctx, database, fields, MakeFilter(ctx, fields.fields, view, {}));
   FoundEntries found{OpenEntries(ctx, database, {.filters = {&filter}, .fields = std::move(neededFields)})};
   const QueriedEntries& source = found.source;
-  found.rows = FindRows(ctx, *source.table, source.ranges, source.MakeCondition(filter).get());
+  found.rows = FindRows(*source.table, source.ranges, source.MakeCondition(filter).get());
   return found;
 }

@@ -2,9 +2,8 @@
 
 #include "engine/items/item_nums.h"
 
-FieldItems::FieldItems(RunContext& ctx, ItemNums& items, std::vector<uint32_t> above)
-    : ctx(ctx),
-      items(items),
+FieldItems::FieldItems(ItemNums& items, std::vector<uint32_t> above)
+    : items(items),
       above(std::move(above)),
       highest(this->above.empty() ? items.GetNumItems() : static_cast<uint32_t>(this->above.size() - 1)),
       levels(HasLevels() ? highest : 0) {
@@ -13,7 +12,7 @@ FieldItems::FieldItems(RunContext& ctx, ItemNums& items, std::vector<uint32_t> a
 
 uint32_t FieldItems::Find(std::string_view text) const {
   if (text.empty()) return root;
-  const uint32_t item = items.GetNumFromItem(ctx, text, false);
+  const uint32_t item = items.GetNumFromItem(text, false);
   if (item == 0 && text == "/") return root;
   return item <= highest ? item : 0;
 }

@@ -18,7 +18,7 @@ class FieldItems {
   static constexpr uint32_t root = 1;
 
   // `above` has the item above each item, by their numbers. It is empty when all items stand right below the root.
-  FieldItems(RunContext& ctx, ItemNums& items, std::vector<uint32_t> above);
+  FieldItems(ItemNums& items, std::vector<uint32_t> above);
 
   uint32_t GetHighest() const { return highest; }
   bool HasLevels() const { return !above.empty(); }
@@ -34,7 +34,6 @@ class FieldItems {
   ItemSet GetStoredItems() const;
 
  private:
-  RunContext& ctx;
   ItemNums& items;
   std::vector<uint32_t> above;
   uint32_t highest;

@@ -7,7 +7,7 @@ FilteredColumns FindColumns(RunContext& ctx, Table& table, const DatabaseFieldSe
   FilteredColumns columns;
   columns.ofField.resize(fields.GetNumFields());
   for (const MainTableColumn& column : GetMainTableColumns(ctx, fields)) {
-    colnum_t number = table.GetColumnNumber(ctx, column.name);
+    colnum_t number = table.GetColumnNumber(column.name);
     if (number == noColumn) continue;
     if (column.kind == MainTableColumn::LoadOrder) {
       columns.loadOrder = &table.GetColumn(number);

@@ -16,8 +16,7 @@ using Rows = std::optional<std::vector<rownum_t>>;  // that ascend; nothing when
 
 class RowFinder {
  public:
-  RowFinder(RunContext& ctx, LocalFileTable& table, const FilteredColumns& columns)
-      : ctx(ctx), table(table), columns(columns) {}
+  RowFinder(LocalFileTable& table, const FilteredColumns& columns) : table(table), columns(columns) {}
 
   Rows Find(const FilterCondition& condition) const {
     switch (condition.kind) {
@@ -62,7 +61,7 @@ class RowFinder {
       items.push_back(item);
     }
     constexpr rownum_t oneOfRows = 100;  // when they are more they are nearly everywhere
-    return table.GetIndices().FindRows(ctx, static_cast<colnum_t>(column - &table.GetColumn(0)), items, oneOfRows);
+    return table.GetIndices().FindRows(static_cast<colnum_t>(column - &table.GetColumn(0)), items, oneOfRows);
   }
 
   Rows FindSmallestPart(const FilterCondition& condition) const {
@@ -74,16 +73,15 @@ class RowFinder {
     return smallest;
   }
 
-  RunContext& ctx;
   LocalFileTable& table;
   const FilteredColumns& columns;
 };
 
 }  // namespace
 
-std::optional<RowRanges> FindIndexedRows(RunContext& ctx, LocalFileTable& mainTable, const FilteredColumns& columns,
+std::optional<RowRanges> FindIndexedRows(LocalFileTable& mainTable, const FilteredColumns& columns,
                                          const std::vector<const FilterCondition*>& filters) {
-  const Rows rows = RowFinder(ctx, mainTable, columns).FindAny(filters);
+  const Rows rows = RowFinder(mainTable, columns).FindAny(filters);
   if (!rows) return {};
   const rownum_t mostRanges = mainTable.GetNumRows() / rowsForRange;
   const rownum_t rowsBetween = bytesBetweenRanges / mainTable.GetRowSize();

@@ -63,7 +63,7 @@ Value FindItem(Call& call) {
 // Without the root.
 Value CountItems(Call& call) {
   const int field = FieldArgument(call);
-  return static_cast<int64_t>(GetCurrentDatabase(call.ctx).GetItems(call.ctx, field).GetNumItems()) - FieldItems::root;
+  return static_cast<int64_t>(GetCurrentDatabase(call.ctx).GetItems(field).GetNumItems()) - FieldItems::root;
 }
 
 Value HasSubitems(Call& call) {
@@ -88,7 +88,7 @@ int FieldNumberArgument(Call& call) {
 // 0 for an item that is not there.
 Value GetItemNumber(Call& call) {
   const int field = FieldNumberArgument(call);
-  return GetCurrentDatabase(call.ctx).GetItems(call.ctx, field).GetNumFromItem(call.ctx, call.Text(1), false);
+  return GetCurrentDatabase(call.ctx).GetItems(field).GetNumFromItem(call.Text(1), false);
 }
 
 Value GetItemText(Call& call) {

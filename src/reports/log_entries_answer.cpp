@@ -84,11 +84,11 @@ LogEntriesAnswer::WantedDays LogEntriesAnswer::ChooseDays() const {
 }
 
 std::vector<rownum_t> LogEntriesAnswer::FindEntries(const QueriedEntries& source, const WantedDays& days) const {
-  std::vector<rownum_t> rows = FindRows(ctx, *source.table, source.ranges, source.MakeCondition(days.filter).get());
+  std::vector<rownum_t> rows = FindRows(*source.table, source.ranges, source.MakeCondition(days.filter).get());
   const TableColumn* time = source.columns.time;
   std::vector<std::pair<int64_t, rownum_t>> rowsByTime;
   for (rownum_t row : rows) {
-    rowsByTime.emplace_back(time ? source.table->GetIntCell(ctx, row, source.GetNumber(*time)) : 0, row);
+    rowsByTime.emplace_back(time ? source.table->GetIntCell(row, source.GetNumber(*time)) : 0, row);
   }
   if (element.largestFirst) {
     std::sort(rowsByTime.begin(), rowsByTime.end(), std::greater());
@@ -128,7 +128,7 @@ void LogEntriesAnswer::GiveRows(const TakeRow& takeRow) {
     for (size_t i = 0; i < columns.size(); i++) {
       // What an average leaves out is no 0.
       const bool hasValue =
-          places[i] != noColumn && (counts[i] == noColumn || source.table->GetIntCell(ctx, row, counts[i]) != 0);
+          places[i] != noColumn && (counts[i] == noColumn || source.table->GetIntCell(row, counts[i]) != 0);
       cells[i] = hasValue ? ReadCell(*source.table, row, places[i], columns[i]) : ReportCell();
     }
     takeRow(cells);
@@ -137,10 +137,10 @@ void LogEntriesAnswer::GiveRows(const TakeRow& takeRow) {
 
 ReportCell LogEntriesAnswer::ReadCell(LocalFileTable& table, rownum_t row, colnum_t col, const ReportColumn& column) {
   if (table.GetColumnType(col) == tct_float) {
-    double value = table.GetFloatCell(ctx, row, col);
+    double value = table.GetFloatCell(row, col);
     return value == nullFloat ? ReportCell() : ReportCell::OfFloat(value);
   }
-  int64_t value = table.GetIntCell(ctx, row, col);
+  int64_t value = table.GetIntCell(row, col);
   if (value == nullInt) return {};
   if (column.field == fields.fields.Numbers().dateTime) return ReportCell::OfTime(value);
   return fields.fields.GetField(column.field).HasItemNums() ? ReportCell::OfItem(value) : ReportCell::OfInt(value);

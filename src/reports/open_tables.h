@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "config/run_context.h"
+#include "config/config_node.h"
 #include "engine/tables/local_file_table.h"
 
 // The tables that scripts have open. A value of a script points to one of these and does not own it: a table lives
@@ -20,5 +20,6 @@ struct OpenTables : FolderState {
   }
 
   std::map<Table*, std::shared_ptr<Table>> tables;
+  std::map<const Table*, OwnedNode> headers;             // of those whose columns a script has asked for
   std::map<std::string, Table*, std::less<>> ofReports;  // by the names that scripts gave them; their files have others
 };

@@ -16,7 +16,7 @@ TimeRange GetTimeOfAny(const std::vector<const FilterCondition*>& filters) {
 }  // namespace
 
 QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const EntriesQuery& query) {
-  QueriedEntries entries{.table = database.OpenMainTable(ctx)};
+  QueriedEntries entries{.table = database.OpenMainTable()};
   entries.columns = FindColumns(ctx, *entries.table, database.GetFields(ctx));
   if (!query.hasOwnTime) {
     entries.ranges = FindRangesOfTime(*entries.table, entries.columns, GetTimeOfAny(query.filters));
@@ -25,7 +25,7 @@ QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const Entries
   if (SQLConnection* server = database.GetServer(ctx))
     return FetchEntries(ctx, database, *server, query, entries.ranges);
   if (query.hasOwnTime) return entries;
-  if (const auto indexed = FindIndexedRows(ctx, *entries.table, entries.columns, query.filters))
+  if (const auto indexed = FindIndexedRows(*entries.table, entries.columns, query.filters))
     entries.ranges = Intersect(entries.ranges, *indexed);
   return entries;
 }

@@ -17,27 +17,28 @@
 namespace {
 
 // Puts the rows into a table, which ends with the run: items as their numbers.
-std::unique_ptr<LocalFileTable> MakeTable(RunContext& ctx, DatabaseFiles& files, ReportFields& fields,
-                                          ElementAnswer& answer) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
+std::unique_ptr<LocalFileTable> MakeTable(DatabaseFiles& files, ReportFields& fields, ElementAnswer& answer) {
+  TableSchema schema;
   for (const ReportColumn& column : answer.GetColumns()) {
-    ConfigNode* node = AddSubnode(ctx, header.get(), column.name);
     const bool isFloat =
         column.field != -1 && fields.fields.GetField(column.field).GetType() == DatabaseFieldType::Float;
-    AddSubnode(ctx, node, "field_name", column.name);
-    AddSubnode(ctx, node, "table_field_type", column.isItem ? "database_itemnum" : isFloat ? "float" : "int64");
-    if (column.isItem) AddSubnode(ctx, node, "database_field_name", fields.fields.GetField(column.field).GetName());
+    TableColumn& added = schema.emplace_back(MakeColumn(column.name,
+                                                        column.isItem ? "database_itemnum"
+                                                        : isFloat     ? "float"
+                                                                      : "int64",
+                                                        column.name));
+    added.itemsField = column.isItem ? fields.fields.GetField(column.field).GetName() : "";
   }
-  std::unique_ptr<LocalFileTable> table = NewLocalFileTable(ctx, files, header.get(), NewTemporaryTableName());
+  std::unique_ptr<LocalFileTable> table = NewLocalFileTable(files, schema, NewTemporaryTableName());
   table->SetDropOnClose(true);
   rownum_t row = 0;
   answer.GiveRows([&](std::span<const ReportCell> cells) {
     for (colnum_t col = 0; col < cells.size(); col++) {
       const ReportCell& cell = cells[col];
       if (table->GetColumnType(col) == tct_float) {
-        table->SetFloatCell(ctx, row, col, cell.kind == ReportCell::Nothing ? nullFloat : cell.AsFloat());
+        table->SetFloatCell(row, col, cell.kind == ReportCell::Nothing ? nullFloat : cell.AsFloat());
       } else {
-        table->SetIntCell(ctx, row, col, cell.kind == ReportCell::Nothing ? nullInt : cell.integer);
+        table->SetIntCell(row, col, cell.kind == ReportCell::Nothing ? nullInt : cell.integer);
       }
     }
     row++;
@@ -62,7 +63,7 @@ Value QueryDbForReport(Call& call) {
   for (const ReportQuery::Element& element : query.GetElements()) {
     const bool isWholeReport = node->FindSubnode(ctx, "report_elements") != nullptr;
     const std::string name = isWholeReport ? tableName + "_" + element.definition->name : tableName;
-    open.ofReports[name] = open.Add(MakeTable(ctx, database.GetFiles(), query.GetFields(), *element.answer));
+    open.ofReports[name] = open.Add(MakeTable(database.GetFiles(), query.GetFields(), *element.answer));
   }
   return {};
 }

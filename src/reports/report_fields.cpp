@@ -11,7 +11,7 @@
 
 ReportFields::ReportFields(RunContext& ctx, SQLDatabase& database)
     : ReportFields(ctx, database.GetFields(ctx), database.GetProfile().GetLogFields(ctx), [&ctx, &database](int field) {
-        return FieldItems(ctx, database.GetItems(ctx, field), ReadItemsAbove(ctx, database, field));
+        return FieldItems(database.GetItems(field), ReadItemsAbove(ctx, database, field));
       }) {}
 
 const FieldItems& ReportFields::GetItems(int field) {

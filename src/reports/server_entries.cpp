@@ -19,33 +19,33 @@ constexpr const char* countColumn = "number of entries";  // no field has a name
 // Takes the answers to the parts of a query, whose rows then stand in the order of the parts.
 class AnswerTable {
  public:
-  AnswerTable(RunContext& ctx, DatabaseFiles& files, const DatabaseFieldSet& fields, const EntriesSelect& select) {
-    std::vector<NewColumn> columns;
+  AnswerTable(DatabaseFiles& files, const DatabaseFieldSet& fields, const EntriesSelect& select) {
+    TableSchema columns;
     for (const MainTableColumn& column : select.GetColumns()) {
       const bool isItem = column.kind == MainTableColumn::Item;
       const char* type = isItem ? "database_itemnum" : column.kind == MainTableColumn::Float ? "float" : "int64";
-      columns.push_back({column.name, type, isItem ? fields.GetField(column.field).GetName() : ""});
+      columns.push_back(MakeColumn(column.name, type, isItem ? fields.GetField(column.field).GetName() : ""));
     }
-    if (select.AddsUp()) columns.push_back({countColumn, "int64", ""});
-    table = NewTable(ctx, files, NewTemporaryTableName(), columns);
+    if (select.AddsUp()) columns.push_back(MakeColumn(countColumn, "int64"));
+    table = NewLocalFileTable(files, columns, NewTemporaryTableName());
     table->SetDropOnClose(true);
   }
 
   // Any thread may bring an answer.
-  void Add(RunContext& ctx, size_t part, SQLQueryResult& answer) {
+  void Add(size_t part, SQLQueryResult& answer) {
     std::vector<char> rows = ReadRows(answer);
     std::lock_guard lock(mutex);
     waiting[part] = std::move(rows);
     while (!waiting.empty() && waiting.begin()->first == nextPart) {
       const std::vector<char>& next = waiting.begin()->second;
-      if (!next.empty()) std::ranges::copy(next, table->AddRows(ctx, next.size() / table->GetRowSize()));
+      if (!next.empty()) std::ranges::copy(next, table->AddRows(next.size() / table->GetRowSize()));
       waiting.erase(waiting.begin());
       nextPart++;
     }
   }
 
-  std::unique_ptr<LocalFileTable> Finish(RunContext& ctx) {
-    table->Save(ctx);
+  std::unique_ptr<LocalFileTable> Finish() {
+    table->Save();
     return std::move(table);
   }
 
@@ -70,13 +70,13 @@ class AnswerTable {
 constexpr rownum_t rowsAtOnce = 131'072;  // of the main table, in one statement
 
 // Servers are slow at adding up when little is alike.
-bool IsWorthAddingUp(RunContext& ctx, SQLDatabase& database, const EntriesSelect& select) {
+bool IsWorthAddingUp(SQLDatabase& database, const EntriesSelect& select) {
   uint64_t groups = 1;
   for (size_t i = 0; i < select.GetColumns().size(); i++) {
     if (!select.IsGrouped(i)) continue;
     const MainTableColumn& column = select.GetColumns()[i];
     if (column.kind != MainTableColumn::Item) return false;
-    groups *= database.GetItems(ctx, column.field).GetNumItems();
+    groups *= database.GetItems(column.field).GetNumItems();
     if (groups > rowsAtOnce / 4) return false;
   }
   return true;
@@ -88,27 +88,27 @@ QueriedEntries FetchEntries(RunContext& ctx, SQLDatabase& database, SQLConnectio
                             const RowRanges& ranges) {
   const DatabaseFieldSet& fields = database.GetFields(ctx);
   EntriesSelect select(ctx, fields, server.GetServer().type, query);
-  if (select.AddsUp() && !IsWorthAddingUp(ctx, database, select)) select.DoNotAddUp();
+  if (select.AddsUp() && !IsWorthAddingUp(database, select)) select.DoNotAddUp();
   const std::string mainTable = server.GetTableName("main_table");
-  AnswerTable answers(ctx, database.GetFiles(), fields, select);
+  AnswerTable answers(database.GetFiles(), fields, select);
 
   const std::vector<RowRange> parts = CutIntoParts(ranges, database.GetNumRows(), rowsAtOnce);
-  auto fetch = [&](RunContext& itsContext, SQLConnection& connection, size_t part) {
-    answers.Add(itsContext, part, *connection.Query(select.GetStatement(mainTable, parts[part])));
+  auto fetch = [&](SQLConnection& connection, size_t part) {
+    answers.Add(part, *connection.Query(select.GetStatement(mainTable, parts[part])));
   };
   if (parts.size() == 1) {
-    fetch(ctx, server, 0);
+    fetch(server, 0);
   } else {
     std::vector<Job> jobs;
     for (size_t part = 0; part < parts.size(); part++) {
       jobs.push_back([&, part](RunContext& own) {
-        fetch(own, *SQLConnection::Connect(own, server.GetServer(), SQLConnection::ExistingDatabase), part);
+        fetch(*SQLConnection::Connect(own, server.GetServer(), SQLConnection::ExistingDatabase), part);
       });
     }
     RunJobs(jobs);
   }
 
-  QueriedEntries entries{.table = answers.Finish(ctx), .areFiltered = select.IsFiltered()};
+  QueriedEntries entries{.table = answers.Finish(), .areFiltered = select.IsFiltered()};
   entries.columns = FindColumns(ctx, *entries.table, fields);
   if (select.AddsUp()) entries.entryCount = &entries.table->GetColumn(entries.table->GetNumColumns() - 1);
   return entries;

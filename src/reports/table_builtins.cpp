@@ -1,6 +1,8 @@
 // Tables for scripts: those in files, and what queries give.
 
 #include "base/errors.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
@@ -28,10 +30,13 @@ Table& TableArgument(Call& call, size_t i = 0) {
 
 // --- Whole tables
 
+// Scripts describe columns by nodes, as header.cfg does.
 Value CreateTable(Call& call) {
-  std::string name(call.Text(0));
+  const std::string name(call.Text(0));
   DatabaseFiles& files = GetCurrentDatabase(call.ctx).GetFiles();
-  return GetOpenTables(call).Add(NewLocalFileTable(call.ctx, files, call.Node(1), name));
+  ConfigNode* header = call.Node(1);
+  const TableSchema schema = ReadTableSchema(ToConfigText(call.ctx, header), header->GetFullName(call.ctx));
+  return GetOpenTables(call).Add(NewLocalFileTable(files, schema, name));
 }
 
 Value LoadTable(Call& call) {
@@ -40,21 +45,26 @@ Value LoadTable(Call& call) {
   if (auto table = open.ofReports.find(name); table != open.ofReports.end()) return table->second;
   SQLDatabase& database = GetCurrentDatabase(call.ctx);
   if (name == "%main_table") return open.Add(std::move(OpenAllEntries(call.ctx, database).table));
-  return open.Add(OpenLocalFileTable(call.ctx, database.GetFiles(), name, false));
+  return open.Add(OpenLocalFileTable(database.GetFiles(), name, false));
 }
 
 Value UnloadTable(Call& call) {
   OpenTables& open = GetOpenTables(call);
   auto table = open.tables.find(call.Argument(0).GetTable());
   if (table == open.tables.end()) return {};
-  table->second->Close(call.ctx);
+  table->second->Close();
   std::erase_if(open.ofReports, [&](auto& named) { return named.second == table->first; });
+  open.headers.erase(table->first);
   open.tables.erase(table);
   return {};
 }
 
 Value GetTableHeader(Call& call) {
-  return TableArgument(call).GetHeader();
+  RunContext& ctx = call.ctx;
+  const Table& table = TableArgument(call);
+  const auto [header, isNew] = GetOpenTables(call).headers.try_emplace(&table, ctx, NewNode(ctx, nullptr, "header"));
+  if (isNew) ParseConfigText(ctx, header->second.get(), WriteTableSchema(table.GetSchema()), table.GetName());
+  return header->second.get();
 }
 Value GetTableName(Call& call) {
   return TableArgument(call).GetName();
@@ -72,7 +82,7 @@ Value SortTable(Call& call) {
   std::string_view wanted = call.Text(2);
   for (auto [name, type] : types) {
     if (name != wanted) continue;
-    table.Sort(call.ctx, {{static_cast<colnum_t>(call.Int(1)), type, call.Bool(4)}});
+    table.Sort({{static_cast<colnum_t>(call.Int(1)), type, call.Bool(4)}});
     return {};
   }
   throw Error("Evaluation error: $lang_messages.ERROR_UNKNOWN_SORT_TYPE").With("type", wanted);
@@ -86,28 +96,27 @@ Value RunKsqlQuery(Call& call) {
 
 std::vector<SQLColumn> GetIntegerColumns(Call& call, Table& table) {
   std::vector<SQLColumn> columns;
-  for (const TableColumn& column : table.GetColumns()) {
+  for (const TableColumn& column : table.GetSchema()) {
     if (column.type != tct_int) {
-      throw PlainError("Unknown column type in " + std::string(call.Name()) +
-                       "(): " + Table::TableColumnTypeToString(column.type));
+      throw PlainError("Unknown column type in " + std::string(call.Name()) + "(): " + column.GetTypeName());
     }
     columns.push_back({column.name, SQLColumn::Int, static_cast<int>(column.integerBytes)});
   }
   return columns;
 }
 
-void CopyIntegers(RunContext& ctx, Table& source, Table& target) {
+void CopyIntegers(Table& source, Table& target) {
   for (rownum_t row = 0; row < source.GetNumRows(); row++) {
     for (colnum_t col = 0; col < source.GetNumColumns(); col++) {
-      target.SetIntCell(ctx, row, col, source.GetIntCell(ctx, row, col));
+      target.SetIntCell(row, col, source.GetIntCell(row, col));
     }
   }
 }
 
-void SendIntegers(RunContext& ctx, Table& source, SQLTableLoader& loader) {
+void SendIntegers(Table& source, SQLTableLoader& loader) {
   for (rownum_t row = 0; row < source.GetNumRows(); row++) {
     for (colnum_t col = 0; col < source.GetNumColumns(); col++) {
-      const int64_t value = source.GetIntCell(ctx, row, col);
+      const int64_t value = source.GetIntCell(row, col);
       value == nullInt ? loader.AddNull() : loader.AddInt(value);
     }
   }
@@ -124,17 +133,16 @@ Value UploadQuery(Call& call) {
   if (name == "main_table") throw PlainError("The table main_table holds the log: choose another name");
   const std::vector<SQLColumn> columns = GetIntegerColumns(call, *result);
   if (database.IsOnServer()) {
-    const ServerTable table = {
-        .name = name,
-        .columns = columns,
-        .isNew = true,
-        .newRows = {0, result->GetNumRows()},
-        .send = [&](RunContext& ctx, SQLTableLoader& loader) { SendIntegers(ctx, *result, loader); }};
+    const ServerTable table = {.name = name,
+                               .columns = columns,
+                               .isNew = true,
+                               .newRows = {0, result->GetNumRows()},
+                               .send = [&](RunContext&, SQLTableLoader& loader) { SendIntegers(*result, loader); }};
     SendNewRows(ctx, database.ConnectToServer(ctx), {table});
   } else {
-    const auto table = NewLocalFileTable(ctx, database.GetFiles(), result->GetHeader(), name);
-    CopyIntegers(ctx, *result, *table);
-    table->Close(ctx);
+    const auto table = NewLocalFileTable(database.GetFiles(), result->GetSchema(), name);
+    CopyIntegers(*result, *table);
+    table->Close();
   }
   return {};
 }
@@ -165,9 +173,9 @@ Value GetCellValue(Call& call) {
   Cell cell(call);
   cell.RequireRow();
   if (cell.table.GetColumnType(cell.column) == tct_float) {
-    return cell.table.GetFloatCell(call.ctx, cell.row, cell.column);
+    return cell.table.GetFloatCell(cell.row, cell.column);
   }
-  const int64_t value = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
+  const int64_t value = cell.table.GetIntCell(cell.row, cell.column);
   return value == nullInt ? int64_t{nullInt32} : value;  // scripts know nothing else for null
 }
 
@@ -175,12 +183,12 @@ Value SetCellValue(Call& call) {
   Cell cell(call);
   switch (cell.table.GetColumnType(cell.column)) {
     case tct_float:
-      cell.table.SetFloatCell(call.ctx, cell.row, cell.column, call.Float(3));
+      cell.table.SetFloatCell(cell.row, cell.column, call.Float(3));
       break;
     case tct_set:
       throw PlainError("Internal Error: Unknown column type 4 in table_set_cell_value()");
     default:
-      cell.table.SetIntCell(call.ctx, cell.row, cell.column, call.Argument(3).Int64());
+      cell.table.SetIntCell(cell.row, cell.column, call.Argument(3).Int64());
   }
   return {};
 }
@@ -191,10 +199,10 @@ Value GetCellText(Call& call) {
   const TableColumn& column = cell.table.GetColumn(cell.column);
   const bool isItem =
       column.type == tct_custom_itemnum || (column.type == tct_database_itemnum && column.dbfieldnum >= 0);
-  if (!isItem) return cell.table.GetCellValueAsString(call.ctx, cell.row, cell.column);
-  ItemNums& items = column.type == tct_custom_itemnum ? cell.table.GetColumnItemNums(call.ctx, cell.column)
-                                                      : cell.table.GetDatabase().GetItems(call.ctx, column.dbfieldnum);
-  int64_t item = cell.table.GetIntCell(call.ctx, cell.row, cell.column);
+  if (!isItem) return cell.table.GetCellText(cell.row, cell.column, ItemsAs::Numbers);
+  ItemNums& items = column.type == tct_custom_itemnum ? cell.table.GetColumnItemNums(cell.column)
+                                                      : cell.table.GetDatabase().GetItems(column.dbfieldnum);
+  int64_t item = cell.table.GetIntCell(cell.row, cell.column);
   if (item == nullInt) return "NULL";
   const char* text = item > 0 ? items.GetItemFromNum(static_cast<uint32_t>(item)) : nullptr;
   return text ? std::string(text) : std::string();
@@ -202,7 +210,7 @@ Value GetCellText(Call& call) {
 
 Value SetCellText(Call& call) {
   Cell cell(call);
-  cell.table.SetCellValueAsString(call.ctx, cell.row, cell.column, call.Text(3));
+  cell.table.SetCellText(cell.row, cell.column, call.Text(3));
   return {};
 }
 

@@ -30,9 +30,9 @@ class QueriedTable {
   // Without a group the main table.
   QueriedTable(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const XrefGroup* group,
                const std::vector<TotalsRequest*>& requests)
-      : ctx(ctx), database(database), fields(fields), group(group) {
+      : database(database), fields(fields), group(group) {
     if (group) {
-      source.table = OpenLocalFileTable(ctx, database.GetFiles(), GetXrefTableName(*group), true);
+      source.table = OpenLocalFileTable(database.GetFiles(), GetXrefTableName(*group), true);
       source.columns = FindColumns(ctx, *source.table, fields.fields);
       source.entryCount = source.columns.loadOrder;
     } else {
@@ -41,7 +41,7 @@ class QueriedTable {
     for (TotalsRequest* request : requests) Add(*request);
   }
 
-  void Read() { AddUpRows(ctx, *source.table, source.ranges, parts); }
+  void Read() { AddUpRows(*source.table, source.ranges, parts); }
 
  private:
   static EntriesQuery DescribeNeeds(const std::vector<TotalsRequest*>& requests) {
@@ -99,10 +99,10 @@ class QueriedTable {
         break;
       case Aggregation::Unique:
         number.method = TotalledNumber::Distinct;
-        number.highestValue = database.GetItems(ctx, field).GetNumItems();
-        number.noValue = database.GetItems(ctx, field).GetNumFromItem(ctx, "(empty)", false);
+        number.highestValue = database.GetItems(field).GetNumItems();
+        number.noValue = database.GetItems(field).GetNumFromItem("(empty)", false);
         if (column.type == tct_set) {
-          number.sets = {source.table, &source.table->GetSetColumnIntegerLists(ctx, source.GetNumber(column))};
+          number.sets = {source.table, &source.table->GetSetColumnIntegerLists(source.GetNumber(column))};
         }
         break;
       default:
@@ -150,7 +150,6 @@ class QueriedTable {
     return all.empty() ? nullptr : MeetsAll(std::move(all));
   }
 
-  RunContext& ctx;
   SQLDatabase& database;
   ReportFields& fields;
   const XrefGroup* group;

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstdio>
 
-#include "config/cfg_writer.h"
+#include "base/cfg_tokenizer.h"
 
 namespace {
 

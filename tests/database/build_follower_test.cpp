@@ -15,24 +15,24 @@ int64_t BuildAndCount(TestContext& test, uint64_t rowsOfStep) {
   RunContext& ctx = test.ctx;
   auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
   BuildFollower follower(ctx, *database, rowsOfStep);
-  auto table = OpenLocalFileTable(ctx, database->GetFiles(), "main_table", false);
-  const colnum_t page = table->GetColumnNumber(ctx, "page"), hits = table->GetColumnNumber(ctx, "hits");
-  ItemNums& pages = database->GetItems(ctx, database->GetFields(ctx).FindField("page"));
-  for (const char* level : {"/docs/", "/other/"}) pages.GetNumFromItem(ctx, level, true);
+  auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
+  const colnum_t page = table->GetColumnNumber("page"), hits = table->GetColumnNumber("hits");
+  ItemNums& pages = database->GetItems(database->GetFields(ctx).FindField("page"));
+  for (const char* level : {"/docs/", "/other/"}) pages.GetNumFromItem(level, true);
   constexpr uint64_t numRows = 200'000;
   for (uint64_t row = 0; row < numRows; row++) {
     std::string text = (row % 3 ? "/docs/" : "/other/") + std::to_string(row / 10);
-    table->SetIntCell(ctx, row, page, pages.GetNumFromItem(ctx, text, true));
-    table->SetIntCell(ctx, row, hits, 1);
+    table->SetIntCell(row, page, pages.GetNumFromItem(text, true));
+    table->SetIntCell(row, hits, 1);
     if (row % 1000 == 0) follower.ReachRow(table->GetNumRowsInFile());
   }
-  table->Close(ctx);
+  table->Close();
   database->SetExtent(ctx, {.numRows = numRows});
   database->GetProfile().GetDatabaseInfo().Write(ctx);
   follower.Finish();
   UpdateDerivedTables(ctx, *database);
   auto result = database->Query(ctx, "select sum(hits) as hits from xref0 where page = 2 group by page");
-  return result->GetIntCell(ctx, 0, 0);
+  return result->GetIntCell(0, 0);
 }
 
 TEST(BuildFollower, LeavesTheTablesAsTheyAreWithoutIt) {

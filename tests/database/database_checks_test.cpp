@@ -28,14 +28,14 @@ struct DatabaseChecksTest : testing::Test, TestContext {
                            {"database.cross_reference_groups.by_page.fields.hits", ""}});
     Profile& profile = GetCurrentProfile(ctx);
     auto database = SQLDatabase::Create(ctx, profile);
-    auto table = OpenLocalFileTable(ctx, database->GetFiles(), "main_table", false);
+    auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
     for (rownum_t row = 0; row < numRows; row++) {
-      table->SetIntCell(ctx, row, 0, static_cast<int64_t>(row) + 1);
-      table->SetIntCell(ctx, row, pageColumn, database->AddItem(ctx, 0, "/a"));
-      table->SetIntCell(ctx, row, pageColumn + 1, 1);
+      table->SetIntCell(row, 0, static_cast<int64_t>(row) + 1);
+      table->SetIntCell(row, pageColumn, database->AddItem(ctx, 0, "/a"));
+      table->SetIntCell(row, pageColumn + 1, 1);
     }
-    table->Close(ctx);
-    database->GetFiles().SaveItems(ctx);
+    table->Close();
+    database->GetFiles().SaveItems();
     database->SetExtent(ctx, {numRows, 0, 0});
     SetNodeBool(ctx, profile.GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
     profile.GetDatabaseInfo().Write(ctx);
@@ -43,9 +43,9 @@ struct DatabaseChecksTest : testing::Test, TestContext {
 
   void Damage(const std::string& table, rownum_t row, colnum_t column, int64_t itemnum) {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    auto damaged = OpenLocalFileTable(ctx, database.GetFiles(), table, false);
-    damaged->SetIntCell(ctx, row, column, itemnum);
-    damaged->Close(ctx);
+    auto damaged = OpenLocalFileTable(database.GetFiles(), table, false);
+    damaged->SetIntCell(row, column, itemnum);
+    damaged->Close();
   }
   void Update() {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
@@ -61,7 +61,7 @@ struct DatabaseChecksTest : testing::Test, TestContext {
   std::string CountHits(const std::string& page) {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
     auto hits = database.Query(ctx, "select sum(hits) from main_table where page = '" + page + "'");
-    return hits->GetNumRows() == 0 ? "" : hits->GetCellValueAsString(ctx, 0, 0);
+    return hits->GetNumRows() == 0 ? "" : hits->GetCellText(0, 0, ItemsAs::Numbers);
   }
 
   static constexpr rownum_t numRows = 100;

@@ -51,13 +51,13 @@ struct DatabaseMovingTest : testing::Test, TestContext {
 
   void Build(size_t numEntries = std::size(entries)) {
     auto database = SQLDatabase::Create(ctx, profile);
-    auto table = OpenLocalFileTable(ctx, database->GetFiles(), "main_table", false);
+    auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
     SQLDatabase::Extent extent;
     for (const Entry& entry : std::span(entries).first(numEntries)) {
       const rownum_t row = extent.numRows++;
       extent.IncludeTimes(entry.time, entry.time);
       auto set = [&](const char* column, int64_t value) {
-        table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, column), value);
+        table->SetIntCell(row, table->GetColumnNumber(column), value);
       };
       set("loadorder", static_cast<int64_t>(extent.numRows));
       set("date_time", entry.time);
@@ -66,10 +66,10 @@ struct DatabaseMovingTest : testing::Test, TestContext {
       set("page", database->AddItem(ctx, 1, entry.page));
       set("readers", database->AddItem(ctx, 2, entry.page));
       set("size", entry.size);
-      table->SetFloatCell(ctx, row, table->GetColumnNumber(ctx, "seconds"), entry.seconds);
+      table->SetFloatCell(row, table->GetColumnNumber("seconds"), entry.seconds);
     }
-    table->Close(ctx);
-    database->GetFiles().SaveItems(ctx);
+    table->Close();
+    database->GetFiles().SaveItems();
     database->SetExtent(ctx, extent);
     ConfigNode* info = profile.GetDatabaseInfo().GetNode(ctx);
     SetNodeBool(ctx, info, "initial_build_done", true);
@@ -83,13 +83,12 @@ struct DatabaseMovingTest : testing::Test, TestContext {
   // Its rows with the texts of their items, and totals
   std::string ShowEntries() {
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
-    SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
     std::string text;
     for (const char* query : {"select * from main_table", "select page, sum(size) as size from xref0 group by page"}) {
       auto table = database.Query(ctx, query);
       for (rownum_t row = 0; row < table->GetNumRows(); row++) {
         for (colnum_t col = 0; col < table->GetNumColumns(); col++)
-          text += table->GetCellValueAsString(ctx, row, col) + "|";
+          text += table->GetCellText(row, col, ItemsAs::Texts) + "|";
         text += '\n';
       }
     }

@@ -40,9 +40,9 @@ struct OlderDatabaseTest : testing::Test, TestContext {
   }
 
   void AddItems(const std::string& field, const std::vector<const char*>& texts) {
-    ItemNums items(ctx, directory + "main/items/" + field, {.packsIpAddresses = field == "host"}, false);
-    for (const char* text : texts) items.GetNumFromItem(ctx, text, true);
-    items.Save(ctx);
+    ItemNums items(directory + "main/items/" + field, {.packsIpAddresses = field == "host"}, false);
+    for (const char* text : texts) items.GetNumFromItem(text, true);
+    items.Save();
   }
 
   struct Entry {
@@ -74,12 +74,11 @@ struct OlderDatabaseTest : testing::Test, TestContext {
 
   std::string Show() {
     SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
-    SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
     auto table = database.Query(ctx, "select bottomleveldate, page, host, size, visitors, hits from main_table");
     std::string text;
     for (rownum_t row = 0; row < table->GetNumRows(); row++) {
       for (colnum_t col = 0; col < table->GetNumColumns(); col++)
-        text += table->GetCellValueAsString(ctx, row, col) + "|";
+        text += table->GetCellText(row, col, ItemsAs::Texts) + "|";
       text += '\n';
     }
     return text;

@@ -5,6 +5,7 @@
 #include <map>
 #include <random>
 
+#include "database/database_settings.h"
 #include "database/table_access.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/table_cells.h"
@@ -23,25 +24,26 @@ struct Line {
 struct SessionTableTest : testing::Test, TestContext {
   SessionTableTest() {
     SetUpTestProfile(ctx, {});
-    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
   }
 
   void MakeMainTable(const std::vector<Line>& log, size_t end) {
-    auto table = NewTable(ctx, *files, "main_table",
-                          {{"date_time", "int64"}, {"hostname", "int"}, {"page", "int"}, {"page_views", "int8"}});
+    const TableSchema schema = {MakeColumn("date_time", "int64"), MakeColumn("hostname", "int"),
+                                MakeColumn("page", "int"), MakeColumn("page_views", "int8")};
+    auto table = NewLocalFileTable(*files, schema, "main_table");
     for (size_t i = 0; i < end; i++) {
-      table->SetIntCell(ctx, i, 0, log[i].time);
-      table->SetIntCell(ctx, i, 1, log[i].visitor);
-      table->SetIntCell(ctx, i, 2, log[i].page);
-      table->SetIntCell(ctx, i, 3, log[i].isPageView);
+      table->SetIntCell(i, 0, log[i].time);
+      table->SetIntCell(i, 1, log[i].visitor);
+      table->SetIntCell(i, 2, log[i].page);
+      table->SetIntCell(i, 3, log[i].isPageView);
     }
-    table->Close(ctx);
+    table->Close();
   }
   void ForgetSessions() { std::filesystem::remove(files->GetDirectory() + sessionMarkName); }
   std::string GetSessions() {
     UpdateSessionTable(ctx, *files, source);
-    auto table = OpenLocalFileTable(ctx, *files, "sessions", true);
-    return std::string(table->GetRows(ctx), table->GetNumRows() * table->GetRowSize());
+    auto table = OpenLocalFileTable(*files, "sessions", true);
+    return std::string(table->GetRows(), table->GetNumRows() * table->GetRowSize());
   }
 
   std::optional<DatabaseFiles> files;

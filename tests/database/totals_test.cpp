@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/threads.h"
+#include "database/database_settings.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/table_scan.h"
@@ -26,17 +27,14 @@ struct TotalsTest : testing::Test, TestContext {
   TotalsTest() {
     EnableThreads();
     SetUpTestProfile(ctx, {});
-    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-    for (const char* name : {"a", "b", "number", "float", "visitor"}) {
-      bool isFloat = name == std::string("float");
-      SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", isFloat ? "float" : "int");
-    }
-    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    table = NewLocalFileTable(ctx, *files, header.get(), "t");
+    const TableSchema schema = {
+        {.name = "a"}, {.name = "b"}, {.name = "number"}, {.name = "float", .type = tct_float}, {.name = "visitor"}};
+    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
+    table = NewLocalFileTable(*files, schema, "t");
     std::mt19937 random(1);
     for (rownum_t row = 0; row < rowCount; row++) {
-      for (colnum_t col : {A, B, Number, Visitor}) table->SetIntCell(ctx, row, col, random() % 3000 + 1);
-      table->SetFloatCell(ctx, row, Float, random() % 1000 * 0.5);
+      for (colnum_t col : {A, B, Number, Visitor}) table->SetIntCell(row, col, random() % 3000 + 1);
+      table->SetFloatCell(row, Float, random() % 1000 * 0.5);
     }
   }
 
@@ -68,18 +66,18 @@ TEST_F(TotalsTest, AddUpTheRowsOfEachCombinationOfKeys) {
                          {table->GetColumn(Float), TotalledNumber::Sum},
                          {table->GetColumn(Visitor), TotalledNumber::Distinct, 3000}});
     Totals visitorsOfSome(keys, {{table->GetColumn(Visitor), TotalledNumber::Distinct, 3000}});
-    AddUpRows(ctx, *table, allRows, {{nullptr, {&totals, &visitorsOfSome}}});
+    AddUpRows(*table, allRows, {{nullptr, {&totals, &visitorsOfSome}}});
 
     std::map<std::pair<int64_t, int64_t>, PlainTotals> expected;
     for (rownum_t row = 0; row < rowCount; row++) {
-      std::pair key(a > 0 ? table->GetIntCell(ctx, row, A) : 0, b > 0 ? table->GetIntCell(ctx, row, B) : 0);
+      std::pair key(a > 0 ? table->GetIntCell(row, A) : 0, b > 0 ? table->GetIntCell(row, B) : 0);
       if (key.first > a || key.second > b) continue;
       PlainTotals& group = expected[key];
       group.rows++;
-      group.sum += table->GetIntCell(ctx, row, Number);
-      group.highest = std::max(group.highest, table->GetIntCell(ctx, row, Number));
-      group.floatSum += table->GetFloatCell(ctx, row, Float);
-      group.distinct.insert(table->GetIntCell(ctx, row, Visitor));
+      group.sum += table->GetIntCell(row, Number);
+      group.highest = std::max(group.highest, table->GetIntCell(row, Number));
+      group.floatSum += table->GetFloatCell(row, Float);
+      group.distinct.insert(table->GetIntCell(row, Visitor));
     }
     auto findPlain = [&](const Totals& of, size_t group) -> const PlainTotals& {
       return expected[{a > 0 ? of.GetKeyRow(group, 0) : 0, b > 0 ? of.GetKeyRow(group, 1) : 0}];

@@ -6,6 +6,7 @@
 #include <random>
 #include <set>
 
+#include "database/database_settings.h"
 #include "database/hierarchies.h"
 #include "database/table_access.h"
 #include "engine/items/database_files.h"
@@ -36,34 +37,34 @@ struct XrefTablesTest : testing::Test, TestContext {
                            {"database.fields.date_time.suppress_bottom", "3"},
                            {"database.fields.visitors.type", "unique"},
                            {"database.fields.visitors.log_field", "hostname"}});
-    files.emplace(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    mainTable = NewTable(ctx, *files, "main_table",
-                         {{"page", "database_itemnum", "page"},
-                          {"bottomleveldate", "database_itemnum", "date_time"},
-                          {"hits", "int8"},
-                          {"size", "float"},
-                          {"visitors", "database_itemnum", "visitors"},
-                          {"loadorder", "int64"}});
+    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
+    const TableSchema schema = {MakeColumn("page", "database_itemnum", "page"),
+                                MakeColumn("bottomleveldate", "database_itemnum", "date_time"),
+                                MakeColumn("hits", "int8"),
+                                MakeColumn("size", "float"),
+                                MakeColumn("visitors", "database_itemnum", "visitors"),
+                                MakeColumn("loadorder", "int64")};
+    mainTable = NewLocalFileTable(*files, schema, "main_table");
   }
 
   const ItemLevels& Levels(const char* field) {
     return GetDatabaseFieldSet(ctx).GetField(files->FindField(field)).GetLevels();
   }
-  ItemNums& Items(const char* field) { return files->GetItems(ctx, files->FindField(field)); }
+  ItemNums& Items(const char* field) { return files->GetItems(files->FindField(field)); }
   uint32_t AddItem(const char* field, const std::string& item) {
     if (!item.empty()) AddItem(field, Levels(field).GetItemAbove(item));
-    return Items(field).GetNumFromItem(ctx, item, true);
+    return Items(field).GetNumFromItem(item, true);
   }
 
   void AddLine(const std::string& page, const std::string& time, double size, int visitor) {
     std::string storedPage = Levels("page").GetStoredItem(page), day = Levels("date_time").GetStoredItem(time);
     rownum_t row = mainTable->GetNumRows();
-    mainTable->SetIntCell(ctx, row, 0, AddItem("page", storedPage));
-    mainTable->SetIntCell(ctx, row, 1, AddItem("date_time", day));
-    mainTable->SetIntCell(ctx, row, 2, 2);
-    mainTable->SetFloatCell(ctx, row, 3, size);
-    mainTable->SetIntCell(ctx, row, 4, visitor);
-    mainTable->SetIntCell(ctx, row, 5, static_cast<int64_t>(row) + 1);
+    mainTable->SetIntCell(row, 0, AddItem("page", storedPage));
+    mainTable->SetIntCell(row, 1, AddItem("date_time", day));
+    mainTable->SetIntCell(row, 2, 2);
+    mainTable->SetFloatCell(row, 3, size);
+    mainTable->SetIntCell(row, 4, visitor);
+    mainTable->SetIntCell(row, 5, static_cast<int64_t>(row) + 1);
     for (std::string upPage = storedPage;; upPage = Levels("page").GetItemAbove(upPage)) {
       for (std::string upDay = day;; upDay = Levels("date_time").GetItemAbove(upDay)) {
         Total& total = expected[{upPage, upDay}];
@@ -91,17 +92,17 @@ struct XrefTablesTest : testing::Test, TestContext {
 
   Totals ReadTotals() {
     Totals totals;
-    auto table = OpenLocalFileTable(ctx, *files, "xref0", true);
+    auto table = OpenLocalFileTable(*files, "xref0", true);
     numXrefRows = table->GetNumRows();
     for (rownum_t row = 0; row < numXrefRows; row++) {
-      Total& total = totals[{Items("page").GetItemFromNum(table->GetIntCell(ctx, row, 0)),
-                             Items("date_time").GetItemFromNum(table->GetIntCell(ctx, row, 1))}];
-      total.hits += table->GetIntCell(ctx, row, 2);
-      total.entries += table->GetIntCell(ctx, row, 5);
-      total.size += table->GetFloatCell(ctx, row, 3);
-      IntegerLists& lists = table->GetSetColumnIntegerLists(ctx, 4);
+      Total& total = totals[{Items("page").GetItemFromNum(table->GetIntCell(row, 0)),
+                             Items("date_time").GetItemFromNum(table->GetIntCell(row, 1))}];
+      total.hits += table->GetIntCell(row, 2);
+      total.entries += table->GetIntCell(row, 5);
+      total.size += table->GetFloatCell(row, 3);
+      IntegerLists& lists = table->GetSetColumnIntegerLists(4);
       IntegerLists::Cursor cursor;
-      int32_t visitor = lists.GetFirst(ctx, table->GetSetCellListNum(ctx, row, 4), cursor);
+      int32_t visitor = lists.GetFirst(table->GetSetCellListNum(row, 4), cursor);
       for (; visitor != IntegerLists::endOfList; visitor = lists.GetNext(cursor)) total.visitors.insert(visitor);
     }
     return totals;
@@ -133,8 +134,8 @@ TEST_F(XrefTablesTest, AddUpWhatTheLogHasWheneverAnUpdateIsKilled) {
       AddLine(pages[random() % std::size(pages)], day + "/Mar/2024 14:33:09", random() % 1000, 1 + random() % 90);
     }
     const rownum_t rowsBefore = numXrefRows;
-    mainTable->Close(ctx);
-    mainTable = OpenLocalFileTable(ctx, *files, "main_table", false);
+    mainTable->Close();
+    mainTable = OpenLocalFileTable(*files, "main_table", false);
     RunUntilCall(moment, [&] { Update(); });
     Update();
     EXPECT_EQ(ReadTotals(), expected) << moment;

@@ -5,13 +5,13 @@
 #include "base/errors.h"
 #include "support/error_of.h"
 #include "support/full_disk.h"
-#include "support/test_context.h"
+#include "support/scratch_directory.h"
 
 using testing::HasSubstr;
 
 namespace {
 
-struct CachingBufferTest : testing::Test, TestContext {
+struct CachingBufferTest : testing::Test {
   ScratchDirectory scratch;
   std::string path = scratch + "data.tbl";
 

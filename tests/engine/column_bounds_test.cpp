@@ -25,7 +25,7 @@ struct ColumnBoundsTest : TableFixture {
   // Row r has the time r, "small" is null.
   void AddRows(rownum_t count) {
     rownum_t row = table->GetNumRows();
-    char* cells = table->AddRows(ctx, count);
+    char* cells = table->AddRows(count);
     for (rownum_t end = row + count; row < end; row++, cells += table->GetRowSize()) {
       WriteIntCell(cells, table->GetColumn(0), row);
       WriteIntCell(cells, table->GetColumn(2), row % 2 ? nullInt : -static_cast<int64_t>(row));
@@ -33,7 +33,7 @@ struct ColumnBoundsTest : TableFixture {
     }
   }
   void Reopen() {
-    table->Close(ctx);
+    table->Close();
     table = Open(false);
   }
   RowRanges Find(colnum_t col, int64_t least, int64_t most) { return Open()->FindRanges(col, least, most); }
@@ -41,7 +41,7 @@ struct ColumnBoundsTest : TableFixture {
 
 TEST_F(ColumnBoundsTest, LeaveOutRowsWithOtherValues) {
   for (int i = 0; i < 40; i++) AddRows(block / 10 + 1);  // four blocks and 16 rows
-  table->SetIntCell(ctx, 4 * block + 5, 0, 7);           // a line that came late
+  table->SetIntCell(4 * block + 5, 0, 7);                // a line that came late
   Reopen();
   EXPECT_THAT(Find(0, 0, 10), ElementsAre(Rows(0, block), Rows(4 * block, RowRange().end)));
   EXPECT_THAT(Find(0, block, 3 * block - 1), ElementsAre(Rows(block, 3 * block), Rows(4 * block, RowRange().end)));
@@ -55,19 +55,19 @@ TEST_F(ColumnBoundsTest, FollowTheRows) {
   Reopen();
   AddRows(block);
   EXPECT_THAT(Find(0, 5, 5), ElementsAre(Rows(0, block), Rows(3 * block, RowRange().end))) << "new rows may hold 5";
-  table->CutRows(ctx, 2 * block + 10);
+  table->CutRows(2 * block + 10);
   AddRows(2 * block);
   Reopen();
   EXPECT_THAT(Find(0, 2 * block, 2 * block),
               ElementsAre(Rows(2 * block, 3 * block), Rows(4 * block + 10, RowRange().end)));
 
-  table->SetIntCell(ctx, 7, 0, 4 * block);
+  table->SetIntCell(7, 0, 4 * block);
   EXPECT_THAT(Find(0, 4 * block, 4 * block), ElementsAre(Rows(0, RowRange().end))) << "a change is at work";
   Reopen();
   EXPECT_THAT(Find(0, 4 * block, 4 * block), ElementsAre(Rows(0, block), Rows(4 * block, RowRange().end)));
 
   auto reader = Open();
-  table->Sort(ctx, {{.column = 0, .ascending = false}});
+  table->Sort({{.column = 0, .ascending = false}});
   Reopen();
   EXPECT_THAT(reader->FindRanges(0, 5, 5), ElementsAre(Rows(0, RowRange().end))) << "they are for the new order";
   EXPECT_THAT(Find(0, 5, 5), ElementsAre(Rows(4 * block, RowRange().end)));
@@ -105,7 +105,7 @@ TEST_F(ColumnBoundsTest, KeepAllRowsThatOneOfSeveralConditionsNeeds) {
       totals.push_back(std::make_unique<Totals>(std::vector<TotalKey>(), std::vector<TotalledNumber>()));
       parts.push_back({condition->first.get(), {totals.back().get()}});
     }
-    AddUpRows(ctx, *reader, allRows, parts);
+    AddUpRows(*reader, allRows, parts);
     for (size_t i = 0; i < parts.size(); i++) EXPECT_EQ(totals[i]->GetRowCount(0), first[i].second) << i;
   };
   for (auto& condition : conditions) count(&condition, &condition + 1);

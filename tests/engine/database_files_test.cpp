@@ -2,77 +2,26 @@
 
 #include <gtest/gtest.h>
 
-#include "support/test_context.h"
-#include "support/test_profile.h"
+#include "support/scratch_directory.h"
 
 namespace {
 
-struct DatabaseFilesTest : testing::Test, TestContext {
-  DatabaseFilesTest() {
-    SetUpTestProfile(ctx, {{"log.fields.date_time.type", "date_time"},
-                           {"log.fields.hour_of_day.type", "flat"},
-                           {"log.fields.page.type", "page"},
-                           {"log.fields.page.case_sensitive", "true"},
-                           {"log.fields.host.type", "host"},
-                           {"log.field_options.sessions_page_field", "page"},
-                           {"log.field_options.sessions_visitor_id_field", "host"},
-                           {"database.fields.date_time", ""},
-                           {"database.fields.hour_of_day", ""},
-                           {"database.fields.page", ""},
-                           {"database.fields.host.always_include_bottom_level_items", "true"},
-                           {"database.fields.visitors.type", "unique"},
-                           {"database.fields.visitors.log_field", "host"},
-                           {"database.fields.pages_seen.type", "unique"},
-                           {"database.fields.pages_seen.log_field", "page"},
-                           {"database.fields.ssession_user", ""},
-                           {"database.fields.ssession_page", ""},
-                           {"database.fields.ssession_id", ""}});
-  }
-  std::string directory = installation + "Databases/test/main";
-};
+TEST(DatabaseFiles, KeepTheItemsOfEachFieldOnce) {
+  ScratchDirectory directory;
+  const DatabaseSettings settings = {.directory = directory.Path(),
+                                     .fields = {{.name = "page", .fieldOfItems = 0},
+                                                {.name = "host", .fieldOfItems = 1},
+                                                {.name = "ssession_page", .fieldOfItems = 0}}};
+  DatabaseFiles files(settings, DatabaseFiles::ReadWrite);
+  ItemNums& pages = files.GetItems(files.FindField("page"));
+  EXPECT_EQ(pages.GetNumFromItem("/a", true), 2u);
+  EXPECT_EQ(&files.GetItems(files.FindField("ssession_page")), &pages);
+  files.SaveItems();
 
-TEST_F(DatabaseFilesTest, KnowTheFieldsAlsoWhenTheProfileIsGone) {
-  DatabaseFiles files(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-  SetUpTestProfile(ctx, {});
-  struct Case {
-    const char* field;
-    StoredField::Order order;
-    bool caseSensitive, packsIpAddresses;
-    const char* fieldOfItems;
-  } cases[] = {
-      {"date_time", StoredField::Order::Time, false, false, "date_time"},
-      {"hour_of_day", StoredField::Order::Number, false, false, "hour_of_day"},
-      {"page", StoredField::Order::Text, true, false, "page"},
-      {"host", StoredField::Order::Text, false, true, "host"},
-      {"visitors", StoredField::Order::Text, false, true, "host"},
-      {"pages_seen", StoredField::Order::Text, true, false, "pages_seen"},  // "page" cuts its values
-      {"ssession_page", StoredField::Order::Text, true, false, "page"},
-      {"ssession_user", StoredField::Order::Text, false, true, "host"},
-      {"ssession_id", StoredField::Order::Text, false, false, "ssession_id"},  // the log gives none
-  };
-  for (const Case& c : cases) {
-    SCOPED_TRACE(c.field);
-    const StoredField& field = files.GetField(files.FindField(c.field));
-    EXPECT_EQ(field.name, c.field);
-    EXPECT_EQ(field.order, c.order);
-    EXPECT_EQ(field.rules.caseSensitive, c.caseSensitive);
-    EXPECT_EQ(field.rules.packsIpAddresses, c.packsIpAddresses);
-    EXPECT_EQ(field.fieldOfItems, files.FindField(c.fieldOfItems));
-  }
-  EXPECT_EQ(files.FindField("Page"), -1);
-}
-
-TEST_F(DatabaseFilesTest, KeepTheItemsOfEachFieldOnce) {
-  DatabaseFiles files(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-  ItemNums& pages = files.GetItems(ctx, files.FindField("page"));
-  EXPECT_EQ(pages.GetNumFromItem(ctx, "/a", true), 2u);
-  EXPECT_EQ(&files.GetItems(ctx, files.FindField("ssession_page")), &pages);
-  files.SaveItems(ctx);
-
-  EXPECT_TRUE(std::filesystem::exists(directory + "/items/page/pool"));
-  DatabaseFiles others(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-  EXPECT_STREQ(others.GetItems(ctx, others.FindField("page")).GetItemFromNum(2), "/a");
-  EXPECT_EQ(others.GetItems(ctx, others.FindField("host")).GetNumFromItem(ctx, "10.0.2.1", true), 0u);
+  EXPECT_TRUE(std::filesystem::exists(directory + "items/page/pool"));
+  DatabaseFiles others(settings, DatabaseFiles::ReadOnly);
+  EXPECT_STREQ(others.GetItems(others.FindField("page")).GetItemFromNum(2), "/a");
+  EXPECT_EQ(others.GetItems(others.FindField("host")).GetNumFromItem("10.0.2.1", true), 0u);
 }
 
 }  // namespace

@@ -4,13 +4,10 @@
 
 #include <map>
 
-#include "support/plain_context.h"
-
 namespace {
 
 // Against a map of the standard library. Many keys differ in their high bits only.
 TEST(IntegerHashMap, KeepsWhatIsSetAndNotRemoved) {
-  PlainContext ctx;
   IntegerHashMap<uint64_t> map;
   std::map<uint32_t, uint64_t> expected;
   srandom(1);

@@ -10,30 +10,30 @@
 #include "support/error_of.h"
 #include "support/full_disk.h"
 #include "support/killed_writer.h"
-#include "support/test_context.h"
+#include "support/scratch_directory.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 
 namespace {
 
-struct IntegerListsTest : testing::Test, TestContext {
+struct IntegerListsTest : testing::Test {
   // The lists leave the memory now and then.
   static constexpr ListLimits small = {.bytes = 1 << 20, .waitingValues = 100'000};
 
   ScratchDirectory scratch;
-  sstring directory = scratch + "indices/page";
+  std::string directory = scratch + "indices/page";
 
   std::vector<int32_t> Values(IntegerLists& lists, uint32_t listnum) {
     std::vector<int32_t> values;
     IntegerLists::Cursor cursor;
-    for (int32_t v = lists.GetFirst(ctx, listnum, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor))
+    for (int32_t v = lists.GetFirst(listnum, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor))
       values.push_back(v);
     return values;
   }
   std::string Text(IntegerLists& lists, uint32_t listnum) {
     std::ostringstream out;
-    lists.PrintValue(ctx, listnum, out);
+    lists.PrintValue(listnum, out);
     return out.str();
   }
 };
@@ -55,10 +55,10 @@ TEST_F(IntegerListsTest, JoinNeighboursToRanges) {
       {{0x7ffffffc, 0x7ffffffd}, "-2147483644;2147483645"},
   };
   for (const Case& c : cases) {
-    IntegerLists lists(ctx);
-    for (int32_t value : c.values) lists.Append(ctx, 3, value);
+    IntegerLists lists;
+    for (int32_t value : c.values) lists.Append(3, value);
     EXPECT_EQ(Text(lists, 3), c.text);
-    EXPECT_EQ(lists.CountValues(ctx, 3), std::set(c.values.begin(), c.values.end()).size());
+    EXPECT_EQ(lists.CountValues(3), std::set(c.values.begin(), c.values.end()).size());
   }
 }
 
@@ -66,44 +66,44 @@ TEST_F(IntegerListsTest, JoinNeighboursToRanges) {
 TEST_F(IntegerListsTest, HoldWhatWasPutIntoThem) {
   std::map<uint32_t, std::set<int32_t>> expected;
   srandom(1);
-  auto lists = std::make_unique<IntegerLists>(ctx, directory, false, small);
+  auto lists = std::make_unique<IntegerLists>(directory, false, small);
   int32_t highest = 0;
   for (int i = 1; i <= 300'000; i++) {
     uint32_t listnum = random() % 4 ? random() % 5 : random() % 3000 * 10;
     int32_t value = random() % 3 ? ++highest : random() % (highest + 1);
-    lists->Append(ctx, listnum, value);
+    lists->Append(listnum, value);
     expected[listnum].insert(value);
     if (i % 10'000 == 0) {
       uint32_t other = random() % 3000 * 10;
-      lists->MergeListFrom(ctx, listnum, *lists, other);
+      lists->MergeListFrom(listnum, *lists, other);
       expected[listnum].insert(expected[other].begin(), expected[other].end());
-      lists->ClearList(ctx, other);
+      lists->ClearList(other);
       expected[other].clear();
     }
     if (i % 50'000 == 0) {
-      lists->Save(ctx);
+      lists->Save();
       lists.reset();
-      lists = std::make_unique<IntegerLists>(ctx, directory, i % 100'000 == 0);
+      lists = std::make_unique<IntegerLists>(directory, i % 100'000 == 0);
       for (const auto& [n, values] : expected) {
         ASSERT_EQ(Values(*lists, n), std::vector<int32_t>(values.begin(), values.end())) << n;
-        ASSERT_EQ(lists->GetMaxValue(ctx, n), values.empty() ? 0 : *values.rbegin());
+        ASSERT_EQ(lists->GetMaxValue(n), values.empty() ? 0 : *values.rbegin());
       }
       if (i % 100'000 != 0) continue;
       lists.reset();
-      lists = std::make_unique<IntegerLists>(ctx, directory, false, small);
+      lists = std::make_unique<IntegerLists>(directory, false, small);
     }
   }
 }
 
 TEST_F(IntegerListsTest, ReadOneListWhileOthersChange) {
-  IntegerLists lists(ctx, directory, false, small);
-  for (int32_t value = 1; value <= 10'000; value++) lists.Append(ctx, 1, value * 2);
+  IntegerLists lists(directory, false, small);
+  for (int32_t value = 1; value <= 10'000; value++) lists.Append(1, value * 2);
   int32_t expected = 2;
   IntegerLists::Cursor cursor;
-  for (int32_t v = lists.GetFirst(ctx, 1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor)) {
+  for (int32_t v = lists.GetFirst(1, cursor); v != IntegerLists::endOfList; v = lists.GetNext(cursor)) {
     ASSERT_EQ(v, expected);
     expected += 2;
-    for (uint32_t n = 2; n < 50; n++) lists.Append(ctx, n, v);
+    for (uint32_t n = 2; n < 50; n++) lists.Append(n, v);
   }
   EXPECT_EQ(expected, 20'002);
   EXPECT_GT(lists.GetDiskSize(), 1'000'000u);
@@ -113,8 +113,8 @@ TEST_F(IntegerListsTest, ReadOneListWhileOthersChange) {
 TEST_F(IntegerListsTest, TakeManyValuesForThousandsOfLists) {
   constexpr int32_t count = 500'000;
   auto listOf = [](int32_t value) { return static_cast<uint32_t>(value * uint64_t{7919} % 20'000); };
-  IntegerLists lists(ctx, directory, false, small);
-  for (int32_t value = 1; value <= count; value++) lists.Append(ctx, listOf(value), value);
+  IntegerLists lists(directory, false, small);
+  for (int32_t value = 1; value <= count; value++) lists.Append(listOf(value), value);
   int32_t found = 0;
   for (uint32_t n = 0; n < 20'000; n++) {
     int32_t previous = 0;
@@ -126,23 +126,23 @@ TEST_F(IntegerListsTest, TakeManyValuesForThousandsOfLists) {
     }
   }
   EXPECT_EQ(found, count);
-  lists.Save(ctx);
+  lists.Save();
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory.c_str()), {}), 3);
 }
 
 TEST_F(IntegerListsTest, WriteTheirFilesAsTheyAreDescribed) {
-  IntegerLists(ctx, directory).Save(ctx);
+  IntegerLists(directory).Save();
   std::string header = scratch.Read("indices/page/header.dat");
   const std::string emptyEntry = std::string(4, '\0') + std::string(8, '\xFF') + std::string(4, '\0');
   ASSERT_EQ(header.size(), 140u);
   EXPECT_EQ(header.substr(0, 24), std::string("\x3C\0\0\0\0\0\0\0\0\0\0\0\5\0\0\0\x14\0\0\0\0\0\0\0", 24));
   EXPECT_EQ(header.substr(48, 28), std::string("\xE8\3\0\0\0\0\0\0\0\0\0\0", 12) + emptyEntry);
   {
-    IntegerLists lists(ctx, directory);
+    IntegerLists lists(directory);
     EXPECT_EQ(lists.AllocateListNum(), 0u);
     EXPECT_EQ(lists.AllocateListNum(), 1u);
-    for (int32_t value : {7, 9, 10}) lists.Append(ctx, 100, value);
-    lists.Save(ctx);
+    for (int32_t value : {7, 9, 10}) lists.Append(100, value);
+    lists.Save();
   }
   header = scratch.Read("indices/page/header.dat");
   EXPECT_EQ(header.size(), 60u + 201 * 16);
@@ -160,29 +160,29 @@ TEST_F(IntegerListsTest, KeepTheFormatOfOlderFiles) {
   scratch.Write("indices/page/header.dat", words);
   scratch.Write("indices/page/lists.dat", std::string(36, '\0') + std::string("\xFF\xFF\xFF\xFF\3\0\0\0", 8));
   {
-    IntegerLists lists(ctx, directory);
+    IntegerLists lists(directory);
     EXPECT_THAT(Values(lists, 0), ElementsAre(1, 2, 3));
-    lists.Append(ctx, 1, 9);
-    lists.Save(ctx);
+    lists.Append(1, 9);
+    lists.Save();
   }
   EXPECT_EQ(scratch.Read("indices/page/header.dat").size(), 60u);
-  IntegerLists lists(ctx, directory, true);
+  IntegerLists lists(directory, true);
   EXPECT_THAT(Values(lists, 0), ElementsAre(1, 2, 3));
   EXPECT_THAT(Values(lists, 1), ElementsAre(9));
 }
 
 TEST_F(IntegerListsTest, GrowBeyondFourGigabytes) {
-  IntegerLists(ctx, directory).Save(ctx);
+  IntegerLists(directory).Save();
   std::string header = scratch.Read("indices/page/header.dat");
   header[44] = 2;  // the next area begins at 8 GB; the file takes no space
   scratch.Write("indices/page/header.dat", header);
   std::filesystem::resize_file((directory + "/lists.dat").c_str(), (uint64_t{1} << 33) + 36);
   {
-    IntegerLists lists(ctx, directory);
-    for (int32_t value : {7, 9}) lists.Append(ctx, 1, value);
-    lists.Save(ctx);
+    IntegerLists lists(directory);
+    for (int32_t value : {7, 9}) lists.Append(1, value);
+    lists.Save();
   }
-  IntegerLists lists(ctx, directory, true);
+  IntegerLists lists(directory, true);
   EXPECT_THAT(Values(lists, 1), ElementsAre(7, 9));
   EXPECT_GT(lists.GetDiskSize(), uint64_t{1} << 33);
 }
@@ -208,48 +208,48 @@ TEST_F(IntegerListsTest, TravelAsText) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.text);
-    IntegerLists lists(ctx);
-    lists.Append(ctx, 2, 4);
-    std::string message = ErrorOf([&] { lists.SetListFromString(ctx, 2, c.text); });
+    IntegerLists lists;
+    lists.Append(2, 4);
+    std::string message = ErrorOf([&] { lists.SetListFromString(2, c.text); });
     EXPECT_THAT(message == "no error" ? Text(lists, 2) : message, testing::EndsWith(c.result));
   }
 }
 
 TEST_F(IntegerListsTest, TakeValuesUnderOtherNumbers) {
   const std::vector<int32_t> map = {0, 30, 10, 20, 0, 11};
-  IntegerLists source(ctx), lists(ctx);
-  for (int32_t value : {1, 2, 3, 5}) source.Append(ctx, 1, value);
-  source.Append(ctx, 5000, 3);
-  lists.Append(ctx, 7, 20);
-  lists.AppendListFrom(ctx, 7, source, 1, map);
+  IntegerLists source, lists;
+  for (int32_t value : {1, 2, 3, 5}) source.Append(1, value);
+  source.Append(5000, 3);
+  lists.Append(7, 20);
+  lists.AppendListFrom(7, source, 1, map);
   EXPECT_THAT(Values(lists, 7), ElementsAre(10, 11, 20, 30));
-  EXPECT_THROW(lists.AppendListFrom(ctx, 7, source, 1, std::span(map).first(5)), Error);
+  EXPECT_THROW(lists.AppendListFrom(7, source, 1, std::span(map).first(5)), Error);
 
-  source.RenumberValues(ctx, map);
+  source.RenumberValues(map);
   EXPECT_THAT(Values(source, 1), ElementsAre(10, 11, 20, 30));
   EXPECT_THAT(Values(source, 5000), ElementsAre(20));
 }
 
 TEST_F(IntegerListsTest, HoldTreesOfItems) {
-  ItemNums items(ctx, "", {}, false);
-  for (const char* item : {"/a/", "/a/x", "/a/b/", "/a/b/y", "/z"}) items.GetNumFromItem(ctx, item, true);
-  IntegerLists lists(ctx);
-  lists.SetListFromString(ctx, 1, "{2;6}");
-  lists.SetListFromString(ctx, 2, "{-3;4}");
-  lists.SetListFromString(ctx, 4, "{5}");
+  ItemNums items("", {}, false);
+  for (const char* item : {"/a/", "/a/x", "/a/b/", "/a/b/y", "/z"}) items.GetNumFromItem(item, true);
+  IntegerLists lists;
+  lists.SetListFromString(1, "{2;6}");
+  lists.SetListFromString(2, "{-3;4}");
+  lists.SetListFromString(4, "{5}");
   auto gather = [&](uint32_t listnum, bool leavesOnly) {
     std::vector<bool> flags(7);
-    lists.GatherLeavesRecursive(ctx, listnum, flags, leavesOnly);
-    lists.SetListFromFlags(ctx, 100, flags);
+    lists.GatherLeavesRecursive(listnum, flags, leavesOnly);
+    lists.SetListFromFlags(100, flags);
     return Text(lists, 100);
   };
   EXPECT_EQ(gather(1, false), "2;6");
   EXPECT_EQ(gather(1, true), "3;-5;6");
   EXPECT_EQ(gather(2, true), "3;5");
-  lists.ClearList(ctx, 100);
+  lists.ClearList(100);
 
   testing::internal::CaptureStdout();
-  lists.PrintHierarchy(ctx, "page", items);
+  lists.PrintHierarchy("page", items);
   EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::StartsWith("[*]: The subpages hierarchy:\n\n"
                                                                           "[*]: Subpages of \"\" (1):\n"
                                                                           "[*]:   \"/a/\" (2)\n"
@@ -258,57 +258,57 @@ TEST_F(IntegerListsTest, HoldTreesOfItems) {
 
 TEST_F(IntegerListsTest, MoveFromMemoryToADirectory) {
   {
-    IntegerLists old(ctx, directory);
-    for (uint32_t n : {3, 5, 100}) old.Append(ctx, n, 7);
-    old.Save(ctx);
+    IntegerLists old(directory);
+    for (uint32_t n : {3, 5, 100}) old.Append(n, 7);
+    old.Save();
   }
-  IntegerLists lists(ctx);
-  for (int32_t value = 20'000; value > 0; value -= 2) lists.Append(ctx, 3, value);
-  lists.SaveToDirectory(ctx, directory);
-  lists.Append(ctx, 3, 1);
-  EXPECT_EQ(lists.CountValues(ctx, 3), 10'001u);
-  lists.Save(ctx);
-  EXPECT_EQ(lists.CountNonEmptyLists(ctx), 1u);
+  IntegerLists lists;
+  for (int32_t value = 20'000; value > 0; value -= 2) lists.Append(3, value);
+  lists.SaveToDirectory(directory);
+  lists.Append(3, 1);
+  EXPECT_EQ(lists.CountValues(3), 10'001u);
+  lists.Save();
+  EXPECT_EQ(lists.CountNonEmptyLists(), 1u);
 }
 
 TEST_F(IntegerListsTest, TellWhatIsWrong) {
-  EXPECT_THAT(ErrorOf([&] { IntegerLists(ctx, directory, true); }),
+  EXPECT_THAT(ErrorOf([&] { IntegerLists(directory, true); }),
               HasSubstr("mapping '" + std::string(directory.c_str()) + "' read-only, but it does not exist"));
-  IntegerLists(ctx, directory).Save(ctx);
+  IntegerLists(directory).Save();
   {
-    IntegerLists lists(ctx, directory, true);
-    EXPECT_THAT(ErrorOf([&] { lists.Append(ctx, 1, 1); }), HasSubstr("Write attempted to read-only"));
-    EXPECT_EQ(lists.CountValues(ctx, 4'000'000'000), 0u);
+    IntegerLists lists(directory, true);
+    EXPECT_THAT(ErrorOf([&] { lists.Append(1, 1); }), HasSubstr("Write attempted to read-only"));
+    EXPECT_EQ(lists.CountValues(4'000'000'000), 0u);
   }
   std::string header = scratch.Read("indices/page/header.dat");
   header[59] = 5;  // the next list would make the file as large as its number
   scratch.Write("indices/page/header.dat", header);
-  EXPECT_THROW(IntegerLists(ctx, directory).AllocateListNum(), Error);
+  EXPECT_THROW(IntegerLists(directory).AllocateListNum(), Error);
   header[59] = 0;
   header[60] = 5;  // a list whose elements are not in the file
   scratch.Write("indices/page/header.dat", header);
-  EXPECT_THROW(IntegerLists(ctx, directory).CountValues(ctx, 0), Error);
+  EXPECT_THROW(IntegerLists(directory).CountValues(0), Error);
   header.replace(64, 8, 8, '\0');  // the first elements of a file that is empty
   scratch.Write("indices/page/header.dat", header);
   scratch.Write("indices/page/lists.dat", "");
-  EXPECT_THROW(IntegerLists(ctx, directory, true).CountValues(ctx, 0), Error);
+  EXPECT_THROW(IntegerLists(directory, true).CountValues(0), Error);
   scratch.Write("indices/page/header.dat", "\x3B" + header.substr(1));
-  EXPECT_THROW(IntegerLists(ctx, directory, true), Error);
+  EXPECT_THROW(IntegerLists(directory, true), Error);
 }
 
 // Puts 1, 2, 3 ... into the lists. Reports before and after saving how many there are.
-void AppendForever(RunContext& ctx, const sstring& directory, const Report& report) {
-  IntegerLists lists(ctx, directory, false, {.bytes = 100'000});
+void AppendForever(const std::string& directory, const Report& report) {
+  IntegerLists lists(directory, false, {.bytes = 100'000});
   int32_t value = 0;
-  for (uint32_t n = 0; n < 7; n++) value = std::max(value, lists.GetMaxValue(ctx, n));
+  for (uint32_t n = 0; n < 7; n++) value = std::max(value, lists.GetMaxValue(n));
   for (;;) {
     // Now and then more than the memory has room for.
     for (int32_t end = value + 1 + random() % (random() % 8 ? 300 : 50'000); value < end;) {
       value++;
-      lists.Append(ctx, value / 3 % 7, value);
+      lists.Append(value / 3 % 7, value);
     }
     report(value);
-    lists.Save(ctx);
+    lists.Save();
     report(value);
   }
 }
@@ -320,14 +320,14 @@ TEST_F(IntegerListsTest, SurviveAKilledWriter) {
     srandom(round);
     size_t reportsBeforeKill = random() % 20;
     std::vector<uint32_t> reports =
-        RunAndKill([&](const Report& report) { AppendForever(ctx, directory, report); }, reportsBeforeKill);
+        RunAndKill([&](const Report& report) { AppendForever(directory, report); }, reportsBeforeKill);
 
     // The lists are as they were saved last. The writer may have been killed before it could say so.
     bool wasSaving = reports.size() % 2 != 0;
     uint32_t saved = reports.size() < 2 ? last : reports[(reports.size() & ~size_t{1}) - 1];
-    IntegerLists lists(ctx, directory, round % 2 && saved > 0);
+    IntegerLists lists(directory, round % 2 && saved > 0);
     last = 0;
-    for (uint32_t n = 0; n < 7; n++) last = std::max<uint32_t>(last, lists.GetMaxValue(ctx, n));
+    for (uint32_t n = 0; n < 7; n++) last = std::max<uint32_t>(last, lists.GetMaxValue(n));
     ASSERT_TRUE(last == saved || (wasSaving && last == reports.back())) << last << " " << saved;
     std::vector<int32_t> expected[7];
     for (uint32_t value = 1; value <= last; value++) expected[value / 3 % 7].push_back(value);
@@ -344,12 +344,12 @@ TEST_F(IntegerListsTest, SurviveAKilledWriter) {
 
 TEST_F(IntegerListsTest, CanBeSavedLaterWhenTheDiskIsFull) {
   constexpr uint32_t count = 3000;
-  IntegerLists lists(ctx, directory);
+  IntegerLists lists(directory);
   auto appendToAll = [&](int32_t value) {
-    for (uint32_t n = 0; n < count; n++) lists.Append(ctx, n, value);
+    for (uint32_t n = 0; n < count; n++) lists.Append(n, value);
   };
   appendToAll(1);
-  lists.Save(ctx);
+  lists.Save();
   std::vector<int32_t> expected = {1};
   // There is no room for the file of the changes, then none for the lists either.
   for (int valuesAtOnce : {1, 1, 10, 10}) {
@@ -358,10 +358,10 @@ TEST_F(IntegerListsTest, CanBeSavedLaterWhenTheDiskIsFull) {
       appendToAll(expected.back());
     }
     FullDisk disk(50'000);
-    EXPECT_THROW(lists.Save(ctx), Error);
+    EXPECT_THROW(lists.Save(), Error);
     for (uint32_t n = 0; n < count; n += 100) ASSERT_EQ(Values(lists, n), expected);
   }
-  lists.Save(ctx);
+  lists.Save();
   for (uint32_t n = 0; n < count; n++) ASSERT_EQ(Values(lists, n), expected);
 }
 
@@ -369,16 +369,16 @@ TEST_F(IntegerListsTest, WaitForTheWriter) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
   pid_t writer = StartProcess([&] {
-    IntegerLists lists(ctx, directory);
+    IntegerLists lists(directory);
     (void)!write(ends[1], "x", 1);
     usleep(20'000);
-    for (int32_t value = 0; value < 1000; value++) lists.Append(ctx, 5, value);
-    lists.Save(ctx);
+    for (int32_t value = 0; value < 1000; value++) lists.Append(5, value);
+    lists.Save();
     return 0;
   });
   char started;
   ASSERT_EQ(read(ends[0], &started, 1), 1);
-  EXPECT_EQ(IntegerLists(ctx, directory, true).CountValues(ctx, 5), 1000u);
+  EXPECT_EQ(IntegerLists(directory, true).CountValues(5), 1000u);
   EXPECT_EQ(WaitForProcess(writer), 0);
 }
 

@@ -5,15 +5,15 @@
 #include "base/errors.h"
 #include "support/full_disk.h"
 #include "support/killed_writer.h"
-#include "support/test_context.h"
+#include "support/scratch_directory.h"
 
 using testing::HasSubstr;
 
 namespace {
 
-struct ItemNumsTest : testing::Test, TestContext {
+struct ItemNumsTest : testing::Test {
   ScratchDirectory scratch;
-  sstring directory = scratch + "items/page";
+  std::string directory = scratch + "items/page";
 
   std::vector<uint32_t> Words(const std::string& name) {
     std::string bytes = scratch.Read("items/page/" + name);
@@ -31,11 +31,11 @@ constexpr bool readOnly = true;
 constexpr bool writable = false;
 
 TEST_F(ItemNumsTest, WritesItsFilesAsTheyAreDescribed) {
-  ItemNums items(ctx, directory, {}, writable);
+  ItemNums items(directory, {}, writable);
   EXPECT_EQ(items.GetNumItems(), 1u);
-  EXPECT_EQ(items.GetNumFromItem(ctx, "", false), 1u);
-  for (const char* method : {"GET", "POST", "HEAD", "200", "404"}) items.GetNumFromItem(ctx, method, true);
-  items.Save(ctx);
+  EXPECT_EQ(items.GetNumFromItem("", false), 1u);
+  for (const char* method : {"GET", "POST", "HEAD", "200", "404"}) items.GetNumFromItem(method, true);
+  items.Save();
 
   EXPECT_EQ(Words("header"), (std::vector<uint32_t>{12, 6, 0}));
   EXPECT_EQ(PoolText(), std::string("\0GET\0POST\0HEAD\000200\000404\0", 23));
@@ -48,17 +48,17 @@ TEST_F(ItemNumsTest, KeepsNumbersWhileFilesGrowAndChange) {
   };
   uint32_t count = 1;
   for (uint32_t end : {2u, 300u, 500u, 20'000u, 20'001u}) {  // the index grows in its place, or is written anew
-    ItemNums items(ctx, directory, {}, writable);
+    ItemNums items(directory, {}, writable);
     ASSERT_EQ(items.GetNumItems(), count);
-    for (uint32_t n = 2; n <= end; n++) ASSERT_EQ(items.GetNumFromItem(ctx, text(n), true), n);
+    for (uint32_t n = 2; n <= end; n++) ASSERT_EQ(items.GetNumFromItem(text(n), true), n);
     count = end;
-    items.Save(ctx);
-    ItemNums reader(ctx, directory, {}, readOnly);
+    items.Save();
+    ItemNums reader(directory, {}, readOnly);
     for (uint32_t n = 2; n <= end; n++) {
-      ASSERT_EQ(reader.GetNumFromItem(ctx, text(n), false), n);
+      ASSERT_EQ(reader.GetNumFromItem(text(n), false), n);
       ASSERT_EQ(reader.GetItemFromNum(n), text(n));
     }
-    EXPECT_EQ(reader.GetNumFromItem(ctx, "/new", true), 0u);
+    EXPECT_EQ(reader.GetNumFromItem("/new", true), 0u);
     EXPECT_EQ(reader.GetItemFromNum(end + 1), nullptr);
   }
 }
@@ -84,21 +84,21 @@ TEST_F(ItemNumsTest, TellsItemsApartByTheRulesOfTheField) {
     std::filesystem::remove_all(scratch + "items");
     uint32_t first;
     {
-      ItemNums items(ctx, directory, c.rules, writable);
-      first = items.GetNumFromItem(ctx, c.first, true);
-      items.Save(ctx);
+      ItemNums items(directory, c.rules, writable);
+      first = items.GetNumFromItem(c.first, true);
+      items.Save();
     }
-    ItemNums items(ctx, directory, c.rules, writable);
-    EXPECT_EQ(items.GetNumFromItem(ctx, c.first, false), first);
-    EXPECT_EQ(items.GetNumFromItem(ctx, c.second, true) == first, c.same);
+    ItemNums items(directory, c.rules, writable);
+    EXPECT_EQ(items.GetNumFromItem(c.first, false), first);
+    EXPECT_EQ(items.GetNumFromItem(c.second, true) == first, c.same);
   }
 }
 
 TEST_F(ItemNumsTest, PacksIpAddresses) {
-  ItemNums items(ctx, directory, {.packsIpAddresses = true}, writable);
+  ItemNums items(directory, {.packsIpAddresses = true}, writable);
   std::vector<std::string> texts = {"10.0.2.1",  "0.0.0.0",   "255.42.1.0", "010.0.2.1", "1.2.3",
                                     "1.2.3.256", "1.2.3.4.5", "1.2.3.",     "1..2.3",    "host.example.com"};
-  for (const std::string& text : texts) items.GetNumFromItem(ctx, text, true);
+  for (const std::string& text : texts) items.GetNumFromItem(text, true);
   for (size_t i = 0; i < texts.size(); i++) EXPECT_EQ(items.GetItemFromNum(i + 2), texts[i]);
   EXPECT_THAT(PoolText(), testing::StartsWith(std::string("\2\0\x21\x0A\x2A\2\1\0\xF1****\0\x81\xFF*\1*\0\2"
                                                           "010.0.2.1\0",
@@ -106,23 +106,23 @@ TEST_F(ItemNumsTest, PacksIpAddresses) {
 }
 
 TEST_F(ItemNumsTest, StoresTextsUnderGivenNumbers) {
-  ItemNums items(ctx, directory, {}, writable);
+  ItemNums items(directory, {}, writable);
   items.AddItemWithNum(5000, "far");
   items.AddItemWithNum(7, "old");
   items.AddItemWithNum(7, "new");
-  EXPECT_EQ(items.GetNumFromItem(ctx, "next", true), 5001u);
-  EXPECT_EQ(items.GetNumFromItem(ctx, "new", false), 7u);
-  EXPECT_EQ(items.GetNumFromItem(ctx, "old", false), 0u);
+  EXPECT_EQ(items.GetNumFromItem("next", true), 5001u);
+  EXPECT_EQ(items.GetNumFromItem("new", false), 7u);
+  EXPECT_EQ(items.GetNumFromItem("old", false), 0u);
   EXPECT_EQ(items.GetItemFromNum(6), nullptr);
 
-  ItemNums copy(ctx, "", {}, readOnly);
-  items.CopyItemsTo(ctx, copy);
+  ItemNums copy("", {}, readOnly);
+  items.CopyItemsTo(copy);
   EXPECT_THROW(copy.AddItemWithNum(8, "x"), Error);
-  copy.WriteCacheToDisk(ctx, scratch + "copy");
-  ItemNums stored(ctx, scratch + "copy", {}, readOnly);
+  copy.WriteCacheToDisk(scratch + "copy");
+  ItemNums stored(scratch + "copy", {}, readOnly);
   EXPECT_EQ(stored.GetNumItems(), 5001u);
   EXPECT_STREQ(stored.GetItemFromNum(7), "new");
-  EXPECT_EQ(stored.GetNumFromItem(ctx, "far", false), 5000u);
+  EXPECT_EQ(stored.GetNumFromItem("far", false), 5000u);
 }
 
 std::string TextOfNum(uint32_t n) {
@@ -130,77 +130,74 @@ std::string TextOfNum(uint32_t n) {
 }
 
 TEST_F(ItemNumsTest, FindsWhatAnotherProcessAddsMeanwhile) {
-  ItemNums items(ctx, directory, {}, writable);
+  ItemNums items(directory, {}, writable);
   auto addUpTo = [&](uint32_t end) {
-    while (items.GetNumItems() < end) items.GetNumFromItem(ctx, TextOfNum(items.GetNumItems() + 1), true);
+    while (items.GetNumItems() < end) items.GetNumFromItem(TextOfNum(items.GetNumItems() + 1), true);
   };
   addUpTo(500);
-  items.Save(ctx);
-  ItemNums reader(ctx, directory, {}, readOnly);
+  items.Save();
+  ItemNums reader(directory, {}, readOnly);
   for (uint32_t end : {500u, 501u, 20'000u}) {
     addUpTo(end);
-    EXPECT_EQ(reader.GetNumFromItem(ctx, TextOfNum(end), false), end);
-    EXPECT_EQ(reader.GetNumFromItem(ctx, TextOfNum(2), false), 2u);
+    EXPECT_EQ(reader.GetNumFromItem(TextOfNum(end), false), end);
+    EXPECT_EQ(reader.GetNumFromItem(TextOfNum(2), false), 2u);
   }
 }
 
 TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
   {
-    ItemNums items(ctx, directory, {}, writable);
+    ItemNums items(directory, {}, writable);
     items.AddItemWithNum(3, "three");
-    items.Save(ctx);
+    items.Save();
   }
-  ItemNums items(ctx, directory, {}, writable);
+  ItemNums items(directory, {}, writable);
   items.AddItemWithNum(2, "");
   std::ostringstream report;
   items.CheckAndRepair(true, report);
   EXPECT_THAT(report.str(), HasSubstr("NOW itemnum 2 is 'item#2'"));
   EXPECT_THAT(report.str(), HasSubstr("checked items 1 through 3; found 1 errors"));
   std::ostringstream dump;
-  items.Dump(ctx, dump);
+  items.Dump(dump);
   EXPECT_THAT(dump.str(), HasSubstr("numitems: 3\n  num 1: \n  num 2: item#2\n  num 3: three\n"));
   EXPECT_THAT(dump.str(), HasSubstr("  num 3 -> offset 5\n"));
-  EXPECT_EQ(items.GetNumFromItem(ctx, "", false), 1u);
+  EXPECT_EQ(items.GetNumFromItem("", false), 1u);
 
-  std::ostringstream statistics;
-  EXPECT_EQ(items.PrintStatistics(ctx, "page", statistics).used, 3 * 16 + 19u);
-  EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.items = 3\n"));
-  EXPECT_THAT(statistics.str(), HasSubstr("itemmaps.page.poolpos offset = 19\n"));
+  EXPECT_EQ(items.GetStatistics().used, 3 * 16 + 19u);
 }
 
 TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {
   {
-    ItemNums items(ctx, directory, {}, writable);
-    for (const char* text : {"first", "second"}) items.GetNumFromItem(ctx, text, true);
-    items.Save(ctx);
+    ItemNums items(directory, {}, writable);
+    for (const char* text : {"first", "second"}) items.GetNumFromItem(text, true);
+    items.Save();
   }
   for (ItemRules rules : {ItemRules{.caseSensitive = false}, ItemRules{}}) {
     for (bool access : {readOnly, writable}) {
-      ItemNums items(ctx, directory, rules, access);
-      EXPECT_EQ(items.GetNumFromItem(ctx, "first", true), 2u);
-      EXPECT_EQ(items.GetNumFromItem(ctx, "second", true), 3u);
-      items.Save(ctx);
+      ItemNums items(directory, rules, access);
+      EXPECT_EQ(items.GetNumFromItem("first", true), 2u);
+      EXPECT_EQ(items.GetNumFromItem("second", true), 3u);
+      items.Save();
     }
   }
 }
 
 // Adds items as fast as it can, and reports which numbers they get.
-void AddItemsForever(RunContext& ctx, const sstring& directory, const Report& report) {
-  ItemNums items(ctx, directory, {}, writable);
+void AddItemsForever(const std::string& directory, const Report& report) {
+  ItemNums items(directory, {}, writable);
   for (uint32_t n = items.GetNumItems() + 1;; n++) {
-    uint32_t itemnum = items.GetNumFromItem(ctx, TextOfNum(n), true);
+    uint32_t itemnum = items.GetNumFromItem(TextOfNum(n), true);
     if (n % 50 == 0 || itemnum != n) report(itemnum);
-    if (n % 1000 == 0) items.Save(ctx);
+    if (n % 1000 == 0) items.Save();
   }
 }
 
 TEST_F(ItemNumsTest, SurvivesAKilledWriterWhileAReaderLooksOn) {
   auto checkItems = [&](bool access, uint32_t first, uint32_t step) {
-    ItemNums items(ctx, directory, {}, access);
+    ItemNums items(directory, {}, access);
     uint32_t count = items.GetNumItems();
     for (uint32_t n = std::max(first, 2u); n <= count; n += step) {
       ASSERT_EQ(items.GetItemFromNum(n), TextOfNum(n));
-      ASSERT_EQ(items.GetNumFromItem(ctx, TextOfNum(n), false), n);
+      ASSERT_EQ(items.GetNumFromItem(TextOfNum(n), false), n);
     }
     ASSERT_GE(count, first);
   };
@@ -212,7 +209,7 @@ TEST_F(ItemNumsTest, SurvivesAKilledWriterWhileAReaderLooksOn) {
       if (round % 4 == 0) checkItems(readOnly, known, 1);
     };
     std::vector<uint32_t> reports =
-        RunAndKill([&](const Report& report) { AddItemsForever(ctx, directory, report); }, reportsBeforeKill, lookOn);
+        RunAndKill([&](const Report& report) { AddItemsForever(directory, report); }, reportsBeforeKill, lookOn);
     ASSERT_GE(reports.size(), reportsBeforeKill);
     if (!reports.empty()) known = reports.back();
     checkItems(round % 2 ? readOnly : writable, known, 1);
@@ -224,29 +221,29 @@ TEST_F(ItemNumsTest, SurvivesAKilledWriterWhileAReaderLooksOn) {
 }
 
 TEST_F(ItemNumsTest, GoesOnWhenTheDiskIsNoLongerFull) {
-  ItemNums items(ctx, directory, {}, writable);
+  ItemNums items(directory, {}, writable);
   uint32_t n = 1;
   {
     FullDisk disk(50'000);
     EXPECT_THROW(
         {
-          for (;; n++) items.GetNumFromItem(ctx, TextOfNum(n + 1), true);
+          for (;; n++) items.GetNumFromItem(TextOfNum(n + 1), true);
         },
         Error);
-    EXPECT_THROW(items.GetNumFromItem(ctx, TextOfNum(n + 1), true), Error);
+    EXPECT_THROW(items.GetNumFromItem(TextOfNum(n + 1), true), Error);
   }
   EXPECT_EQ(items.GetNumItems(), n);
-  EXPECT_EQ(items.GetNumFromItem(ctx, TextOfNum(n + 1), true), n + 1);
-  items.Save(ctx);
+  EXPECT_EQ(items.GetNumFromItem(TextOfNum(n + 1), true), n + 1);
+  items.Save();
   for (uint32_t known = 2; known <= n + 1; known++) ASSERT_EQ(items.GetItemFromNum(known), TextOfNum(known));
 }
 
 TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
   {
-    ItemNums items(ctx, directory, {}, writable);
-    items.GetNumFromItem(ctx, "first", true);
-    items.GetNumFromItem(ctx, "second", true);
-    items.Save(ctx);
+    ItemNums items(directory, {}, writable);
+    items.GetNumFromItem("first", true);
+    items.GetNumFromItem("second", true);
+    items.Save();
   }
   std::string path = scratch + "items/page/";
   // The size of the pool and the header are older than the texts.
@@ -254,24 +251,24 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
   scratch.Write("items/page/pool", std::string("\4\0\0\0", 4) + pool.substr(4));
   scratch.Write("items/page/header", std::string(12, '\0'));
   {
-    ItemNums items(ctx, directory, {}, writable);
-    EXPECT_EQ(items.GetNumFromItem(ctx, "third", true), 4u);
+    ItemNums items(directory, {}, writable);
+    EXPECT_EQ(items.GetNumFromItem("third", true), 4u);
     EXPECT_STREQ(items.GetItemFromNum(2), "first");
-    EXPECT_EQ(items.GetNumFromItem(ctx, "second", true), 3u);
-    items.Save(ctx);
+    EXPECT_EQ(items.GetNumFromItem("second", true), 3u);
+    items.Save();
   }
   // Some pages of the index never reached the disk.
   std::string index = scratch.Read("items/page/index");
   scratch.Write("items/page/index", index.substr(0, 24) + std::string(index.size() - 24, '\0'));
-  EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "second", false), 3u);
-  EXPECT_EQ(ItemNums(ctx, directory, {}, writable).GetNumFromItem(ctx, "third", true), 4u);
+  EXPECT_EQ(ItemNums(directory, {}, readOnly).GetNumFromItem("second", false), 3u);
+  EXPECT_EQ(ItemNums(directory, {}, writable).GetNumFromItem("third", true), 4u);
   scratch.Write("items/page/index", "");
-  EXPECT_EQ(ItemNums(ctx, directory, {}, readOnly).GetNumFromItem(ctx, "first", false), 2u);
+  EXPECT_EQ(ItemNums(directory, {}, readOnly).GetNumFromItem("first", false), 2u);
   // There are not as many items as the header says.
   scratch.Write("items/page/offsets_by_num", "");
-  EXPECT_THROW(ItemNums(ctx, directory, {}, readOnly), Error);
+  EXPECT_THROW(ItemNums(directory, {}, readOnly), Error);
   scratch.Write("items/page/pool", "abc");
-  EXPECT_THROW(ItemNums(ctx, directory, {}, writable), Error);
+  EXPECT_THROW(ItemNums(directory, {}, writable), Error);
 }
 
 }  // namespace

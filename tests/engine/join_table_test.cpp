@@ -18,24 +18,24 @@ struct JoinTableTest : TableFixture {
     auto hits = NewTable({{"loadorder", "int64"}, {"page", "database_itemnum"}, {"visitors", "set"}}, "hits");
     const int64_t pages[] = {2, 3, nullInt, 9, 2, -1};
     for (rownum_t row = 0; row < std::size(pages); row++) {
-      hits->SetIntCell(ctx, row, 0, 100 + row);
-      hits->SetIntCell(ctx, row, 1, pages[row]);
-      for (rownum_t visitor = 0; visitor < row; visitor++) hits->AddSetValue(ctx, row, 2, 1 + visitor);
+      hits->SetIntCell(row, 0, 100 + row);
+      hits->SetIntCell(row, 1, pages[row]);
+      for (rownum_t visitor = 0; visitor < row; visitor++) hits->AddSetValue(row, 2, 1 + visitor);
     }
-    hits->Close(ctx);
+    hits->Close();
 
     auto sizes = NewTable({{"itemnum", "int"}, {"size", "float"}, {"parent", "int"}}, "sizes");
     const double cells[][3] = {{2, 0.5, 3}, {3, 20, 1}, {nullInt, 30, 1}, {-1, 40, 1}, {5, 50, 1}, {3, 21, 7}};
     for (rownum_t row = 0; row < std::size(cells); row++) {
-      sizes->SetIntCell(ctx, row, 0, static_cast<int64_t>(cells[row][0]));
-      sizes->SetFloatCell(ctx, row, 1, cells[row][1]);
-      sizes->SetIntCell(ctx, row, 2, static_cast<int64_t>(cells[row][2]));
+      sizes->SetIntCell(row, 0, static_cast<int64_t>(cells[row][0]));
+      sizes->SetFloatCell(row, 1, cells[row][1]);
+      sizes->SetIntCell(row, 2, static_cast<int64_t>(cells[row][2]));
     }
-    sizes->Close(ctx);
+    sizes->Close();
   }
 
   std::unique_ptr<Table> Join(const std::string& from) {
-    return GetJoinedTable(ctx, *database, KSQLQuery("select * from " + from));
+    return GetJoinedTable(*database, KSQLQuery("select * from " + from));
   }
 
   // The cells, row by row, with "-" for null.
@@ -46,7 +46,7 @@ struct JoinTableTest : TableFixture {
         std::string_view column = name;
         size_t dot = column.find('.');
         colnum_t col = FindKSQLColumn(table, {std::string(column.substr(0, dot)), std::string(column.substr(dot + 1))});
-        sstring cell = table.GetCellValueAsString(ctx, row, col);
+        std::string cell = table.GetCellText(row, col, ItemsAs::Numbers);
         text << (cell == "NULL" ? "-" : cell.c_str()) << (name == *(columns.end() - 1) ? "|" : " ");
       }
     }
@@ -83,9 +83,9 @@ TEST_F(JoinTableTest, JoinsJoinedTables) {
   EXPECT_EQ(FindColumnNumFromTableAliasAndFieldName(*table, "x", "page"), noColumn);
 
   colnum_t visitors = FindColumnNumFromTableAliasAndFieldName(*table, "sizes", "visitors");
-  EXPECT_EQ(table->GetSetCellListNum(ctx, 0, visitors), 0u);
-  IntegerLists& lists = table->GetSetColumnIntegerLists(ctx, visitors);
-  EXPECT_EQ(lists.CountValues(ctx, table->GetSetCellListNum(ctx, 2, visitors)), 4u);
+  EXPECT_EQ(table->GetSetCellListNum(0, visitors), 0u);
+  IntegerLists& lists = table->GetSetColumnIntegerLists(visitors);
+  EXPECT_EQ(lists.CountValues(table->GetSetCellListNum(2, visitors)), 4u);
 }
 
 TEST_F(JoinTableTest, RefusesWhatCannotBeJoined) {
@@ -95,7 +95,7 @@ TEST_F(JoinTableTest, RefusesWhatCannotBeJoined) {
   EXPECT_THAT(ErrorOf([&] { Join("hits h join nothing s on h.page = s.size"); }),
               HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
   auto table = Join("hits h join sizes s on h.page = s.itemnum");
-  EXPECT_THAT(ErrorOf([&] { table->SetIntCell(ctx, 0, 0, 1); }),
+  EXPECT_THAT(ErrorOf([&] { table->SetIntCell(0, 0, 1); }),
               HasSubstr("Attempt to set integer cell in read-only join table"));
 }
 

@@ -13,7 +13,6 @@ namespace {
 
 struct KSQLExecuteTest : TableFixture {
   KSQLExecuteTest() {
-    SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
     auto table = NewTable({{"loadorder", "int"},
                            {"page", "database_itemnum"},
                            {"bytes", "int64"},
@@ -33,27 +32,27 @@ struct KSQLExecuteTest : TableFixture {
     };
     for (const Hit& hit : hits) {
       rownum_t row = table->GetNumRows();
-      table->SetIntCell(ctx, row, 0, row + 1);
-      table->SetIntCell(ctx, row, 1, ItemNum("page", hit.page));
-      table->SetIntCell(ctx, row, 2, hit.bytes);
-      table->SetFloatCell(ctx, row, 3, hit.seconds);
-      table->SetIntCell(ctx, row, 4, hit.visitor);
-      table->SetCellValueAsString(ctx, row, 5, hit.browser);
+      table->SetIntCell(row, 0, row + 1);
+      table->SetIntCell(row, 1, ItemNum("page", hit.page));
+      table->SetIntCell(row, 2, hit.bytes);
+      table->SetFloatCell(row, 3, hit.seconds);
+      table->SetIntCell(row, 4, hit.visitor);
+      table->SetCellText(row, 5, hit.browser);
     }
-    table->Close(ctx);
+    table->Close();
   }
 
   // The result as "a b|c d|".
   std::string Run(const std::string& statement) {
     SCOPED_TRACE(statement);
-    std::unique_ptr<LocalFileTable> table = KSQLQuery(statement).Execute(ctx, *database);
+    std::unique_ptr<LocalFileTable> table = KSQLQuery(statement).Execute(*database);
     return table ? GetText(*table) : "no table";
   }
   std::string GetText(LocalFileTable& table) {
     std::ostringstream text;
     for (rownum_t row = 0; row < table.GetNumRows(); row++) {
       for (colnum_t col = 0; col < table.GetNumColumns(); col++)
-        text << (col ? " " : "") << table.GetCellValueAsString(ctx, row, col);
+        text << (col ? " " : "") << table.GetCellText(row, col, ItemsAs::Texts);
       text << '|';
     }
     return text.str();
@@ -153,7 +152,7 @@ TEST_F(KSQLExecuteTest, FormsGroupsInParts) {
        }) {
     KSQLQuery query(statement);
     for (uint32_t groupsAtOnce : {1, 2, 3})
-      EXPECT_EQ(GetText(*SelectIntoNewTable(ctx, *database, query, "parts", true, groupsAtOnce)), Run(statement))
+      EXPECT_EQ(GetText(*SelectIntoNewTable(*database, query, "parts", true, groupsAtOnce)), Run(statement))
           << statement;
   }
 }
@@ -162,10 +161,10 @@ TEST_F(KSQLExecuteTest, InsertsAllRowsOrNone) {
   {
     auto source = NewTable({{"text", "custom_itemnum"}, {"n", "int"}}, "source");
     for (rownum_t row = 0; row < 20'000; row++) {
-      source->SetCellValueAsString(ctx, row, 0, "text " + std::to_string(row));
-      source->SetIntCell(ctx, row, 1, row + 1);
+      source->SetCellText(row, 0, "text " + std::to_string(row));
+      source->SetIntCell(row, 1, row + 1);
     }
-    source->Close(ctx);
+    source->Close();
   }
   auto count = [&](const char* table) { return Run(std::string("select count(*) from ") + table); };
   const std::string select = " select text, count(distinct n) as ns from source where n ";

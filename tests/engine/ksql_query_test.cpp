@@ -5,13 +5,12 @@
 #include <sstream>
 
 #include "support/error_of.h"
-#include "support/test_context.h"
 
 using testing::HasSubstr;
 
 namespace {
 
-struct KSQLQueryTest : testing::Test, TestContext {
+struct KSQLQueryTest : testing::Test {
   std::string ErrorOf(const std::string& text) {
     return ::ErrorOf([&] { KSQLQuery query(text); });
   }
@@ -121,7 +120,7 @@ TEST_F(KSQLQueryTest, ReadsBackWhatItWrites) {
   for (const Statement& statement : statements) {
     SCOPED_TRACE(statement.text);
     KSQLQuery query(statement.text);
-    sstring rebuilt = query.RebuildQueryString();
+    std::string rebuilt = query.RebuildQueryString();
     EXPECT_STREQ(rebuilt.c_str(), statement.rebuilt);
     KSQLQuery again(rebuilt);
     again.queryText = query.queryText;

@@ -20,19 +20,18 @@ using LocalFileTableTest = TableFixture;
 
 TEST_F(LocalFileTableTest, LaysOutRowsAsTheFormatSays) {
   auto table = NewTable({{"a", "int8"}, {"b", "int64"}, {"c", "float"}, {"d", "set"}, {"e", "int16"}});
-  table->SetIntCell(ctx, 1, 0, 300);
-  table->SetIntCell(ctx, 1, 1, -2);
-  table->SetFloatCell(ctx, 1, 2, 1.5);
-  table->SetIntCell(ctx, 1, 4, 258);
-  table->Close(ctx);
-  EXPECT_EQ(installation.Read("Databases/test/main/Tables/t/data.tbl"),
-            std::string(23, '\0') +  // nobody set the first row
-                std::string("\x2c"
-                            "\xfe\xff\xff\xff\xff\xff\xff\xff"
-                            "\0\0\0\0\0\0\xf8\x3f"
-                            "\0\0\0\0"
-                            "\x02\x01",
-                            23));
+  table->SetIntCell(1, 0, 300);
+  table->SetIntCell(1, 1, -2);
+  table->SetFloatCell(1, 2, 1.5);
+  table->SetIntCell(1, 4, 258);
+  table->Close();
+  EXPECT_EQ(directory.Read("Tables/t/data.tbl"), std::string(23, '\0') +  // nobody set the first row
+                                                     std::string("\x2c"
+                                                                 "\xfe\xff\xff\xff\xff\xff\xff\xff"
+                                                                 "\0\0\0\0\0\0\xf8\x3f"
+                                                                 "\0\0\0\0"
+                                                                 "\x02\x01",
+                                                                 23));
 }
 
 TEST_F(LocalFileTableTest, KeepsWhatCellsHold) {
@@ -57,69 +56,67 @@ TEST_F(LocalFileTableTest, KeepsWhatCellsHold) {
   for (const Case& c : cases) columns.push_back({"c" + std::to_string(columns.size()), c.type});
   columns.push_back({"f", "float"});
   auto table = NewTable(columns);
-  for (colnum_t col = 0; col < std::size(cases); col++) table->SetIntCell(ctx, 0, col, cases[col].stored);
-  table->SetFloatCell(ctx, 0, std::size(cases), 0.1);
-  table->SetFloatCell(ctx, 1, std::size(cases), nullFloat);
-  table->Close(ctx);
+  for (colnum_t col = 0; col < std::size(cases); col++) table->SetIntCell(0, col, cases[col].stored);
+  table->SetFloatCell(0, std::size(cases), 0.1);
+  table->SetFloatCell(1, std::size(cases), nullFloat);
+  table->Close();
 
   table = Open();
   for (colnum_t col = 0; col < std::size(cases); col++) {
-    EXPECT_EQ(table->GetIntCell(ctx, 0, col), cases[col].read) << cases[col].type;
-    EXPECT_EQ(table->GetCellValueAsString(ctx, 0, col), cases[col].text) << cases[col].type;
+    EXPECT_EQ(table->GetIntCell(0, col), cases[col].read) << cases[col].type;
+    EXPECT_EQ(table->GetCellText(0, col, ItemsAs::Numbers), cases[col].text) << cases[col].type;
   }
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, std::size(cases)), "0.1");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, std::size(cases)), "NULL");
+  EXPECT_EQ(table->GetCellText(0, std::size(cases), ItemsAs::Texts), "0.1");
+  EXPECT_EQ(table->GetCellText(1, std::size(cases), ItemsAs::Texts), "NULL");
 }
 
 TEST_F(LocalFileTableTest, KeepsOwnTextsAsTheyAreWritten) {
-  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
   auto table = NewTable({{"page", "custom_itemnum"}});
   for (const char* text : {"/Index.html", "/index.html"}) {
-    table->SetCellValueAsString(ctx, table->GetNumRows(), 0, text);
-    EXPECT_EQ(table->GetCellValueAsString(ctx, table->GetNumRows() - 1, 0), text);
+    table->SetCellText(table->GetNumRows(), 0, text);
+    EXPECT_EQ(table->GetCellText(table->GetNumRows() - 1, 0, ItemsAs::Texts), text);
   }
 }
 
 TEST_F(LocalFileTableTest, ShowsItemsAsTextsOnRequest) {
-  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
   auto table = NewTable({{"page", "database_itemnum"}, {"own", "custom_itemnum"}, {"other", "custom_itemnum"}});
-  table->SetCellValueAsString(ctx, 0, 0, "/index.html");
-  table->SetCellValueAsString(ctx, 0, 1, "blue");
-  table->SetCellValueAsString(ctx, 0, 2, "green");
-  table->SetIntCell(ctx, 1, 0, nullInt);
-  table->Close(ctx);
+  table->SetCellText(0, 0, "/index.html");
+  table->SetCellText(0, 1, "blue");
+  table->SetCellText(0, 2, "green");
+  table->SetIntCell(1, 0, nullInt);
+  table->Close();
   table = Open();
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 0), "/index.html");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 1), "blue");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 0, 2), "green");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, 0), "NULL");
-  EXPECT_EQ(table->GetCellValueAsString(ctx, 1, 1), "");
+  EXPECT_EQ(table->GetCellText(0, 0, ItemsAs::Texts), "/index.html");
+  EXPECT_EQ(table->GetCellText(0, 1, ItemsAs::Texts), "blue");
+  EXPECT_EQ(table->GetCellText(0, 2, ItemsAs::Texts), "green");
+  EXPECT_EQ(table->GetCellText(1, 0, ItemsAs::Texts), "NULL");
+  EXPECT_EQ(table->GetCellText(1, 1, ItemsAs::Texts), "");
 }
 
 TEST_F(LocalFileTableTest, KeepsSets) {
   auto table = NewTable({{"visitors", "set"}, {"t:visitors", "set"}});
-  for (int value : {5, 3, 5}) table->AddSetValue(ctx, 0, 0, value);
-  table->Close(ctx);
+  for (int value : {5, 3, 5}) table->AddSetValue(0, 0, value);
+  table->Close();
 
   table = Open(false);
-  table->AddSetValue(ctx, 0, 0, 4);
-  table->MergeSetCell(ctx, 1, 0, *table, 0, 0);
-  table->MergeSetCell(ctx, 1, 1, *table, 0, 1);  // from an empty set
-  table->AddSetValue(ctx, 1, 0, 9);
-  table->Close(ctx);
+  table->AddSetValue(0, 0, 4);
+  table->MergeSetCell(1, 0, *table, 0, 0);
+  table->MergeSetCell(1, 1, *table, 0, 1);  // from an empty set
+  table->AddSetValue(1, 0, 9);
+  table->Close();
 
   table = Open();
   EXPECT_THAT(Column(*table, 0), ElementsAre(3, 4));
   EXPECT_THAT(Column(*table, 1), ElementsAre(0, 0));
   std::ostringstream values;
-  table->GetSetColumnIntegerLists(ctx, 0).PrintValue(ctx, table->GetSetCellListNum(ctx, 1, 0), values);
+  table->GetSetColumnIntegerLists(0).PrintValue(table->GetSetCellListNum(1, 0), values);
   EXPECT_EQ(values.str(), "-3;5;9");
 
   // Each writer takes numbers for new lists in advance, which must not add up.
   for (rownum_t row = 2; row < 30; row++) {
     table = Open(false);
-    table->AddSetValue(ctx, row, 0, 1);
-    table->Close(ctx);
+    table->AddSetValue(row, 0, 1);
+    table->Close();
   }
   EXPECT_LT(std::filesystem::file_size(TableFile("sets/visitors/header.dat")), 50'000);
 }
@@ -133,21 +130,21 @@ TEST_F(LocalFileTableTest, TakesRowsInBlocksWithWholeSets) {
   };
   for (int block = 0; block < 3; block++) {
     rownum_t row = table->GetNumRows();
-    char* cells = table->AddRows(ctx, rowsAtOnce);
+    char* cells = table->AddRows(rowsAtOnce);
     for (rownum_t end = row + rowsAtOnce; row < end; row++, cells += table->GetRowSize()) {
       WriteIntCell(cells, table->GetColumn(0), row);
-      WriteIntCell(cells, table->GetColumn(1), table->AddSet(ctx, 1, valuesOf(row)));
+      WriteIntCell(cells, table->GetColumn(1), table->AddSet(1, valuesOf(row)));
     }
   }
-  table->Close(ctx);
+  table->Close();
 
   table = Open();
-  IntegerLists& sets = table->GetSetColumnIntegerLists(ctx, 1);
+  IntegerLists& sets = table->GetSetColumnIntegerLists(1);
   ASSERT_EQ(table->GetNumRows(), 3 * rowsAtOnce);
   for (rownum_t row = 0; row < table->GetNumRows(); row++) {
-    ASSERT_EQ(table->GetIntCell(ctx, row, 0), row);
+    ASSERT_EQ(table->GetIntCell(row, 0), row);
     IntegerLists::Cursor cursor;
-    int32_t value = sets.GetFirst(ctx, table->GetSetCellListNum(ctx, row, 1), cursor);
+    int32_t value = sets.GetFirst(table->GetSetCellListNum(row, 1), cursor);
     for (int32_t expected : valuesOf(row)) {
       ASSERT_EQ(value, expected) << "row " << row;
       value = sets.GetNext(cursor);
@@ -157,101 +154,94 @@ TEST_F(LocalFileTableTest, TakesRowsInBlocksWithWholeSets) {
 }
 
 TEST_F(LocalFileTableTest, CutsOffItsLastRows) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-  for (const char* column : {"id", "n"})
-    SetNodeString(ctx, AddSubnode(ctx, header.get(), column), "table_field_type", "int");
-  SetNodeBool(ctx, header.get(), "id.auto_increment", true);
-  auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
-  table->GetIndices().Add(ctx, "n", "n");
+  auto table = NewLocalFileTable(*database, {{.name = "id", .autoIncrement = true}, {.name = "n"}}, "t");
+  table->GetIndices().Add("n", "n");
   auto addUpTo = [&](rownum_t end, int64_t n) {
     for (rownum_t row = table->GetNumRows(); row < end; row++) {
-      table->SetIntCell(ctx, row, 0, nullInt);
-      table->SetIntCell(ctx, row, 1, row < 12'000 ? static_cast<int64_t>(row) : n);
+      table->SetIntCell(row, 0, nullInt);
+      table->SetIntCell(row, 1, row < 12'000 ? static_cast<int64_t>(row) : n);
     }
   };
   addUpTo(20'000, 5);
-  table->Close(ctx);
+  table->Close();
   // The rows of an update that was killed.
   database->LimitRows("T", 12'000);
   EXPECT_EQ(Open()->GetNumRows(), 12'000);
 
   for (int64_t n : {12'000, 3}) {
     table = Open(false);
-    table->GetIndices().FindRows(ctx, 1, {5});
-    table->CutRows(ctx, 12'000);
+    table->GetIndices().FindRows(1, {5});
+    table->CutRows(12'000);
     addUpTo(18'000, n);
-    table->CutRows(ctx, 17'000);
-    table->Close(ctx);
+    table->CutRows(17'000);
+    table->Close();
     EXPECT_EQ(std::filesystem::file_size(TableFile("data.tbl")), 17'000 * 8);
   }
   database->LimitRows("t", 17'000);
   table = Open();
-  EXPECT_EQ(table->GetIndices().FindRows(ctx, 1, {5}), std::vector<rownum_t>{5});
-  EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {3}));  // too many
+  EXPECT_EQ(table->GetIndices().FindRows(1, {5}), std::vector<rownum_t>{5});
+  EXPECT_FALSE(table->GetIndices().FindRows(1, {3}));  // too many
   std::vector<int64_t> ids = Column(*table, 0);
   EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), ids.size());
 }
 
 TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-  SetNodeString(ctx, header.get(), "id.table_field_type", "int");
-  SetNodeBool(ctx, header.get(), "id.auto_increment", true);
-  auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
+  auto table = NewLocalFileTable(*database, {{.name = "id", .autoIncrement = true}}, "t");
   for (int round = 0; round < 2; round++) {
-    for (int i = 0; i < 2; i++) table->SetIntCell(ctx, table->GetNumRows(), 0, nullInt);
-    table->Close(ctx);
+    for (int i = 0; i < 2; i++) table->SetIntCell(table->GetNumRows(), 0, nullInt);
+    table->Close();
     table = Open(false);
   }
   EXPECT_THAT(Column(*table, 0), ElementsAre(1, 2, 3, 4));
-  table->KeepRows(ctx, [](rownum_t row) { return row == 0; });
-  table->SetIntCell(ctx, 1, 0, nullInt);
-  EXPECT_EQ(table->GetIntCell(ctx, 1, 0), 5);
+  table->KeepRows([](rownum_t row) { return row == 0; });
+  table->SetIntCell(1, 0, nullInt);
+  EXPECT_EQ(table->GetIntCell(1, 0), 5);
 }
 
 TEST_F(LocalFileTableTest, TakesNoNoticeOfHalfARow) {
   auto table = NewTable({{"a", "int"}, {"b", "int"}});
-  table->SetIntCell(ctx, 0, 0, 1);
-  table->Close(ctx);
+  table->SetIntCell(0, 0, 1);
+  table->Close();
   std::ofstream(TableFile("data.tbl"), std::ios::app) << "killed";  // in the middle of writing
   table = Open(false);
   EXPECT_THAT(Column(*table, 0), ElementsAre(1));
-  table->SetIntCell(ctx, 1, 0, 2);
+  table->SetIntCell(1, 0, 2);
   EXPECT_THAT(Column(*table, 1), ElementsAre(0, 0));
-  table->Close(ctx);
+  table->Close();
   EXPECT_EQ(std::filesystem::file_size(TableFile("data.tbl")), 16);
 }
 
 TEST_F(LocalFileTableTest, WorksBehindFourGigabytes) {
   auto table = NewTable({{"a", "float"}, {"b", "float"}});  // of integers the writer would read all rows once
-  table->SetFloatCell(ctx, 0, 0, 1);
-  table->Close(ctx);
+  table->SetFloatCell(0, 0, 1);
+  table->Close();
   rownum_t rows = (uint64_t{5} << 30) / 16;
   std::filesystem::resize_file(TableFile("data.tbl"), rows * 16);  // takes no space
   table = Open(false);
   ASSERT_EQ(table->GetNumRows(), rows);
-  for (rownum_t row : {rows - 1, rows, rows + 1}) table->SetFloatCell(ctx, row, 1, static_cast<double>(row));
-  table->Close(ctx);
+  for (rownum_t row : {rows - 1, rows, rows + 1}) table->SetFloatCell(row, 1, static_cast<double>(row));
+  table->Close();
   table = Open();
-  EXPECT_EQ(table->GetFloatCell(ctx, rows - 2, 1), 0);
-  for (rownum_t row : {rows - 1, rows, rows + 1}) EXPECT_EQ(table->GetFloatCell(ctx, row, 1), row);
+  EXPECT_EQ(table->GetFloatCell(rows - 2, 1), 0);
+  for (rownum_t row : {rows - 1, rows, rows + 1}) EXPECT_EQ(table->GetFloatCell(row, 1), row);
 }
 
 TEST_F(LocalFileTableTest, LeavesReadersTheirRows) {
   auto table = NewTable({{"a", "int"}});
-  for (int i = 0; i < 5; i++) table->SetIntCell(ctx, i, 0, i);
-  table->Close(ctx);
+  for (int i = 0; i < 5; i++) table->SetIntCell(i, 0, i);
+  table->Close();
   std::vector<std::unique_ptr<LocalFileTable>> readers;
   auto open = [&] { readers.push_back(Open()); };
 
   open();
   table = Open(false);
-  table->KeepRows(ctx, [](rownum_t row) { return row % 2 == 0; });
+  table->KeepRows([](rownum_t row) { return row % 2 == 0; });
   open();
-  table->Sort(ctx, {{.column = 0, .ascending = false}});
+  table->Sort({{.column = 0, .ascending = false}});
   open();
-  table->Clear(ctx);
-  table->SetIntCell(ctx, 0, 0, 7);
-  table->Close(ctx);
+  table->Clear();
+  table->SetIntCell(0, 0, 7);
+  table->Close();
   open();
   Table::DropTable(*database, "T", true);
 
@@ -265,73 +255,70 @@ TEST_F(LocalFileTableTest, LeavesReadersTheirRows) {
 TEST_F(LocalFileTableTest, LeavesReadersTheirTextsAndSets) {
   auto write = [&](const char* text, int member) {
     auto table = NewTable({{"text", "custom_itemnum"}, {"members", "set"}});
-    table->SetCellValueAsString(ctx, 0, 0, text);
-    table->AddSetValue(ctx, 0, 1, member);
-    table->Close(ctx);
+    table->SetCellText(0, 0, text);
+    table->AddSetValue(0, 1, member);
+    table->Close();
   };
   write("old", 1);
   auto reader = Open();
   write("new", 2);
-  ItemNums& texts = reader->GetColumnItemNums(ctx, 0);
-  EXPECT_STREQ(texts.GetItemFromNum(reader->GetIntCell(ctx, 0, 0)), "old");
-  IntegerLists& sets = reader->GetSetColumnIntegerLists(ctx, 1);
-  EXPECT_EQ(sets.GetMaxValue(ctx, reader->GetSetCellListNum(ctx, 0, 1)), 1);
+  ItemNums& texts = reader->GetColumnItemNums(0);
+  EXPECT_STREQ(texts.GetItemFromNum(reader->GetIntCell(0, 0)), "old");
+  IntegerLists& sets = reader->GetSetColumnIntegerLists(1);
+  EXPECT_EQ(sets.GetMaxValue(reader->GetSetCellListNum(0, 1)), 1);
 
   // The clean-up has deleted the old table before it was read.
   reader = Open();
   Table::DropTable(*database, "t", true);
-  std::filesystem::remove_all(installation + "TemporaryFiles/DeleteMe");
-  EXPECT_THAT(ErrorOf([&] { reader->GetColumnItemNums(ctx, 0); }), HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
+  std::filesystem::remove_all(directory + "DeleteMe");
+  EXPECT_THAT(ErrorOf([&] { reader->GetColumnItemNums(0); }), HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));
 }
 
 TEST_F(LocalFileTableTest, FindsColumnsByAllTheirNames) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-  for (const char* name : {"first", "t:second", "third"})
-    SetNodeString(ctx, AddSubnode(ctx, header.get(), name), "table_field_type", "int");
-  SetNodeString(ctx, header.get(), "third.field_name", "bytes");
-  SetNodeString(ctx, header.get(), "third.table_field_name", "sum(bytes)");
-  NewLocalFileTable(ctx, *database, header.get(), "t")->Close(ctx);
+  const TableSchema schema = {
+      {.name = "first"}, {.name = "t:second"}, {.name = "sum(bytes)", .field = "bytes", .key = "third"}};
+  NewLocalFileTable(*database, schema, "t")->Close();
   auto table = Open();
-  EXPECT_EQ(table->GetColumnNumber(ctx, "first"), 0);
-  EXPECT_EQ(table->GetColumnNumber(ctx, "second"), 1);
-  for (const char* name : {"third", "bytes", "sum(bytes)"}) EXPECT_EQ(table->GetColumnNumber(ctx, name), 2);
-  EXPECT_EQ(table->GetColumnNumber(ctx, "First"), noColumn);
+  EXPECT_EQ(table->GetColumnNumber("first"), 0);
+  EXPECT_EQ(table->GetColumnNumber("second"), 1);
+  for (const char* name : {"third", "bytes", "sum(bytes)"}) EXPECT_EQ(table->GetColumnNumber(name), 2);
+  EXPECT_EQ(table->GetColumnNumber("First"), noColumn);
 }
 
 TEST_F(LocalFileTableTest, RefusesWhatCannotBe) {
   auto table = NewTable({{"a", "int"}, {"s", "set"}});
-  table->SetIntCell(ctx, 0, 0, 1);
-  table->Close(ctx);
-  for (const char* name : {"", ".", "..", "../../../../profiles", "a/b"})
+  table->SetIntCell(0, 0, 1);
+  table->Close();
+  for (const char* name : {"", ".", "..", "../../main", "a/b"})
     EXPECT_THAT(ErrorOf([&] { Table::DropTable(*database, name, false); }), HasSubstr("ERROR_NOT_A_FILE_NAME")) << name;
-  EXPECT_TRUE(std::filesystem::exists(installation + "profiles"));
+  EXPECT_TRUE(std::filesystem::exists(directory.Path()));
 
   table = Open();
   struct Case {
     std::function<void()> work;
     const char* message;
   } cases[] = {
-      {[&] { OpenLocalFileTable(ctx, *database, "missing", true); }, "ERROR_TABLE_DOES_NOT_EXIST"},
+      {[&] { OpenLocalFileTable(*database, "missing", true); }, "ERROR_TABLE_DOES_NOT_EXIST"},
       {[&] { Table::DropTable(*database, "missing", true); }, "Trying to drop table missing, but it doesn't exist"},
       {[&] {
          NewTable({{"x", "text"}}, "u");
        },
-       "Unknown table_field_type: 'text' in u"},
-      {[&] { table->GetIntCell(ctx, 1, 0); }, "attempt to read row 1 of table t, which has only 1 rows"},
-      {[&] { table->GetIntCell(ctx, -1, 0); }, "attempt to read row"},
-      {[&] { table->SetIntCell(ctx, 0, 0, 5); }, "read-only"},
-      {[&] { table->Sort(ctx, {{0}}); }, "opened for reading"},
-      {[&] { table->SetCellValueAsString(ctx, 0, 0, "x"); }, "'x', but it is an integer column"},
-      {[&] { table->GetIndices().AddUnique(ctx, "ids", "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
+       "Unknown table_field_type: 'text' of the column x"},
+      {[&] { table->GetIntCell(1, 0); }, "attempt to read row 1 of table t, which has only 1 rows"},
+      {[&] { table->GetIntCell(-1, 0); }, "attempt to read row"},
+      {[&] { table->SetIntCell(0, 0, 5); }, "read-only"},
+      {[&] { table->Sort({{0}}); }, "opened for reading"},
+      {[&] { table->SetCellText(0, 0, "x"); }, "'x', but it is an integer column"},
+      {[&] { table->GetIndices().AddUnique("ids", "missing"); }, "ERROR_CANNOT_INDEX_COLUMN"},
   };
   for (const Case& c : cases) EXPECT_THAT(ErrorOf(c.work), HasSubstr(c.message));
-  EXPECT_EQ(table->GetIntCell(ctx, 0, 0), 1);
+  EXPECT_EQ(table->GetIntCell(0, 0), 1);
 }
 
 TEST_F(LocalFileTableTest, EndsWithItsObjectWhenAsked) {
   auto table = NewTable({{"a", "int"}, {"s", "set"}});
   table->SetDropOnClose(true);
-  table->AddSetValue(ctx, 0, 1, 1);
+  table->AddSetValue(0, 1, 1);
   EXPECT_TRUE(std::filesystem::exists(TableFile("")));
   table.reset();
   EXPECT_FALSE(std::filesystem::exists(TableFile("")));

@@ -17,12 +17,12 @@ using Rows = std::vector<rownum_t>;
 struct RowFilterTest : TableFixture {
   Rows All(RowFilter& filter) {
     Rows matches;
-    for (const Rows* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx))
+    for (const Rows* rows = &filter.NextRows(); !rows->empty(); rows = &filter.NextRows())
       matches.insert(matches.end(), rows->begin(), rows->end());
     return matches;
   }
   Rows Match(Table& table, const KSQLCondition& condition) {
-    RowFilter filter(ctx, condition, table);
+    RowFilter filter(condition, table);
     return All(filter);
   }
   Rows Match(Table& table, const std::string& condition) {
@@ -41,20 +41,20 @@ struct RowFilterTest : TableFixture {
     const double floats[] = {0.5, 3.9, -3'000'000'000.5, nullFloat};
     const char* texts[] = {"/It's", "{=$x=}\\\"", "/a\xff"};
     for (int row = 0; row < 4; row++) {
-      table->SetIntCell(ctx, row, 0, numbers[row][0]);
-      table->SetIntCell(ctx, row, 1, numbers[row][1]);
-      table->SetFloatCell(ctx, row, 2, floats[row]);
+      table->SetIntCell(row, 0, numbers[row][0]);
+      table->SetIntCell(row, 1, numbers[row][1]);
+      table->SetFloatCell(row, 2, floats[row]);
       for (colnum_t col : {3, 4}) {
         if (row == 3) {
-          table->SetIntCell(ctx, row, col, col == 3 ? nullInt : 0);
+          table->SetIntCell(row, col, col == 3 ? nullInt : 0);
         } else {
-          table->SetCellValueAsString(ctx, row, col, texts[row]);
+          table->SetCellText(row, col, texts[row]);
         }
       }
-      for (int visitor = 0; visitor < row; visitor++) table->AddSetValue(ctx, row, 5, 10 + visitor);
+      for (int visitor = 0; visitor < row; visitor++) table->AddSetValue(row, 5, 10 + visitor);
     }
-    table->Close(ctx);
-    return OpenKSQLTable(ctx, *database, "t", "x");
+    table->Close();
+    return OpenKSQLTable(*database, "t", "x");
   }
 };
 
@@ -100,7 +100,7 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
   for (const Case& test : cases) {
     EXPECT_EQ(Match(*table, test.condition), test.rows) << test.condition;
   }
-  EXPECT_EQ(database->GetItems(ctx, 0).GetNumItems(), 4u);  // looking for an item does not add it
+  EXPECT_EQ(database->GetItems(0).GetNumItems(), 4u);  // looking for an item does not add it
 
   EXPECT_THAT(ErrorOf([&] { Match(*table, "x.m = 1"); }), HasSubstr("There is no x.m in the table t, which has: "));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "n = 'abc'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
@@ -113,19 +113,19 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
 TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
   auto hits = NewTable({{"page", "int"}, {"server", "int"}, {"n", "int"}}, "hits");
   for (int row = 0; row < 20'000; row++) {
-    hits->SetIntCell(ctx, row, 0, row * 7919 % 500);
-    hits->SetIntCell(ctx, row, 1, row % 2);
-    hits->SetIntCell(ctx, row, 2, row);
+    hits->SetIntCell(row, 0, row * 7919 % 500);
+    hits->SetIntCell(row, 1, row % 2);
+    hits->SetIntCell(row, 2, row);
   }
-  hits->GetIndices().Add(ctx, "pages", "page");
-  hits->GetIndices().Add(ctx, "servers", "server");
-  hits->Close(ctx);
+  hits->GetIndices().Add("pages", "page");
+  hits->GetIndices().Add("servers", "server");
+  hits->Close();
   auto chosen = NewTable({{"itemnum", "int"}, {"kind", "int"}}, "chosen");
   for (int row = 0; row < 10; row++) {
-    chosen->SetIntCell(ctx, row, 0, row == 9 ? nullInt : 3 * row);
-    chosen->SetIntCell(ctx, row, 1, row % 3);
+    chosen->SetIntCell(row, 0, row == 9 ? nullInt : 3 * row);
+    chosen->SetIntCell(row, 1, row % 3);
   }
-  chosen->Close(ctx);
+  chosen->Close();
 
   const std::string left = "hits x left join chosen c on x.page = c.itemnum ";
   struct Case {
@@ -152,27 +152,27 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
        "null)",
        200, 10'000},
   };
+  settings.usesIndices = false;
+  DatabaseFiles withoutIndices(settings, DatabaseFiles::ReadOnly);
   for (const Case& test : cases) {
     KSQLQuery query("select a from " + test.query);
-    auto table = GetJoinedTable(ctx, *database, query);
-    EXPECT_EQ(RowFilter(ctx, query.whereCondition, *table).EstimateMatchCount(), test.lookedAt) << test.query;
+    auto table = GetJoinedTable(*database, query);
+    EXPECT_EQ(RowFilter(query.whereCondition, *table).EstimateMatchCount(), test.lookedAt) << test.query;
     Rows matches = Match(*table, query.whereCondition);
     EXPECT_EQ(matches.size(), test.matches) << test.query;
-    SetNodeBool(ctx, state.volatileNode, "disable_ksql_indices", true);
-    EXPECT_EQ(Match(*table, query.whereCondition), matches) << test.query;
-    SetNodeBool(ctx, state.volatileNode, "disable_ksql_indices", false);
+    EXPECT_EQ(Match(*GetJoinedTable(withoutIndices, query), query.whereCondition), matches) << test.query;
   }
 }
 
 TEST_F(RowFilterTest, PassesOverRowsWithOtherTimes) {
   constexpr rownum_t count = 200'000, block = 65'536;
   auto table = NewTable({{"time", "int"}, {"server", "int"}});
-  char* cells = table->AddRows(ctx, count);
+  char* cells = table->AddRows(count);
   for (rownum_t row = 0; row < count; row++, cells += table->GetRowSize()) {
     WriteIntCell(cells, table->GetColumn(0), row);
     WriteIntCell(cells, table->GetColumn(1), 2 - row % 2);
   }
-  table->Close(ctx);
+  table->Close();
   struct Case {
     const char* condition;
     rownum_t matches, lookedAt;
@@ -186,7 +186,7 @@ TEST_F(RowFilterTest, PassesOverRowsWithOtherTimes) {
   for (const Case& test : cases) {
     KSQLQuery query(std::string("select time from t where ") + test.condition);
     auto reader = Open();
-    EXPECT_EQ(RowFilter(ctx, query.whereCondition, *reader).EstimateMatchCount(), test.lookedAt) << test.condition;
+    EXPECT_EQ(RowFilter(query.whereCondition, *reader).EstimateMatchCount(), test.lookedAt) << test.condition;
     EXPECT_EQ(Match(*reader, query.whereCondition).size(), test.matches) << test.condition;
   }
 }
@@ -194,9 +194,9 @@ TEST_F(RowFilterTest, PassesOverRowsWithOtherTimes) {
 // Parts of a table, which several processes can search.
 TEST_F(RowFilterTest, KeepsToARangeOfRows) {
   auto table = NewTable({{"n", "int"}});
-  for (int row = 0; row < 5000; row++) table->SetIntCell(ctx, row, 0, row);
+  for (int row = 0; row < 5000; row++) table->SetIntCell(row, 0, row);
   KSQLQuery query("select n from t where n >= 1500 and not (n = 3000)");
-  RowFilter filter(ctx, query.whereCondition, *table, {1000, 4000});
+  RowFilter filter(query.whereCondition, *table, {1000, 4000});
   Rows matches = All(filter);
   EXPECT_EQ(matches.size(), 2499u);
   EXPECT_EQ(matches.front(), 1500u);

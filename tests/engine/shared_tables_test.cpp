@@ -24,18 +24,15 @@ struct SharedTablesTest : TableFixture {
   pid_t writer = 0;
 
   void CreateTable(bool withSet) {
-    OwnedNode header(ctx, NewNode(ctx, nullptr, "columns"));
-    SetNodeString(ctx, header.get(), "id.table_field_type", "int");
-    SetNodeBool(ctx, header.get(), "id.auto_increment", true);
-    SetNodeString(ctx, header.get(), "n.table_field_type", "int64");
-    SetNodeString(ctx, header.get(), "text.table_field_type", "custom_itemnum");
-    SetNodeString(ctx, header.get(), "s.table_field_type", withSet ? "set" : "int");
+    TableSchema schema = {{.name = "id", .autoIncrement = true},
+                          MakeColumn("n", "int64"),
+                          MakeColumn("text", "custom_itemnum"),
+                          MakeColumn("s", withSet ? "set" : "int")};
     // Wide rows, so that the buffers are written often. The last cell is the last one to be set.
-    for (int i = 0; i < 20; i++)
-      SetNodeString(ctx, header.get(), "more" + std::to_string(i) + ".table_field_type", "int64");
-    auto table = NewLocalFileTable(ctx, *database, header.get(), "t");
-    table->GetIndices().Add(ctx, "n", "n");
-    table->Close(ctx);
+    for (int i = 0; i < 20; i++) schema.push_back(MakeColumn("more" + std::to_string(i), "int64"));
+    auto table = NewLocalFileTable(*database, schema, "t");
+    table->GetIndices().Add("n", "n");
+    table->Close();
   }
 
   static int64_t NumberOf(int64_t id) { return id * 7 % 1000; }
@@ -44,25 +41,25 @@ struct SharedTablesTest : TableFixture {
   void AddRows(LocalFileTable& table, int count) {
     for (int i = 0; i < count; i++) {
       rownum_t row = table.GetNumRows();
-      table.SetIntCell(ctx, row, 0, nullInt);
-      int64_t id = table.GetIntCell(ctx, row, 0);
-      table.SetIntCell(ctx, row, 1, NumberOf(id));
-      table.SetCellValueAsString(ctx, row, 2, TextOf(id));
+      table.SetIntCell(row, 0, nullInt);
+      int64_t id = table.GetIntCell(row, 0);
+      table.SetIntCell(row, 1, NumberOf(id));
+      table.SetCellText(row, 2, TextOf(id));
       for (int64_t value : {id % 10, id % 10 + 5, id}) {
-        if (table.GetColumnType(3) == tct_set) table.AddSetValue(ctx, row, 3, static_cast<int32_t>(value));
+        if (table.GetColumnType(3) == tct_set) table.AddSetValue(row, 3, static_cast<int32_t>(value));
       }
-      table.SetIntCell(ctx, row, table.GetNumColumns() - 1, id);
+      table.SetIntCell(row, table.GetNumColumns() - 1, id);
     }
   }
   [[noreturn]] void WriteForEver() try {
     while (true) {
       auto table = Open(false);
       AddRows(*table, random() % 5000);  // up to two pieces of the buffer
-      if (random() % 3 == 0) table->GetIndices().FindRows(ctx, 1, {7});
-      if (random() % 3 == 0) table->Sort(ctx, {{.column = 1, .ascending = random() % 2 == 0}});
-      if (random() % 3 == 0) table->KeepRows(ctx, [&](rownum_t) { return random() % 2 == 0; });
+      if (random() % 3 == 0) table->GetIndices().FindRows(1, {7});
+      if (random() % 3 == 0) table->Sort({{.column = 1, .ascending = random() % 2 == 0}});
+      if (random() % 3 == 0) table->KeepRows([&](rownum_t) { return random() % 2 == 0; });
       if (random() % 20 == 0) CreateTable(table->GetColumnType(3) == tct_set);
-      table->Close(ctx);
+      table->Close();
     }
   } catch (const Error& error) {
     std::cerr << "The writer failed: " << error.what() << error.GetTraceback() << std::endl;
@@ -92,20 +89,20 @@ struct SharedTablesTest : TableFixture {
     std::set<int64_t> ids;
     std::vector<rownum_t> withNumber7;
     for (rownum_t row = 0; row < table.GetNumRows(); row++) {
-      int64_t id = table.GetIntCell(ctx, row, 0);
+      int64_t id = table.GetIntCell(row, 0);
       ASSERT_GT(id, 0) << "row " << row << " of " << table.GetNumRows();
       ASSERT_TRUE(ids.insert(id).second) << "number " << id << " was given twice";
-      ASSERT_EQ(table.GetIntCell(ctx, row, 1), NumberOf(id));
+      ASSERT_EQ(table.GetIntCell(row, 1), NumberOf(id));
       if (NumberOf(id) == 7) withNumber7.push_back(row);
-      const char* text = table.GetColumnItemNums(ctx, 2).GetItemFromNum(table.GetIntCell(ctx, row, 2));
+      const char* text = table.GetColumnItemNums(2).GetItemFromNum(table.GetIntCell(row, 2));
       ASSERT_STREQ(text, TextOf(id).c_str());
-      ASSERT_EQ(table.GetIntCell(ctx, row, table.GetNumColumns() - 1), id);
+      ASSERT_EQ(table.GetIntCell(row, table.GetNumColumns() - 1), id);
       if (table.GetColumnType(3) != tct_set) continue;
-      ASSERT_EQ(table.GetIntCell(ctx, row, 3), std::set({id % 10, id % 10 + 5, id}).size());
-      ASSERT_EQ(table.GetSetColumnIntegerLists(ctx, 3).GetMaxValue(ctx, table.GetSetCellListNum(ctx, row, 3)),
+      ASSERT_EQ(table.GetIntCell(row, 3), std::set({id % 10, id % 10 + 5, id}).size());
+      ASSERT_EQ(table.GetSetColumnIntegerLists(3).GetMaxValue(table.GetSetCellListNum(row, 3)),
                 std::max(id, id % 10 + 5));
     }
-    auto found = table.GetIndices().FindRows(ctx, 1, {7});
+    auto found = table.GetIndices().FindRows(1, {7});
     ASSERT_TRUE(!found || *found == withNumber7);
   }
 };
@@ -134,8 +131,8 @@ TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
   for (int round = 0; round < 200 && !HasFailure(); round++) {
     CreateTable(false);
     auto table = Open(false);
-    for (rownum_t row = 0; row < enoughToUseAnIndex; row++) table->SetIntCell(ctx, row, 1, row % 1000);
-    table->Close(ctx);
+    for (rownum_t row = 0; row < enoughToUseAnIndex; row++) table->SetIntCell(row, 1, row % 1000);
+    table->Close();
     table = Open();
     writer = fork();
     if (writer == 0) {
@@ -143,7 +140,7 @@ TEST_F(SharedTablesTest, CanBeDroppedWhileReadersUseTheirIndices) {
       _exit(0);
     }
     while (IsWriterAtWork()) {
-      auto found = table->GetIndices().FindRows(ctx, 1, {0});
+      auto found = table->GetIndices().FindRows(1, {0});
       EXPECT_TRUE(!found || found->size() == 11);
     }
     waitpid(std::exchange(writer, 0), nullptr, 0);
@@ -162,7 +159,7 @@ TEST_F(SharedTablesTest, AreDeletedWhenTheirProcessWasKilled) {
   auto own = NewTable({{"n", "int"}}, NewTemporaryTableName().c_str());
   own->SetDropOnClose(true);
   CreateTable(false);
-  const std::string tables = installation + "Databases/test/main/Tables";
+  const std::string tables = directory + "Tables";
   auto count = [&] { return std::distance(std::filesystem::directory_iterator(tables), {}); };
   RemoveAbandonedTables(*database);
   EXPECT_EQ(count(), 3) << "they may just have been made";
@@ -170,14 +167,14 @@ TEST_F(SharedTablesTest, AreDeletedWhenTheirProcessWasKilled) {
     std::filesystem::last_write_time(table, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   RemoveAbandonedTables(*database);
   EXPECT_EQ(count(), 2);
-  own->SetIntCell(ctx, 0, 0, 1);
+  own->SetIntCell(0, 0, 1);
 }
 
 TEST_F(SharedTablesTest, CanBeMadeByTwoAtOnce) {
   auto makeAll = [&] {
     for (int i = 0; i < 500; i++) {
       std::string name = "t" + std::to_string(i);
-      if (!Table::TableExists(*database, name)) NewTable({{"n", "int"}}, name.c_str())->Close(ctx);
+      if (!Table::TableExists(*database, name)) NewTable({{"n", "int"}}, name.c_str())->Close();
     }
   };
   pid_t other = fork();

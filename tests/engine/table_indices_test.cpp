@@ -19,8 +19,8 @@ struct TableIndicesTest : TableFixture {
   void AddRows(rownum_t count) {
     for (rownum_t end = table->GetNumRows() + count; table->GetNumRows() < end;) {
       rownum_t row = table->GetNumRows();
-      table->SetIntCell(ctx, row, 0, random() % 50 == 0 ? nullInt : 1 + random() % 100);
-      table->SetIntCell(ctx, row, 1, static_cast<int64_t>(random() % 100) - 10);
+      table->SetIntCell(row, 0, random() % 50 == 0 ? nullInt : 1 + random() % 100);
+      table->SetIntCell(row, 1, static_cast<int64_t>(random() % 100) - 10);
     }
   }
   // What the index of a column says, compared with the rows.
@@ -31,7 +31,7 @@ struct TableIndicesTest : TableFixture {
       for (rownum_t row = 0; row < cells.size(); row++) {
         if (std::ranges::count(values, cells[row])) expected.push_back(row);
       }
-      auto found = of.GetIndices().FindRows(ctx, col, values);
+      auto found = of.GetIndices().FindRows(col, values);
       ASSERT_TRUE(found);
       ASSERT_TRUE(*found == expected) << found->size() << " rows found, " << expected.size() << " expected";
     }
@@ -40,81 +40,83 @@ struct TableIndicesTest : TableFixture {
 
 TEST_F(TableIndicesTest, FollowTheRows) {
   AddRows(15'000);
-  table->GetIndices().Add(ctx, "www.example.com_page", "page");
-  table->GetIndices().Add(ctx, "n", "n");
+  table->GetIndices().Add("www.example.com_page", "page");
+  table->GetIndices().Add("n", "n");
   ExpectIndexIsRight(*table, 0);
   ExpectIndexIsRight(*table, 1);
 
-  table->Save(ctx);
+  table->Save();
   auto reader = Open();
   AddRows(5'000);
   ExpectIndexIsRight(*table, 0);
   ExpectIndexIsRight(*reader, 0);
 
-  table->Close(ctx);
+  table->Close();
   table = Open(false);
-  for (rownum_t row = 0; row < 100; row++) table->SetIntCell(ctx, row, 0, 7);
+  for (rownum_t row = 0; row < 100; row++) table->SetIntCell(row, 0, 7);
   ExpectIndexIsRight(*table, 0);
 
   reader = Open();
-  table->Sort(ctx, {{0}});
-  EXPECT_FALSE(reader->GetIndices().FindRows(ctx, 0, {7}));  // there is none for the old order
+  table->Sort({{0}});
+  EXPECT_FALSE(reader->GetIndices().FindRows(0, {7}));  // there is none for the old order
   ExpectIndexIsRight(*table, 0);
-  EXPECT_FALSE(reader->GetIndices().FindRows(ctx, 0, {7}));
-  table->KeepRows(ctx, [](rownum_t row) { return row % 3 != 0; });
+  EXPECT_FALSE(reader->GetIndices().FindRows(0, {7}));
+  table->KeepRows([](rownum_t row) { return row % 3 != 0; });
   ExpectIndexIsRight(*table, 0);
 }
 
 TEST_F(TableIndicesTest, FollowRowsThatAreAddedManyAtOnce) {
   AddRows(15'000);
-  table->GetIndices().Add(ctx, "n", "n");
+  table->GetIndices().Add("n", "n");
   rownum_t first = table->GetNumRows();
-  table->AddRows(ctx, 200'000);
+  table->AddRows(200'000);
   for (rownum_t row = first; row < table->GetNumRows(); row++) {
-    table->SetIntCell(ctx, row, 1, row % 100);
+    table->SetIntCell(row, 1, row % 100);
     if (row == first + 100'000) {
       EXPECT_EQ(Open()->GetNumRows(), 0) << "they do not count yet";
     }
   }
-  table->Close(ctx);
+  table->Close();
   ExpectIndexIsRight(*Open(), 1);
 }
 
 TEST_F(TableIndicesTest, FollowCellsThatChangeWhileOthersRead) {
   AddRows(15'000);
-  table->GetIndices().Add(ctx, "n", "n");
-  table->Save(ctx);
+  table->GetIndices().Add("n", "n");
+  table->Save();
   ExpectIndexIsRight(*table, 1);
   auto countBySearch = [&](int64_t value) {
     auto reader = Open();
-    auto found = reader->GetIndices().FindRows(ctx, 1, {value});
+    auto found = reader->GetIndices().FindRows(1, {value});
     return found ? found->size() : std::ranges::count(Column(*reader, 1), value);
   };
   // A value that no other row has
   for (rownum_t row = 0; row < 3; row++) {
-    table->SetIntCell(ctx, row, 1, 500);
+    table->SetIntCell(row, 1, 500);
     EXPECT_EQ(countBySearch(500), row + 1);
   }
-  table->Close(ctx);
+  table->Close();
   ExpectIndexIsRight(*Open(), 1);
 }
 
 TEST_F(TableIndicesTest, ExistUnderTheirOwnNames) {
-  for (const char* name : {"first", "second"}) table->GetIndices().Add(ctx, name, "n");
+  for (const char* name : {"first", "second"}) table->GetIndices().Add(name, "n");
   AddRows(15'000);
   EXPECT_FALSE(std::filesystem::exists(TableFile("indices"))) << "nobody has used them yet";
   ExpectIndexIsRight(*table, 1);
-  table->GetIndices().Drop(ctx, "first");
+  table->GetIndices().Drop("first");
   ExpectIndexIsRight(*table, 1);
 }
 
 // For a profiler that is to see the first rows only.
 TEST_F(TableIndicesTest, EndTheProgramAtARow) {
-  table->AddRows(ctx, 300'000);
-  SetNodeString(ctx, state.volatileNode, "exit_index_after_rows", "200000");
+  settings.lastRowOfIndex = 200'000;
+  DatabaseFiles files(settings, DatabaseFiles::ReadWrite);
+  auto large = NewLocalFileTable(files, {{.name = "n"}}, "large");
+  large->AddRows(300'000);
   auto build = [&] {
-    table->GetIndices().Add(ctx, "n", "n");
-    table->GetIndices().FindRows(ctx, 1, {5});
+    large->GetIndices().Add("n", "n");
+    large->GetIndices().FindRows(0, {5});
     _exit(1);
   };
   EXPECT_EXIT(build(), testing::ExitedWithCode(0), "");
@@ -122,17 +124,16 @@ TEST_F(TableIndicesTest, EndTheProgramAtARow) {
 
 TEST_F(TableIndicesTest, LeaveTheRestToReadingAllRows) {
   AddRows(15'000);
-  EXPECT_FALSE(table->GetIndices().FindRows(ctx, 0, {7}));  // no index
-  table->GetIndices().Add(ctx, "n", "n");
-  for (int64_t value : {nullInt, int64_t{-5}, int64_t{1} << 30})
-    EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {value}));
-  for (rownum_t row = 0; row < 5'000; row++) table->SetIntCell(ctx, row, 1, 7);
-  EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {7}));  // a third of all rows
+  EXPECT_FALSE(table->GetIndices().FindRows(0, {7}));  // no index
+  table->GetIndices().Add("n", "n");
+  for (int64_t value : {nullInt, int64_t{-5}, int64_t{1} << 30}) EXPECT_FALSE(table->GetIndices().FindRows(1, {value}));
+  for (rownum_t row = 0; row < 5'000; row++) table->SetIntCell(row, 1, 7);
+  EXPECT_FALSE(table->GetIndices().FindRows(1, {7}));  // a third of all rows
 
-  table->GetIndices().Drop(ctx, "n");
-  EXPECT_FALSE(table->GetIndices().FindRows(ctx, 1, {1}));
-  EXPECT_THAT(ErrorOf([&] { table->GetIndices().Drop(ctx, "n"); }), HasSubstr("Attempt to drop index n on table t"));
-  EXPECT_THAT(ErrorOf([&] { table->GetIndices().Drop(ctx, ".."); }), HasSubstr("ERROR_NOT_A_FILE_NAME"));
+  table->GetIndices().Drop("n");
+  EXPECT_FALSE(table->GetIndices().FindRows(1, {1}));
+  EXPECT_THAT(ErrorOf([&] { table->GetIndices().Drop("n"); }), HasSubstr("Attempt to drop index n on table t"));
+  EXPECT_THAT(ErrorOf([&] { table->GetIndices().Drop(".."); }), HasSubstr("ERROR_NOT_A_FILE_NAME"));
 }
 
 TEST_F(TableIndicesTest, FindUniqueValues) {
@@ -148,32 +149,32 @@ TEST_F(TableIndicesTest, FindUniqueValues) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.description);
     table = NewTable({{"id", "int64"}});
-    for (rownum_t row = 0; row < 20'000; row++) table->SetIntCell(ctx, row, 0, row * c.step);
-    if (c.isStored) table->GetIndices().AddUnique(ctx, "ids", "id");
+    for (rownum_t row = 0; row < 20'000; row++) table->SetIntCell(row, 0, row * c.step);
+    if (c.isStored) table->GetIndices().AddUnique("ids", "id");
     auto reader = Open();
-    for (int64_t value : {nullInt, int64_t{-7}, 20'000 * c.step}) table->SetIntCell(ctx, table->GetNumRows(), 0, value);
+    for (int64_t value : {nullInt, int64_t{-7}, 20'000 * c.step}) table->SetIntCell(table->GetNumRows(), 0, value);
 
     for (int round = 0; round < 2; round++) {
-      auto index = table->GetUniqueIndex(ctx, 0);
+      auto index = table->GetUniqueIndex(0);
       EXPECT_EQ(index->Lookup(0), 0);
       EXPECT_EQ(index->Lookup(19'999 * c.step), 19'999);
       EXPECT_EQ(index->Lookup(20'000 * c.step), 20'002);
       for (int64_t value : {int64_t{-1}, int64_t{-7}, nullInt, INT64_MAX, INT64_MIN, 20'001 * c.step})
         EXPECT_EQ(index->Lookup(value), UniqueIndex::noRow) << value;
     }
-    EXPECT_EQ(reader->GetUniqueIndex(ctx, 0)->Lookup(20'000 * c.step), UniqueIndex::noRow);
+    EXPECT_EQ(reader->GetUniqueIndex(0)->Lookup(20'000 * c.step), UniqueIndex::noRow);
   }
 }
 
 TEST_F(TableIndicesTest, KeepUniqueIndicesInTheirFormat) {
   table = NewTable({{"id", "int"}});
-  for (int64_t value : {2, 0, 5}) table->SetIntCell(ctx, table->GetNumRows(), 0, value);
-  table->SetIntCell(ctx, 10'000, 0, nullInt);  // enough rows for a file; the others have 0
-  table->GetIndices().AddUnique(ctx, "ids", "id");
-  table->GetUniqueIndex(ctx, 0);
+  for (int64_t value : {2, 0, 5}) table->SetIntCell(table->GetNumRows(), 0, value);
+  table->SetIntCell(10'000, 0, nullInt);  // enough rows for a file; the others have 0
+  table->GetIndices().AddUnique("ids", "id");
+  table->GetUniqueIndex(0);
   std::string expected;
   for (int row : {10'000, 0, 1, 0, 0, 3}) expected.append(reinterpret_cast<const char*>(&row), sizeof row);
-  EXPECT_EQ(installation.Read("Databases/test/main/Tables/t/indices/ids/data.tbl"), expected);
+  EXPECT_EQ(directory.Read("Tables/t/indices/ids/data.tbl"), expected);
 }
 
 }  // namespace

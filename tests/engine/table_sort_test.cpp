@@ -17,16 +17,16 @@ struct TableSortTest : TableFixture {
 
   // Text i gets the number i + 1.
   void StoreItems(const char* field, const std::vector<std::string>& texts) {
-    ItemNums& items = database->GetItems(ctx, database->FindField(field));
+    ItemNums& items = database->GetItems(database->FindField(field));
     for (uint32_t i = 0; i < texts.size(); i++) items.AddItemWithNum(i + 1, texts[i]);
   }
   // The numbers of the items, in the order in which the column sorts them.
   std::vector<int64_t> SortItems(const char* field, const std::vector<std::string>& texts, SortType type) {
     StoreItems(field, texts);
     auto table = NewTable({{field, "database_itemnum"}});
-    for (size_t i = 0; i < texts.size(); i++) table->SetIntCell(ctx, i, 0, i + 1);
-    table->SetIntCell(ctx, texts.size(), 0, nullInt);
-    table->Sort(ctx, {{.column = 0, .type = type}});
+    for (size_t i = 0; i < texts.size(); i++) table->SetIntCell(i, 0, i + 1);
+    table->SetIntCell(texts.size(), 0, nullInt);
+    table->Sort({{.column = 0, .type = type}});
     return Column(*table, 0);
   }
 };
@@ -49,11 +49,11 @@ TEST_F(TableSortTest, AgreesWithASortInMemory) {
     Row row = {static_cast<int64_t>(random() % 20) - 10, static_cast<int64_t>(random() % 5 - 2) << 40,
                (static_cast<double>(random() % 5) - 2) / 3, static_cast<uint32_t>(random() % 300 + 1), place};
     rows.push_back(row);
-    table->SetIntCell(ctx, place, 0, row.number);
-    table->SetIntCell(ctx, place, 1, row.big);
-    table->SetFloatCell(ctx, place, 2, row.real);
-    table->SetIntCell(ctx, place, 3, row.item);
-    table->SetIntCell(ctx, place, 4, place);
+    table->SetIntCell(place, 0, row.number);
+    table->SetIntCell(place, 1, row.big);
+    table->SetFloatCell(place, 2, row.real);
+    table->SetIntCell(place, 3, row.item);
+    table->SetIntCell(place, 4, place);
   }
 
   auto compare = [](auto a, auto b) { return a < b ? -1 : a > b; };
@@ -73,7 +73,7 @@ TEST_F(TableSortTest, AgreesWithASortInMemory) {
       }
       return false;
     });
-    table->Sort(ctx, keys);
+    table->Sort(keys);
     std::vector<int64_t> expected;
     for (const Row& row : rows) expected.push_back(row.place);
     ASSERT_TRUE(Column(*table, 4) == expected) << "round " << round;
@@ -95,15 +95,15 @@ TEST_F(TableSortTest, OrdersNullsAndSets) {
   int64_t numbers[] = {nullInt, int64_t{1} << 40, -1, 0};
   double reals[] = {1, nullFloat, -0.0, 0.0};
   for (int row = 0; row < 4; row++) {
-    table->SetIntCell(ctx, row, 0, numbers[row]);
-    table->SetFloatCell(ctx, row, 1, reals[row]);
-    for (int i = 0; i < 5 * row % 7; i++) table->AddSetValue(ctx, row, 2, i);
+    table->SetIntCell(row, 0, numbers[row]);
+    table->SetFloatCell(row, 1, reals[row]);
+    for (int i = 0; i < 5 * row % 7; i++) table->AddSetValue(row, 2, i);
   }
-  table->Sort(ctx, {{0}});
+  table->Sort({{0}});
   EXPECT_THAT(Column(*table, 0), ElementsAre(-1, 0, int64_t{1} << 40, nullInt));
-  table->Sort(ctx, {{1}, {0, SortType::Natural, false}});
+  table->Sort({{1}, {0, SortType::Natural, false}});
   EXPECT_THAT(Column(*table, 0), ElementsAre(0, -1, nullInt, int64_t{1} << 40));
-  table->Sort(ctx, {{.column = 2, .ascending = false}});
+  table->Sort({{.column = 2, .ascending = false}});
   EXPECT_THAT(Column(*table, 2), ElementsAre(5, 3, 1, 0));
 }
 
@@ -111,13 +111,13 @@ TEST_F(TableSortTest, MergesWhatDoesNotFitIntoMemory) {
   auto table = NewTable({{"key", "int16"}, {"place", "int"}});
   constexpr rownum_t rows = 90'000;
   for (rownum_t row = 0; row < rows; row++) {
-    char* cells = table->AddRows(ctx, 1);
+    char* cells = table->AddRows(1);
     WriteIntCell(cells, table->GetColumn(0), random() % 1000);
     WriteIntCell(cells, table->GetColumn(1), row);
   }
-  table->SortInRuns(ctx, {{0}}, 40'000);
+  table->SortInRuns({{0}}, 40'000);
   ASSERT_EQ(table->GetNumRows(), rows);
-  const char* cells = table->GetRows(ctx);
+  const char* cells = table->GetRows();
   int64_t lastKey = -1, lastPlace = -1, sum = 0;
   for (rownum_t row = 0; row < rows; row++, cells += table->GetRowSize()) {
     int64_t key = ReadIntCell(cells, table->GetColumn(0)), place = ReadIntCell(cells, table->GetColumn(1));

@@ -70,8 +70,8 @@ class DatabaseLoaderTest : public LogRunTest {
     auto rows = database.Query(ctx, "select page, sum(size), min(loadorder) from main_table group by page");
     std::map<std::string, int64_t> counted;
     for (rownum_t row = 0; row < rows->GetNumRows(); row++) {
-      const char* page = database.GetItems(ctx, 1).GetItemFromNum(rows->GetIntCell(ctx, row, 0));
-      counted[page] = rows->GetIntCell(ctx, row, 1);
+      const char* page = database.GetItems(1).GetItemFromNum(rows->GetIntCell(row, 0));
+      counted[page] = rows->GetIntCell(row, 1);
     }
     return counted;
   }
@@ -270,15 +270,14 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   auto load = [&] {
     Load(ReadMode::All);
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    auto table = database.OpenMainTable(ctx);
+    auto table = database.OpenMainTable();
     std::vector<std::string> rows(table->GetNumRows());
     for (rownum_t row = 0; row < rows.size(); row++) {
       for (colnum_t col = 0; col < table->GetNumColumns(); col++)
-        rows[row] += table->GetCellValueAsString(ctx, row, col) + ' ';
+        rows[row] += table->GetCellText(row, col, ItemsAs::Texts) + ' ';
     }
     return rows;
   };
-  SetNodeBool(ctx, state.commandLine, "resolve_sql_itemnums", true);
   std::vector<std::string> rows = load();
   EXPECT_GT(rows.size(), 1000u);
   Set("log.filters.c", "volatile.x = 1;");

@@ -32,23 +32,23 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
   // A second is a log entry, and each page has its share of them.
   void Build() {
     auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
-    auto table = OpenLocalFileTable(ctx, database->GetFiles(), "main_table", false);
+    auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
     auto getItem = [&](const char* field, const std::string& text) {
-      return database->GetItems(ctx, database->GetFields(ctx).FindField(field)).GetNumFromItem(ctx, text, true);
+      return database->GetItems(database->GetFields(ctx).FindField(field)).GetNumFromItem(text, true);
     };
     uint32_t day = 0;
     for (const char* level : {"__/___/2024 __:__:__", "__/Mar/2024 __:__:__", "01/Mar/2024 __:__:__"})
       day = getItem("date_time", level);
     const uint32_t pages[] = {getItem("page", "/0"), getItem("page", "/1"), getItem("page", "/2")};
     for (rownum_t row = 0; row < numRows; row++) {
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "loadorder"), static_cast<int64_t>(row) + 1);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "date_time"), firstTime + static_cast<int64_t>(row));
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "bottomleveldate"), day);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "page"), pages[row % 3]);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "hits"), 1);
+      table->SetIntCell(row, table->GetColumnNumber("loadorder"), static_cast<int64_t>(row) + 1);
+      table->SetIntCell(row, table->GetColumnNumber("date_time"), firstTime + static_cast<int64_t>(row));
+      table->SetIntCell(row, table->GetColumnNumber("bottomleveldate"), day);
+      table->SetIntCell(row, table->GetColumnNumber("page"), pages[row % 3]);
+      table->SetIntCell(row, table->GetColumnNumber("hits"), 1);
     }
-    table->Close(ctx);
-    database->GetFiles().SaveItems(ctx);
+    table->Close();
+    database->GetFiles().SaveItems();
     database->SetExtent(ctx, {numRows, firstTime, firstTime + numRows - 1});
     SetNodeBool(ctx, database->GetProfile().GetDatabaseInfo().GetNode(ctx), "initial_build_done", true);
     database->GetProfile().GetDatabaseInfo().Write(ctx);
@@ -63,7 +63,7 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
   // Of all rows, and of the first page
   std::string Count() {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    auto cell = [&](const char* query) { return std::to_string(database.Query(ctx, query)->GetIntCell(ctx, 0, 0)); };
+    auto cell = [&](const char* query) { return std::to_string(database.Query(ctx, query)->GetIntCell(0, 0)); };
     return cell("select sum(hits) from main_table") + ' ' + cell("select max(loadorder) from main_table") + ' ' +
            cell("select sum(hits) from xref0 where page = 1") + ' ' +
            cell("select sum(hits) from xref0 where page = 2") + ' ' + std::to_string(database.GetNumRows()) + ' ' +

@@ -29,7 +29,7 @@ struct IndexedRowsTest : testing::Test, TestContext {
     SetNodeBool(ctx, info, "initial_build_done", true);
     GetCurrentProfile(ctx).GetDatabaseInfo().Write(ctx);
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    auto table = OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false);
+    auto table = OpenLocalFileTable(database.GetFiles(), "main_table", false);
     const auto getItem = [&](const char* field, const char* text) {
       return database.AddItem(ctx, database.GetFields(ctx).FindField(field), text);
     };
@@ -38,13 +38,13 @@ struct IndexedRowsTest : testing::Test, TestContext {
     const rownum_t first = table->GetNumRows();
     for (rownum_t row = first; row < first + count; row++) {
       const bool isRare = row % 20'000 < 2;
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "loadorder"), static_cast<int64_t>(row) + 1);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "page"), isRare ? rare : often);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "host"), row % 20'000 == 1 ? other : host);
-      table->SetIntCell(ctx, row, table->GetColumnNumber(ctx, "hits"), static_cast<int64_t>(row % 2));
+      table->SetIntCell(row, table->GetColumnNumber("loadorder"), static_cast<int64_t>(row) + 1);
+      table->SetIntCell(row, table->GetColumnNumber("page"), isRare ? rare : often);
+      table->SetIntCell(row, table->GetColumnNumber("host"), row % 20'000 == 1 ? other : host);
+      table->SetIntCell(row, table->GetColumnNumber("hits"), static_cast<int64_t>(row % 2));
     }
-    table->Close(ctx);
-    database.GetFiles().SaveItems(ctx);
+    table->Close();
+    database.GetFiles().SaveItems();
     database.SetExtent(ctx, {first + count, 0, 0});
     GetCurrentProfile(ctx).GetDatabaseInfo().Write(ctx);
     UpdateAllTables(ctx, database);

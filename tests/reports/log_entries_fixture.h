@@ -53,7 +53,7 @@ struct LogEntriesFixture : testing::Test, TestContext {
                            {"database.fields.hits.type", "int"},
                            {"database.fields.size.type", "float"}});
     fields.emplace(ctx, GetDatabaseFieldSet(ctx), GetLogFieldSet(ctx),
-                   [this](int field) { return FieldItems(ctx, GetStore(field).items, GetStore(field).above); });
+                   [this](int field) { return FieldItems(GetStore(field).items, GetStore(field).above); });
     size_t offset = 0;
     for (TableColumn* column : {&time, &day, &page, &host, &hits, &size}) {
       column->offset = static_cast<uint32_t>(offset);
@@ -72,22 +72,20 @@ struct LogEntriesFixture : testing::Test, TestContext {
 
  private:
   struct Store {
-    explicit Store(RunContext& ctx) : items(ctx, "", ItemRules{}, false) {}
-
-    ItemNums items;
+    ItemNums items{"", ItemRules{}, false};
     std::vector<uint32_t> above{0, 0};  // of no item and of the root
   };
 
-  Store& GetStore(int field) { return stores.try_emplace(field, ctx).first->second; }
+  Store& GetStore(int field) { return stores[field]; }
 
   // Adds the items above it first.
   uint32_t GetItem(const char* fieldName, const std::string& text) {
     int field = fields->fields.FindField(fieldName);
     Store& store = GetStore(field);
-    if (uint32_t known = store.items.GetNumFromItem(ctx, text, false)) return known;
+    if (uint32_t known = store.items.GetNumFromItem(text, false)) return known;
     uint32_t above = GetItem(fieldName, GetAbove(fieldName, text));
     store.above.push_back(above);
-    return store.items.GetNumFromItem(ctx, text, true);
+    return store.items.GetNumFromItem(text, true);
   }
 
   static std::string GetAbove(std::string_view fieldName, std::string text) {

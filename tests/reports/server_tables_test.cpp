@@ -79,7 +79,7 @@ class ServerTablesTest : public LogRunTest {
     return Sort(rows);
   }
   std::vector<std::string> ReadHere(LocalFileTable& table) {
-    const char* row = table.GetRows(ctx);
+    const char* row = table.GetRows();
     std::vector<std::string> rows;
     for (rownum_t i = 0; i < table.GetNumRows(); i++, row += table.GetRowSize())
       rows.emplace_back(row, table.GetRowSize());
@@ -96,11 +96,11 @@ class ServerTablesTest : public LogRunTest {
     result.reset();
     for (const char* name : {"sessions", "pagesubitem", "pagebottomlevelitem", "hostsubitem", "hostbottomlevelitem",
                              "bottomleveldatebottomlevelitem"}) {
-      auto table = OpenLocalFileTable(ctx, database.GetFiles(), name, true);
+      auto table = OpenLocalFileTable(database.GetFiles(), name, true);
       EXPECT_TRUE(ReadServer(database, name, *table) == ReadHere(*table)) << name;
     }
     result = server.Query("select itemnum, page from pageitemnum order by itemnum");
-    ItemNums& pages = database.GetItems(ctx, database.GetFields(ctx).FindField("page"));
+    ItemNums& pages = database.GetItems(database.GetFields(ctx).FindField("page"));
     for (uint32_t item = 1; item <= pages.GetNumItems(); item++) {
       ASSERT_TRUE(result->FetchNextRow());
       EXPECT_EQ(result->GetInt(0), item);
@@ -110,7 +110,7 @@ class ServerTablesTest : public LogRunTest {
   }
   int64_t Query(const std::string& statement) {
     SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    return database.Query(ctx, statement)->GetIntCell(ctx, 0, 0);
+    return database.Query(ctx, statement)->GetIntCell(0, 0);
   }
 
   int lines = 0;

@@ -6,6 +6,13 @@
 #include <iterator>
 #include <string>
 
+// Memory, for what nearly every test makes, unless there is little room, as in many containers.
+inline const char* GetFastPlace() {
+  std::error_code notThere;
+  const std::filesystem::space_info space = std::filesystem::space("/dev/shm", notThere);
+  return !notThere && space.available > 1 << 30 ? "/dev/shm" : "/tmp";
+}
+
 // A directory of its own for one test, with a "/" at its end; deleted with what is in it.
 class ScratchDirectory {
  public:

@@ -9,11 +9,10 @@
 #include "config/process_state.h"
 #include "support/scratch_directory.h"
 
-// A LogAnalysisInfo directory with the least that the program needs, deleted at the end. It lies in memory, since
-// nearly every test makes one, unless there is little room, as in many containers.
+// A LogAnalysisInfo directory with the least that the program needs, deleted at the end.
 class ScratchInstallation : public ScratchDirectory {
  public:
-  ScratchInstallation() : ScratchDirectory(HasRoomInMemory() ? "/dev/shm" : "/tmp") {
+  ScratchInstallation() : ScratchDirectory(GetFastPlace()) {
     for (const char* folder : {"profiles", "templates", "language/english", "docs/english"})
       std::filesystem::create_directories(Path() + folder);
     for (const char* group : {"command_line", "internal", "option_info", "preferences"})
@@ -22,13 +21,6 @@ class ScratchInstallation : public ScratchDirectory {
     SetLogAnalysisInfoDirectory(Path());
   }
   ~ScratchInstallation() { SetLogAnalysisInfoDirectory(""); }
-
- private:
-  static bool HasRoomInMemory() {
-    std::error_code notThere;
-    const std::filesystem::space_info space = std::filesystem::space("/dev/shm", notThere);
-    return !notThere && space.available > 1 << 30;
-  }
 };
 
 // A context with a root tree of its own, for tests that need nodes.

@@ -18,9 +18,9 @@ class Exporter {
     for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
       if (!HasItemFile(field)) continue;
       itemFields.push_back(field);
-      numItems += database.GetItems(ctx, field).GetNumItems();
+      numItems += database.GetItems(field).GetNumItems();
     }
-    mainTable = database.OpenMainTable(ctx);
+    mainTable = database.OpenMainTable();
   }
 
   void Write() {
@@ -38,7 +38,7 @@ class Exporter {
     StepProgress progress(ctx, itemExportStep, numItems);
     uint64_t written = 0;
     for (int field : itemFields) {
-      ItemNums& items = database.GetItems(ctx, field);
+      ItemNums& items = database.GetItems(field);
       ItemFileWriter file(ctx, folder.GetPath(), field);
       const uint32_t highest = items.GetNumItems();
       for (uint32_t itemnum = 1; itemnum <= highest; itemnum++) {

@@ -89,14 +89,14 @@ class Importer {
       progress.Reach(i);
       if (columns[i].kind == MainTableColumn::Item) ReadItemsOf(columns[i].field);
     }
-    database.GetFiles().SaveItems(ctx);
+    database.GetFiles().SaveItems();
   }
 
   void ReadRows() {
     const std::string path = folder.GetPath(export_names::mainTable);
     MainTableReader file(path, columns, fields);
     StepProgress progress(ctx, tableStep, GetFileSize(path));
-    std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(ctx, database.GetFiles(), "main_table", false);
+    std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(database.GetFiles(), "main_table", false);
     BuildFollower follower(ctx, database);
     SQLDatabase::Extent extent;
     std::vector<ExportedValue> values(columns.size());
@@ -108,7 +108,7 @@ class Importer {
       follower.ReachRow(table->GetNumRowsInFile());
     }
     folder.CheckSum(ctx, export_names::mainTable, file.GetFile().GetSum());
-    table->Close(ctx);
+    table->Close();
     follower.Finish();
     database.SetExtent(ctx, extent);
   }
@@ -176,7 +176,7 @@ class Importer {
 
   void AddRow(MainTableReader& file, const std::vector<ExportedValue>& values, LocalFileTable& table,
               SQLDatabase::Extent& extent) {
-    char* row = table.AddRows(ctx, 1);
+    char* row = table.AddRows(1);
     WriteCell<int64_t>(row, table.GetColumn(0), static_cast<int64_t>(++extent.numRows));
     for (size_t i = 0; i < columns.size(); i++) {
       const TableColumn& column = table.GetColumn(static_cast<colnum_t>(i + 1));

@@ -29,14 +29,14 @@
 namespace {
 
 // Whether the items of a host field are packed: then the empty text, which is the first one, has a byte in front.
-bool ArePacked(RunContext& ctx, const std::string& directory) {
-  ItemNums items(ctx, directory, ItemRules{}, true);
+bool ArePacked(const std::string& directory) {
+  ItemNums items(directory, ItemRules{}, true);
   const char* first = items.GetItemFromNum(1);
   return first && *first != '\0';
 }
 
-std::unique_ptr<ItemNums> OpenItems(RunContext& ctx, const std::string& directory) {
-  return std::make_unique<ItemNums>(ctx, directory, ItemRules{.packsIpAddresses = ArePacked(ctx, directory)}, true);
+std::unique_ptr<ItemNums> OpenItems(const std::string& directory) {
+  return std::make_unique<ItemNums>(directory, ItemRules{.packsIpAddresses = ArePacked(directory)}, true);
 }
 
 std::vector<std::string> FindSegments(const std::string& mainTable) {
@@ -66,7 +66,7 @@ OlderDatabase::OlderDatabase(RunContext& ctx, Profile& olderProfile)
     : fields(olderProfile.GetDatabaseFields(ctx)),
       segments(FindSegments(olderProfile.GetMainDirectory(ctx) + "main_table")) {
   for (size_t field = 0; field < fields.GetNumFields(); field++)
-    items.push_back(OpenItems(ctx, olderProfile.GetMainDirectory(ctx) + "items/" + fields.GetField(field).GetName()));
+    items.push_back(OpenItems(olderProfile.GetMainDirectory(ctx) + "items/" + fields.GetField(field).GetName()));
   const Layout shortLayout = MakeLayout(false), longLayout = MakeLayout(true);
   layout = CountGoodEntries(longLayout) > CountGoodEntries(shortLayout) ? longLayout : shortLayout;
 }

@@ -11,7 +11,7 @@
 RowUpload::RowUpload(RunContext& ctx, SQLDatabase& itsDatabase, uint64_t rowsAtOnce)
     : database(itsDatabase),
       server(database.ConnectToServer(ctx).GetServer()),
-      files(ctx, database.GetProfile(), DatabaseFiles::ReadOnly),
+      files(database.GetFiles().GetSettings(), DatabaseFiles::ReadOnly),
       rowsAtOnce(rowsAtOnce),
       nextRow(PrepareServerMainTable(ctx, database)) {}
 
@@ -82,7 +82,7 @@ void RowUpload::Work() {
 
 // In one transaction: should this process be killed, nothing of it reaches the table later.
 void RowUpload::SendRows(RunContext& ctx, SQLConnection& connection, RowRange rows) {
-  auto table = OpenLocalFileTable(ctx, files, "main_table", true);
+  auto table = OpenLocalFileTable(files, "main_table", true);
   connection.BeginTransaction();
   auto loader = SQLTableLoader::New(ctx, connection, "main_table", GetServerColumns(*table));
   LoadRows(ctx, *table, rows, *loader);

@@ -67,7 +67,7 @@ uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
   } else {
     ForgetTableCopies(ctx, database);  // the sessions name rows by their numbers
     server.DropTableIfExists("main_table");
-    CreateTable(ctx, server, "main_table", GetServerColumns(*database.OpenMainTable(ctx)), true, {});
+    CreateTable(ctx, server, "main_table", GetServerColumns(*database.OpenMainTable()), true, {});
   }
   return numRows;
 }

@@ -6,6 +6,7 @@
 #include "database/table_access.h"
 #include "engine/tables/row_ranges.h"
 
+class RunContext;
 class SQLConnection;
 class SQLDatabase;
 

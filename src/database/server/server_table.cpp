@@ -60,7 +60,7 @@ void SendNewRows(RunContext& ctx, SQLConnection& server, const std::vector<Serve
 
 std::vector<SQLColumn> GetServerColumns(LocalFileTable& table) {
   std::vector<SQLColumn> columns;
-  for (const TableColumn& column : table.GetColumns()) {
+  for (const TableColumn& column : table.GetSchema()) {
     columns.push_back({column.name, GetType(column), static_cast<int>(column.integerBytes)});
   }
   return columns;

@@ -38,9 +38,9 @@ std::string GetServerName(const SQLServer& server, int field, const std::string&
 }
 
 // The first row with at least this number in a column that ascends.
-rownum_t FindFirst(RunContext& ctx, LocalFileTable& table, std::string_view columnName, int64_t number) {
-  const char* rows = table.GetRows(ctx);
-  const TableColumn& column = table.RequireColumn(ctx, columnName);
+rownum_t FindFirst(LocalFileTable& table, std::string_view columnName, int64_t number) {
+  const char* rows = table.GetRows();
+  const TableColumn& column = table.RequireColumn(columnName);
   const auto numbers = std::views::iota(rownum_t{0}, table.GetNumRows());
   auto isLess = [&](rownum_t row) { return ReadIntCell(rows + row * table.GetRowSize(), column) < number; };
   return std::ranges::partition_point(numbers, isLess) - numbers.begin();
@@ -48,8 +48,8 @@ rownum_t FindFirst(RunContext& ctx, LocalFileTable& table, std::string_view colu
 
 // The earliest entry from this row of the main table on.
 int64_t FindEarliestTime(RunContext& ctx, DatabaseFiles& files, rownum_t firstRow) {
-  auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
-  const TableColumn& dateTime = mainTable->RequireColumn(ctx, "date_time");
+  auto mainTable = OpenLocalFileTable(files, "main_table", true);
+  const TableColumn& dateTime = mainTable->RequireColumn("date_time");
   int64_t earliest = INT64_MAX;
   ForEachBlock(ctx, *mainTable, {firstRow}, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += mainTable->GetRowSize()) {
@@ -124,7 +124,7 @@ class TableList {
     auto found = std::ranges::find(plan.hierarchies, column.field, &Hierarchy::field);
     const Hierarchy* hierarchy = found == plan.hierarchies.end() ? nullptr : &*found;
     const uint32_t uploaded = CountUploaded(column.field, hierarchy);
-    const uint32_t numItems = database.GetItems(ctx, column.field).GetNumItems();
+    const uint32_t numItems = database.GetItems(column.field).GetNumItems();
     if (uploaded == numItems) return;
     hasNewItems = true;
     SetNodeInt(ctx, database.GetProfile().GetDatabaseInfo().GetNode(ctx), GetItemMark(fields.GetField(column.field)),
@@ -148,7 +148,7 @@ class TableList {
          .outdated = "itemnum > " + std::to_string(uploaded),
          .newRows = {uploaded, numItems},
          .send = [=, ownFiles = NewReader(), number = column.field](RunContext& ctx, SQLTableLoader& loader) {
-           ItemNums& items = ownFiles->GetItems(ctx, number);
+           ItemNums& items = ownFiles->GetItems(number);
            for (uint32_t item = uploaded + 1; item <= numItems; item++) {
              if (item % itemsBetweenSafePoints == 0) StopIfCancelled(ctx);
              const char* text = items.GetItemFromNum(item);
@@ -160,14 +160,14 @@ class TableList {
 
   // Two fields can have the same items, which only one thread may use.
   std::shared_ptr<DatabaseFiles> NewReader() {
-    return std::make_shared<DatabaseFiles>(ctx, database.GetProfile(), DatabaseFiles::ReadOnly);
+    return std::make_shared<DatabaseFiles>(files.GetSettings(), DatabaseFiles::ReadOnly);
   }
 
   // The second items of the pairs ascend. Both have an index.
   void AddPairs(int field, const std::string& name, const char* kind, const std::array<std::string, 2>& indices,
                 uint32_t uploaded) {
-    const auto pairs = std::shared_ptr<LocalFileTable>(OpenLocalFileTable(ctx, files, name, true));
-    ServerTable& table = AddCopy(pairs, {FindFirst(ctx, *pairs, kind, uploaded + 1), pairs->GetNumRows()});
+    const auto pairs = std::shared_ptr<LocalFileTable>(OpenLocalFileTable(files, name, true));
+    ServerTable& table = AddCopy(pairs, {FindFirst(*pairs, kind, uploaded + 1), pairs->GetNumRows()});
     table.name = GetServerName(server, field, name, kind);
     table.indices = {{indices[0] + std::to_string(field), kind}, {indices[1] + std::to_string(field), "superitem"}};
     table.isNew = uploaded == 0;
@@ -185,9 +185,8 @@ class TableList {
 
     const int64_t timeout = plan.sessions->rules.timeout;
     const int64_t firstEnd = isNew || timeout == 0 ? 0 : FindEarliestTime(ctx, files, mark.covered) - timeout;
-    const auto sessions = std::shared_ptr<LocalFileTable>(OpenLocalFileTable(ctx, files, "sessions", true));
-    ServerTable& table =
-        AddCopy(sessions, {FindFirst(ctx, *sessions, "ssession_end", firstEnd), sessions->GetNumRows()});
+    const auto sessions = std::shared_ptr<LocalFileTable>(OpenLocalFileTable(files, "sessions", true));
+    ServerTable& table = AddCopy(sessions, {FindFirst(*sessions, "ssession_end", firstEnd), sessions->GetNumRows()});
     table.name = "sessions";
     table.hasKey = true;
     table.indices = {{"sessions_end", "ssession_end"}};

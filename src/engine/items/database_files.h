@@ -7,7 +7,6 @@
 #include <string_view>
 #include <vector>
 
-#include "config/profile.h"
 #include "engine/items/integer_lists.h"
 #include "engine/items/item_nums.h"
 
@@ -21,22 +20,35 @@ struct StoredField {
   int fieldOfItems = -1;      // the field that holds the items: see GetItems
 };
 
+struct DatabaseSettings {
+  static constexpr uint64_t noRow = UINT64_MAX;
+
+  std::string directory;            // main/, with a "/" at its end
+  std::vector<StoredField> fields;  // by their numbers in the profile
+  ListLimits listLimits = {};
+
+  // For people who look for mistakes. When a query, or the making of an index, comes to such a row, the program ends: a
+  // profiler sees the work up to there.
+  bool usesIndices = true;
+  uint64_t lastRowOfQuery = noRow;
+  uint64_t lastRowOfIndex = noRow;
+};
+
 // What one database keeps in its directory main/: the items of each field in items/<field>/, and in Tables/ the tables,
 // which engine/tables/ opens, makes and drops in such an object. It outlives them.
 //
-// It copies what it needs to know of the profile, which may change meanwhile. Any thread may ask for
-// anything; the items of one field are used by one thread at a time.
+// Any thread may ask for anything; the items of one field are used by one thread at a time.
 class DatabaseFiles {
  public:
   enum Access { ReadOnly, ReadWrite };  // to the items: each table is opened with an access of its own
 
-  DatabaseFiles(RunContext& ctx, Profile& profile, Access access);
+  DatabaseFiles(DatabaseSettings settings, Access access);
   DatabaseFiles(const DatabaseFiles&) = delete;
   DatabaseFiles& operator=(const DatabaseFiles&) = delete;
 
-  const std::string& GetDirectory() const { return directory; }  // with a "/" at its end
-  const StoredField& GetField(int field) const { return fields[field]; }
-  const ListLimits& GetListLimits() const { return listLimits; }
+  const DatabaseSettings& GetSettings() const { return settings; }
+  const std::string& GetDirectory() const { return settings.directory; }
+  const StoredField& GetField(int field) const { return settings.fields[field]; }
   // The field of exactly this name, or -1.
   int FindField(std::string_view name) const;
 
@@ -48,9 +60,9 @@ class DatabaseFiles {
 
   // The items of a field, opened on first use. Good as long as this object. Two fields with the same values share them:
   // pages and visitors of sessions have those of the log, and visitors are the same texts as hosts.
-  ItemNums& GetItems(RunContext& ctx, int field);
+  ItemNums& GetItems(int field);
   // Leaves all items so that the next process finds texts in them at once. Call it when much was added, and at the end.
-  void SaveItems(RunContext& ctx);
+  void SaveItems();
 
   // A table that ends with this object.
   void KeepTemporaryTable(std::shared_ptr<void> table) { temporaryTables.push_back(std::move(table)); }
@@ -58,10 +70,8 @@ class DatabaseFiles {
  private:
   void CheckItemsExist(const std::string& itemsDirectory) const;
 
-  std::string directory;
-  Access access;
-  ListLimits listLimits;
-  std::vector<StoredField> fields;  // by their numbers in the profile
+  const DatabaseSettings settings;
+  const Access access;
 
   mutable std::mutex mutex;                                   // of what follows
   std::map<std::string, uint64_t, std::less<>> limitOfTable;  // by the names in small letters

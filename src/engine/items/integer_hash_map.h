@@ -7,8 +7,6 @@
 #include "base/errors.h"
 #include "engine/items/hash_slots.h"
 
-class RunContext;
-
 // A value for each of some numbers.
 template <class Value>
 class IntegerHashMap {

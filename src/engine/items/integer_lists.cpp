@@ -5,7 +5,6 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "config/display_format.h"
 
 // A list is a sequence of elements: a value, or the negated first value of a range and behind it the last one. Ranges
 // never touch. 0 cannot begin a range: a run from 0 on is a 0 and the range from 1 on. So 0, 1, 2, 4, 6, 7 is 0 -1 2 4
@@ -44,10 +43,10 @@ uint64_t BytesOf(const std::vector<int32_t>& elements) {
 
 }  // namespace
 
-IntegerLists::IntegerLists(RunContext& ctx, const std::string& directory, bool readOnly, const ListLimits& limits)
+IntegerLists::IntegerLists(const std::string& directory, bool readOnly, const ListLimits& limits)
     : readOnly(readOnly), limits(limits) {
   if (directory.empty()) return;
-  files.emplace(ctx, directory, readOnly);
+  files.emplace(directory, readOnly);
   nextListNum = files->nextListNum;
 }
 
@@ -77,16 +76,16 @@ IntegerLists::List& IntegerLists::Load(uint32_t listnum) {
   return list;
 }
 
-void IntegerLists::Append(RunContext& ctx, uint32_t listnum, int32_t value) {
+void IntegerLists::Append(uint32_t listnum, int32_t value) {
   CheckWritable();
   if (value < 0 || value > largestValue) throw InternalError();
-  if (listnum < WaitingValues::blockSize) return Add(ctx, listnum, value, value);
+  if (listnum < WaitingValues::blockSize) return Add(listnum, value, value);
   waiting.Add({listnum, value});
   if (waiting.GetNumInMemory() < limits.waitingValues) return;
   if (files && memoryUsed > limits.bytes / 2) {
-    waiting.MoveToFile(ctx, files->GetDirectory());
+    waiting.MoveToFile(files->GetDirectory());
   } else {
-    AddWaiting(ctx);
+    AddWaiting();
   }
 }
 
@@ -96,13 +95,13 @@ void IntegerLists::CheckWritable() {
 }
 
 // Whoever reads a list or changes it otherwise calls this before.
-void IntegerLists::AddWaiting(RunContext& ctx) {
+void IntegerLists::AddWaiting() {
   if (waiting.IsEmpty()) return;
-  waiting.TakeAll([&](ListValue added) { Add(ctx, added.listnum, added.value, added.value); });
+  waiting.TakeAll([&](ListValue added) { Add(added.listnum, added.value, added.value); });
 }
 
-void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last) {
-  if (files && memoryUsed > limits.bytes) MakeRoomInMemory(ctx);
+void IntegerLists::Add(uint32_t listnum, int32_t first, int32_t last) {
+  if (files && memoryUsed > limits.bytes) MakeRoomInMemory();
   isChanged = true;
   List* loaded = FindLoaded(listnum);
   List& list = loaded ? *loaded : Load(listnum);
@@ -113,10 +112,9 @@ void IntegerLists::Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t
   memoryUsed += BytesOf(list.added) - before;
 }
 
-void IntegerLists::MakeRoomInMemory(RunContext& ctx) {
-  DebugLine(Debug::Queries, "Maximum memory exceeded for IntegerLists ", GetName(),
-            " (used=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(memoryUsed)),
-            "; max=", FormatIntegerWithDividers(ctx, static_cast<int64_t>(limits.bytes)), ")");
+void IntegerLists::MakeRoomInMemory() {
+  DebugLine(Debug::Queries, "Maximum memory exceeded for IntegerLists ", GetName(), " (used=", memoryUsed,
+            "; max=", limits.bytes, ")");
   WriteLists(false);
   ForgetLists();
 }
@@ -176,27 +174,27 @@ bool IntegerLists::ReadRun(Cursor& cursor) {
   return false;
 }
 
-int32_t IntegerLists::GetFirst(RunContext& ctx, uint32_t listnum, Cursor& cursor) {
-  AddWaiting(ctx);
+int32_t IntegerLists::GetFirst(uint32_t listnum, Cursor& cursor) {
+  AddWaiting();
   cursor = {listnum};
   return GetNext(cursor);
 }
 
-uint64_t IntegerLists::CountValues(RunContext& ctx, uint32_t listnum) {
-  AddWaiting(ctx);
+uint64_t IntegerLists::CountValues(uint32_t listnum) {
+  AddWaiting();
   uint64_t count = 0;
   for (Cursor cursor = {listnum}; ReadRun(cursor);) count += cursor.last - cursor.next + 1;
   return count;
 }
 
-int32_t IntegerLists::GetMaxValue(RunContext& ctx, uint32_t listnum) {
-  AddWaiting(ctx);
+int32_t IntegerLists::GetMaxValue(uint32_t listnum) {
+  AddWaiting();
   Elements elements = GetElements(listnum);
   return elements.size() == 0 ? 0 : elements[elements.size() - 1];
 }
 
-bool IntegerLists::ListIsEmpty(RunContext& ctx, uint32_t listnum) {
-  AddWaiting(ctx);
+bool IntegerLists::ListIsEmpty(uint32_t listnum) {
+  AddWaiting();
   return GetElements(listnum).size() == 0;
 }
 
@@ -204,10 +202,10 @@ uint32_t IntegerLists::GetNumLists() const {
   return std::max<uint32_t>(files ? files->GetNumLists() : 0, static_cast<uint32_t>(pages.size() * pageSize));
 }
 
-uint32_t IntegerLists::CountNonEmptyLists(RunContext& ctx) {
-  AddWaiting(ctx);
+uint32_t IntegerLists::CountNonEmptyLists() {
+  AddWaiting();
   uint32_t count = 0;
-  for (uint32_t n = 0; n < GetNumLists(); n++) count += !ListIsEmpty(ctx, n);
+  for (uint32_t n = 0; n < GetNumLists(); n++) count += !ListIsEmpty(n);
   return count;
 }
 
@@ -236,9 +234,9 @@ uint32_t IntegerLists::AddList(std::span<const int32_t> values) {
   return listnum;
 }
 
-void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
+void IntegerLists::ClearList(uint32_t listnum) {
   CheckWritable();
-  if (ListIsEmpty(ctx, listnum)) return;
+  if (ListIsEmpty(listnum)) return;
   isChanged = true;
   List* loaded = FindLoaded(listnum);
   List& list = loaded ? *loaded : Load(listnum);
@@ -248,10 +246,10 @@ void IntegerLists::ClearList(RunContext& ctx, uint32_t listnum) {
 }
 
 // The text may come from another server, and its values are used as places in tables.
-void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::string_view text) {
+void IntegerLists::SetListFromString(uint32_t listnum, std::string_view text) {
   const std::string invalid = "Internal: invalid format for Itemnums in Meta ESQ string; ";
   auto charAt = [&](size_t i) { return i < text.size() ? std::string(1, text[i]) : std::string(); };
-  ClearList(ctx, listnum);
+  ClearList(listnum);
   if (!text.starts_with('{')) throw PlainError(invalid + "expected '{', found '" + charAt(0) + "'");
 
   int64_t previous = -1;
@@ -271,7 +269,7 @@ void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::str
       if (rangeStart >= 0) throw PlainError(invalid + "a range has no end");
       rangeStart = previous;
     } else {
-      Add(ctx, listnum, static_cast<int32_t>(rangeStart >= 0 ? rangeStart : previous), static_cast<int32_t>(previous));
+      Add(listnum, static_cast<int32_t>(rangeStart >= 0 ? rangeStart : previous), static_cast<int32_t>(previous));
       rangeStart = -1;
     }
     if (charAt(i) == ";") {
@@ -283,14 +281,14 @@ void IntegerLists::SetListFromString(RunContext& ctx, uint32_t listnum, std::str
   if (rangeStart >= 0) throw PlainError(invalid + "a range has no end");
 }
 
-void IntegerLists::PrintValue(RunContext& ctx, uint32_t listnum, std::ostream& out) {
-  AddWaiting(ctx);
+void IntegerLists::PrintValue(uint32_t listnum, std::ostream& out) {
+  AddWaiting();
   Elements elements = GetElements(listnum);
   for (size_t i = 0; i < elements.size(); i++) out << (i == 0 ? "" : ";") << elements[i];
 }
 
-void IntegerLists::Save(RunContext& ctx) {
-  AddWaiting(ctx);
+void IntegerLists::Save() {
+  AddWaiting();
   if (!files || !isChanged) return;
   WriteLists(true);
   files->nextListNum = nextListNum;
@@ -317,13 +315,13 @@ void IntegerLists::ForgetLists() {
   memoryUsed = 0;
 }
 
-void IntegerLists::SaveToDirectory(RunContext& ctx, const std::string& directory) {
-  AddWaiting(ctx);
-  files.emplace(ctx, directory, false);
+void IntegerLists::SaveToDirectory(const std::string& directory) {
+  AddWaiting();
+  files.emplace(directory, false);
   for (uint32_t n = 0; n < files->GetNumLists(); n++) {
     if (!FindLoaded(n)) files->Write(n, 0, {}, false);
   }
   readOnly = false;
   isChanged = true;
-  Save(ctx);
+  Save();
 }

@@ -30,10 +30,9 @@ class IntegerLists {
 
   // Without a directory the lists live in memory only. A directory that does not exist is made, or is an error when it
   // is to be read.
-  explicit IntegerLists(RunContext& ctx, const std::string& directory = "", bool readOnly = false,
-                        const ListLimits& limits = {});
+  explicit IntegerLists(const std::string& directory = "", bool readOnly = false, const ListLimits& limits = {});
 
-  void Append(RunContext& ctx, uint32_t listnum, int32_t value);
+  void Append(uint32_t listnum, int32_t value);
   // Counts up from 0.
   uint32_t AllocateListNum();
   // Makes a new list of values that ascend, each once: much faster than appending one after the other. Its number is
@@ -49,7 +48,7 @@ class IntegerLists {
     int32_t last = -1;
   };
   // The next value, or endOfList.
-  int32_t GetFirst(RunContext& ctx, uint32_t listnum, Cursor& cursor);
+  int32_t GetFirst(uint32_t listnum, Cursor& cursor);
   int32_t GetNext(Cursor& cursor) { return cursor.next <= cursor.last || ReadRun(cursor) ? cursor.next++ : endOfList; }
 
   // Gives the first and the last value of each range in a list that nobody changes; a single value is a range as well.
@@ -63,36 +62,35 @@ class IntegerLists {
     }
   }
 
-  uint64_t CountValues(RunContext& ctx, uint32_t listnum);
-  int32_t GetMaxValue(RunContext& ctx, uint32_t listnum);  // 0 for an empty list
-  bool ListIsEmpty(RunContext& ctx, uint32_t listnum);
-  uint32_t CountNonEmptyLists(RunContext& ctx);
+  uint64_t CountValues(uint32_t listnum);
+  int32_t GetMaxValue(uint32_t listnum);  // 0 for an empty list
+  bool ListIsEmpty(uint32_t listnum);
+  uint32_t CountNonEmptyLists();
 
-  void ClearList(RunContext& ctx, uint32_t listnum);
+  void ClearList(uint32_t listnum);
   // Adds the values of a list of another object, or of this one.
-  void MergeListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum) {
-    AppendListFrom(ctx, listnum, other, otherListnum, {});
+  void MergeListFrom(uint32_t listnum, IntegerLists& other, uint32_t otherListnum) {
+    AppendListFrom(listnum, other, otherListnum, {});
   }
   // The same with a map: it adds map[v] for each value v, or v itself when the map is empty.
-  void AppendListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
-                      std::span<const int32_t> map);
+  void AppendListFrom(uint32_t listnum, IntegerLists& other, uint32_t otherListnum, std::span<const int32_t> map);
   // Puts map[v] in the place of each value v, in all lists.
-  void RenumberValues(RunContext& ctx, std::span<const int32_t> map);
+  void RenumberValues(std::span<const int32_t> map);
 
   // The list gets the values v whose flags[v] is set.
-  void SetListFromFlags(RunContext& ctx, uint32_t listnum, const std::vector<bool>& flags);
+  void SetListFromFlags(uint32_t listnum, const std::vector<bool>& flags);
   // For lists that form a tree, in which list n holds the children of n: sets the flags of all children of a list. With
   // `leavesOnly`, of those below it that have no children themselves. There must be a flag for each value.
-  void GatherLeavesRecursive(RunContext& ctx, uint32_t listnum, std::vector<bool>& flags, bool leavesOnly);
+  void GatherLeavesRecursive(uint32_t listnum, std::vector<bool>& flags, bool leavesOnly);
 
   // The text form in which sets travel between servers: {1;-3;5} holds 1, 3, 4 and 5.
-  void SetListFromString(RunContext& ctx, uint32_t listnum, std::string_view text);
-  void PrintValue(RunContext& ctx, uint32_t listnum, std::ostream& out);  // without the braces
+  void SetListFromString(uint32_t listnum, std::string_view text);
+  void PrintValue(uint32_t listnum, std::ostream& out);  // without the braces
 
   // Brings all changes to the files. What was not saved is forgotten at the end.
-  void Save(RunContext& ctx);
+  void Save();
   // Gives lists that live in memory a directory, and saves them there in the place of others.
-  void SaveToDirectory(RunContext& ctx, const std::string& directory);
+  void SaveToDirectory(const std::string& directory);
 
   uint64_t GetDiskSize() const { return files ? files->GetDiskSize() : 0; }
   uint64_t GetMemorySize() const { return memoryUsed; }
@@ -100,10 +98,10 @@ class IntegerLists {
     uint64_t allocated = 0;
     uint64_t used = 0;
   };
-  Statistics GetListsStatistics(RunContext& ctx);
-  void Dump(RunContext& ctx, std::ostream& out);
+  Statistics GetListsStatistics();
+  void Dump(std::ostream& out);
   // Shows such a tree of the items of a field on the console.
-  void PrintHierarchy(RunContext& ctx, const std::string& fieldName, ItemNums& items);
+  void PrintHierarchy(const std::string& fieldName, ItemNums& items);
 
  private:
   // A list that was changed since it was read from the files. Its elements are the first ones there, then the added.
@@ -129,15 +127,15 @@ class IntegerLists {
 
   std::string GetName() const { return files ? files->GetDirectory() : "in memory"; }
   void CheckWritable();
-  void AddWaiting(RunContext& ctx);
-  void Add(RunContext& ctx, uint32_t listnum, int32_t first, int32_t last);
+  void AddWaiting();
+  void Add(uint32_t listnum, int32_t first, int32_t last);
   void AppendLate(uint32_t listnum, List& list, int32_t value);
   void SortLateValuesIn(uint32_t listnum, List& list);
   std::vector<int32_t> GetMappedValues(uint32_t listnum, std::span<const int32_t> map);
   void WriteLists(bool commitFollows);
   // Takes them out of the memory.
   void ForgetLists();
-  void MakeRoomInMemory(RunContext& ctx);
+  void MakeRoomInMemory();
 
   bool readOnly;
   std::optional<ListFiles> files;

@@ -5,27 +5,27 @@
 
 // Taking values from other lists, under other numbers and out of flags.
 
-void IntegerLists::AppendListFrom(RunContext& ctx, uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
+void IntegerLists::AppendListFrom(uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
                                   std::span<const int32_t> map) {
   CheckWritable();
-  AddWaiting(ctx);
-  other.AddWaiting(ctx);
+  AddWaiting();
+  other.AddWaiting();
   if (!map.empty()) {
-    for (int32_t value : other.GetMappedValues(otherListnum, map)) Add(ctx, listnum, value, value);
+    for (int32_t value : other.GetMappedValues(otherListnum, map)) Add(listnum, value, value);
   } else if (&other != this || otherListnum != listnum) {
-    for (Cursor cursor = {otherListnum}; other.ReadRun(cursor);) Add(ctx, listnum, cursor.next, cursor.last);
+    for (Cursor cursor = {otherListnum}; other.ReadRun(cursor);) Add(listnum, cursor.next, cursor.last);
   }
 }
 
-void IntegerLists::RenumberValues(RunContext& ctx, std::span<const int32_t> map) {
+void IntegerLists::RenumberValues(std::span<const int32_t> map) {
   CheckWritable();
-  AddWaiting(ctx);
+  AddWaiting();
   uint32_t numLists = GetNumLists();
   for (uint32_t n = 0; n < numLists; n++) {
-    if (ListIsEmpty(ctx, n)) continue;
+    if (ListIsEmpty(n)) continue;
     std::vector<int32_t> values = GetMappedValues(n, map);
-    ClearList(ctx, n);
-    for (int32_t value : values) Add(ctx, n, value, value);
+    ClearList(n);
+    for (int32_t value : values) Add(n, value, value);
   }
 }
 
@@ -41,23 +41,23 @@ std::vector<int32_t> IntegerLists::GetMappedValues(uint32_t listnum, std::span<c
   return values;
 }
 
-void IntegerLists::SetListFromFlags(RunContext& ctx, uint32_t listnum, const std::vector<bool>& flags) {
-  ClearList(ctx, listnum);
+void IntegerLists::SetListFromFlags(uint32_t listnum, const std::vector<bool>& flags) {
+  ClearList(listnum);
   for (size_t value = 0; value < flags.size(); value++) {
-    if (flags[value]) Append(ctx, listnum, static_cast<int32_t>(value));
+    if (flags[value]) Append(listnum, static_cast<int32_t>(value));
   }
 }
 
-void IntegerLists::GatherLeavesRecursive(RunContext& ctx, uint32_t listnum, std::vector<bool>& flags, bool leavesOnly) {
+void IntegerLists::GatherLeavesRecursive(uint32_t listnum, std::vector<bool>& flags, bool leavesOnly) {
   std::vector<uint32_t> parents = {listnum};
   std::vector<bool> isKnownParent(flags.size());  // a damaged tree may lead back to its top
   while (!parents.empty()) {
     Cursor cursor;
     uint32_t parent = parents.back();
     parents.pop_back();
-    for (int32_t child = GetFirst(ctx, parent, cursor); child != endOfList; child = GetNext(cursor)) {
+    for (int32_t child = GetFirst(parent, cursor); child != endOfList; child = GetNext(cursor)) {
       if (static_cast<size_t>(child) >= flags.size()) throw InternalError();
-      if (!leavesOnly || ListIsEmpty(ctx, child)) {
+      if (!leavesOnly || ListIsEmpty(child)) {
         flags[child] = true;
       } else if (!isKnownParent[child]) {
         isKnownParent[child] = true;

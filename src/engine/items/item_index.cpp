@@ -7,8 +7,6 @@
 #include "base/file_replacement.h"
 #include "base/files.h"
 
-class RunContext;
-
 // The file: this header, then the slots. An item stands in the slot of its hash (modulo their number, which is a power
 // of two), or in the next free one behind it.
 struct ItemIndex::Header {
@@ -20,9 +18,9 @@ static_assert(std::endian::native == std::endian::little);
 
 constexpr size_t firstSlots = 1024;
 
-ItemIndex::ItemIndex(RunContext& ctx, const std::string& path, bool ignoresCase, bool readOnly)
+ItemIndex::ItemIndex(const std::string& path, bool ignoresCase, bool readOnly)
     : path(path), ignoresCase(ignoresCase), readOnly(readOnly), seeds(text_hash::seedsOfProcess) {
-  if (path.empty() || !FileExists(path) || !UseFile(ctx)) Clear();
+  if (path.empty() || !FileExists(path) || !UseFile()) Clear();
 }
 
 // The file stays as it is until Save.
@@ -32,7 +30,7 @@ void ItemIndex::Clear() {
   usedSlots = numItems = 0;
 }
 
-bool ItemIndex::UseFile(RunContext&) {
+bool ItemIndex::UseFile() {
   file.emplace(path, readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite);
   size_t count = file->Size() < sizeof(Header) ? 0 : (file->Size() - sizeof(Header)) / sizeof(Slot);
   if (!std::has_single_bit(count) || FileHeader().ignoresCase != ignoresCase) return false;
@@ -93,7 +91,7 @@ void ItemIndex::Double() {
   TakeIntoMemory(std::move(newSlots));
 }
 
-void ItemIndex::Save(RunContext& ctx) {
+void ItemIndex::Save() {
   if (file || readOnly || path.empty()) return;
   const Header header = {seeds, ignoresCase, numItems};
   FileReplacement replacement(path);
@@ -102,5 +100,5 @@ void ItemIndex::Save(RunContext& ctx) {
   replacement.Write({reinterpret_cast<const char*>(slots.data()), slots.size_bytes()});
   replacement.Finish();
   memory = Slots();
-  UseFile(ctx);
+  UseFile();
 }

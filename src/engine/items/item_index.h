@@ -10,8 +10,6 @@
 #include "base/mapped_file.h"
 #include "engine/items/text_hash.h"
 
-class RunContext;
-
 // Finds the number of an item by its text. A file keeps this hash table from one process to the next, so that the first
 // text costs no more than the others.
 class ItemIndex {
@@ -24,7 +22,7 @@ class ItemIndex {
 
   // Uses the file if it was made with the same rule for capital letters. Otherwise, and without a path, it knows no
   // item yet. What is added to it while the file has room is there at once; the rest comes with Save.
-  ItemIndex(RunContext& ctx, const std::string& path, bool ignoresCase, bool readOnly);
+  ItemIndex(const std::string& path, bool ignoresCase, bool readOnly);
 
   uint32_t Hash(std::string_view text, bool ignoreCase) const {
     return ignoreCase ? HashText<true>(text, seeds) : HashText<false>(text, seeds);
@@ -47,14 +45,14 @@ class ItemIndex {
   void SetNumItems(uint32_t count);
 
   // From then on the file is used, and the memory is free.
-  void Save(RunContext& ctx);
+  void Save();
   std::span<const Slot> GetSlots() const { return slots; }
 
  private:
   struct Header;
   using Slots = std::vector<Slot>;
 
-  bool UseFile(RunContext& ctx);
+  bool UseFile();
   Header& FileHeader() const;
   void Put(const Slot& item);
   void TakeIntoMemory(Slots newSlots);

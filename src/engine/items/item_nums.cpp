@@ -11,14 +11,14 @@
 
 constexpr char textTag = 2;
 
-ItemNums::ItemNums(RunContext& ctx, const std::string& directory, const ItemRules& rules, bool readOnly)
+ItemNums::ItemNums(const std::string& directory, const ItemRules& rules, bool readOnly)
     : directory(directory), rules(rules), readOnly(readOnly) {
   if (!directory.empty() && !directory.ends_with('/')) this->directory += "/";
-  Open(ctx);
+  Open();
 }
 
-void ItemNums::Open(RunContext& ctx) {
-  texts.emplace(ctx, directory, readOnly);
+void ItemNums::Open() {
+  texts.emplace(directory, readOnly);
   if (!readOnly && GetNumItems() == 0) texts->Store(1, StoredForm(""));
 }
 
@@ -39,8 +39,8 @@ bool ItemNums::IgnoresCase(std::string_view form) const {
 
 // --- Finding a text
 
-void ItemNums::OpenIndex(RunContext& ctx) {
-  index.emplace(ctx, directory.empty() ? "" : directory + "index", !rules.caseSensitive, readOnly);
+void ItemNums::OpenIndex() {
+  index.emplace(directory.empty() ? "" : directory + "index", !rules.caseSensitive, readOnly);
   if (!IsIndexRight()) index->Clear();
   IndexNewItems();
 }
@@ -90,13 +90,13 @@ uint32_t ItemNums::FindNum(std::string_view form, uint32_t hash) {
   return found ? found->itemnum : 0;
 }
 
-uint32_t ItemNums::GetNumFromItem(RunContext& ctx, std::string_view item, bool add) {
-  if (!index) OpenIndex(ctx);
+uint32_t ItemNums::GetNumFromItem(std::string_view item, bool add) {
+  if (!index) OpenIndex();
   const std::string_view form = StoredForm(item);
   const uint32_t hash = Hash(form);
   if (uint32_t itemnum = FindNum(form, hash)) return itemnum;
   // No text of the table has a NUL in it, so that such an item always comes here.
-  if (size_t nul = item.find('\0'); nul != item.npos) return GetNumFromItem(ctx, item.substr(0, nul), add);
+  if (size_t nul = item.find('\0'); nul != item.npos) return GetNumFromItem(item.substr(0, nul), add);
   if (!add || readOnly) return 0;
   const uint32_t itemnum = GetNumItems() + 1;
   index->Set({hash, itemnum, texts->Store(itemnum, form)}, nullptr);
@@ -136,35 +136,35 @@ void ItemNums::ForgetIndex() {
   if (!directory.empty()) DeleteFileRetry(directory + "index");
 }
 
-void ItemNums::CopyItemsTo(RunContext& ctx, ItemNums& other) {
+void ItemNums::CopyItemsTo(ItemNums& other) {
   const bool wasReadOnly = other.readOnly;
-  other.SetReadOnly(ctx, false);
+  other.SetReadOnly(false);
   for (uint32_t n = 1; n <= GetNumItems(); n++) {
     if (const char* item = GetItemFromNum(n)) other.AddItemWithNum(n, item);
   }
-  other.SetReadOnly(ctx, wasReadOnly);
+  other.SetReadOnly(wasReadOnly);
 }
 
-void ItemNums::WriteCacheToDisk(RunContext& ctx, const std::string& newDirectory) {
+void ItemNums::WriteCacheToDisk(const std::string& newDirectory) {
   if (newDirectory.empty())
     throw PlainError("Internal: Called ItemNums::WriteCacheToDisk() with empty directoryPathname");
-  ItemNums copy(ctx, newDirectory, rules, false);
-  CopyItemsTo(ctx, copy);
-  copy.Save(ctx);
+  ItemNums copy(newDirectory, rules, false);
+  CopyItemsTo(copy);
+  copy.Save();
 }
 
-void ItemNums::Save(RunContext& ctx) {
+void ItemNums::Save() {
   if (readOnly || directory.empty()) return;
-  if (!index) OpenIndex(ctx);
+  if (!index) OpenIndex();
   IndexNewItems();
-  index->Save(ctx);
+  index->Save();
 }
 
-void ItemNums::SetReadOnly(RunContext& ctx, bool newReadOnly) {
+void ItemNums::SetReadOnly(bool newReadOnly) {
   if (newReadOnly == readOnly) return;
-  Save(ctx);
+  Save();
   readOnly = newReadOnly;
   if (directory.empty()) return;
   index.reset();
-  Open(ctx);
+  Open();
 }

@@ -26,50 +26,50 @@ class ItemNums {
  public:
   // Without a directory the table lives in memory only. A table that does not exist is made, or is empty when it is
   // opened for reading.
-  ItemNums(RunContext& ctx, const std::string& directory, const ItemRules& rules, bool readOnly);
+  ItemNums(const std::string& directory, const ItemRules& rules, bool readOnly);
 
   // The number of an item. One that is not there gets a new number if `add` says so and the table can be written;
   // otherwise it has 0.
-  uint32_t GetNumFromItem(RunContext& ctx, std::string_view item, bool add);
+  uint32_t GetNumFromItem(std::string_view item, bool add);
   // The text of an item, or null when nothing has this number. Good as long as the table is open, but an IP address
   // only until the next call.
   const char* GetItemFromNum(uint32_t itemnum);
-  bool ContainsItem(RunContext& ctx, std::string_view item) { return GetNumFromItem(ctx, item, false) != 0; }
+  bool ContainsItem(std::string_view item) { return GetNumFromItem(item, false) != 0; }
   // The highest number.
   uint32_t GetNumItems() const { return texts->GetNumItems(); }
 
   // Stores a text under a number of the caller's choice, in place of what had it.
   void AddItemWithNum(uint32_t itemnum, std::string_view item);
-  void CopyItemsTo(RunContext& ctx, ItemNums& other);
+  void CopyItemsTo(ItemNums& other);
   // Copies the table, which may live in memory only, to files in a directory that has none.
-  void WriteCacheToDisk(RunContext& ctx, const std::string& newDirectory);
+  void WriteCacheToDisk(const std::string& newDirectory);
 
   // Leaves the files so that the next process finds texts in them at once, without reading them all. Call it when much
   // was added, and at the end.
-  void Save(RunContext& ctx);
+  void Save();
   // Saves, and goes on as a table that can or cannot be written.
-  void SetReadOnly(RunContext& ctx, bool newReadOnly);
+  void SetReadOnly(bool newReadOnly);
 
   // After all items were read, of which most are not needed again soon.
   void ReleaseMemory() const { texts->ReleaseMemory(); }
 
-  void Dump(RunContext& ctx, std::ostream& out);
+  void Dump(std::ostream& out);
   struct Statistics {
-    uint64_t allocated = 0;
-    uint64_t used = 0;
+    size_t indexSize, numOffsets;  // in items
+    uint64_t poolSize, usedPool;   // in bytes, as the sums
+    uint64_t allocated, used;
   };
-  // Shows the sizes of the files, and returns the sums.
-  Statistics PrintStatistics(RunContext& ctx, const std::string& fieldName, std::ostream& out);
+  Statistics GetStatistics();
   // Finds items without a text. Repairing gives each a text of its own.
   void CheckAndRepair(bool repair, std::ostream& out);
 
  private:
-  void Open(RunContext& ctx);
+  void Open();
   std::string_view StoredForm(std::string_view item);
   bool IgnoresCase(std::string_view form) const;
   uint32_t Hash(std::string_view form) const { return index->Hash(form, IgnoresCase(form)); }
 
-  void OpenIndex(RunContext& ctx);
+  void OpenIndex();
   bool IsIndexRight();
   void IndexNewItems();
   void ForgetIndex();

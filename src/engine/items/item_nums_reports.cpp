@@ -1,10 +1,9 @@
-#include "config/display_format.h"
 #include "engine/items/item_nums.h"
 
 // What the actions that print and check a database show of an item table.
 
-void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
-  if (!index) OpenIndex(ctx);
+void ItemNums::Dump(std::ostream& out) {
+  if (!index) OpenIndex();
   IndexNewItems();
   const std::span<const ItemIndex::Slot> slots = index->GetSlots();
   out << "---- Dumping items from itemnum table " << directory << " (cache=" << directory.empty() << "): \n"
@@ -23,23 +22,16 @@ void ItemNums::Dump(RunContext& ctx, std::ostream& out) {
   out << "---------- END OF DUMP\n";
 }
 
-ItemNums::Statistics ItemNums::PrintStatistics(RunContext& ctx, const std::string& fieldName, std::ostream& out) {
-  if (!index) OpenIndex(ctx);
+ItemNums::Statistics ItemNums::GetStatistics() {
+  if (!index) OpenIndex();
   const std::span<const ItemIndex::Slot> slots = index->GetSlots();
   const uint64_t perItem = sizeof(ItemIndex::Slot) + sizeof(uint32_t);
-  const Statistics statistics = {.allocated = slots.size_bytes() + texts->GetFileSizes(),
-                                 .used = GetNumItems() * perItem + texts->GetUsedPool()};
-  auto print = [&](const char* name, auto value) {
-    out << "itemmaps." << fieldName << "." << name << " = " << value << "\n";
-  };
-  print("index_size", slots.size());
-  print("items", GetNumItems());
-  print("offsets_by_num_size", texts->GetNumOffsets());
-  print("itemnamepool_size", texts->GetPoolSize());
-  print("poolpos offset", texts->GetUsedPool());
-  print("bytes_allocated", FormatByteCount(ctx, static_cast<int64_t>(statistics.allocated)));
-  print("bytes_used", FormatByteCount(ctx, static_cast<int64_t>(statistics.used)));
-  return statistics;
+  return {.indexSize = slots.size(),
+          .numOffsets = texts->GetNumOffsets(),
+          .poolSize = texts->GetPoolSize(),
+          .usedPool = texts->GetUsedPool(),
+          .allocated = slots.size_bytes() + texts->GetFileSizes(),
+          .used = GetNumItems() * perItem + texts->GetUsedPool()};
 }
 
 void ItemNums::CheckAndRepair(bool repair, std::ostream& out) {

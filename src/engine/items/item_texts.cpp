@@ -8,8 +8,6 @@
 #include "base/errors.h"
 #include "base/files.h"
 
-class RunContext;
-
 // Three files, all of little-endian 32-bit words but for the texts:
 //
 //   header          12, the highest item number, 0
@@ -31,7 +29,7 @@ constexpr uint32_t noOffset = 0xFFFFFFFF;
 
 }  // namespace
 
-ItemTexts::ItemTexts(RunContext&, const std::string& directory, bool readOnly) : directory(directory) {
+ItemTexts::ItemTexts(const std::string& directory, bool readOnly) : directory(directory) {
   bool isInMemory = directory.empty() || (readOnly && !FileExists(directory + "header"));
   MappedFile::Access access = readOnly && !isInMemory ? MappedFile::ReadOnly : MappedFile::ReadWrite;
   auto path = [&](const char* name) { return isInMemory ? std::string() : directory + name; };

@@ -8,15 +8,13 @@
 
 #include "base/mapped_file.h"
 
-class RunContext;
-
 // The texts of a table of items, by their numbers. While one process adds texts, others may read the same files: they
 // see each text that is complete. A writer that is killed leaves good files, with all texts that it had stored.
 class ItemTexts {
  public:
   // Without a directory they live in memory only. Files that do not exist are made, or are empty when they are to be
   // read.
-  ItemTexts(RunContext& ctx, const std::string& directory, bool readOnly);
+  ItemTexts(const std::string& directory, bool readOnly);
 
   // The highest number.
   uint32_t GetNumItems() const { return Word(header, 1); }

@@ -59,7 +59,7 @@ char* WriteInteger(char* place, Integer value) {
 
 }  // namespace
 
-ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : directory(path), readOnly(readOnly) {
+ListFiles::ListFiles(const std::string& path, bool readOnly) : directory(path), readOnly(readOnly) {
   if (!directory.ends_with('/')) directory += "/";
   if (readOnly && !FileExists(directory + "header.dat"))
     throw PlainError("Internal error: mapping '" + path + "' read-only, but it does not exist");
@@ -68,11 +68,11 @@ ListFiles::ListFiles(RunContext& ctx, const std::string& path, bool readOnly) : 
   lock.emplace(directory + "lock.lck", readOnly ? FileLock::Shared : FileLock::Exclusive);
   while (FileExists(directory + "changes.dat")) {
     if (readOnly) lock.emplace(directory + "lock.lck", FileLock::Exclusive);
-    RecoverChanges(ctx);
+    RecoverChanges();
     if (readOnly) lock.emplace(directory + "lock.lck", FileLock::Shared);
   }
   if (!readOnly && !FileExists(directory + "header.dat")) Create();
-  Open(ctx);
+  Open();
   ReadHeader();
 }
 
@@ -93,7 +93,7 @@ void ListFiles::Create() {
   WriteTemporaryFile({bytes.data(), bytes.size()}, directory + "header.dat");
 }
 
-void ListFiles::Open(RunContext&) {
+void ListFiles::Open() {
   MappedFile::Access access = readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite;
   header.emplace(directory + "header.dat", access);
   lists.emplace(directory + "lists.dat", access, areasStart);
@@ -302,7 +302,7 @@ void ListFiles::ApplyChanges(const Changes& changes) {
 }
 
 // Finishes the commit of a process that was killed in the middle of it.
-void ListFiles::RecoverChanges(RunContext&) {
+void ListFiles::RecoverChanges() {
   if (!FileExists(directory + "changes.dat")) return;  // somebody else was faster
   std::string bytes = ReadWholeFile(directory + "changes.dat");
   Changes changes(bytes.size() / sizeof(Change));

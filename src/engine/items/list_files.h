@@ -23,7 +23,7 @@ class ListFiles {
   };
 
   // Waits for the lock. A writer makes what does not exist.
-  ListFiles(RunContext& ctx, const std::string& directory, bool readOnly);
+  ListFiles(const std::string& directory, bool readOnly);
   ~ListFiles();
   ListFiles(const ListFiles&) = delete;
   ListFiles& operator=(const ListFiles&) = delete;
@@ -59,13 +59,13 @@ class ListFiles {
   };
   using Changes = std::vector<Change>;
 
-  void Open(RunContext& ctx);
+  void Open();
   void Create();
   void ReadHeader();
   std::vector<char> HeaderBytes() const;
   static void AddChange(Changes& changes, bool isInLists, uint64_t position, std::span<const char> bytes);
   void ApplyChanges(const Changes& changes);
-  void RecoverChanges(RunContext& ctx);
+  void RecoverChanges();
 
   size_t HeaderSize() const { return oldFormat ? 36 : 60; }
   size_t EntrySize() const { return oldFormat ? 12 : 16; }

@@ -4,9 +4,7 @@
 
 #include <algorithm>
 
-class RunContext;
-
-void WaitingValues::MoveToFile(RunContext&, const std::string& directory) {
+void WaitingValues::MoveToFile(const std::string& directory) {
   SortByBlock();
   if (!file) {
     std::string path = directory + "waiting.dat";

@@ -7,8 +7,6 @@
 
 #include "base/mapped_file.h"
 
-class RunContext;
-
 struct ListValue {
   uint32_t listnum;
   int32_t value;
@@ -26,7 +24,7 @@ class WaitingValues {
   bool IsEmpty() const { return recent.empty() && runEnds.empty(); }
   size_t GetNumInMemory() const { return recent.size(); }
   // Moves the values from the memory to a nameless file in this directory.
-  void MoveToFile(RunContext& ctx, const std::string& directory);
+  void MoveToFile(const std::string& directory);
   // Hands out all values. Those of one list come in the order in which they were added.
   template <class Take>
   void TakeAll(Take&& take);

@@ -14,12 +14,12 @@ class CompiledCondition {
   virtual ~CompiledCondition() = default;
 
   // Removes the rows that do not match. They stand in ascending order, before and after.
-  virtual void Filter(RunContext& ctx, std::vector<rownum_t>& rows) = 0;
+  virtual void Filter(std::vector<rownum_t>& rows) = 0;
 
   // Asks the indices for the rows that can match, in ascending order; others cannot. Nothing when no index helps.
-  virtual std::optional<std::vector<rownum_t>> FindRows(RunContext&) { return {}; }
+  virtual std::optional<std::vector<rownum_t>> FindRows() { return {}; }
   // No rows outside of these ranges match.
-  virtual RowRanges FindRanges(RunContext&) { return allRows; }
+  virtual RowRanges FindRanges() { return allRows; }
 
  protected:
   Table& table;
@@ -30,4 +30,4 @@ class CompiledCondition {
 // A comparison with null does not match, and neither does != when one side is 0, the number of no item. A float is
 // compared by its whole part with a whole number, and exactly with all others. A set stands for the number of its
 // values.
-std::unique_ptr<CompiledCondition> CompileCondition(RunContext& ctx, const KSQLCondition& condition, Table& table);
+std::unique_ptr<CompiledCondition> CompileCondition(const KSQLCondition& condition, Table& table);

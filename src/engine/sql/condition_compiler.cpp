@@ -61,7 +61,7 @@ Type Mirror(Type type) {
 
 class Compiler {
  public:
-  Compiler(RunContext& ctx, Table& table) : ctx(ctx), table(table) {}
+  Compiler(Table& table) : table(table) {}
 
   std::unique_ptr<CompiledCondition> Compile(const KSQLCondition& condition) {
     switch (condition.type) {
@@ -165,10 +165,9 @@ class Compiler {
   }
 
   uint32_t FindItem(colnum_t col, const std::string& text) {
-    if (table.GetColumnType(col) == tct_custom_itemnum)
-      return table.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, false);
+    if (table.GetColumnType(col) == tct_custom_itemnum) return table.GetColumnItemNums(col).GetNumFromItem(text, false);
     int field = table.GetColumn(col).dbfieldnum;
-    return field == -1 ? 0 : table.GetDatabase().GetItems(ctx, field).GetNumFromItem(ctx, text, false);
+    return field == -1 ? 0 : table.GetDatabase().GetItems(field).GetNumFromItem(text, false);
   }
 
   Number GetNumber(const KSQLOperand& operand, const char* columnName) {
@@ -179,12 +178,11 @@ class Compiler {
 
   colnum_t FindColumn(const KSQLOperand& operand) { return FindKSQLColumn(table, operand.column); }
 
-  RunContext& ctx;
   Table& table;
 };
 
 }  // namespace
 
-std::unique_ptr<CompiledCondition> CompileCondition(RunContext& ctx, const KSQLCondition& condition, Table& table) {
-  return Compiler(ctx, table).Compile(condition);
+std::unique_ptr<CompiledCondition> CompileCondition(const KSQLCondition& condition, Table& table) {
+  return Compiler(table).Compile(condition);
 }

@@ -21,11 +21,11 @@ static void KeepRowsWhere(RowNumbers& rows, Test test) {
   rows.resize(kept);
 }
 
-void ConstantCondition::Filter(RunContext&, RowNumbers& rows) {
+void ConstantCondition::Filter(RowNumbers& rows) {
   if (!value) rows.clear();
 }
 
-std::optional<RowNumbers> ConstantCondition::FindRows(RunContext&) {
+std::optional<RowNumbers> ConstantCondition::FindRows() {
   return value ? std::optional<RowNumbers>() : RowNumbers();
 }
 
@@ -38,8 +38,8 @@ struct SourceColumn {
   LocalFileTable* table;
   colnum_t col;
 
-  std::optional<RowNumbers> FindRows(RunContext& ctx, const std::vector<int64_t>& values) const {
-    auto rows = table->GetIndices().FindRows(ctx, col, values);
+  std::optional<RowNumbers> FindRows(const std::vector<int64_t>& values) const {
+    auto rows = table->GetIndices().FindRows(col, values);
     if (rows) DebugLine(Debug::Queries, "Using the index on ", table->GetColumnName(col), " of ", table->GetName());
     return rows;
   }
@@ -54,11 +54,11 @@ std::optional<SourceColumn> FindSourceColumn(Table& table, colnum_t col) {
 }
 
 // The rows in which a joined column can hold something: those whose join column has a value of the joined table.
-std::optional<RowNumbers> FindRowsWithPartner(RunContext& ctx, Table& table, colnum_t col) {
+std::optional<RowNumbers> FindRowsWithPartner(Table& table, colnum_t col) {
   if (!table.IsJoin()) return {};
   auto& join = static_cast<JoinTable&>(table);
   if (!join.HasAllLeftRows()) return {};
-  if (col < join.GetLeftTable().GetNumColumns()) return FindRowsWithPartner(ctx, join.GetLeftTable(), col);
+  if (col < join.GetLeftTable().GetNumColumns()) return FindRowsWithPartner(join.GetLeftTable(), col);
 
   auto source = FindSourceColumn(join.GetLeftTable(), join.GetLeftJoinColumn());
   Table& right = join.GetRightTable();
@@ -66,9 +66,9 @@ std::optional<RowNumbers> FindRowsWithPartner(RunContext& ctx, Table& table, col
   RowNumbers rows(right.GetNumRows());
   for (rownum_t row = 0; row < rows.size(); row++) rows[row] = row;
   std::vector<int64_t> values(rows.size());
-  right.GetIntCells(ctx, rows, join.GetRightJoinColumn(), values.data());
+  right.GetIntCells(rows, join.GetRightJoinColumn(), values.data());
   std::erase_if(values, [](int64_t value) { return value < 0; });  // they have no partner
-  return source->FindRows(ctx, values);
+  return source->FindRows(values);
 }
 
 RowRanges FindRangesOfValues(Table& table, colnum_t col, int64_t least, int64_t most) {
@@ -106,8 +106,8 @@ bool Compare(Type type, double left, double right) {
 }
 
 template <class Value>
-void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
-  GetCells(ctx, table, rows, col, values);
+void ComparisonWithConstant<Value>::Filter(RowNumbers& rows) {
+  GetCells(table, rows, col, values);
   if constexpr (std::is_same_v<Value, double>) {
     if (comparesWholeParts) std::ranges::transform(values, values.begin(), [](double v) { return std::trunc(v); });
   }
@@ -117,7 +117,7 @@ void ComparisonWithConstant<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
 }
 
 template <class Value>
-RowRanges ComparisonWithConstant<Value>::FindRanges(RunContext&) {
+RowRanges ComparisonWithConstant<Value>::FindRanges() {
   if constexpr (std::is_same_v<Value, int64_t>) {
     if (type == Type::NotEqual) return allRows;
     bool isLeast = type == Type::GreaterOrEqual || type == Type::Greater;
@@ -129,9 +129,9 @@ template class ComparisonWithConstant<int64_t>;
 template class ComparisonWithConstant<double>;
 
 template <class Value>
-void ComparisonOfColumns<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
-  GetCells(ctx, table, rows, left, leftValues);
-  GetCells(ctx, table, rows, right, rightValues);
+void ComparisonOfColumns<Value>::Filter(RowNumbers& rows) {
+  GetCells(table, rows, left, leftValues);
+  GetCells(table, rows, right, rightValues);
   WithComparison(type, [&](auto compare) {
     KeepRowsWhere(rows, [&](size_t i) {
       return (leftValues[i] != nullCell<Value>)&(rightValues[i] != nullCell<Value>)&compare(leftValues[i],
@@ -142,9 +142,9 @@ void ComparisonOfColumns<Value>::Filter(RunContext& ctx, RowNumbers& rows) {
 template class ComparisonOfColumns<int64_t>;
 template class ComparisonOfColumns<double>;
 
-void OneOf::Filter(RunContext& ctx, RowNumbers& rows) {
+void OneOf::Filter(RowNumbers& rows) {
   if (!isPrepared) Prepare();
-  GetCells(ctx, table, rows, col, cells);
+  GetCells(table, rows, col, cells);
   const int64_t first = values[0];
   if (values.size() == 1) {
     KeepRowsWhere(rows, [&](size_t i) { return cells[i] == first; });
@@ -168,59 +168,59 @@ void OneOf::Prepare() {
   for (int64_t value : values) isValue[value - values[0]] = true;
 }
 
-std::optional<RowNumbers> OneOf::FindRows(RunContext& ctx) {
+std::optional<RowNumbers> OneOf::FindRows() {
   auto source = FindSourceColumn(table, col);
-  return source ? source->FindRows(ctx, values) : std::nullopt;
+  return source ? source->FindRows(values) : std::nullopt;
 }
 
-RowRanges OneOf::FindRanges(RunContext&) {
+RowRanges OneOf::FindRanges() {
   auto [least, most] = std::ranges::minmax(values);
   return FindRangesOfValues(table, col, least, most);
 }
 
-void NullTest::Filter(RunContext& ctx, RowNumbers& rows) {
+void NullTest::Filter(RowNumbers& rows) {
   auto test = [&]<class Value>(std::vector<Value>& values) {
-    GetCells(ctx, table, rows, col, values);
+    GetCells(table, rows, col, values);
     KeepRowsWhere(rows, [&](size_t i) { return (values[i] == nullCell<Value>) == isNull; });
   };
   table.GetColumnType(col) == tct_float ? test(floats) : test(ints);
 }
 
-std::optional<RowNumbers> NullTest::FindRows(RunContext& ctx) {
-  return isNull ? std::nullopt : FindRowsWithPartner(ctx, table, col);
+std::optional<RowNumbers> NullTest::FindRows() {
+  return isNull ? std::nullopt : FindRowsWithPartner(table, col);
 }
 
 // --- Conditions made of others
 
-void AndCondition::Filter(RunContext& ctx, RowNumbers& rows) {
+void AndCondition::Filter(RowNumbers& rows) {
   for (auto& part : parts) {
-    if (!rows.empty()) part->Filter(ctx, rows);
+    if (!rows.empty()) part->Filter(rows);
   }
 }
 
-std::optional<RowNumbers> AndCondition::FindRows(RunContext& ctx) {
+std::optional<RowNumbers> AndCondition::FindRows() {
   std::optional<RowNumbers> fewest;
   for (auto& part : parts) {
-    auto rows = part->FindRows(ctx);
+    auto rows = part->FindRows();
     if (rows && (!fewest || rows->size() < fewest->size())) fewest = std::move(rows);
   }
   return fewest;
 }
 
-RowRanges AndCondition::FindRanges(RunContext& ctx) {
+RowRanges AndCondition::FindRanges() {
   RowRanges ranges = allRows;
-  for (auto& part : parts) ranges = Intersect(ranges, part->FindRanges(ctx));
+  for (auto& part : parts) ranges = Intersect(ranges, part->FindRanges());
   return ranges;
 }
 
 // Each part sees the rows that match no part before it.
-void OrCondition::Filter(RunContext& ctx, RowNumbers& rows) {
+void OrCondition::Filter(RowNumbers& rows) {
   rest.swap(rows);
   rows.clear();
   for (auto& part : parts) {
     if (rest.empty()) break;
     found = rest;
-    part->Filter(ctx, found);
+    part->Filter(found);
     if (found.empty()) continue;
     buffer.clear();
     std::ranges::set_difference(rest, found, std::back_inserter(buffer));
@@ -231,9 +231,9 @@ void OrCondition::Filter(RunContext& ctx, RowNumbers& rows) {
   }
 }
 
-void NotCondition::Filter(RunContext& ctx, RowNumbers& rows) {
+void NotCondition::Filter(RowNumbers& rows) {
   all = rows;
-  part->Filter(ctx, rows);
+  part->Filter(rows);
   found.swap(rows);
   rows.clear();
   std::ranges::set_difference(all, found, std::back_inserter(rows));

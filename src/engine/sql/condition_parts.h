@@ -9,8 +9,8 @@ using RowNumbers = std::vector<rownum_t>;
 class ConstantCondition final : public CompiledCondition {
  public:
   ConstantCondition(Table& table, bool value) : CompiledCondition(table), value(value) {}
-  void Filter(RunContext& ctx, RowNumbers& rows) override;
-  std::optional<RowNumbers> FindRows(RunContext& ctx) override;
+  void Filter(RowNumbers& rows) override;
+  std::optional<RowNumbers> FindRows() override;
 
   const bool value;
 };
@@ -22,8 +22,8 @@ class ComparisonWithConstant final : public CompiledCondition {
   ComparisonWithConstant(Table& table, colnum_t col, KSQLConditionType type, Value constant,
                          bool comparesWholeParts = false)
       : CompiledCondition(table), col(col), type(type), constant(constant), comparesWholeParts(comparesWholeParts) {}
-  void Filter(RunContext& ctx, RowNumbers& rows) override;
-  RowRanges FindRanges(RunContext& ctx) override;
+  void Filter(RowNumbers& rows) override;
+  RowRanges FindRanges() override;
 
  private:
   const colnum_t col;
@@ -38,7 +38,7 @@ class ComparisonOfColumns final : public CompiledCondition {
  public:
   ComparisonOfColumns(Table& table, colnum_t left, KSQLConditionType type, colnum_t right)
       : CompiledCondition(table), left(left), right(right), type(type) {}
-  void Filter(RunContext& ctx, RowNumbers& rows) override;
+  void Filter(RowNumbers& rows) override;
 
  private:
   const colnum_t left, right;
@@ -52,9 +52,9 @@ class OneOf final : public CompiledCondition {
   OneOf(Table& table, colnum_t col, int64_t value) : CompiledCondition(table), col(col), values{value} {}
   // Takes over the values of another one. Before the first use.
   void Add(const OneOf& other) { values.insert(values.end(), other.values.begin(), other.values.end()); }
-  void Filter(RunContext& ctx, RowNumbers& rows) override;
-  std::optional<RowNumbers> FindRows(RunContext& ctx) override;
-  RowRanges FindRanges(RunContext& ctx) override;
+  void Filter(RowNumbers& rows) override;
+  std::optional<RowNumbers> FindRows() override;
+  RowRanges FindRanges() override;
 
   const colnum_t col;
 
@@ -70,8 +70,8 @@ class OneOf final : public CompiledCondition {
 class NullTest final : public CompiledCondition {
  public:
   NullTest(Table& table, colnum_t col, bool isNull) : CompiledCondition(table), col(col), isNull(isNull) {}
-  void Filter(RunContext& ctx, RowNumbers& rows) override;
-  std::optional<RowNumbers> FindRows(RunContext& ctx) override;
+  void Filter(RowNumbers& rows) override;
+  std::optional<RowNumbers> FindRows() override;
 
  private:
   const colnum_t col;
@@ -85,9 +85,9 @@ using ConditionParts = std::vector<std::unique_ptr<CompiledCondition>>;
 class AndCondition final : public CompiledCondition {
  public:
   AndCondition(Table& table, ConditionParts parts) : CompiledCondition(table), parts(std::move(parts)) {}
-  void Filter(RunContext& ctx, RowNumbers& rows) override;
-  std::optional<RowNumbers> FindRows(RunContext& ctx) override;
-  RowRanges FindRanges(RunContext& ctx) override;
+  void Filter(RowNumbers& rows) override;
+  std::optional<RowNumbers> FindRows() override;
+  RowRanges FindRanges() override;
 
  private:
   ConditionParts parts;
@@ -96,7 +96,7 @@ class AndCondition final : public CompiledCondition {
 class OrCondition final : public CompiledCondition {
  public:
   OrCondition(Table& table, ConditionParts parts) : CompiledCondition(table), parts(std::move(parts)) {}
-  void Filter(RunContext& ctx, RowNumbers& rows) override;
+  void Filter(RowNumbers& rows) override;
 
  private:
   ConditionParts parts;
@@ -107,7 +107,7 @@ class NotCondition final : public CompiledCondition {
  public:
   NotCondition(Table& table, std::unique_ptr<CompiledCondition> part)
       : CompiledCondition(table), part(std::move(part)) {}
-  void Filter(RunContext& ctx, RowNumbers& rows) override;
+  void Filter(RowNumbers& rows) override;
 
  private:
   std::unique_ptr<CompiledCondition> part;

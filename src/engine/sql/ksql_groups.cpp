@@ -18,11 +18,11 @@ KSQLGroups::KSQLGroups(Table& table, std::vector<colnum_t> columns, uint32_t mos
       groupOfKey(keyLength),
       numGroups(this->columns.empty() ? 1 : 0) {}
 
-std::span<uint32_t> KSQLGroups::FindGroups(RunContext& ctx, std::span<const rownum_t> rows) {
+std::span<uint32_t> KSQLGroups::FindGroups(std::span<const rownum_t> rows) {
   groups.assign(rows.size(), 0);
   if (columns.empty()) return groups;
   keys.resize(rows.size() * keyLength);
-  for (size_t i = 0; i < columns.size(); i++) AddKeys(ctx, rows, columns[i], 2 * i);
+  for (size_t i = 0; i < columns.size(); i++) AddKeys(rows, columns[i], 2 * i);
   const bool areItems = columns.size() == 1 && table.GetColumnType(columns[0]) != tct_float;
   for (size_t i = 0; i < rows.size(); i++) {
     if (areItems && values[i] >= 0 && values[i] < endOfSmallValues) {
@@ -42,16 +42,16 @@ std::span<uint32_t> KSQLGroups::FindGroups(RunContext& ctx, std::span<const rown
   return groups;
 }
 
-void KSQLGroups::AddKeys(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, size_t offset) {
+void KSQLGroups::AddKeys(std::span<const rownum_t> rows, colnum_t col, size_t offset) {
   if (table.GetColumnType(col) == tct_float) {
-    GetCells(ctx, table, rows, col, floats);
+    GetCells(table, rows, col, floats);
     values.resize(rows.size());
     for (size_t i = 0; i < rows.size(); i++) {
       double value = floats[i] + 0.0;  // -0 is 0
       memcpy(&values[i], &value, sizeof value);
     }
   } else {
-    GetCells(ctx, table, rows, col, values);
+    GetCells(table, rows, col, values);
   }
   for (size_t i = 0; i < rows.size(); i++) memcpy(&keys[i * keyLength + offset], &values[i], sizeof values[i]);
 }

@@ -17,12 +17,12 @@ class KSQLGroups {
 
   // The group of each row. When there are as many groups as there may be, rows of others have none. Good until the next
   // call.
-  std::span<uint32_t> FindGroups(RunContext& ctx, std::span<const rownum_t> rows);
+  std::span<uint32_t> FindGroups(std::span<const rownum_t> rows);
   bool IsFull() const { return numGroups == mostGroups; }
   uint32_t GetNumGroups() const { return numGroups; }
 
  private:
-  void AddKeys(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, size_t offset);
+  void AddKeys(std::span<const rownum_t> rows, colnum_t col, size_t offset);
 
   Table& table;
   const std::vector<colnum_t> columns;

@@ -1,7 +1,6 @@
 #include "engine/sql/ksql_query.h"
 
 #include "base/debug_output.h"
-#include "config/run_context.h"
 #include "engine/sql/ksql_tokens.h"
 
 const char* KSQLQuery::AggregationOperatorToString(KSQLAggregationOperator aggregationOperator) {

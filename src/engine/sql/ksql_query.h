@@ -10,8 +10,6 @@
 
 class DatabaseFiles;
 class LocalFileTable;
-class RunContext;
-
 enum class KSQLQueryType {
   CreateTable,   // create [temporary] table t (a int, b float auto_increment, ...)
   DropTable,     // drop table t
@@ -107,11 +105,11 @@ struct KSQLQuery {
 
   // Does what the statement says, with the tables of a database. "select" and "show tables" give a table, which ends
   // with its object; the others give null.
-  std::unique_ptr<LocalFileTable> Execute(RunContext& ctx, DatabaseFiles& database) const;
+  std::unique_ptr<LocalFileTable> Execute(DatabaseFiles& database) const;
   // The table that it makes, changes or drops; none for "select", "show tables" and "use".
   std::string GetChangedTable() const;
   // Of "delete": a flag for each row of the table.
-  std::vector<bool> FindRowsToDelete(RunContext& ctx, DatabaseFiles& database) const;
+  std::vector<bool> FindRowsToDelete(DatabaseFiles& database) const;
   // The tables whose rows it reads: whoever makes some of them from others brings these up to date first.
   std::vector<std::string> GetSourceTables() const;
 

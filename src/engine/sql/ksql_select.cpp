@@ -3,15 +3,13 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "config/node_access.h"
-#include "config/process_state.h"
+#include "engine/items/database_files.h"
 #include "engine/sql/ksql_groups.h"
 #include "engine/sql/ksql_tables.h"
 #include "engine/sql/result_header.h"
 #include "engine/sql/row_filter.h"
 #include "engine/tables/join_table.h"
 #include "engine/tables/row_rate.h"
-#include "tasks/task_progress.h"
 
 namespace {
 
@@ -58,9 +56,8 @@ class RowsToReadAgain {
 
 class Selection {
  public:
-  Selection(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values,
-            LocalFileTable& target)
-      : ctx(ctx), query(query), source(source), values(values), target(target) {
+  Selection(const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values, LocalFileTable& target)
+      : query(query), source(source), values(values), target(target) {
     for (colnum_t col = 0; col < values.size(); col++)
       columns.push_back(MakeResultColumn(values[col], source, target, col));
     for (const KSQLOrderBy& entry : query.orderBy)
@@ -78,7 +75,7 @@ class Selection {
       rows = rows.subspan(first, end - first);
       groups.resize(rows.size());
       for (uint32_t i = 0; i < groups.size(); i++) groups[i] = i;
-      for (auto& column : columns) column->Add(ctx, rows, groups);
+      for (auto& column : columns) column->Add(rows, groups);
       WriteRows(static_cast<uint32_t>(rows.size()));
       return matches < range.end;
     });
@@ -95,7 +92,7 @@ class Selection {
       KSQLGroups groups(source, keys, groupsAtOnce);
       std::vector<rownum_t> kept;
       auto add = [&](std::span<const rownum_t> rows) {
-        std::span<uint32_t> groupOfRow = groups.FindGroups(ctx, rows);
+        std::span<uint32_t> groupOfRow = groups.FindGroups(rows);
         if (groups.IsFull()) {
           kept.clear();
           for (size_t i = 0; i < rows.size(); i++) {
@@ -108,7 +105,7 @@ class Selection {
           }
           rows = kept;
         }
-        for (auto& column : columns) column->Add(ctx, rows, groupOfRow.first(rows.size()));
+        for (auto& column : columns) column->Add(rows, groupOfRow.first(rows.size()));
         return true;
       };
       std::exchange(isFirstPart, false) ? ForEachMatch(add) : later.TakeAll(add);
@@ -117,35 +114,27 @@ class Selection {
   }
 
   void SortRows() {
-    if (!sortKeys.empty()) target.Sort(ctx, sortKeys);
+    if (!sortKeys.empty()) target.Sort(sortKeys);
   }
 
  private:
   // Until `use` returns false.
   template <class Use>
   void ForEachMatch(Use use) {
-    RowFilter filter(ctx, query.whereCondition, source);
-    RowRate rate(ctx, "Query", 0, source.GetNumRows(), "exit_query_after_rows");
-    TaskProgress* progress = IsMainQuery() ? FindTaskProgress(ctx) : nullptr;
-    if (progress) progress->SetStepMaximum(static_cast<double>(source.GetNumRows()));
+    RowFilter filter(query.whereCondition, source);
+    RowRate rate("Query", 0, source.GetNumRows(), source.GetDatabase().GetSettings().lastRowOfQuery,
+                 "exit_query_after_rows");
     for (;;) {
-      const std::vector<rownum_t>& rows = filter.NextRows(ctx);
+      const std::vector<rownum_t>& rows = filter.NextRows();
       if (rows.empty() || !use(rows)) break;
       rate.Reach(rows.back());
-      if (progress) progress->SetPosition(static_cast<double>(rows.back()));
     }
-  }
-
-  // The one for which the user waits; the small ones before and after it do not move the progress meter.
-  bool IsMainQuery() const {
-    return OptionBool(ctx, ctx.processState.internal, "this_is_main_query", false) ||
-           OptionBool(ctx, ctx.processState.volatileNode, "this_is_main_query", false);
   }
 
   void WriteRows(uint32_t count) {
     rownum_t firstRow = target.GetNumRows();
-    target.AddRows(ctx, count);
-    for (colnum_t col = 0; col < columns.size(); col++) columns[col]->Write(ctx, target, col, firstRow, count);
+    target.AddRows(count);
+    for (colnum_t col = 0; col < columns.size(); col++) columns[col]->Write(target, col, firstRow, count);
   }
 
   // The column of the result that "order by" means: it has this name, or comes from the column of this name.
@@ -167,7 +156,6 @@ class Selection {
     return col;
   }
 
-  RunContext& ctx;
   const KSQLQuery& query;
   Table& source;
   const std::vector<ResultValue>& values;
@@ -176,11 +164,11 @@ class Selection {
   std::vector<SortKey> sortKeys;
 };
 
-void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values,
-                 LocalFileTable& target, uint32_t groupsAtOnce = mostGroupsInMemory) {
+void WriteResult(const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values, LocalFileTable& target,
+                 uint32_t groupsAtOnce = mostGroupsInMemory) {
   const RowRange limit = GetLimit(query);
   const bool limitsAtEnd = FormsGroups(query) || !query.orderBy.empty();
-  Selection selection(ctx, query, source, values, target);
+  Selection selection(query, source, values, target);
   if (FormsGroups(query)) {
     selection.FormGroups(groupsAtOnce);
   } else {
@@ -188,7 +176,7 @@ void WriteResult(RunContext& ctx, const KSQLQuery& query, Table& source, const s
   }
   selection.SortRows();
   if (limitsAtEnd && query.limitNumRows != KSQLQuery::noLimit)
-    target.KeepRows(ctx, [&](rownum_t row) { return row >= limit.first && row < limit.end; });
+    target.KeepRows([&](rownum_t row) { return row >= limit.first && row < limit.end; });
 }
 
 // Its rows would change while they are read.
@@ -200,26 +188,25 @@ void RequireOtherTable(const KSQLQuery& query, const std::string& name) {
 
 }  // namespace
 
-std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query,
+std::unique_ptr<LocalFileTable> SelectIntoNewTable(DatabaseFiles& database, const KSQLQuery& query,
                                                    const std::string& name, bool isTemporary, uint32_t groupsAtOnce) {
   RequireOtherTable(query, name);
-  std::unique_ptr<Table> source = GetJoinedTable(ctx, database, query);
+  std::unique_ptr<Table> source = GetJoinedTable(database, query);
   std::vector<ResultValue> values = FindResultValues(query, *source);
-  OwnedNode header(ctx, MakeResultHeader(ctx, query, *source, values));
-  std::unique_ptr<LocalFileTable> target = NewLocalFileTable(ctx, database, header.get(), name);
+  std::unique_ptr<LocalFileTable> target = NewLocalFileTable(database, MakeResultSchema(query, *source, values), name);
   target->SetDropOnClose(isTemporary);
-  WriteResult(ctx, query, *source, values, *target, groupsAtOnce);
+  WriteResult(query, *source, values, *target, groupsAtOnce);
   return target;
 }
 
-void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target) {
+void SelectIntoTable(const KSQLQuery& query, LocalFileTable& target) {
   RequireOtherTable(query, target.GetName());
-  std::unique_ptr<Table> source = GetJoinedTable(ctx, target.GetDatabase(), query);
+  std::unique_ptr<Table> source = GetJoinedTable(target.GetDatabase(), query);
   std::vector<ResultValue> values = FindResultValues(query, *source);
   if (values.size() != target.GetNumColumns())
     throw Error("$lang_messages.ERROR_KSQL_COLUMN_COUNT",
                 {target.GetName(), std::to_string(target.GetNumColumns()), std::to_string(values.size())});
   if (query.limitNumRows != KSQLQuery::noLimit && (FormsGroups(query) || !query.orderBy.empty()))
     throw Error("$lang_messages.ERROR_KSQL_LIMIT_OF_INSERT");
-  WriteResult(ctx, query, *source, values, target);
+  WriteResult(query, *source, values, target);
 }

@@ -10,9 +10,9 @@ inline constexpr uint32_t mostGroupsInMemory = 2 << 20;
 
 // Into a new table of this name, which takes the place of an older one. It stays when the caller closes it, and is gone
 // when it could not be completed. A temporary one ends with its object.
-std::unique_ptr<LocalFileTable> SelectIntoNewTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query,
+std::unique_ptr<LocalFileTable> SelectIntoNewTable(DatabaseFiles& database, const KSQLQuery& query,
                                                    const std::string& name, bool isTemporary,
                                                    uint32_t groupsAtOnce = mostGroupsInMemory);
 // To the end of a table that exists. Its columns are filled in their order, whatever their names are. The order that
 // the query asks for becomes that of the whole table. The rows count when the caller closes the table.
-void SelectIntoTable(RunContext& ctx, const KSQLQuery& query, LocalFileTable& target);
+void SelectIntoTable(const KSQLQuery& query, LocalFileTable& target);

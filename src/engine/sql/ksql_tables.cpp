@@ -12,10 +12,9 @@ colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
   return FindColumnNumFromTableAliasAndFieldName(table, column.tableName, column.columnName);
 }
 
-std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique_ptr<Table> left,
-                            const KSQLJoin& join) {
+std::unique_ptr<Table> Join(const KSQLQuery& query, std::unique_ptr<Table> left, const KSQLJoin& join) {
   DebugLine(Debug::Queries, "Getting joined table ", join.joinTableName);
-  std::unique_ptr<Table> right = OpenKSQLTable(ctx, left->GetDatabase(), join.joinTableName, join.joinTableAlias);
+  std::unique_ptr<Table> right = OpenKSQLTable(left->GetDatabase(), join.joinTableName, join.joinTableAlias);
   // The two sides of the equality may stand either way round.
   colnum_t leftColumn = TryFindColumn(*left, join.rightColumn);
   colnum_t rightColumn = TryFindColumn(*right, join.leftColumn);
@@ -29,10 +28,10 @@ std::unique_ptr<Table> Join(RunContext& ctx, const KSQLQuery& query, std::unique
                      "', but there must be one column from each of the two tables in the ON condition, and there "
                      "doesn't seem to be");
 
-  auto joined = std::make_unique<JoinTable>(ctx, std::move(left), leftColumn, std::move(right), rightColumn);
+  auto joined = std::make_unique<JoinTable>(std::move(left), leftColumn, std::move(right), rightColumn);
   if (join.joinCondition.type != KSQLConditionType::True)
-    joined->KeepPartners(FindMatches(ctx, join.joinCondition, *joined));
-  if (join.joinType == KSQLJoinType::InnerJoin) joined->DropRowsWithoutPartner(ctx);
+    joined->KeepPartners(FindMatches(join.joinCondition, *joined));
+  if (join.joinType == KSQLJoinType::InnerJoin) joined->DropRowsWithoutPartner();
   return joined;
 }
 
@@ -47,9 +46,8 @@ colnum_t FindKSQLColumn(Table& table, const KSQLColumn& column) {
   throw PlainError("There is no " + column.ToText() + " in the table " + table.GetName() + ", which has: " + columns);
 }
 
-std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, const std::string& name,
-                                     const std::string& alias) {
-  std::unique_ptr<Table> table = OpenLocalFileTable(ctx, database, name == "%main_table" ? "main_table" : name, true);
+std::unique_ptr<Table> OpenKSQLTable(DatabaseFiles& database, const std::string& name, const std::string& alias) {
+  std::unique_ptr<Table> table = OpenLocalFileTable(database, name == "%main_table" ? "main_table" : name, true);
   for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
     table->GetColumn(col).tableName = name;
     table->GetColumn(col).tableAlias = alias;
@@ -57,8 +55,8 @@ std::unique_ptr<Table> OpenKSQLTable(RunContext& ctx, DatabaseFiles& database, c
   return table;
 }
 
-std::unique_ptr<Table> GetJoinedTable(RunContext& ctx, DatabaseFiles& database, const KSQLQuery& query) {
-  std::unique_ptr<Table> table = OpenKSQLTable(ctx, database, query.selectFromTableName, query.selectFromTableAlias);
-  for (const KSQLJoin& join : query.joins) table = Join(ctx, query, std::move(table), join);
+std::unique_ptr<Table> GetJoinedTable(DatabaseFiles& database, const KSQLQuery& query) {
+  std::unique_ptr<Table> table = OpenKSQLTable(database, query.selectFromTableName, query.selectFromTableAlias);
+  for (const KSQLJoin& join : query.joins) table = Join(query, std::move(table), join);
   return table;
 }

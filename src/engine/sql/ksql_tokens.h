@@ -4,8 +4,6 @@
 #include <string_view>
 #include <vector>
 
-class RunContext;
-
 // The words of a query.
 struct KSQLToken {
   enum class Kind {

@@ -19,25 +19,25 @@ bool FitsInto(const TableColumn& column, int64_t value) {
   return value >= -limit && value < limit - (column.integerBytes == 4);  // the highest one is null there
 }
 
-void WriteNumber(RunContext& ctx, LocalFileTable& target, rownum_t row, colnum_t col, int64_t value) {
+void WriteNumber(LocalFileTable& target, rownum_t row, colnum_t col, int64_t value) {
   const TableColumn& column = target.GetColumn(col);
   if (column.type == tct_float)
-    return target.SetFloatCell(ctx, row, col, value == nullInt ? nullFloat : static_cast<double>(value));
+    return target.SetFloatCell(row, col, value == nullInt ? nullFloat : static_cast<double>(value));
   if (!FitsInto(column, value))
     throw Error("$lang_messages.ERROR_KSQL_NUMBER_TOO_LARGE", {std::to_string(value), column.name, target.GetName()});
-  target.SetIntCell(ctx, row, col, value);
+  target.SetIntCell(row, col, value);
 }
 
-void WriteNumber(RunContext& ctx, LocalFileTable& target, rownum_t row, colnum_t col, double value) {
-  target.SetFloatCell(ctx, row, col, value);
+void WriteNumber(LocalFileTable& target, rownum_t row, colnum_t col, double value) {
+  target.SetFloatCell(row, col, value);
 }
 
 class ConstantColumn final : public ResultColumn {
  public:
   explicit ConstantColumn(int64_t value) : value(value) {}
-  void Add(RunContext&, std::span<const rownum_t>, std::span<const uint32_t>) override {}
-  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
-    for (uint32_t group = 0; group < numGroups; group++) WriteNumber(ctx, target, firstRow + group, col, value);
+  void Add(std::span<const rownum_t>, std::span<const uint32_t>) override {}
+  void Write(LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
+    for (uint32_t group = 0; group < numGroups; group++) WriteNumber(target, firstRow + group, col, value);
   }
 
  private:
@@ -46,15 +46,15 @@ class ConstantColumn final : public ResultColumn {
 
 class CountColumn final : public ResultColumn {
  public:
-  void Add(RunContext&, std::span<const rownum_t>, std::span<const uint32_t> groups) override {
+  void Add(std::span<const rownum_t>, std::span<const uint32_t> groups) override {
     for (uint32_t group : groups) {
       if (group >= counts.size()) counts.resize(group + 1);
       counts[group]++;
     }
   }
-  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
+  void Write(LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
     counts.resize(numGroups);
-    for (uint32_t group = 0; group < numGroups; group++) WriteNumber(ctx, target, firstRow + group, col, counts[group]);
+    for (uint32_t group = 0; group < numGroups; group++) WriteNumber(target, firstRow + group, col, counts[group]);
     counts.clear();
   }
 
@@ -77,8 +77,8 @@ class NumberColumn : public ResultColumn {
   NumberColumn(Table& source, colnum_t sourceCol, Operator aggregationOperator)
       : source(source), sourceCol(sourceCol), aggregationOperator(aggregationOperator) {}
 
-  void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
-    GetCells(ctx, source, rows, sourceCol, cells);
+  void Add(std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
+    GetCells(source, rows, sourceCol, cells);
     switch (aggregationOperator) {
       case Operator::None:
         for (size_t i = 0; i < rows.size(); i++) {
@@ -96,10 +96,9 @@ class NumberColumn : public ResultColumn {
     }
   }
 
-  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
+  void Write(LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
     results.resize(numGroups, aggregationOperator == Operator::Sum ? 0 : nullCell<Value>);
-    for (uint32_t group = 0; group < numGroups; group++)
-      WriteNumber(ctx, target, firstRow + group, col, results[group]);
+    for (uint32_t group = 0; group < numGroups; group++) WriteNumber(target, firstRow + group, col, results[group]);
     results.clear();
   }
 
@@ -126,16 +125,16 @@ class ItemTextColumn final : public NumberColumn<int64_t> {
  public:
   using NumberColumn::NumberColumn;
 
-  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
-    ItemNums& items = source.GetColumnItemNums(ctx, sourceCol);
+  void Write(LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) override {
+    ItemNums& items = source.GetColumnItemNums(sourceCol);
     for (int64_t& itemnum : results) {
       if (itemnum <= 0) continue;
       auto [known, isNew] = targetNumbers.try_emplace(itemnum);
       const char* text = isNew ? items.GetItemFromNum(static_cast<uint32_t>(itemnum)) : nullptr;
-      if (text) known->second = target.GetColumnItemNums(ctx, col).GetNumFromItem(ctx, text, true);
+      if (text) known->second = target.GetColumnItemNums(col).GetNumFromItem(text, true);
       itemnum = known->second;
     }
-    NumberColumn::Write(ctx, target, col, firstRow, numGroups);
+    NumberColumn::Write(target, col, firstRow, numGroups);
   }
 
  private:
@@ -149,11 +148,11 @@ class SetColumn final : public ResultColumn {
     if (source.GetColumnType(sourceCol) == tct_float) RaiseNotCollectable("float");
   }
 
-  void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
+  void Add(std::span<const rownum_t> rows, std::span<const uint32_t> groups) override {
     if (source.GetColumnType(sourceCol) == tct_set) {
-      for (size_t i = 0; i < rows.size(); i++) AddSet(ctx, rows[i], groups[i]);
+      for (size_t i = 0; i < rows.size(); i++) AddSet(rows[i], groups[i]);
     } else {
-      GetCells(ctx, source, rows, sourceCol, cells);
+      GetCells(source, rows, sourceCol, cells);
       for (size_t i = 0; i < rows.size(); i++) {
         if (cells[i] <= 0) continue;  // 0 is no item
         if (cells[i] >= IntegerLists::endOfList) RaiseNotCollectable(std::to_string(cells[i]));
@@ -166,14 +165,14 @@ class SetColumn final : public ResultColumn {
     }
   }
 
-  void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t) override {
+  void Write(LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t) override {
     RemoveRepetitions();
     std::vector<int32_t> valuesOfGroup;
     for (auto next = values.begin(); next != values.end();) {
       const uint64_t group = *next >> 32;
       valuesOfGroup.clear();
       for (; next != values.end() && *next >> 32 == group; ++next) valuesOfGroup.push_back(static_cast<int32_t>(*next));
-      target.SetIntCell(ctx, firstRow + group, col, target.AddSet(ctx, col, valuesOfGroup));
+      target.SetIntCell(firstRow + group, col, target.AddSet(col, valuesOfGroup));
     }
     values.clear();
   }
@@ -184,12 +183,12 @@ class SetColumn final : public ResultColumn {
                 {source.GetColumnName(sourceCol), source.GetName(), value});
   }
 
-  void AddSet(RunContext& ctx, rownum_t row, uint32_t group) {
-    uint32_t listnum = source.GetSetCellListNum(ctx, row, sourceCol);
+  void AddSet(rownum_t row, uint32_t group) {
+    uint32_t listnum = source.GetSetCellListNum(row, sourceCol);
     if (listnum == 0) return;
-    IntegerLists& lists = source.GetSetColumnIntegerLists(ctx, sourceCol);
+    IntegerLists& lists = source.GetSetColumnIntegerLists(sourceCol);
     IntegerLists::Cursor cursor;
-    int32_t value = lists.GetFirst(ctx, listnum, cursor);
+    int32_t value = lists.GetFirst(listnum, cursor);
     for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor)) AddValue(group, value);
   }
 
@@ -217,8 +216,7 @@ void CheckTypes(Table& source, const ResultValue& value, LocalFileTable& target,
   std::string selected =
       value.source == noColumn ? std::string(std::to_string(value.constant)) : source.GetColumnName(value.source);
   throw Error("$lang_messages.ERROR_KSQL_COLUMN_TYPES",
-              {selected, Table::TableColumnTypeToString(type), column.name, target.GetName(),
-               Table::TableColumnTypeToString(column.type)});
+              {selected, TableColumn{.type = type}.GetTypeName(), column.name, target.GetName(), column.GetTypeName()});
 }
 
 }  // namespace

@@ -12,9 +12,9 @@ class ResultColumn {
   virtual ~ResultColumn() = default;
 
   // Row rows[i] belongs to groups[i]. Groups appear in the order of their numbers.
-  virtual void Add(RunContext& ctx, std::span<const rownum_t> rows, std::span<const uint32_t> groups) = 0;
+  virtual void Add(std::span<const rownum_t> rows, std::span<const uint32_t> groups) = 0;
   // Writes the groups to rows of the target that exist already, and forgets them.
-  virtual void Write(RunContext& ctx, LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) = 0;
+  virtual void Write(LocalFileTable& target, colnum_t col, rownum_t firstRow, uint32_t numGroups) = 0;
 };
 
 // What each row or group of a result has in a column.

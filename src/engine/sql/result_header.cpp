@@ -3,9 +3,7 @@
 #include <charconv>
 
 #include "base/errors.h"
-#include "config/node_access.h"
 #include "engine/sql/ksql_tables.h"
-#include "engine/tables/table_info.h"
 
 namespace {
 
@@ -40,10 +38,10 @@ std::string GetResultName(const KSQLSelectColumn& column) {
 }
 
 // As "create table" names it, but with room for sets and sums.
-ConfigNode* MakeGivenColumn(RunContext& ctx, KSQLCreateColumn column, Table& source, const ResultValue& value) {
+TableColumn MakeGivenColumn(KSQLCreateColumn column, Table& source, const ResultValue& value) {
   if (GetResultType(source, value) == tct_set) column.columnType = "set";
   if (AddsUp(value.aggregationOperator) && column.columnType == "int") column.columnType = "int64";
-  return MakeKSQLColumnNode(ctx, column);
+  return MakeKSQLColumn(column);
 }
 
 // Integers of one or two bytes have no null, but rows without a partner do, and the maximum of nothing.
@@ -52,19 +50,20 @@ bool NeedsRoomForNull(Table& source, const ResultValue& value) {
          (source.IsJoin() || value.aggregationOperator != Operator::None);
 }
 
-ConfigNode* MakeColumnLikeSource(RunContext& ctx, Table& source, const ResultValue& value) {
-  if (value.source == noColumn) return MakeKSQLColumnNode(ctx, {"constant", "int64"});
-  ConfigNode* node = source.GetHeader()->GetSubnodeByNumber(ctx, value.source)->Clone(ctx);
-  RemoveSubnode(ctx, node, "auto_increment");
-  SetNodeString(ctx, node, "table_field_name", source.GetColumnName(value.source));
+TableColumn MakeColumnLikeSource(Table& source, const ResultValue& value) {
+  if (value.source == noColumn) return MakeKSQLColumn({"constant", "int64"});
+  TableColumn column = source.GetColumn(value.source);
+  column.autoIncrement = false;
+  column.key = column.GetKey();
+  column.tableName = column.tableAlias = "";
   TableColumnType type = GetResultType(source, value);
-  if (type == tct_set) SetNodeString(ctx, node, "table_field_type", "set");
+  if (type == tct_set) column.SetType("set");
   if (type == tct_int && AddsUp(value.aggregationOperator)) {
-    SetNodeString(ctx, node, "table_field_type", "int64");
+    column.SetType("int64");
   } else if (type == tct_int && NeedsRoomForNull(source, value)) {
-    SetNodeString(ctx, node, "table_field_type", "int");
+    column.SetType("int");
   }
-  return node;
+  return column;
 }
 
 }  // namespace
@@ -78,32 +77,28 @@ std::vector<ResultValue> FindResultValues(const KSQLQuery& query, Table& source)
   return values;
 }
 
-ConfigNode* MakeResultHeader(RunContext& ctx, const KSQLQuery& query, Table& source,
-                             const std::vector<ResultValue>& values) {
+TableSchema MakeResultSchema(const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values) {
   if (!query.createColumns.empty() && query.createColumns.size() != values.size())
     throw Error("$lang_messages.ERROR_KSQL_COLUMN_COUNT",
                 {query.createTableName, std::to_string(query.createColumns.size()), std::to_string(values.size())});
-  ConfigNode* header = NewNode(ctx, nullptr, "columns");
+  TableSchema schema;
   for (size_t i = 0; i < values.size(); i++) {
     if (!query.createColumns.empty()) {
-      header->InsertSubnode(ctx, MakeGivenColumn(ctx, query.createColumns[i], source, values[i]));
+      schema.push_back(MakeGivenColumn(query.createColumns[i], source, values[i]));
       continue;
     }
-    ConfigNode* node = MakeColumnLikeSource(ctx, source, values[i]);
-    if (query.countStar) SetNodeString(ctx, node, "table_field_name", "count(*)");
-    if (!query.selectColumns.empty())
-      SetNodeString(ctx, node, "table_field_name", GetResultName(query.selectColumns[i]));
+    TableColumn& column = schema.emplace_back(MakeColumnLikeSource(source, values[i]));
+    if (query.countStar) column.name = "count(*)";
+    if (!query.selectColumns.empty()) column.name = GetResultName(query.selectColumns[i]);
     // A selection, and joined tables, may have several columns of one name.
-    if (!query.selectAllColumns || source.IsJoin()) node->SetName(ctx, std::to_string(i));
-    header->InsertSubnode(ctx, node);
+    if (!query.selectAllColumns || source.IsJoin()) column.key = std::to_string(i);
   }
-  return header;
+  return schema;
 }
 
-ConfigNode* MakeKSQLColumnNode(RunContext& ctx, const KSQLCreateColumn& column) {
-  ConfigNode* node = NewNode(ctx, nullptr, column.columnName);
-  SetNodeString(ctx, node, "field_name", column.columnName);
-  SetNodeString(ctx, node, "table_field_type", column.columnType);
-  if (column.autoIncrement) SetNodeBool(ctx, node, "auto_increment", true);
-  return node;
+TableColumn MakeKSQLColumn(const KSQLCreateColumn& created) {
+  TableColumn column = {
+      .name = created.columnName, .field = created.columnName, .autoIncrement = created.autoIncrement};
+  column.SetType(created.columnType);
+  return column;
 }

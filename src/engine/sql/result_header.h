@@ -5,9 +5,8 @@
 // What a query selects from its source.
 std::vector<ResultValue> FindResultValues(const KSQLQuery& query, Table& source);
 
-// The header of a new table for these values: with the columns that "create table" names, or else with columns like
-// those of the source. The caller deletes it.
-ConfigNode* MakeResultHeader(RunContext& ctx, const KSQLQuery& query, Table& source,
-                             const std::vector<ResultValue>& values);
-// The node of a column that "create table" names.
-ConfigNode* MakeKSQLColumnNode(RunContext& ctx, const KSQLCreateColumn& column);
+// The columns of a new table for these values: those that "create table" names, or else columns like those of the
+// source.
+TableSchema MakeResultSchema(const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values);
+// A column that "create table" names.
+TableColumn MakeKSQLColumn(const KSQLCreateColumn& column);

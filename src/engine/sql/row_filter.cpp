@@ -2,28 +2,20 @@
 
 #include <algorithm>
 
-#include "config/node_access.h"
-#include "config/process_state.h"
+#include "engine/items/database_files.h"
 
 namespace {
 
 constexpr size_t rowsAtOnce = 1024;  // their numbers and cells fit into the processor's first cache
 
-// Switches for people who look for mistakes.
-bool MayUseIndices(RunContext& ctx) {
-  ConfigNode* switches = ctx.processState.volatileNode;
-  return !OptionBool(ctx, switches, "force_full_table_scan", false) &&
-         !OptionBool(ctx, switches, "disable_ksql_indices", false);
-}
-
 }  // namespace
 
-RowFilter::RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, RowRange range)
-    : table(table), condition(CompileCondition(ctx, condition, table)) {
-  const bool mayUseIndices = MayUseIndices(ctx);
+RowFilter::RowFilter(const KSQLCondition& condition, Table& table, RowRange range)
+    : table(table), condition(CompileCondition(condition, table)) {
+  const bool mayUseIndices = table.GetDatabase().GetSettings().usesIndices;
   ranges = {{range.first, std::min(range.end, table.GetNumRows())}};
-  if (mayUseIndices) ranges = Intersect(ranges, this->condition->FindRanges(ctx));
-  if (mayUseIndices && !ranges.empty()) candidates = this->condition->FindRows(ctx);
+  if (mayUseIndices) ranges = Intersect(ranges, this->condition->FindRanges());
+  if (mayUseIndices && !ranges.empty()) candidates = this->condition->FindRows();
   if (!candidates) return;
   auto isInRanges = [&](rownum_t row) {
     return std::ranges::any_of(ranges, [row](RowRange r) { return row >= r.first && row < r.end; });
@@ -38,11 +30,11 @@ rownum_t RowFilter::EstimateMatchCount() const {
   return count;
 }
 
-const std::vector<rownum_t>& RowFilter::NextRows(RunContext& ctx) {
+const std::vector<rownum_t>& RowFilter::NextRows() {
   do {
     TakeCandidates();
     if (rows.empty()) break;
-    condition->Filter(ctx, rows);
+    condition->Filter(rows);
   } while (rows.empty());
   return rows;
 }
@@ -65,10 +57,10 @@ void RowFilter::TakeCandidates() {
   }
 }
 
-std::vector<bool> FindMatches(RunContext& ctx, const KSQLCondition& condition, Table& table) {
+std::vector<bool> FindMatches(const KSQLCondition& condition, Table& table) {
   std::vector<bool> matches(table.GetNumRows());
-  RowFilter filter(ctx, condition, table);
-  for (const auto* rows = &filter.NextRows(ctx); !rows->empty(); rows = &filter.NextRows(ctx)) {
+  RowFilter filter(condition, table);
+  for (const auto* rows = &filter.NextRows(); !rows->empty(); rows = &filter.NextRows()) {
     for (rownum_t row : *rows) matches[row] = true;
   }
   return matches;

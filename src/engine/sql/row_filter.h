@@ -11,11 +11,11 @@
 class RowFilter {
  public:
   // Of the rows in the range.
-  RowFilter(RunContext& ctx, const KSQLCondition& condition, Table& table, RowRange range = {});
+  RowFilter(const KSQLCondition& condition, Table& table, RowRange range = {});
 
   // The next rows that match, in their order: up to some thousand. Empty when there are no more; good until the next
   // call.
-  const std::vector<rownum_t>& NextRows(RunContext& ctx);
+  const std::vector<rownum_t>& NextRows();
 
   // The number of rows that NextRows looks at: no fewer than match.
   rownum_t EstimateMatchCount() const;
@@ -33,4 +33,4 @@ class RowFilter {
 };
 
 // For each row of the table, whether it meets the condition.
-std::vector<bool> FindMatches(RunContext& ctx, const KSQLCondition& condition, Table& table);
+std::vector<bool> FindMatches(const KSQLCondition& condition, Table& table);

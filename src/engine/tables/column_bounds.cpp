@@ -42,7 +42,7 @@ void FindBounds(const char* cell, size_t rowSize, rownum_t count, int64_t& least
 
 ColumnBounds::ColumnBounds(const Table& table, size_t rowSize, const std::string& tableDirectory)
     : rowSize(rowSize), path(tableDirectory + "/bounds.dat") {
-  for (const TableColumn& column : table.GetColumns()) {
+  for (const TableColumn& column : table.GetSchema()) {
     bool hasBounds = column.IsInteger() && column.type != tct_set;
     placeOfColumn.push_back(hasBounds ? integers.size() : noPlace);
     if (hasBounds) integers.push_back(column);

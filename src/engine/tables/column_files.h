@@ -14,17 +14,17 @@ class ColumnFiles {
  public:
   ColumnFiles(LocalFileTable& table, colnum_t col) : table(table), col(col) {}
 
-  ItemNums& GetItemNums(RunContext& ctx);
-  IntegerLists& GetLists(RunContext& ctx);
-  IntegerLists& GetListsForWriting(RunContext& ctx);
+  ItemNums& GetItemNums();
+  IntegerLists& GetLists();
+  IntegerLists& GetListsForWriting();
   // A list that no cell refers to, for a cell that gets one.
-  uint32_t GetFreeListNum(RunContext& ctx);
+  uint32_t GetFreeListNum();
 
-  void SaveItems(RunContext& ctx);
-  void SaveLists(RunContext& ctx);
+  void SaveItems();
+  void SaveLists();
 
  private:
-  std::string GetItemsDirectory(RunContext& ctx);
+  std::string GetItemsDirectory();
   std::string GetListsDirectory();
 
   LocalFileTable& table;

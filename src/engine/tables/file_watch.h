@@ -4,8 +4,6 @@
 
 #include "base/descriptor.h"
 
-class RunContext;
-
 // Remembers the file or directory to which a path leads, to notice when another one has taken its place.
 class FileWatch {
  public:

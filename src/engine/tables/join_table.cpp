@@ -4,7 +4,6 @@
 
 #include "base/errors.h"
 #include "base/sstring.h"
-#include "config/node_access.h"
 
 namespace {
 
@@ -15,24 +14,16 @@ std::string GetSourceTableName(Table& table, colnum_t col) {
   return name.empty() ? std::string(table.GetName()) : name;
 }
 
-void AddColumns(RunContext& ctx, ConfigNode* header, Table& table) {
-  for (colnum_t col = 0; col < table.GetNumColumns(); col++) {
-    const TableColumn& column = table.GetColumn(col);
-    std::string tableName = GetSourceTableName(table, col);
-    ConfigNode* node = table.GetHeader()->GetSubnodeByNumber(ctx, col)->Clone(ctx);
-    node->SetName(ctx, (tableName + ":" + column.name));
-    SetNodeString(ctx, node, "table_field_name", column.name);
-    SetNodeString(ctx, node, "table_name", tableName);
-    SetNodeString(ctx, node, "table_alias", column.tableAlias);
-    header->InsertSubnode(ctx, node);
+TableSchema JoinSchemas(Table& left, Table& right) {
+  TableSchema schema;
+  for (Table* table : {&left, &right}) {
+    for (colnum_t col = 0; col < table->GetNumColumns(); col++) {
+      TableColumn& column = schema.emplace_back(table->GetColumn(col));
+      column.tableName = GetSourceTableName(*table, col);
+      column.key = column.tableName + ":" + column.name;
+    }
   }
-}
-
-ConfigNode* MakeHeader(RunContext& ctx, Table& left, Table& right) {
-  ConfigNode* header = NewNode(ctx, nullptr, "header");
-  AddColumns(ctx, header, left);
-  AddColumns(ctx, header, right);
-  return header;
+  return schema;
 }
 
 void CheckJoinColumn(Table& table, colnum_t col) {
@@ -43,17 +34,17 @@ void CheckJoinColumn(Table& table, colnum_t col) {
 
 }  // namespace
 
-JoinTable::JoinTable(RunContext& ctx, std::unique_ptr<Table> leftTable, colnum_t leftColumn,
-                     std::unique_ptr<Table> rightTable, colnum_t rightColumn)
-    : Table(ctx, leftTable->GetDatabase(), std::string(leftTable->GetName()) + "_join_" + rightTable->GetName(),
-            MakeHeader(ctx, *leftTable, *rightTable)),
+JoinTable::JoinTable(std::unique_ptr<Table> leftTable, colnum_t leftColumn, std::unique_ptr<Table> rightTable,
+                     colnum_t rightColumn)
+    : Table(leftTable->GetDatabase(), std::string(leftTable->GetName()) + "_join_" + rightTable->GetName(),
+            JoinSchemas(*leftTable, *rightTable)),
       left(std::move(leftTable)),
       right(std::move(rightTable)),
       leftJoinColumn(leftColumn),
       rightJoinColumn(rightColumn) {
   CheckJoinColumn(*left, leftJoinColumn);
   CheckJoinColumn(*right, rightJoinColumn);
-  joinIndex = right->GetUniqueIndex(ctx, rightJoinColumn);
+  joinIndex = right->GetUniqueIndex(rightJoinColumn);
   numRows = left->GetNumRows();
 }
 
@@ -63,13 +54,13 @@ void JoinTable::KeepPartners(std::vector<bool> flags) {
   mayHavePartner = std::move(flags);
 }
 
-void JoinTable::DropRowsWithoutPartner(RunContext& ctx) {
+void JoinTable::DropRowsWithoutPartner() {
   std::vector<rownum_t> rows, partners;
   std::vector<int64_t> keys(rowsAtOnce);
   for (rownum_t next = 0; next < numRows;) {
     rows.resize(std::min<rownum_t>(rowsAtOnce, numRows - next));
     for (rownum_t& row : rows) row = next++;
-    FindPartners(ctx, rows, partners, keys.data());
+    FindPartners(rows, partners, keys.data());
     for (size_t i = 0; i < rows.size(); i++) {
       if (partners[i] != UniqueIndex::noRow) leftRows.push_back(rows[i]);
     }
@@ -86,9 +77,8 @@ std::span<const rownum_t> JoinTable::GetLeftRows(std::span<const rownum_t> rows,
   return buffer;
 }
 
-void JoinTable::FindPartners(RunContext& ctx, std::span<const rownum_t> rowsOfLeft, std::vector<rownum_t>& partners,
-                             int64_t* keys) {
-  left->GetIntCells(ctx, rowsOfLeft, leftJoinColumn, keys);
+void JoinTable::FindPartners(std::span<const rownum_t> rowsOfLeft, std::vector<rownum_t>& partners, int64_t* keys) {
+  left->GetIntCells(rowsOfLeft, leftJoinColumn, keys);
   partners.resize(rowsOfLeft.size());
   for (size_t i = 0; i < rowsOfLeft.size(); i++) {
     bool isAlone = !mayHavePartner.empty() && !mayHavePartner[rowsOfLeft[i]];
@@ -98,11 +88,10 @@ void JoinTable::FindPartners(RunContext& ctx, std::span<const rownum_t> rowsOfLe
 }
 
 template <class Value, class Read>
-void JoinTable::GetPartnerCells(RunContext& ctx, std::span<const rownum_t> rowsOfLeft, Value* values, Value null,
-                                Read read) {
+void JoinTable::GetPartnerCells(std::span<const rownum_t> rowsOfLeft, Value* values, Value null, Read read) {
   std::vector<int64_t> keys(rowsOfLeft.size());
   std::vector<rownum_t> partners;
-  FindPartners(ctx, rowsOfLeft, partners, keys.data());
+  FindPartners(rowsOfLeft, partners, keys.data());
   std::vector<rownum_t> found;
   found.reserve(partners.size());
   std::ranges::copy_if(partners, std::back_inserter(found), [](rownum_t row) { return row != UniqueIndex::noRow; });
@@ -112,59 +101,59 @@ void JoinTable::GetPartnerCells(RunContext& ctx, std::span<const rownum_t> rowsO
   for (rownum_t partner : partners) *values++ = partner == UniqueIndex::noRow ? null : *next++;
 }
 
-void JoinTable::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
+void JoinTable::GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
   std::vector<rownum_t> buffer;
   std::span<const rownum_t> rowsOfLeft = GetLeftRows(rows, buffer);
-  if (col < left->GetNumColumns()) return left->GetIntCells(ctx, rowsOfLeft, col, values);
+  if (col < left->GetNumColumns()) return left->GetIntCells(rowsOfLeft, col, values);
   colnum_t rightCol = col - left->GetNumColumns();
   if (rightCol == rightJoinColumn) {  // its value is known without reading the partner
     std::vector<rownum_t> partners;
-    return FindPartners(ctx, rowsOfLeft, partners, values);
+    return FindPartners(rowsOfLeft, partners, values);
   }
-  GetPartnerCells(ctx, rowsOfLeft, values, nullInt, [&](const std::vector<rownum_t>& found, int64_t* cells) {
-    right->GetIntCells(ctx, found, rightCol, cells);
+  GetPartnerCells(rowsOfLeft, values, nullInt, [&](const std::vector<rownum_t>& found, int64_t* cells) {
+    right->GetIntCells(found, rightCol, cells);
   });
 }
 
-void JoinTable::GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) {
+void JoinTable::GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values) {
   std::vector<rownum_t> buffer;
   std::span<const rownum_t> rowsOfLeft = GetLeftRows(rows, buffer);
-  if (col < left->GetNumColumns()) return left->GetFloatCells(ctx, rowsOfLeft, col, values);
-  GetPartnerCells(ctx, rowsOfLeft, values, nullFloat, [&](const std::vector<rownum_t>& found, double* cells) {
-    right->GetFloatCells(ctx, found, col - left->GetNumColumns(), cells);
+  if (col < left->GetNumColumns()) return left->GetFloatCells(rowsOfLeft, col, values);
+  GetPartnerCells(rowsOfLeft, values, nullFloat, [&](const std::vector<rownum_t>& found, double* cells) {
+    right->GetFloatCells(found, col - left->GetNumColumns(), cells);
   });
 }
 
-int64_t JoinTable::GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) {
+int64_t JoinTable::GetIntCell(rownum_t row, colnum_t col) {
   int64_t value;
-  GetIntCells(ctx, {&row, 1}, col, &value);
+  GetIntCells({&row, 1}, col, &value);
   return value;
 }
 
-double JoinTable::GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) {
+double JoinTable::GetFloatCell(rownum_t row, colnum_t col) {
   double value;
-  GetFloatCells(ctx, {&row, 1}, col, &value);
+  GetFloatCells({&row, 1}, col, &value);
   return value;
 }
 
-uint32_t JoinTable::GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) {
+uint32_t JoinTable::GetSetCellListNum(rownum_t row, colnum_t col) {
   if (isInner) row = leftRows[row];
-  if (col < left->GetNumColumns()) return left->GetSetCellListNum(ctx, row, col);
+  if (col < left->GetNumColumns()) return left->GetSetCellListNum(row, col);
   std::vector<rownum_t> partners;
   int64_t key;
-  FindPartners(ctx, {&row, 1}, partners, &key);
+  FindPartners({&row, 1}, partners, &key);
   if (partners[0] == UniqueIndex::noRow) return 0;
-  return right->GetSetCellListNum(ctx, partners[0], col - left->GetNumColumns());
+  return right->GetSetCellListNum(partners[0], col - left->GetNumColumns());
 }
 
-IntegerLists& JoinTable::GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) {
-  if (col < left->GetNumColumns()) return left->GetSetColumnIntegerLists(ctx, col);
-  return right->GetSetColumnIntegerLists(ctx, col - left->GetNumColumns());
+IntegerLists& JoinTable::GetSetColumnIntegerLists(colnum_t col) {
+  if (col < left->GetNumColumns()) return left->GetSetColumnIntegerLists(col);
+  return right->GetSetColumnIntegerLists(col - left->GetNumColumns());
 }
 
-ItemNums& JoinTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
-  if (col < left->GetNumColumns()) return left->GetColumnItemNums(ctx, col);
-  return right->GetColumnItemNums(ctx, col - left->GetNumColumns());
+ItemNums& JoinTable::GetColumnItemNums(colnum_t col) {
+  if (col < left->GetNumColumns()) return left->GetColumnItemNums(col);
+  return right->GetColumnItemNums(col - left->GetNumColumns());
 }
 
 void JoinTable::Verify() {

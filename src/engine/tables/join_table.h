@@ -13,14 +13,13 @@
 class JoinTable final : public Table {
  public:
   // Columns of floats join nothing. The right table must be one that can make an index.
-  JoinTable(RunContext& ctx, std::unique_ptr<Table> left, colnum_t leftColumn, std::unique_ptr<Table> right,
-            colnum_t rightColumn);
+  JoinTable(std::unique_ptr<Table> left, colnum_t leftColumn, std::unique_ptr<Table> right, colnum_t rightColumn);
   ~JoinTable() override;
 
   // These make fewer of the joined rows, and are called before anything else uses them: first separates a row from its
   // partner where the flag is not set, then drops the rows without a partner.
   void KeepPartners(std::vector<bool> flags);
-  void DropRowsWithoutPartner(RunContext& ctx);
+  void DropRowsWithoutPartner();
 
   bool IsJoin() const override { return true; }
   const char* GetKind() const override { return "join table"; }
@@ -31,23 +30,22 @@ class JoinTable final : public Table {
   // Whether row r is row r of the left table.
   bool HasAllLeftRows() const { return !isInner; }
 
-  int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) override;
-  double GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) override;
-  void GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) override;
-  void GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) override;
-  uint32_t GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) override;
-  IntegerLists& GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) override;
-  ItemNums& GetColumnItemNums(RunContext& ctx, colnum_t col) override;
+  int64_t GetIntCell(rownum_t row, colnum_t col) override;
+  double GetFloatCell(rownum_t row, colnum_t col) override;
+  void GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values) override;
+  void GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values) override;
+  uint32_t GetSetCellListNum(rownum_t row, colnum_t col) override;
+  IntegerLists& GetSetColumnIntegerLists(colnum_t col) override;
+  ItemNums& GetColumnItemNums(colnum_t col) override;
 
   void Verify() override;
 
  private:
   std::span<const rownum_t> GetLeftRows(std::span<const rownum_t> rows, std::vector<rownum_t>& buffer) const;
   // The partner of each row, or UniqueIndex::noRow, and the value in its join column, or null.
-  void FindPartners(RunContext& ctx, std::span<const rownum_t> rowsOfLeft, std::vector<rownum_t>& partners,
-                    int64_t* keys);
+  void FindPartners(std::span<const rownum_t> rowsOfLeft, std::vector<rownum_t>& partners, int64_t* keys);
   template <class Value, class Read>
-  void GetPartnerCells(RunContext& ctx, std::span<const rownum_t> rowsOfLeft, Value* values, Value null, Read read);
+  void GetPartnerCells(std::span<const rownum_t> rowsOfLeft, Value* values, Value null, Read read);
 
   std::unique_ptr<Table> left, right;
   colnum_t leftJoinColumn, rightJoinColumn;

@@ -13,18 +13,14 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/system_facts.h"
-#include "config/cfg_reader.h"
-#include "config/cfg_writer.h"
-#include "config/node_access.h"
 #include "engine/items/database_files.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/table_cells.h"
 #include "engine/tables/table_directory.h"
-#include "engine/tables/table_info.h"
 
 // The directory of a table:
 //
-//   header.cfg          the description of the columns, a node "header"
+//   header.cfg          the columns: see table_schema.h
 //   data.tbl            the rows
 //   saved_rows          the number of rows that count, as text, while a writer is adding others behind them
 //   bounds.dat          see column_bounds.cpp
@@ -45,50 +41,37 @@ static_assert(std::endian::native == std::endian::little);
 
 namespace {
 
+constexpr const char* headerName = "/header.cfg";
 constexpr const char* dataName = "/data.tbl";
 constexpr const char* savedRowsName = "/saved_rows";
 
 constexpr size_t mostWaitingBytes = 512 << 10;  // the buffer writes rows by itself when it has twice as many
 constexpr size_t windowBytes = 256 << 10;
 
-ConfigNode* ReadHeader(RunContext& ctx, const std::string& directory) {
-  OwnedNode header(ctx, NewNode(ctx, nullptr, "header"));
-  std::string path = directory + "/header.cfg";
-  ReadConfigFromString(ctx, header.get(), ReadWholeFile(path), path);
-  return header.Release();
-}
-
 }  // namespace
 
-std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
-                                                  std::string_view name) {
-  ConfigNode* ownHeader = header->Clone(ctx);
-  ownHeader->SetName(ctx, "header");
-  for (ConfigNode* column : ownHeader->Subnodes(ctx)) {
-    RemoveSubnode(ctx, column, "table_name");
-    RemoveSubnode(ctx, column, "table_alias");
-  }
-  std::unique_ptr<LocalFileTable> table(new LocalFileTable(ctx, database, name, ownHeader, false));
+std::unique_ptr<LocalFileTable> NewLocalFileTable(DatabaseFiles& database, TableSchema schema, std::string_view name) {
+  std::unique_ptr<LocalFileTable> table(new LocalFileTable(database, name, std::move(schema), false));
   std::string newDirectory = HiddenSiblingPath(table->directory);
   CreateParentDirectories(newDirectory + "/");
-  WriteTemporaryFile(ToConfigText(ctx, ownHeader), newDirectory + "/header.cfg");
-  ScopedFile(newDirectory + "/data.tbl", "wb").Close();
+  WriteTemporaryFile(WriteTableSchema(table->GetSchema()), newDirectory + headerName);
+  ScopedFile(newDirectory + dataName, "wb").Close();
   ReplaceTableDirectory(table->directory, newDirectory);
   table->isNew = true;
   table->directoryWatch = std::make_unique<FileWatch>(table->directory);
-  table->OpenRows(ctx);
+  table->OpenRows();
   return table;
 }
 
-std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name,
-                                                   bool readOnly) {
-  std::string directory = GetTableDirectory(database, name);
+std::unique_ptr<LocalFileTable> OpenLocalFileTable(DatabaseFiles& database, std::string_view name, bool readOnly) {
+  const std::string directory = GetTableDirectory(database, name);
+  const std::string headerPath = directory + headerName;
   while (Table::TableExists(database, name)) {
     auto watch = std::make_unique<FileWatch>(directory);
-    std::unique_ptr<LocalFileTable> table(
-        new LocalFileTable(ctx, database, name, ReadHeader(ctx, directory), readOnly));
+    TableSchema schema = ReadTableSchema(ReadWholeFile(headerPath), headerPath);
+    std::unique_ptr<LocalFileTable> table(new LocalFileTable(database, name, std::move(schema), readOnly));
     table->directoryWatch = std::move(watch);
-    table->OpenRows(ctx);
+    table->OpenRows();
     // The rows of a new table do not fit the header of the old one.
     if (table->directoryWatch->IsReplaced()) continue;
     return table;
@@ -96,9 +79,8 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFile
   throw Error("$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
 }
 
-LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header,
-                               bool readOnly)
-    : Table(ctx, database, name, header),
+LocalFileTable::LocalFileTable(DatabaseFiles& database, std::string_view name, TableSchema schema, bool readOnly)
+    : Table(database, name, std::move(schema)),
       readOnly(readOnly),
       directory(GetTableDirectory(database, name)),
       nextNumbers(*this),
@@ -113,7 +95,7 @@ LocalFileTable::LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::st
 
 // --- Opening, saving and closing
 
-void LocalFileTable::OpenRows(RunContext& ctx) {
+void LocalFileTable::OpenRows() {
   std::optional<std::string> mark;
   do {
     dataWatch.emplace(directory + dataName);
@@ -132,7 +114,7 @@ void LocalFileTable::OpenRows(RunContext& ctx) {
   bounds.emplace(*this, rowSize, directory);
   window.clear();
   if (!readOnly) {
-    if (mark) ForgetLastRows(ctx, numRows);
+    if (mark) ForgetLastRows(numRows);
     data->Truncate(numRows * rowSize);  // a writer that was killed may have left others, and a part of one
   }
   indices.SetRows(numRows);
@@ -157,10 +139,10 @@ void LocalFileTable::GiveBackSpace() {
   for (const char* unfinished : {".new", ".runs"}) unlink((dataPath + unfinished).c_str());
 }
 
-void LocalFileTable::Close(RunContext& ctx) {
+void LocalFileTable::Close() {
   if (isClosed) return;
   // Of a table that was dropped meanwhile nothing must reach the one that has its name now.
-  if (!readOnly && !dropOnClose && !AreRowsReplaced()) Save(ctx);
+  if (!readOnly && !dropOnClose && !AreRowsReplaced()) Save();
   CloseFiles();
   if (dropOnClose) DeleteDirectoryTree(directory);
 }
@@ -177,13 +159,13 @@ void LocalFileTable::CloseFiles() {
   data.reset();
 }
 
-void LocalFileTable::Save(RunContext& ctx) {
-  for (ColumnFiles& files : columnFiles) files.SaveItems(ctx);
+void LocalFileTable::Save() {
+  for (ColumnFiles& files : columnFiles) files.SaveItems();
   // The rows must not count before all that can go wrong is done.
   bool notesFollow = nextNumbers.HaveChanged() || numRows >= ColumnBounds::rowsPerBlock;
   if (notesFollow && numRows > rowsInFile) MarkSavedRows();
-  WriteRows(ctx);
-  nextNumbers.Save(ctx);
+  WriteRows();
+  nextNumbers.Save();
   bounds->Save();
   if (isMarked) DeleteFileRetry(directory + savedRowsName);
   isMarked = isNew = false;
@@ -191,16 +173,16 @@ void LocalFileTable::Save(RunContext& ctx) {
 }
 
 // To have all rows in one piece, or to make room for more.
-void LocalFileTable::Flush(RunContext& ctx) {
+void LocalFileTable::Flush() {
   if (numRows == rowsInFile) return;
   MarkSavedRows();
-  WriteRows(ctx);
+  WriteRows();
 }
 
 // Sets first: a row must not refer to one that is lost when the process is killed now.
-void LocalFileTable::WriteRows(RunContext& ctx) {
+void LocalFileTable::WriteRows() {
   if (!dropOnClose) {
-    for (ColumnFiles& files : columnFiles) files.SaveLists(ctx);
+    for (ColumnFiles& files : columnFiles) files.SaveLists();
     bounds->AddRows(*data, rowsInFile, numRows);
   }
   data->Flush();
@@ -222,9 +204,9 @@ const char* LocalFileTable::GetRow(rownum_t row) {
   return data->GetBytes(row * rowSize, rowSize);
 }
 
-const char* LocalFileTable::GetRows(RunContext& ctx) {
+const char* LocalFileTable::GetRows() {
   if (numRows == 0) return "";
-  Flush(ctx);
+  Flush();
   return data->GetBytes(0, numRows * rowSize);
 }
 
@@ -233,24 +215,24 @@ const char* LocalFileTable::ReadRows(rownum_t first, size_t count, std::vector<c
   return data->TryRead(first * rowSize, buffer.data(), count * rowSize) ? buffer.data() : nullptr;
 }
 
-char* LocalFileTable::GetRowForWriting(RunContext& ctx, rownum_t row) {
-  if (row >= numRows) return AddRowsAt(ctx, row, 1);
+char* LocalFileTable::GetRowForWriting(rownum_t row) {
+  if (row >= numRows) return AddRowsAt(row, 1);
   if (row < rowsInFile) {
-    indices.PrepareChange(ctx, row);
+    indices.PrepareChange(row);
     bounds->PrepareChange(row);
   }
   return data->GetBytesForWriting(row * rowSize, rowSize);
 }
 
-char* LocalFileTable::AddRows(RunContext& ctx, rownum_t count) {
-  return AddRowsAt(ctx, numRows, count);
+char* LocalFileTable::AddRows(rownum_t count) {
+  return AddRowsAt(numRows, count);
 }
 
 // Rows that are left out on the way there are 0, too.
-char* LocalFileTable::AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count) {
+char* LocalFileTable::AddRowsAt(rownum_t first, rownum_t count) {
   constexpr uint64_t largestFile = uint64_t{1} << 60;
   if (rowSize == 0 || first + count > largestFile / rowSize) throw InternalError();
-  if ((first + count - rowsInFile) * rowSize > mostWaitingBytes) Flush(ctx);
+  if ((first + count - rowsInFile) * rowSize > mostWaitingBytes) Flush();
   if ((first - rowsInFile) * rowSize > mostWaitingBytes) MarkSavedRows();  // the file grows up to there at once
   char* rows = data->GetBytesForWriting(first * rowSize, count * rowSize);
   numRows = first + count;
@@ -259,28 +241,28 @@ char* LocalFileTable::AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count)
 
 // --- Cells
 
-int64_t LocalFileTable::GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) {
+int64_t LocalFileTable::GetIntCell(rownum_t row, colnum_t col) {
   int64_t value = ReadIntCell(GetRow(row), GetColumn(col));
   if (GetColumnType(col) != tct_set || value == 0) return value;
-  return static_cast<int64_t>(GetSetColumnIntegerLists(ctx, col).CountValues(ctx, static_cast<uint32_t>(value)));
+  return static_cast<int64_t>(GetSetColumnIntegerLists(col).CountValues(static_cast<uint32_t>(value)));
 }
 
-uint32_t LocalFileTable::GetSetCellListNum(RunContext&, rownum_t row, colnum_t col) {
+uint32_t LocalFileTable::GetSetCellListNum(rownum_t row, colnum_t col) {
   return static_cast<uint32_t>(ReadIntCell(GetRow(row), GetColumn(col)));
 }
 
-double LocalFileTable::GetFloatCell(RunContext&, rownum_t row, colnum_t col) {
+double LocalFileTable::GetFloatCell(rownum_t row, colnum_t col) {
   return ReadCell<double>(GetRow(row), GetColumn(col));
 }
 
 // Memory that holds these rows. Rows that lie close together are read in one go, with some that follow them: the next
 // ones are often asked for soon, and so are other columns of these.
-LocalFileTable::RowsInMemory LocalFileTable::FindInMemory(RunContext& ctx, std::span<const rownum_t> rows) {
-  if (!readOnly || rows.empty()) return {GetRows(ctx), 0};
+LocalFileTable::RowsInMemory LocalFileTable::FindInMemory(std::span<const rownum_t> rows) {
+  if (!readOnly || rows.empty()) return {GetRows(), 0};
   auto [first, last] = std::ranges::minmax(rows);
   if (last >= numRows) GetRow(last);  // raises
   if (first >= firstInWindow && last < firstInWindow + window.size() / rowSize) return {window.data(), firstInWindow};
-  if (last - first > 4 * rows.size()) return {GetRows(ctx), 0};
+  if (last - first > 4 * rows.size()) return {GetRows(), 0};
   rownum_t count = std::min(std::max(last - first + 1, windowBytes / rowSize), numRows - first);
   window.resize(count * rowSize);
   firstInWindow = first;
@@ -300,10 +282,10 @@ static void ReadCells(const char* cells, rownum_t first, size_t rowSize, std::sp
   }
 }
 
-void LocalFileTable::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
+void LocalFileTable::GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values) {
   const TableColumn& column = GetColumn(col);
-  if (column.type == tct_set) return Table::GetIntCells(ctx, rows, col, values);
-  auto [cells, first] = FindInMemory(ctx, rows);
+  if (column.type == tct_set) return Table::GetIntCells(rows, col, values);
+  auto [cells, first] = FindInMemory(rows);
   switch (column.integerBytes) {
     case 1:
       return ReadCells<int8_t>(cells, first, rowSize, rows, column, values);
@@ -316,19 +298,19 @@ void LocalFileTable::GetIntCells(RunContext& ctx, std::span<const rownum_t> rows
   }
 }
 
-void LocalFileTable::GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) {
-  auto [cells, first] = FindInMemory(ctx, rows);
+void LocalFileTable::GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values) {
+  auto [cells, first] = FindInMemory(rows);
   ReadCells<double>(cells, first, rowSize, rows, GetColumn(col), values);
 }
 
-void LocalFileTable::SetIntCell(RunContext& ctx, rownum_t row, colnum_t col, int64_t value) {
+void LocalFileTable::SetIntCell(rownum_t row, colnum_t col, int64_t value) {
   const TableColumn& column = GetColumn(col);
-  if (value == nullInt && column.autoIncrement) value = nextNumbers.Take(ctx, col);
-  WriteIntCell(GetRowForWriting(ctx, row), column, value);
+  if (value == nullInt && column.autoIncrement) value = nextNumbers.Take(col);
+  WriteIntCell(GetRowForWriting(row), column, value);
 }
 
-void LocalFileTable::SetFloatCell(RunContext& ctx, rownum_t row, colnum_t col, double value) {
-  WriteCell(GetRowForWriting(ctx, row), GetColumn(col), value);
+void LocalFileTable::SetFloatCell(rownum_t row, colnum_t col, double value) {
+  WriteCell(GetRowForWriting(row), GetColumn(col), value);
 }
 
 // --- Items and sets
@@ -338,53 +320,51 @@ std::string LocalFileTable::GetFilesDirectory() const {
   // They are opened late: by then another table may have the name of the one that a reader has open, whose own files
   // have been moved away and stay for a while.
   std::string own = GetLastingDirectory();
-  if (!FileExists(own + "/header.cfg")) throw Error("$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
+  if (!FileExists(own + headerName)) throw Error("$lang_messages.ERROR_TABLE_DOES_NOT_EXIST", {name});
   return own;
 }
 
-ItemNums& LocalFileTable::GetColumnItemNums(RunContext& ctx, colnum_t col) {
-  return columnFiles[col].GetItemNums(ctx);
+ItemNums& LocalFileTable::GetColumnItemNums(colnum_t col) {
+  return columnFiles[col].GetItemNums();
 }
 
-IntegerLists& LocalFileTable::GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) {
-  return columnFiles[col].GetLists(ctx);
+IntegerLists& LocalFileTable::GetSetColumnIntegerLists(colnum_t col) {
+  return columnFiles[col].GetLists();
 }
 
 // The list of a set cell, which gets one if it has none.
-uint32_t LocalFileTable::GetListForWriting(RunContext& ctx, rownum_t row, colnum_t col) {
-  char* cells = GetRowForWriting(ctx, row);
+uint32_t LocalFileTable::GetListForWriting(rownum_t row, colnum_t col) {
+  char* cells = GetRowForWriting(row);
   uint32_t listnum = static_cast<uint32_t>(ReadIntCell(cells, GetColumn(col)));
   if (listnum != 0) return listnum;
-  listnum = columnFiles[col].GetFreeListNum(ctx);
+  listnum = columnFiles[col].GetFreeListNum();
   WriteIntCell(cells, GetColumn(col), listnum);
   return listnum;
 }
 
-uint32_t LocalFileTable::AddSet(RunContext& ctx, colnum_t col, std::span<const int32_t> values) {
-  return values.empty() ? 0 : columnFiles[col].GetListsForWriting(ctx).AddList(values);
+uint32_t LocalFileTable::AddSet(colnum_t col, std::span<const int32_t> values) {
+  return values.empty() ? 0 : columnFiles[col].GetListsForWriting().AddList(values);
 }
 
-void LocalFileTable::AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value) {
+void LocalFileTable::AddSetValue(rownum_t row, colnum_t col, int32_t value) {
   if (GetColumnType(col) != tct_set)
     throw PlainError("Internal: Attempt to add set value to column " + std::to_string(col) + " of table " + name +
                      ", but that column is not a SET column");
-  uint32_t listnum = GetListForWriting(ctx, row, col);
-  columnFiles[col].GetListsForWriting(ctx).Append(ctx, listnum, value);
+  uint32_t listnum = GetListForWriting(row, col);
+  columnFiles[col].GetListsForWriting().Append(listnum, value);
 }
 
-void LocalFileTable::MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, Table& other, rownum_t otherRow,
-                                  colnum_t otherCol) {
+void LocalFileTable::MergeSetCell(rownum_t row, colnum_t col, Table& other, rownum_t otherRow, colnum_t otherCol) {
   if (GetColumnType(col) != tct_set)
     throw PlainError("Internal: Attempt to do set merge to non-set column " + std::to_string(col) + " of table " +
                      name);
   if (other.GetColumnType(otherCol) != tct_set)
     throw PlainError("Internal: Attempt to do set merge from non-set column " + std::to_string(otherCol) +
                      " of table " + other.GetName());
-  uint32_t otherListnum = other.GetSetCellListNum(ctx, otherRow, otherCol);
+  uint32_t otherListnum = other.GetSetCellListNum(otherRow, otherCol);
   if (otherListnum == 0) return;
-  uint32_t listnum = GetListForWriting(ctx, row, col);
-  columnFiles[col].GetListsForWriting(ctx).MergeListFrom(ctx, listnum, other.GetSetColumnIntegerLists(ctx, otherCol),
-                                                         otherListnum);
+  uint32_t listnum = GetListForWriting(row, col);
+  columnFiles[col].GetListsForWriting().MergeListFrom(listnum, other.GetSetColumnIntegerLists(otherCol), otherListnum);
 }
 
 RowRanges LocalFileTable::FindRanges(colnum_t col, int64_t least, int64_t most) {

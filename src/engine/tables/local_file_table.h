@@ -20,40 +20,39 @@ class LocalFileTable final : public Table {
   // Without Close it undoes what was added since the last Save. A new table that was never saved is gone.
   ~LocalFileTable() override;
   // From now on the rows count that were added.
-  void Save(RunContext& ctx);
-  void Close(RunContext& ctx) override;
+  void Save();
+  void Close() override;
   // The table ends with this object.
   void SetDropOnClose(bool drop);
 
   bool IsLocal() const override { return true; }
 
-  int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) override;
-  double GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) override;
-  void GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values) override;
-  void GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values) override;
-  uint32_t GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) override;
-  IntegerLists& GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) override;
-  ItemNums& GetColumnItemNums(RunContext& ctx, colnum_t col) override;
+  int64_t GetIntCell(rownum_t row, colnum_t col) override;
+  double GetFloatCell(rownum_t row, colnum_t col) override;
+  void GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values) override;
+  void GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values) override;
+  uint32_t GetSetCellListNum(rownum_t row, colnum_t col) override;
+  IntegerLists& GetSetColumnIntegerLists(colnum_t col) override;
+  ItemNums& GetColumnItemNums(colnum_t col) override;
 
-  void SetIntCell(RunContext& ctx, rownum_t row, colnum_t col, int64_t value) override;
-  void SetFloatCell(RunContext& ctx, rownum_t row, colnum_t col, double value) override;
-  void AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value) override;
-  void MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, Table& other, rownum_t otherRow,
-                    colnum_t otherCol) override;
+  void SetIntCell(rownum_t row, colnum_t col, int64_t value) override;
+  void SetFloatCell(rownum_t row, colnum_t col, double value) override;
+  void AddSetValue(rownum_t row, colnum_t col, int32_t value) override;
+  void MergeSetCell(rownum_t row, colnum_t col, Table& other, rownum_t otherRow, colnum_t otherCol) override;
 
   // For inner loops, with the functions of table_cells.h. Rows lie one after the other.
   size_t GetRowSize() const { return rowSize; }
   // All rows. Good until a row is added.
-  const char* GetRows(RunContext& ctx);
+  const char* GetRows();
   // Some rows, as they are in the file, in a buffer of the caller. For reading a whole table this is faster, and any
   // number of threads may do it while nobody changes the table. Null when the file cannot be read.
   const char* ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const;
   // New rows, all 0. Fill them before the next ones are added.
-  char* AddRows(RunContext& ctx, rownum_t count);
+  char* AddRows(rownum_t count);
   // The first rows that are in the file already, where others can read them (see DatabaseFiles::LimitRows).
   rownum_t GetNumRowsInFile() const { return rowsInFile; }
   // Stores a set whole: values that ascend, each once. Write what it returns into the set's cell in a new row.
-  uint32_t AddSet(RunContext& ctx, colnum_t col, std::span<const int32_t> values);
+  uint32_t AddSet(colnum_t col, std::span<const int32_t> values);
 
   // The first rows, up to `end`, can be kept elsewhere. Here they become a hole in the file, which takes no room on the
   // disk, and read as 0 until they are put back. False where the file system knows no holes; then the rows stay.
@@ -61,21 +60,19 @@ class LocalFileTable final : public Table {
   void PutRowsBack(rownum_t first, std::string_view rows) const;
 
   // Leaves the first rows and cuts off the others, in place: nobody may be reading these.
-  void CutRows(RunContext& ctx, rownum_t count);
+  void CutRows(rownum_t count);
   // These put a new version in the place of all rows at once, with what was added.
-  void Clear(RunContext& ctx) override;
-  void Sort(RunContext& ctx, const std::vector<SortKey>& keys) override { SortInRuns(ctx, keys, 4 << 20); }
+  void Clear() override;
+  void Sort(const std::vector<SortKey>& keys) override { SortInRuns(keys, 4 << 20); }
   // Sorts with no more than so many rows in memory at once.
-  void SortInRuns(RunContext& ctx, const std::vector<SortKey>& keys, rownum_t rowsPerRun);
+  void SortInRuns(const std::vector<SortKey>& keys, rownum_t rowsPerRun);
   // A column that counts the rows from 1 is counted anew.
-  void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter = noColumn);
+  void KeepRows(const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter = noColumn);
 
   void Verify() override;
 
   TableIndices& GetIndices() { return indices; }
-  std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col) override {
-    return indices.GetUnique(ctx, col);
-  }
+  std::unique_ptr<UniqueIndex> GetUniqueIndex(colnum_t col) override { return indices.GetUnique(col); }
   // All rows with a cell from `least` to `most` are in these ranges, which are small in columns that mostly ascend.
   RowRanges FindRanges(colnum_t col, int64_t least, int64_t most);
 
@@ -91,35 +88,35 @@ class LocalFileTable final : public Table {
   bool AreRowsReplaced() const { return dataWatch->IsReplaced(); }
 
  private:
-  friend std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
+  friend std::unique_ptr<LocalFileTable> NewLocalFileTable(DatabaseFiles& database, TableSchema schema,
                                                            std::string_view name);
-  friend std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database,
-                                                            std::string_view name, bool readOnly);
+  friend std::unique_ptr<LocalFileTable> OpenLocalFileTable(DatabaseFiles& database, std::string_view name,
+                                                            bool readOnly);
 
-  LocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header, bool readOnly);
-  void OpenRows(RunContext& ctx);
-  void Flush(RunContext& ctx);
-  void WriteRows(RunContext& ctx);
+  LocalFileTable(DatabaseFiles& database, std::string_view name, TableSchema schema, bool readOnly);
+  void OpenRows();
+  void Flush();
+  void WriteRows();
   void MarkSavedRows();
   void CloseFiles();
   void GiveBackSpace();
 
   const char* GetRow(rownum_t row);
-  char* GetRowForWriting(RunContext& ctx, rownum_t row);
-  char* AddRowsAt(RunContext& ctx, rownum_t first, rownum_t count);
-  uint32_t GetListForWriting(RunContext& ctx, rownum_t row, colnum_t col);
+  char* GetRowForWriting(rownum_t row);
+  char* AddRowsAt(rownum_t first, rownum_t count);
+  uint32_t GetListForWriting(rownum_t row, colnum_t col);
   struct RowsInMemory {
     const char* rows;
     rownum_t first;
   };
-  RowsInMemory FindInMemory(RunContext& ctx, std::span<const rownum_t> rows);
+  RowsInMemory FindInMemory(std::span<const rownum_t> rows);
 
   void RequireWritable();
   // Changes what is noted about the rows from this one on.
-  void ForgetLastRows(RunContext& ctx, rownum_t first);
+  void ForgetLastRows(rownum_t first);
   // For a file of rows that ReplaceRows then puts in the place of data.tbl.
   std::string GetNewDataPath();
-  void ReplaceRows(RunContext& ctx, const std::string& newDataPath);
+  void ReplaceRows(const std::string& newDataPath);
 
   bool readOnly;
   bool dropOnClose = false;
@@ -143,17 +140,7 @@ class LocalFileTable final : public Table {
   std::optional<ColumnBounds> bounds;
 };
 
-// Makes a new table of a database, with the columns that the header describes; an older one of that name is gone. Each
-// column is a node named after it:
-//
-//   bytes = {
-//     table_field_type = "int64"      int, int8, int16, int32, int64, float, database_itemnum, custom_itemnum, set
-//     table_field_name = "bytes"      the name, if the node has another
-//     database_field_name = "bytes"   the field whose items the column holds, by default "field_name"
-//     auto_increment = true
-//   }
-std::unique_ptr<LocalFileTable> NewLocalFileTable(RunContext& ctx, DatabaseFiles& database, ConfigNode* header,
-                                                  std::string_view name);
+// Makes a new table of a database; an older one of that name is gone.
+std::unique_ptr<LocalFileTable> NewLocalFileTable(DatabaseFiles& database, TableSchema schema, std::string_view name);
 // Opens a table that exists.
-std::unique_ptr<LocalFileTable> OpenLocalFileTable(RunContext& ctx, DatabaseFiles& database, std::string_view name,
-                                                   bool readOnly);
+std::unique_ptr<LocalFileTable> OpenLocalFileTable(DatabaseFiles& database, std::string_view name, bool readOnly);

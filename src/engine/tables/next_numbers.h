@@ -11,13 +11,13 @@ class NextNumbers {
  public:
   explicit NextNumbers(LocalFileTable& table);
 
-  int64_t Take(RunContext& ctx, colnum_t col);
+  int64_t Take(colnum_t col);
   bool HaveChanged() const;
   // Notes them in info.cfg.
-  void Save(RunContext& ctx);
+  void Save();
 
  private:
-  int64_t Find(RunContext& ctx, colnum_t col);
+  int64_t Find(colnum_t col);
 
   LocalFileTable& table;
   std::vector<int64_t> next;  // by column; 0 until it is needed

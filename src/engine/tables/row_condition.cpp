@@ -23,8 +23,8 @@ class ItemCondition final : public RowCondition {
   RowRanges FindRanges(LocalFileTable& table) const override {
     if (items.IsEmpty()) return {};
     const auto [least, greatest] = items.GetEnds();
-    const auto place = std::ranges::find(table.GetColumns(), column.offset, &TableColumn::offset);
-    return table.FindRanges(static_cast<colnum_t>(place - table.GetColumns().begin()), least, greatest);
+    const auto place = std::ranges::find(table.GetSchema(), column.offset, &TableColumn::offset);
+    return table.FindRanges(static_cast<colnum_t>(place - table.GetSchema().begin()), least, greatest);
   }
 
  private:

@@ -6,7 +6,7 @@
 
 #include "base/debug_output.h"
 #include "base/system_facts.h"
-#include "config/process_state.h"
+#include "engine/items/database_files.h"
 
 namespace {
 
@@ -14,16 +14,16 @@ constexpr rownum_t rowsBetweenReports = 100'000;
 
 }  // namespace
 
-RowRate::RowRate(RunContext& ctx, std::string work, rownum_t first, rownum_t end, const char* lastRowOption)
-    : ctx(ctx),
-      work(std::move(work)),
+RowRate::RowRate(std::string work, rownum_t first, rownum_t end, rownum_t lastRow, const char* lastRowOption)
+    : work(std::move(work)),
       first(first),
       end(end),
+      lastRow(lastRow),
       lastRowOption(lastRowOption),
       startTime(GetTimeMicroseconds()),
       reportTime(startTime),
       reportedRow(first) {
-  bool isWanted = IsDebugOn(Debug::Queries) || ctx.processState.volatileNode->FindSubnode(ctx, lastRowOption);
+  const bool isWanted = IsDebugOn(Debug::Queries) || lastRow != DatabaseSettings::noRow;
   nextReport = isWanted ? first + rowsBetweenReports : static_cast<rownum_t>(-1);
 }
 
@@ -42,9 +42,8 @@ void RowRate::Report(rownum_t row) {
   reportTime = now;
   nextReport = row + rowsBetweenReports;
 
-  ConfigNode* lastRow = ctx.processState.volatileNode->FindSubnode(ctx, lastRowOption);
-  if (!lastRow || row < lastRow->GetUint64Value(ctx)) return;
-  OutputStream() << "#### DEBUG EXIT AT ROW " << row << " because volatile." << lastRowOption << "="
-                 << lastRow->GetText(ctx) << std::endl;
+  if (row < lastRow) return;
+  OutputStream() << "#### DEBUG EXIT AT ROW " << row << " because volatile." << lastRowOption << "=" << lastRow
+                 << std::endl;
   _exit(0);
 }

@@ -4,12 +4,12 @@
 
 #include "engine/tables/table.h"
 
-// Shows the speed of long work on the rows of a table, in the debug output "Q". An option of the "volatile" node can
-// end the program at a row, so that a profiler sees the work up to there.
+// Shows the speed of long work on the rows of a table, in the debug output "Q". It can end the program at a row: see
+// DatabaseSettings.
 class RowRate {
  public:
   // The lines begin with the name of the work.
-  RowRate(RunContext& ctx, std::string work, rownum_t first, rownum_t end, const char* lastRowOption);
+  RowRate(std::string work, rownum_t first, rownum_t end, rownum_t lastRow, const char* lastRowOption);
 
   void Reach(rownum_t row) {
     if (row >= nextReport) Report(row);
@@ -18,9 +18,9 @@ class RowRate {
  private:
   void Report(rownum_t row);
 
-  RunContext& ctx;
   const std::string work;
   const rownum_t first, end;
+  const rownum_t lastRow;
   const char* lastRowOption;
   uint64_t startTime, reportTime;  // microseconds
   rownum_t reportedRow;

@@ -13,19 +13,19 @@ void LocalFileTable::RequireWritable() {
   if (readOnly) throw PlainError("Attempt to change the rows of table " + name + ", which was opened for reading");
 }
 
-void LocalFileTable::ForgetLastRows(RunContext& ctx, rownum_t first) {
+void LocalFileTable::ForgetLastRows(rownum_t first) {
   {
-    TableInfo info(ctx, directory, TableInfo::Change);
-    if (info.CutRows(ctx, first)) info.Write(ctx);
+    TableInfo info(directory, TableInfo::Change);
+    if (info.CutRows(first)) info.Write();
   }
   bounds->CutRows(first);
   indices.CutRows(first);
 }
 
-void LocalFileTable::CutRows(RunContext& ctx, rownum_t count) {
+void LocalFileTable::CutRows(rownum_t count) {
   RequireWritable();
   if (count >= numRows) return;
-  ForgetLastRows(ctx, count);
+  ForgetLastRows(count);
   if (count < savedRows) {
     savedRows = count;
     if (std::exchange(isMarked, false)) MarkSavedRows();
@@ -45,30 +45,30 @@ std::string LocalFileTable::GetNewDataPath() {
   return path;
 }
 
-void LocalFileTable::ReplaceRows(RunContext& ctx, const std::string& newDataPath) {
+void LocalFileTable::ReplaceRows(const std::string& newDataPath) {
   if (!dropOnClose) {
-    for (ColumnFiles& files : columnFiles) files.SaveLists(ctx);
+    for (ColumnFiles& files : columnFiles) files.SaveLists();
   }
-  TableInfo info(ctx, directory, TableInfo::Change);
-  if (info.ForgetRows(ctx)) info.Write(ctx);
+  TableInfo info(directory, TableInfo::Change);
+  if (info.CutRows(0)) info.Write();
   bounds->Forget();
   if (isMarked) DeleteFileRetry(directory + "/saved_rows");
   std::string dataPath = directory + "/data.tbl";
   if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
     throw Error("$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
-  OpenRows(ctx);
+  OpenRows();
 }
 
-void LocalFileTable::Clear(RunContext& ctx) {
+void LocalFileTable::Clear() {
   std::string newDataPath = GetNewDataPath();
   ScopedFile(newDataPath, "wb").Close();
-  ReplaceRows(ctx, newDataPath);
+  ReplaceRows(newDataPath);
 }
 
-void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter) {
+void LocalFileTable::KeepRows(const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter) {
   std::string newDataPath = GetNewDataPath();
   CachingBuffer kept(newDataPath, false);
-  const char* rows = GetRows(ctx);
+  const char* rows = GetRows();
   std::vector<char> keptRow(rowSize);
   int64_t count = 0;
   for (rownum_t row = 0; row < numRows; row++) {
@@ -79,5 +79,5 @@ void LocalFileTable::KeepRows(RunContext& ctx, const std::function<bool(rownum_t
     kept.Write(kept.GetFileSize(), keptRow.data(), rowSize);
   }
   kept.Flush();
-  ReplaceRows(ctx, newDataPath);
+  ReplaceRows(newDataPath);
 }

@@ -59,11 +59,11 @@ class TextOrder {
 
 }  // namespace
 
-SortValues::SortValues(RunContext& ctx, LocalFileTable& table, const SortKey& key)
+SortValues::SortValues(LocalFileTable& table, const SortKey& key)
     : column(table.GetColumn(key.column)), ascending(key.ascending) {
   bool holdsItems = column.type == tct_database_itemnum || column.type == tct_custom_itemnum;
   if (column.type == tct_set || (holdsItems && key.type != SortType::Integer && key.type != SortType::Float))
-    FindValues(ctx, table, key.column, key.type);
+    FindValues(table, key.column, key.type);
 }
 
 uint64_t SortValues::Ascending(double value) {
@@ -71,10 +71,10 @@ uint64_t SortValues::Ascending(double value) {
   return bits >> 63 ? ~bits : bits | uint64_t{1} << 63;
 }
 
-void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col, SortType type) {
+void SortValues::FindValues(LocalFileTable& table, colnum_t col, SortType type) {
   valueOfCell = std::make_unique<IntegerHashMap<uint64_t>>();
   std::vector<TextOrder::Item> items;
-  const char* row = table.GetRows(ctx);
+  const char* row = table.GetRows();
   for (rownum_t i = 0; i < table.GetNumRows(); i++, row += table.GetRowSize()) {
     int32_t cell = ReadCell<int32_t>(row, column);
     if (cell == nullInt32 || valueOfCell->FindValue(cell)) continue;
@@ -83,15 +83,15 @@ void SortValues::FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col
   }
 
   if (column.type == tct_set) {
-    IntegerLists& lists = table.GetSetColumnIntegerLists(ctx, col);
+    IntegerLists& lists = table.GetSetColumnIntegerLists(col);
     for (auto& list : items)
-      valueOfCell->SetValue(list.itemnum, list.itemnum == 0 ? 0 : lists.CountValues(ctx, list.itemnum));
+      valueOfCell->SetValue(list.itemnum, list.itemnum == 0 ? 0 : lists.CountValues(list.itemnum));
     return;
   }
 
   bool isOfDatabase = column.type == tct_database_itemnum && column.dbfieldnum != -1;
-  ItemNums* itemNums = isOfDatabase                        ? &table.GetDatabase().GetItems(ctx, column.dbfieldnum)
-                       : column.type == tct_custom_itemnum ? &table.GetColumnItemNums(ctx, col)
+  ItemNums* itemNums = isOfDatabase                        ? &table.GetDatabase().GetItems(column.dbfieldnum)
+                       : column.type == tct_custom_itemnum ? &table.GetColumnItemNums(col)
                                                            : nullptr;
   auto getText = [&](int32_t itemnum) {
     const char* text = itemNums && itemnum > 0 ? itemNums->GetItemFromNum(itemnum) : nullptr;

@@ -10,7 +10,7 @@
 class SortValues {
  public:
   // Reads the whole column, and finds out about its items.
-  SortValues(RunContext& ctx, LocalFileTable& table, const SortKey& key);
+  SortValues(LocalFileTable& table, const SortKey& key);
 
   uint64_t Get(const char* row) const {
     uint64_t value = GetAscending(row);
@@ -30,7 +30,7 @@ class SortValues {
     return *valueOfCell->FindValue(static_cast<uint32_t>(cell));
   }
 
-  void FindValues(RunContext& ctx, LocalFileTable& table, colnum_t col, SortType type);
+  void FindValues(LocalFileTable& table, colnum_t col, SortType type);
 
   const TableColumn& column;
   bool ascending;

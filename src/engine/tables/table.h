@@ -3,13 +3,12 @@
 #include <cfloat>
 #include <cstdint>
 #include <memory>
-#include <ostream>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "config/config_node.h"
+#include "engine/tables/table_schema.h"
 
 class DatabaseFiles;
 class IntegerLists;
@@ -30,26 +29,7 @@ struct RowRange {
 inline constexpr int64_t nullInt = INT64_MIN;
 inline constexpr double nullFloat = DBL_MAX;
 
-enum TableColumnType {
-  tct_int,
-  tct_float,
-  tct_database_itemnum,  // the number of an item of a database field
-  tct_custom_itemnum,    // the number of an item in a table that belongs to the column
-  tct_set,               // the number of a list in the column's IntegerLists; 0 is the empty set
-};
-
-struct TableColumn {
-  TableColumnType type = tct_int;
-  int dbfieldnum = -1;  // the database field whose items the column holds; -1 without one
-  std::string name;
-  bool autoIncrement = false;         // a null that is stored becomes the next number
-  uint32_t integerBytes = 4;          // 1, 2, 4 or 8
-  uint32_t offset = 0;                // of the cell in a row of a file table
-  std::string tableFieldName;         // how queries call the column, empty until somebody says so:
-  std::string tableName, tableAlias;  // <table or alias>.<field>
-
-  bool IsInteger() const { return type != tct_float; }  // read with GetIntCell
-};
+enum class ItemsAs { Numbers, Texts };
 
 // What decides about the order of rows. Nulls come last, in a descending order first.
 enum class SortType {
@@ -73,7 +53,7 @@ class Table {
   Table& operator=(const Table&) = delete;
 
   // Brings everything to the files and raises when that fails; the table can only be destroyed afterwards.
-  virtual void Close(RunContext&) {}
+  virtual void Close() {}
 
   virtual bool IsLocal() const { return false; }  // a LocalFileTable
   virtual bool IsJoin() const { return false; }   // a JoinTable
@@ -87,81 +67,63 @@ class Table {
   // For tables that do not know their length: makes the row available. Ask for row 0, 1, 2 ... until there is none.
   virtual bool RowExists(rownum_t) { return true; }
 
-  // The description of the columns: a subnode for each, in their order.
-  ConfigNode* GetHeader() const { return header.get(); }
   colnum_t GetNumColumns() const { return static_cast<colnum_t>(columns.size()); }
   TableColumn& GetColumn(colnum_t col) { return columns[col]; }
-  std::span<const TableColumn> GetColumns() const { return columns; }
+  const TableSchema& GetSchema() const { return columns; }
   TableColumnType GetColumnType(colnum_t col) const { return columns[col].type; }
   const char* GetColumnName(colnum_t col) const { return columns[col].name.c_str(); }
-  // The column that a name stands for: that of its node, its field, the column itself, or what follows the colon in
-  // "table:field". noColumn when it stands for none.
-  colnum_t GetColumnNumber(RunContext& ctx, std::string_view wanted);
+  // The column that a name stands for: its own, its key or its field, or what follows the colon in the key
+  // "table:name". noColumn when it stands for none.
+  colnum_t GetColumnNumber(std::string_view wanted) const;
   // A column without which the table is damaged: raises when it is not there.
-  const TableColumn& RequireColumn(RunContext& ctx, std::string_view wanted);
+  const TableColumn& RequireColumn(std::string_view wanted) const;
   [[noreturn]] void RaiseDamaged() const;
 
   // For a set the number of its values.
-  virtual int64_t GetIntCell(RunContext& ctx, rownum_t row, colnum_t col) = 0;
-  virtual double GetFloatCell(RunContext& ctx, rownum_t row, colnum_t col) = 0;
+  virtual int64_t GetIntCell(rownum_t row, colnum_t col) = 0;
+  virtual double GetFloatCell(rownum_t row, colnum_t col) = 0;
   // The cells of a column in many rows, which costs much less for each.
-  virtual void GetIntCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, int64_t* values);
-  virtual void GetFloatCells(RunContext& ctx, std::span<const rownum_t> rows, colnum_t col, double* values);
+  virtual void GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values);
+  virtual void GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values);
   // The list that holds the values of a set, and where that is. 0 for a set that is empty and has none.
-  virtual uint32_t GetSetCellListNum(RunContext& ctx, rownum_t row, colnum_t col) = 0;
-  virtual IntegerLists& GetSetColumnIntegerLists(RunContext& ctx, colnum_t col) = 0;
+  virtual uint32_t GetSetCellListNum(rownum_t row, colnum_t col) = 0;
+  virtual IntegerLists& GetSetColumnIntegerLists(colnum_t col) = 0;
   // The items of a column of type tct_custom_itemnum.
-  virtual ItemNums& GetColumnItemNums(RunContext& ctx, colnum_t col) = 0;
+  virtual ItemNums& GetColumnItemNums(colnum_t col) = 0;
 
   // Changes. Writing behind the last row adds rows; what nobody sets is 0. Tables that are views refuse all of this.
-  virtual void SetIntCell(RunContext& ctx, rownum_t row, colnum_t col, int64_t value);
-  virtual void SetFloatCell(RunContext& ctx, rownum_t row, colnum_t col, double value);
-  virtual void AddSetValue(RunContext& ctx, rownum_t row, colnum_t col, int32_t value);
-  virtual void MergeSetCell(RunContext& ctx, rownum_t row, colnum_t col, Table& other, rownum_t otherRow,
-                            colnum_t otherCol);
-  virtual void Clear(RunContext& ctx);
+  virtual void SetIntCell(rownum_t row, colnum_t col, int64_t value);
+  virtual void SetFloatCell(rownum_t row, colnum_t col, double value);
+  virtual void AddSetValue(rownum_t row, colnum_t col, int32_t value);
+  virtual void MergeSetCell(rownum_t row, colnum_t col, Table& other, rownum_t otherRow, colnum_t otherCol);
+  virtual void Clear();
   // The first key decides, the others where it finds no difference; rows without any keep their order.
-  virtual void Sort(RunContext& ctx, const std::vector<SortKey>& keys);
+  virtual void Sort(const std::vector<SortKey>& keys);
 
   // For finding the row that has a value in a column. Made when it is missing.
-  virtual std::unique_ptr<UniqueIndex> GetUniqueIndex(RunContext& ctx, colnum_t col);
+  virtual std::unique_ptr<UniqueIndex> GetUniqueIndex(colnum_t col);
 
   // Raises when the table is broken.
   virtual void Verify() {}
 
-  // The cell for people: a temporary string, "NULL" for nothing. Items are shown as their numbers, or as their texts
-  // when the option "resolve_sql_itemnums" says so.
-  std::string GetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col);
-  void ShowItemsAsTexts() { resolveItemnums = true; }
+  // The cell for people: "NULL" for nothing.
+  std::string GetCellText(rownum_t row, colnum_t col, ItemsAs itemsAs);
   // Stores the number of an item. An item that is not there is added.
-  void SetCellValueAsString(RunContext& ctx, rownum_t row, colnum_t col, std::string_view text);
-
-  // Without a stream to standard output.
-  void Dump(RunContext& ctx, std::ostream* out = nullptr);
-  // Whether the columns have the same types and all cells the same texts.
-  bool TablesEqual(RunContext& ctx, Table& other);
+  void SetCellText(rownum_t row, colnum_t col, std::string_view text);
 
   // The tables of a database, by their names.
   static bool TableExists(const DatabaseFiles& database, std::string_view name);
   static void DropTable(const DatabaseFiles& database, std::string_view name, bool mustExist);
 
-  // "int", "float", "database_itemnum", "custom_itemnum" or "set".
-  static const char* TableColumnTypeToString(TableColumnType type);
-
  protected:
-  // Takes over the header, and adds to it what it leaves out.
-  Table(RunContext& ctx, DatabaseFiles& database, std::string_view name, ConfigNode* header);
+  Table(DatabaseFiles& database, std::string_view name, TableSchema schema);
 
   DatabaseFiles& database;
   std::string name;  // in small letters
   rownum_t numRows = 0;
 
  private:
-  void ReadDescription(RunContext& ctx);
-  void ReadColumnType(RunContext& ctx, ConfigNode* node, TableColumn& column);
   [[noreturn]] void RaiseReadOnly(const char* what);
 
-  OwnedNode header;
-  std::vector<TableColumn> columns;
-  bool resolveItemnums;
+  TableSchema columns;
 };

@@ -4,8 +4,6 @@
 #include <string_view>
 
 class DatabaseFiles;
-class RunContext;
-
 // Names of tables, columns and indices become names of files. Raises for one that would lead elsewhere.
 void CheckTableFileName(std::string_view name);
 // The directory of a table, without a "/" at its end.

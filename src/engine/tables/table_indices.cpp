@@ -7,7 +7,6 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
-#include "config/node_access.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/row_rate.h"
@@ -31,16 +30,6 @@
 
 namespace {
 
-constexpr const char* uniqueIndexHeader =
-    "header = {\n"
-    "  row_number = {\n"
-    "    field_name = \"row_number\"\n"
-    "    table_field_type = \"int\"\n"
-    "    table_field_integer_bytes = \"4\"\n"
-    "    table_field_integer_is_big_endian = \"false\"\n"
-    "  } # row_number\n"
-    "} # header\n";
-
 constexpr int64_t firstUnindexedInteger = 1 << 20;
 constexpr rownum_t largestIndexedTable = IntegerLists::endOfList - 1;
 
@@ -59,7 +48,7 @@ bool IsIndexed(const TableColumn& column, int64_t value) {
 // An index that nobody else uses meanwhile, nor can the table be dropped. If it has been dropped already, the lock is
 // that of the old directory, and the rows are found to be replaced.
 struct TableIndices::LockedIndex {
-  LockedIndex(RunContext& ctx, TableIndices& indices, const std::string& name)
+  LockedIndex(TableIndices& indices, const std::string& name)
       : name(name),
         directory(indices.table.GetDirectory() + "/indices/" + name),
         lock(FileLock::LockLater, GetIndexLockPath(indices.table.GetLastingDirectory())),
@@ -68,9 +57,8 @@ struct TableIndices::LockedIndex {
     indices.cellChanges.reset();
     lock.Acquire();
     isForTheseRows = !indices.table.AreRowsReplaced() && noCellChanges.TryAcquire();
-    TableInfo info(ctx, indices.table.GetDirectory(), TableInfo::Look);
-    ConfigNode* entry = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
-    if (ConfigNode* rows = entry->FindSubnode(ctx, "rows_indexed")) rowsIndexed = rows->GetUint64Value(ctx);
+    TableInfo info(indices.table.GetDirectory(), TableInfo::Look);
+    if (const TableInfo::Index* noted = info.FindIndex(name)) rowsIndexed = noted->rowsIndexed;
   }
 
   std::string name;
@@ -80,132 +68,120 @@ struct TableIndices::LockedIndex {
   rownum_t rowsIndexed = 0;
 };
 
-colnum_t TableIndices::GetIntegerColumn(RunContext& ctx, std::string_view columnName) {
-  colnum_t col = table.GetColumnNumber(ctx, columnName);
+colnum_t TableIndices::GetIntegerColumn(std::string_view columnName) {
+  colnum_t col = table.GetColumnNumber(columnName);
   if (col == noColumn || !table.GetColumn(col).IsInteger())
     throw Error("$lang_messages.ERROR_CANNOT_INDEX_COLUMN", {columnName, table.GetName()});
   return col;
 }
 
-std::string TableIndices::Find(RunContext& ctx, colnum_t col, std::string_view type) {
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Look);
-  for (ConfigNode* index : info.GetOrAdd(ctx, "indices")->Subnodes(ctx)) {
-    if (OptionText(ctx, index, "type", "") == type &&
-        table.GetColumnNumber(ctx, OptionText(ctx, index, "field", "")) == col)
-      return index->GetName();
+std::string TableIndices::Find(colnum_t col, bool isUnique) {
+  const TableInfo info(table.GetDirectory(), TableInfo::Look);
+  for (const TableInfo::Index& index : info.indices) {
+    if (index.isUnique == isUnique && table.GetColumnNumber(index.column) == col) return index.name;
   }
   return "";
 }
 
-void TableIndices::Register(RunContext& ctx, const std::string& name, std::string_view columnName, const char* type) {
-  GetIntegerColumn(ctx, columnName);
+void TableIndices::Register(const std::string& name, std::string_view columnName, bool isUnique) {
+  GetIntegerColumn(columnName);
   CheckTableFileName(name);
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
-  ConfigNode* index = info.GetOrAdd(ctx, name, info.GetOrAdd(ctx, "indices"));
-  index->DeleteAllSubnodes(ctx);
-  SetNodeString(ctx, index, "field", columnName);
-  SetNodeString(ctx, index, "type", type);
-  info.Write(ctx);
+  TableInfo info(table.GetDirectory(), TableInfo::Change);
+  TableInfo::Index* known = info.FindIndex(name);
+  TableInfo::Index& index = known ? *known : info.indices.emplace_back();
+  index = {.name = name, .column = std::string(columnName), .isUnique = isUnique};
+  info.Write();
 }
 
-void TableIndices::Add(RunContext& ctx, const std::string& name, std::string_view columnName) {
-  Register(ctx, name, columnName, "nonunique");
-}
-
-void TableIndices::AddUnique(RunContext& ctx, const std::string& name, std::string_view columnName) {
-  Register(ctx, name, columnName, "unique");
-}
-
-void TableIndices::Drop(RunContext& ctx, const std::string& name) {
-  LockedIndex index(ctx, *this, name);
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
-  ConfigNode* indices = info.GetOrAdd(ctx, "indices");
-  ConfigNode* entry = indices->FindSubnode(ctx, name);
-  if (!entry && !FileExists(index.directory))
+void TableIndices::Drop(const std::string& name) {
+  LockedIndex index(*this, name);
+  TableInfo info(table.GetDirectory(), TableInfo::Change);
+  const bool isNoted = std::erase_if(info.indices, [&](const auto& noted) { return noted.name == name; }) > 0;
+  if (!isNoted && !FileExists(index.directory))
     throw PlainError("Attempt to drop index " + name + " on table " + table.GetName() + ", but it does not exist [" +
                      index.directory + "]");
-  if (entry) indices->DeleteSubnode(ctx, entry);
-  info.Write(ctx);
+  info.Write();
   DeleteDirectoryTree(index.directory);
 }
 
-bool TableIndices::Update(RunContext& ctx, std::string_view columnName) {
-  colnum_t col = GetIntegerColumn(ctx, columnName);
-  std::string name = Find(ctx, col, "nonunique");
+bool TableIndices::Update(std::string_view columnName) {
+  colnum_t col = GetIntegerColumn(columnName);
+  std::string name = Find(col, false);
   if (name.empty()) return false;
-  LockedIndex index(ctx, *this, name);
-  IndexNewRows(ctx, index, col);
+  LockedIndex index(*this, name);
+  IndexNewRows(index, col);
   return true;
 }
 
-void TableIndices::Forget(RunContext& ctx) {
+void TableIndices::Forget() {
   cellChanges.emplace(GetChangesLockPath(table.GetDirectory()), FileLock::Shared);
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
-  if (info.ForgetRows(ctx)) info.Write(ctx);
+  TableInfo info(table.GetDirectory(), TableInfo::Change);
+  if (info.CutRows(0)) info.Write();
 }
 
 // Does nothing when another version has replaced the rows.
-void TableIndices::NoteIndexedRows(RunContext& ctx, LockedIndex& index) {
-  TableInfo info(ctx, table.GetDirectory(), TableInfo::Change);
-  if (table.AreRowsReplaced()) return;
-  ConfigNode* entry = info.GetOrAdd(ctx, index.name, info.GetOrAdd(ctx, "indices"));
-  SetNodeInt(ctx, entry, "rows_indexed", static_cast<int64_t>(table.GetNumRows()));
-  info.Write(ctx);
+void TableIndices::NoteIndexedRows(LockedIndex& index) {
+  TableInfo info(table.GetDirectory(), TableInfo::Change);
+  TableInfo::Index* noted = info.FindIndex(index.name);
+  if (table.AreRowsReplaced() || !noted) return;
+  noted->rowsIndexed = table.GetNumRows();
+  info.Write();
   indexedRows = table.GetNumRows();
 }
 
 // False when the index is not for these rows.
-bool TableIndices::IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col) {
+bool TableIndices::IndexNewRows(LockedIndex& index, colnum_t col) {
   const rownum_t numRows = table.GetNumRows();
   if (!index.isForTheseRows || numRows > largestIndexedTable) return false;
   if (index.rowsIndexed >= numRows) return true;
   DebugLine(Debug::Queries, "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
             ", starting from row ", index.rowsIndexed);
-  const char* row = table.GetRows(ctx) + index.rowsIndexed * table.GetRowSize();
+  const char* row = table.GetRows() + index.rowsIndexed * table.GetRowSize();
   if (index.rowsIndexed == 0) DeleteDirectoryTree(index.directory);
-  IntegerLists lists(ctx, index.directory, false, table.GetDatabase().GetListLimits());
+  IntegerLists lists(index.directory, false, table.GetDatabase().GetSettings().listLimits);
   const TableColumn& column = table.GetColumn(col);
-  RowRate rate(ctx, "ADD INDEX " + index.name, index.rowsIndexed, numRows, "exit_index_after_rows");
+  RowRate rate("ADD INDEX " + index.name, index.rowsIndexed, numRows, table.GetDatabase().GetSettings().lastRowOfIndex,
+               "exit_index_after_rows");
   for (rownum_t n = index.rowsIndexed; n < numRows; n++, row += table.GetRowSize()) {
     rate.Reach(n);
     int64_t value = ReadIntCell(row, column);
-    if (IsIndexed(column, value)) lists.Append(ctx, static_cast<uint32_t>(value), static_cast<int32_t>(n + 1));
+    if (IsIndexed(column, value)) lists.Append(static_cast<uint32_t>(value), static_cast<int32_t>(n + 1));
   }
-  lists.Save(ctx);
-  NoteIndexedRows(ctx, index);
+  lists.Save();
+  NoteIndexedRows(index);
   return true;
 }
 
-std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(RunContext& ctx, std::string_view columnName) {
-  const colnum_t col = GetIntegerColumn(ctx, columnName);
-  const std::string name = Find(ctx, col, "nonunique");
+std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(std::string_view columnName) {
+  const colnum_t col = GetIntegerColumn(columnName);
+  const std::string name = Find(col, false);
   if (name.empty()) return {};
-  LockedIndex index(ctx, *this, name);
-  if (!IndexNewRows(ctx, index, col)) return {};
-  return IntegerLists(ctx, index.directory, true).GetListsStatistics(ctx);
+  LockedIndex index(*this, name);
+  if (!IndexNewRows(index, col)) return {};
+  return IntegerLists(index.directory, true).GetListsStatistics();
 }
 
-std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, colnum_t col,
-                                                            const std::vector<int64_t>& values, rownum_t oneOfRows) {
+std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const std::vector<int64_t>& values,
+                                                            rownum_t oneOfRows) {
   const rownum_t numRows = table.GetNumRows();
   if (numRows < fewRows) return {};
   if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(table.GetColumn(col), value); })) return {};
-  std::string name = Find(ctx, col, "nonunique");
+  std::string name = Find(col, false);
   if (name.empty()) return {};
 
-  LockedIndex index(ctx, *this, name);
-  if (!IndexNewRows(ctx, index, col)) return {};
-  IntegerLists lists(ctx, index.directory, true);
+  LockedIndex index(*this, name);
+  if (!IndexNewRows(index, col)) return {};
+  IntegerLists lists(index.directory, true);
 
   uint64_t count = 0;
   for (int64_t value : values) {
-    count += lists.CountValues(ctx, static_cast<uint32_t>(value));
+    count += lists.CountValues(static_cast<uint32_t>(value));
     if (count > numRows / oneOfRows) return {};
   }
   std::vector<rownum_t> rows;
   for (int64_t value : values) {
     IntegerLists::Cursor cursor;
-    int32_t entry = lists.GetFirst(ctx, static_cast<uint32_t>(value), cursor);
+    int32_t entry = lists.GetFirst(static_cast<uint32_t>(value), cursor);
     for (; entry != IntegerLists::endOfList; entry = lists.GetNext(cursor)) {
       // The index may know rows that were added after this table was opened.
       if (static_cast<rownum_t>(entry) <= numRows) rows.push_back(entry - 1);
@@ -216,31 +192,31 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(RunContext& ctx, col
   return rows;
 }
 
-std::unique_ptr<UniqueIndex> TableIndices::GetUnique(RunContext& ctx, colnum_t col) {
-  std::string name = table.GetNumRows() < fewRows ? "" : Find(ctx, col, "unique");
-  return name.empty() ? MakeUnique(ctx, col) : GetStoredUnique(ctx, name, col);
+std::unique_ptr<UniqueIndex> TableIndices::GetUnique(colnum_t col) {
+  std::string name = table.GetNumRows() < fewRows ? "" : Find(col, true);
+  return name.empty() ? MakeUnique(col) : GetStoredUnique(name, col);
 }
 
-std::unique_ptr<UniqueIndex> TableIndices::MakeUnique(RunContext& ctx, colnum_t col) {
-  return std::make_unique<UniqueIndex>(table.GetRows(ctx), table.GetNumRows(), table.GetRowSize(),
-                                       table.GetColumn(col));
+std::unique_ptr<UniqueIndex> TableIndices::MakeUnique(colnum_t col) {
+  return std::make_unique<UniqueIndex>(table.GetRows(), table.GetNumRows(), table.GetRowSize(), table.GetColumn(col));
 }
 
-std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(RunContext& ctx, const std::string& name, colnum_t col) {
-  LockedIndex index(ctx, *this, name);
+std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(const std::string& name, colnum_t col) {
+  LockedIndex index(*this, name);
   std::string path = index.directory + "/data.tbl";
-  if (!index.isForTheseRows) return MakeUnique(ctx, col);
+  if (!index.isForTheseRows) return MakeUnique(col);
   if (index.rowsIndexed >= table.GetNumRows() && FileExists(path)) {
     auto file = std::make_unique<MappedFile>(path, MappedFile::ReadOnly);
     return std::make_unique<UniqueIndex>(std::move(file), table.GetNumRows());
   }
 
-  std::unique_ptr<UniqueIndex> made = MakeUnique(ctx, col);
+  std::unique_ptr<UniqueIndex> made = MakeUnique(col);
   std::span<const int32_t> rowOfValue = made->GetRowOfValue();
   CreateParentDirectories(path);
-  WriteTemporaryFile(uniqueIndexHeader, index.directory + "/header.cfg");
+  WriteTemporaryFile(WriteTableSchema({{.name = "row_number", .field = "row_number"}}),
+                     index.directory + "/header.cfg");
   WriteTemporaryFile({reinterpret_cast<const char*>(rowOfValue.data()), rowOfValue.size_bytes()}, path);
   // Values that lie too far apart are not kept: each user makes the index anew.
-  if (!rowOfValue.empty()) NoteIndexedRows(ctx, index);
+  if (!rowOfValue.empty()) NoteIndexedRows(index);
   return made;
 }

@@ -19,45 +19,45 @@ class TableIndices {
   explicit TableIndices(LocalFileTable& table) : table(table) {}
 
   // For finding the rows that have a value.
-  void Add(RunContext& ctx, const std::string& name, std::string_view columnName);
+  void Add(const std::string& name, std::string_view columnName) { Register(name, columnName, false); }
   // For finding the one row that has a value.
-  void AddUnique(RunContext& ctx, const std::string& name, std::string_view columnName);
-  void Drop(RunContext& ctx, const std::string& name);
+  void AddUnique(const std::string& name, std::string_view columnName) { Register(name, columnName, true); }
+  void Drop(const std::string& name);
   // Makes the index from Add on a column now, so that nobody waits for it later. False when there is none.
-  bool Update(RunContext& ctx, std::string_view columnName);
+  bool Update(std::string_view columnName);
 
   // Of the index from Add on a column; nothing when there is none.
-  std::optional<IntegerLists::Statistics> GetStatistics(RunContext& ctx, std::string_view columnName);
+  std::optional<IntegerLists::Statistics> GetStatistics(std::string_view columnName);
 
   // The rows that have one of the values in a column, in their order. Nothing when the column has no index from Add, or
   // when these are more than one in so many, since reading all rows is faster then.
-  std::optional<std::vector<rownum_t>> FindRows(RunContext& ctx, colnum_t col, const std::vector<int64_t>& values,
+  std::optional<std::vector<rownum_t>> FindRows(colnum_t col, const std::vector<int64_t>& values,
                                                 rownum_t oneOfRows = 8);
   // Without an index from AddUnique it is made for the caller alone.
-  std::unique_ptr<UniqueIndex> GetUnique(RunContext& ctx, colnum_t col);
+  std::unique_ptr<UniqueIndex> GetUnique(colnum_t col);
 
   // The table has these rows now, and indices may know them.
   void SetRows(rownum_t count) { indexedRows = count; }
   void CutRows(rownum_t count) { indexedRows = std::min(indexedRows, count); }
   // Before a cell of a row changes in its place.
-  void PrepareChange(RunContext& ctx, rownum_t row) {
-    if (row < indexedRows && !cellChanges) Forget(ctx);
+  void PrepareChange(rownum_t row) {
+    if (row < indexedRows && !cellChanges) Forget();
   }
   void Close() { cellChanges.reset(); }
 
  private:
   struct LockedIndex;
 
-  colnum_t GetIntegerColumn(RunContext& ctx, std::string_view columnName);
-  void Register(RunContext& ctx, const std::string& name, std::string_view columnName, const char* type);
-  // The name of the first index of a type on a column, or "".
-  std::string Find(RunContext& ctx, colnum_t col, std::string_view type);
-  void Forget(RunContext& ctx);
+  colnum_t GetIntegerColumn(std::string_view columnName);
+  void Register(const std::string& name, std::string_view columnName, bool isUnique);
+  // The name of the first index from Add on a column, or from AddUnique; "" when there is none.
+  std::string Find(colnum_t col, bool isUnique);
+  void Forget();
 
-  bool IndexNewRows(RunContext& ctx, LockedIndex& index, colnum_t col);
-  void NoteIndexedRows(RunContext& ctx, LockedIndex& index);
-  std::unique_ptr<UniqueIndex> MakeUnique(RunContext& ctx, colnum_t col);
-  std::unique_ptr<UniqueIndex> GetStoredUnique(RunContext& ctx, const std::string& name, colnum_t col);
+  bool IndexNewRows(LockedIndex& index, colnum_t col);
+  void NoteIndexedRows(LockedIndex& index);
+  std::unique_ptr<UniqueIndex> MakeUnique(colnum_t col);
+  std::unique_ptr<UniqueIndex> GetStoredUnique(const std::string& name, colnum_t col);
 
   LocalFileTable& table;
   rownum_t indexedRows = 0;             // an index may know what the cells of these rows hold

@@ -1,48 +1,65 @@
 #include "engine/tables/table_info.h"
 
+#include <algorithm>
+
+#include "base/cfg_entry.h"
 #include "base/files.h"
-#include "config/cfg_reader.h"
-#include "config/cfg_writer.h"
 
-TableInfo::TableInfo(RunContext& ctx, const std::string& tableDirectory, Purpose purpose)
-    : path(tableDirectory + "/info.cfg"), node(ctx, NewNode(ctx, nullptr, "info")) {
+static uint64_t ToNumber(std::string_view text) {
+  return strtoull(std::string(text).c_str(), nullptr, 10);
+}
+
+TableInfo::TableInfo(const std::string& tableDirectory, Purpose purpose) : path(tableDirectory + "/info.cfg") {
   if (purpose == Change) lock.emplace(tableDirectory + "/info.lock");
-  if (auto text = ReadFileIfExists(path)) ReadConfigFromString(ctx, node.get(), *text, path);
+  const std::optional<std::string> text = ReadFileIfExists(path);
+  if (!text || text->empty()) return;
+  const CfgEntry info = ReadCfgEntry(*text, path);
+  if (const CfgEntry* counters = info.Find("autoincrement_counters")) {
+    for (const CfgEntry& counter : counters->entries)
+      nextNumbers[counter.name] = static_cast<int64_t>(ToNumber(counter.value));
+  }
+  rowsCounted = ToNumber(info.Get("rows_counted"));
+  if (const CfgEntry* stored = info.Find("indices")) {
+    for (const CfgEntry& index : stored->entries) {
+      indices.push_back({.name = index.name,
+                         .column = std::string(index.Get("field")),
+                         .isUnique = index.Get("type") == "unique",
+                         .rowsIndexed = ToNumber(index.Get("rows_indexed"))});
+    }
+  }
 }
 
-void TableInfo::Write(RunContext& ctx) {
-  WriteTemporaryFile(ToConfigText(ctx, node.get()) + "\n", path);
+void TableInfo::Write() const {
+  CfgEntry info{"info", "", {}};
+  if (!nextNumbers.empty()) {
+    CfgEntry& counters = info.Add("autoincrement_counters");
+    for (const auto& [column, number] : nextNumbers) counters.Add(column, std::to_string(number));
+  }
+  if (rowsCounted > 0) info.Add("rows_counted", std::to_string(rowsCounted));
+  if (!indices.empty()) {
+    CfgEntry& stored = info.Add("indices");
+    for (const Index& index : indices) {
+      CfgEntry& entry = stored.Add(index.name);
+      entry.Add("field", index.column);
+      entry.Add("type", index.isUnique ? "unique" : "nonunique");
+      if (index.rowsIndexed > 0) entry.Add("rows_indexed", std::to_string(index.rowsIndexed));
+    }
+  }
+  WriteTemporaryFile(info.ToText(), path);
 }
 
-ConfigNode* TableInfo::GetOrAdd(RunContext& ctx, std::string_view name, ConfigNode* parent) {
-  if (!parent) parent = node.get();
-  ConfigNode* found = parent->FindSubnode(ctx, name);
-  return found ? found : AddSubnode(ctx, parent, name);
+TableInfo::Index* TableInfo::FindIndex(const std::string& name) {
+  const auto found = std::ranges::find(indices, name, &Index::name);
+  return found == indices.end() ? nullptr : &*found;
 }
 
-bool TableInfo::ForgetRows(RunContext& ctx) {
-  bool isChanged = RemoveSubnode(ctx, node.get(), "rows_counted");
-  for (ConfigNode* index : GetOrAdd(ctx, "indices")->Subnodes(ctx))
-    isChanged |= RemoveSubnode(ctx, index, "rows_indexed");
-  return isChanged;
-}
-
-bool TableInfo::CutRows(RunContext& ctx, uint64_t count) {
-  bool isChanged = false;
-  ConfigNode* counted = node->FindSubnode(ctx, "rows_counted");
-  if (counted && counted->GetUint64Value(ctx) > count) {
-    counted->SetIntValue(ctx, static_cast<int64_t>(count));
+bool TableInfo::CutRows(uint64_t count) {
+  bool isChanged = rowsCounted > count;
+  rowsCounted = std::min(rowsCounted, count);
+  for (Index& index : indices) {
+    if (index.rowsIndexed <= count) continue;
+    index.rowsIndexed = 0;
     isChanged = true;
   }
-  for (ConfigNode* index : GetOrAdd(ctx, "indices")->Subnodes(ctx)) {
-    ConfigNode* rows = index->FindSubnode(ctx, "rows_indexed");
-    if (rows && rows->GetUint64Value(ctx) > count) isChanged |= RemoveSubnode(ctx, index, "rows_indexed");
-  }
   return isChanged;
-}
-
-bool RemoveSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name) {
-  ConfigNode* node = parent->FindSubnode(ctx, name);
-  if (node) parent->DeleteSubnode(ctx, node);
-  return node;
 }

@@ -1,23 +1,25 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <optional>
-#include <string_view>
+#include <string>
+#include <vector>
 
 #include "base/file_lock.h"
-#include "config/config_node.h"
 
 // What a table notes about itself, in its file info.cfg:
 //
 //   info = {
 //     autoincrement_counters = {
-//       loadorder = 5001        # the next number of this column
+//       loadorder = "5001"        # the next number of this column
 //     }
-//     rows_counted = 5000       # the counters are right for so many rows
+//     rows_counted = "5000"       # the counters are right for so many rows
 //     indices = {
 //       by_page = {
-//         field = "page"        # the name of the column
-//         type = "nonunique"    # or "unique"
-//         rows_indexed = 5000   # without it the index must be made anew
+//         field = "page"          # the name of the column
+//         type = "nonunique"      # or "unique"
+//         rows_indexed = "5000"   # without it the index must be made anew
 //       }
 //     }
 //   }
@@ -28,24 +30,27 @@ class TableInfo {
   enum Purpose { Look, Change };
 
   // A change keeps all others waiting as long as the object lives.
-  TableInfo(RunContext& ctx, const std::string& tableDirectory, Purpose purpose);
-  void Write(RunContext& ctx);
+  TableInfo(const std::string& tableDirectory, Purpose purpose);
+  void Write() const;
 
-  ConfigNode* operator->() const { return node.get(); }
-  // A group or a value of exactly this name below the node, or below a group of it. Made when it is missing.
-  ConfigNode* GetOrAdd(RunContext& ctx, std::string_view name, ConfigNode* parent = nullptr);
+  struct Index {
+    std::string name;
+    std::string column;
+    bool isUnique = false;
+    uint64_t rowsIndexed = 0;
+  };
+  // Null when there is none.
+  Index* FindIndex(const std::string& name);
 
-  // For when other cells take the place of those that the table has: removes what depends on them. False when there was
-  // nothing.
-  bool ForgetRows(RunContext& ctx);
-  // The same for when rows are cut off the end: what is noted about the first `count` rows stays.
-  bool CutRows(RunContext& ctx, uint64_t count);
+  // For when rows are cut off the end, or others take their place: leaves what is noted about the first `count` rows.
+  // False when there was nothing else.
+  bool CutRows(uint64_t count);
+
+  std::map<std::string, int64_t> nextNumbers;  // by the keys of the columns
+  uint64_t rowsCounted = 0;
+  std::vector<Index> indices;
 
  private:
   std::optional<FileLock> lock;
-  std::string path;
-  OwnedNode node;
+  const std::string path;
 };
-
-// Deletes the subnode of exactly this name. False when there is none.
-bool RemoveSubnode(RunContext& ctx, ConfigNode* parent, std::string_view name);

@@ -13,7 +13,7 @@ constexpr rownum_t rowsOfPart = 64 * RowBlock::mostRows;  // for which a thread 
 
 // Shows the rows to readers, each of which has a thread and gets some of them, in their order.
 template <class MakeReader>
-auto ScanSideBySide(RunContext&, LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
+auto ScanSideBySide(LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
   const std::vector<RowRange> pieces = CutIntoParts(ranges, table.GetNumRows(), rowsOfPart);
   std::vector<decltype(makeReader())> readers;
   for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetProcessorCount()); i++)
@@ -79,28 +79,26 @@ struct Finder {
 
 }  // namespace
 
-void AddUpRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
-               const std::vector<FilteredTotals>& parts) {
+void AddUpRows(LocalFileTable& table, const RowRanges& ranges, const std::vector<FilteredTotals>& parts) {
   RowRanges needed;
   for (const FilteredTotals& part : parts) {
     needed = Unite(needed, part.condition ? part.condition->FindRanges(table) : allRows);
   }
-  std::vector<Adder> adders = ScanSideBySide(ctx, table, Intersect(ranges, needed), [&] { return Adder(parts); });
+  std::vector<Adder> adders = ScanSideBySide(table, Intersect(ranges, needed), [&] { return Adder(parts); });
   size_t number = 0;
   for (const FilteredTotals& part : parts) {
     for (Totals* totals : part.totals) {
       std::vector<std::unique_ptr<Totals::Worker>> workers;
       for (Adder& adder : adders) workers.push_back(std::move(adder.workers[number]));
-      totals->Finish(ctx, std::move(workers));
+      totals->Finish(std::move(workers));
       number++;
     }
   }
 }
 
-std::vector<rownum_t> FindRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
-                               const RowCondition* condition) {
+std::vector<rownum_t> FindRows(LocalFileTable& table, const RowRanges& ranges, const RowCondition* condition) {
   std::vector<rownum_t> found;
-  for (Finder& finder : ScanSideBySide(ctx, table, ranges, [&] { return Finder{condition, {}}; })) {
+  for (Finder& finder : ScanSideBySide(table, ranges, [&] { return Finder{condition, {}}; })) {
     found.insert(found.end(), finder.found.begin(), finder.found.end());
   }
   std::ranges::sort(found);

@@ -14,9 +14,7 @@ struct FilteredTotals {
 };
 
 // Reads these rows of a table once for all that is to be added up, on all processors.
-void AddUpRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
-               const std::vector<FilteredTotals>& parts);
+void AddUpRows(LocalFileTable& table, const RowRanges& ranges, const std::vector<FilteredTotals>& parts);
 
 // The numbers of the rows that meet the condition, in their order.
-std::vector<rownum_t> FindRows(RunContext& ctx, LocalFileTable& table, const RowRanges& ranges,
-                               const RowCondition* condition);
+std::vector<rownum_t> FindRows(LocalFileTable& table, const RowRanges& ranges, const RowCondition* condition);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <queue>
 
+#include "base/errors.h"
 #include "base/file_trees.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/sort_entries.h"
@@ -67,15 +68,16 @@ struct RowSorter {
 
 }  // namespace
 
-void LocalFileTable::SortInRuns(RunContext& ctx, const std::vector<SortKey>& keys, rownum_t rowsPerRun) {
+void LocalFileTable::SortInRuns(const std::vector<SortKey>& keys, rownum_t rowsPerRun) {
   std::string newDataPath = GetNewDataPath();
   RowSorter sorter{rowSize};
   for (const SortKey& key : keys) {
-    GetHeader()->GetSubnodeByNumber(ctx, key.column);  // raises when there is no such column
-    sorter.keys.emplace_back(ctx, *this, key);
+    if (key.column >= GetNumColumns())
+      throw PlainError("The table " + name + " has no column " + std::to_string(key.column));
+    sorter.keys.emplace_back(*this, key);
   }
   if (numRows < 2 || keys.empty()) return;
-  const char* rows = GetRows(ctx);
+  const char* rows = GetRows();
 
   std::string runsPath = directory + "/data.tbl.runs";
   bool isOneRun = numRows <= rowsPerRun;
@@ -94,5 +96,5 @@ void LocalFileTable::SortInRuns(RunContext& ctx, const std::vector<SortKey>& key
     }
   }
   DeleteFileRetry(runsPath);
-  ReplaceRows(ctx, newDataPath);
+  ReplaceRows(newDataPath);
 }

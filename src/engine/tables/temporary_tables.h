@@ -3,8 +3,6 @@
 #include <string>
 
 class DatabaseFiles;
-class RunContext;
-
 // A name for a table that is to end with its object (see LocalFileTable::SetDropOnClose). Threads may ask for names at
 // once.
 std::string NewTemporaryTableName();

@@ -87,7 +87,7 @@ std::vector<Totals::Slot> Totals::NewSlots(size_t groups) const {
   return all;
 }
 
-void Totals::Finish(RunContext&, std::vector<std::unique_ptr<Worker>> workers) {
+void Totals::Finish(std::vector<std::unique_ptr<Worker>> workers) {
   if (groupNumbers) {
     keysOfGroups = groupNumbers->GetKeys();
     groupCount = keysOfGroups.size();

@@ -37,7 +37,7 @@ class Totals {
 
   // What one thread adds up.
   class Worker;
-  void Finish(RunContext& ctx, std::vector<std::unique_ptr<Worker>> workers);
+  void Finish(std::vector<std::unique_ptr<Worker>> workers);
 
   // Groups count from 0. There may be some without rows.
   size_t GetNumGroups() const { return groupCount; }

@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "config/database_fields.h"
 #include "engine/items/hash_slots.h"
+#include "engine/tables/aggregation.h"
 #include "engine/tables/item_tree.h"
 #include "engine/tables/table.h"
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "base/cfg_tokenizer.h"
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/hexadecimal.h"

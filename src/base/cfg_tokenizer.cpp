@@ -1,11 +1,9 @@
-#include "config/cfg_tokenizer.h"
+#include "base/cfg_tokenizer.h"
 
 #include <algorithm>
 #include <array>
 
 #include "base/errors.h"
-#include "config/installation.h"
-#include "config/run_context.h"
 
 namespace {
 
@@ -67,8 +65,7 @@ bool CfgTokenizer::Next() {
     plain = true;
     if (position < text.size() && ClassOf(text[position]) == Special) ReadInPieces(start);
   }
-  if (processSwitches.configParsingDebug)
-    *ctx.debugStream << "[KORVANE_CONFIG_PARSING_DEBUG]: token: " << token << std::endl;
+  if (debugStream) *debugStream << "[KORVANE_CONFIG_PARSING_DEBUG]: token: " << token << std::endl;
   return true;
 }
 
@@ -137,4 +134,29 @@ void CfgTokenizer::ReadQuotedPart(char quote) {
   }
   position = opened;
   throw Error("$lang_messages.ERROR_UNTERMINATED_QUOTE", {sourceName, std::to_string(Line())});
+}
+
+// Names are written bare unless the reader would take them for something else.
+bool NeedsCfgQuotes(std::string_view name) {
+  return name.find_first_of(" \t\r\n\"'`\\#.") != name.npos || name == "{" || name == "}" || name == "=" ||
+         name == ";" || name == "value" || name == "inherit";
+}
+
+void AppendCfgName(std::string& text, std::string_view name) {
+  NeedsCfgQuotes(name) ? AppendQuotedValue(text, name) : void(text += name);
+}
+
+void AppendQuotedValue(std::string& text, std::string_view value, TextKind kind) {
+  text += '"';
+  const char* specials = kind == TextKind::Data ? "\\\n\"${" : "\\\n\"";
+  for (;;) {
+    size_t special = value.find_first_of(specials);
+    text += value.substr(0, special);
+    if (special == value.npos) break;
+    value.remove_prefix(special);
+    if (value[0] != '{' || value.starts_with("{=")) text += '\\';
+    text += value[0] == '\n' ? 'n' : value[0];
+    value.remove_prefix(1);
+  }
+  text += '"';
 }

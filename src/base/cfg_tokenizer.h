@@ -1,21 +1,21 @@
 #pragma once
 
 #include <algorithm>
+#include <ostream>
 #include <string>
 #include <string_view>
 
 #include "base/sstring.h"
-
-class RunContext;
 
 // Splits .cfg text into words. White space separates them, "#" starts a comment that ends with its line, and
 // quotes ("...", '...' or `...`) enclose text in which only the backslash is special: \n, \r and \t are control
 // characters, any other character after a backslash stands for itself.
 class CfgTokenizer {
  public:
-  // The text must outlive the tokenizer. `sourceName` appears in messages.
-  CfgTokenizer(RunContext& ctx, std::string_view text, const sstring& sourceName)
-      : ctx(ctx), text(text), sourceName(sourceName) {}
+  // The text must outlive the tokenizer. `sourceName` appears in messages. Each word is also shown in `debugStream`, if
+  // there is one.
+  CfgTokenizer(std::string_view text, const std::string& sourceName, std::ostream* debugStream = nullptr)
+      : text(text), sourceName(sourceName), debugStream(debugStream) {}
 
   // Reads the next word; false at the end of the text.
   bool Next();
@@ -39,9 +39,9 @@ class CfgTokenizer {
   void ReadInPieces(size_t start);
   void AddEscaped();
 
-  RunContext& ctx;
   std::string_view text;
-  const sstring& sourceName;
+  const std::string& sourceName;
+  std::ostream* debugStream;
   size_t position = 0;
   std::string_view token;
   std::string_view textBefore;
@@ -49,3 +49,10 @@ class CfgTokenizer {
   size_t escapedSpecials = 0;  // "$" and "{" behind a backslash
   std::string assembled;       // holds a token that does not stand in the text as it is
 };
+
+// Whether a name must stand in quotes to be read back.
+bool NeedsCfgQuotes(std::string_view name);
+// Append a name or a value so that it is read back as it is. In data "$" and "{=" get a backslash, by which the reader
+// knows them.
+void AppendCfgName(std::string& text, std::string_view name);
+void AppendQuotedValue(std::string& text, std::string_view value, TextKind kind = TextKind::Data);
