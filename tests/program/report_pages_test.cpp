@@ -258,6 +258,11 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_THAT(settings, HasSubstr("page_views = 0"));
   EXPECT_THAT(browser->Post("/?dp=settings&p=shop", "label=Wrong&new_filter=hits+%3D").body,
               HasSubstr("&quot;Another filter&quot; cannot be used. Syntax error"));
+  EXPECT_THAT(browser
+                  ->Post("/?dp=settings&p=shop", "label=Wrong&database_DOT_options_DOT_server_DOT_database_directory=" +
+                                                     logAnalysisInfo + "Databases/web")
+                  .body,
+              HasSubstr("is that of the profile web"));
   EXPECT_THAT(ReadFile("profiles/shop.cfg"), Not(HasSubstr("Wrong")));
   const HttpResponse saved = browser->Post("/?dp=settings&p=shop", "label=Garden&new_filter=hits+%3D+2%3B");
   ASSERT_EQ(saved.status, 303) << saved.body;
