@@ -5,6 +5,7 @@
 #include "app/talkback.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -78,6 +79,7 @@ void LoadLogData(RunContext& ctx, Profile& profile, const ReadMode mode) {
       UpdateAllTables(ctx, loader.GetDatabase(ctx));
       modeOfRound = ReadMode::New;
       StartProgressStep(ctx, "awaiting_log_lines", -1);
+      if (!IsMasterProcess()) SetMasterProcessId(0);  // a job that has started this goes on, and ends, without it
     }
   }
   ReportLineCounts(ctx, counts);

@@ -147,17 +147,25 @@ long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> argumen
   return pid;
 }
 
-int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments) {
+int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments,
+                         const std::function<bool(long process)>& isEnough) {
   CompleteArguments(program, arguments, false);
   sstring line = DescribeCommandLine(program, arguments);
   LogToMessagesFile("Running foreground process: " + line);
   DebugLine(Debug::Files, "Running command line: ", line);
   pid_t pid;
   if (Spawn(program, arguments, pid) != 0) return W_EXITCODE(127, 0);
-  int status;
-  while (waitpid(pid, &status, 0) < 0)
-    if (errno != EINTR) return -1;
-  return status;
+  int status = 0;
+  for (;;) {
+    const pid_t ended = waitpid(pid, &status, isEnough ? WNOHANG : 0);
+    if (ended > 0) return status;
+    if (ended < 0 && errno != EINTR) return -1;
+    if (ended < 0) continue;
+    if (isEnough(pid)) break;
+    SleepMilliseconds(100);
+  }
+  RememberBackgroundProcess(pid);
+  return 0;
 }
 
 long StartOwnProcess(std::vector<std::string> arguments, int input) {

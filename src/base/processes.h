@@ -17,8 +17,10 @@ inline std::function<void(std::vector<std::string>& arguments, bool independent)
 // process ends neither with the master process nor with the terminal. What a silent one prints is thrown away.
 long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent = false,
                             bool isSilent = false);
-// Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started.
-int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments);
+// Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started. When
+// `isEnough`, which is asked several times a second, returns true, the program goes on alone, and the status is 0.
+int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments,
+                         const std::function<bool(long process)>& isEnough = {});
 
 // Starts this program again for a part of this process's own work. Its standard input is the given descriptor. Returns
 // its process id, for which the caller must wait.

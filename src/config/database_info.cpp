@@ -36,6 +36,21 @@ bool TakeSubnodes(ConfigNode* target, ConfigNode* source) {
   return changes;
 }
 
+// Notes the names of the subnodes that are not stored, or not with the same text of this part. Leaves the names as they
+// are when nothing differs: the stored ones may have taken their places before.
+void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, const char* part, std::string& names) {
+  if (HaveSameText(current, stored)) return;
+  auto getText = [&](ConfigNode* node) {
+    ConfigNode* found = node->FindSubnode(part);
+    return found ? ToConfigText(found) : "";
+  };
+  names.clear();
+  for (ConfigNode* subnode : current->Subnodes()) {
+    ConfigNode* old = stored->FindSubnode(subnode->GetName());
+    if (!old || getText(old) != getText(subnode)) names.append(names.empty() ? "" : ", ").append(subnode->GetName());
+  }
+}
+
 }  // namespace
 
 std::string GetProcessedFileKey(const sstring& pathname) {
@@ -129,7 +144,11 @@ void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();
   auto find = [&](ConfigNode* node, const char* group) { return node->GetSubnodeByPath(group, IfMissing::Create); };
-  NoteFieldsOfNextBuild(find(current, databaseFields), find(snapshot.get(), databaseFields));
+  auto noteNew = [&](const char* group, const char* part, std::string& names) {
+    NoteNewSubnodes(find(current, group), find(snapshot.get(), group), part, names);
+  };
+  noteNew(databaseFields, "type", fieldsOfNextBuild);
+  noteNew(crossReferenceGroups, "fields", groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.
   bool changes = TakeSubnodes(find(current, logFields), find(snapshot.get(), logFields));
   // The others have their places in the tables by their order.
@@ -140,14 +159,4 @@ void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
   }
   if (changes) current->MarkModified(true, true);
   if (!hadChanges) current->ClearModified(true);
-}
-
-void DatabaseInfo::NoteFieldsOfNextBuild(ConfigNode* fields, ConfigNode* storedFields) {
-  if (HaveSameText(fields, storedFields)) return;  // also when they have been replaced before
-  fieldsOfNextBuild.clear();
-  for (ConfigNode* field : fields->Subnodes()) {
-    ConfigNode* stored = storedFields->FindSubnode(field->GetName());
-    if (!stored || OptionText(stored, "type") != OptionText(field, "type"))
-      fieldsOfNextBuild.append(fieldsOfNextBuild.empty() ? "" : ", ").append(field->GetName());
-  }
 }

@@ -35,14 +35,15 @@ class DatabaseInfo {
   void WriteConfigSnapshot(RunContext& ctx);
   // Puts them in the place of the profile's own, which may have changed since. This is no change that would be saved.
   void LoadConfigSnapshot(RunContext& ctx);
-  // The names of the database fields that the profile has got, or whose kind has changed, since the data was stored.
+  // The names of the database fields and cross-reference groups that the profile has got, or whose kind or fields have
+  // changed, since the data was stored.
   const std::string& GetFieldsOfNextBuild() const { return fieldsOfNextBuild; }
+  const std::string& GetGroupsOfNextBuild() const { return groupsOfNextBuild; }
 
  private:
   void Read();
-  void NoteFieldsOfNextBuild(ConfigNode* fields, ConfigNode* storedFields);
 
   const Profile& profile;
   std::unique_ptr<OwnedNode> node;  // null until it is needed
-  std::string fieldsOfNextBuild;
+  std::string fieldsOfNextBuild, groupsOfNextBuild;
 };

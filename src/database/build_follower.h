@@ -34,6 +34,7 @@ class BuildFollower {
   UpkeepPlan plan;
   DatabaseFiles files;  // the build goes on with its own
   const uint64_t rowsOfStep;
+  SpareTotals spare;
 
   std::mutex mutex;
   std::condition_variable wake;

@@ -9,6 +9,7 @@
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "engine/items/database_files.h"
+#include "engine/tables/column_bounds.h"
 #include "engine/tables/table_cells.h"
 
 namespace {
@@ -189,6 +190,43 @@ rownum_t FindFirstChanged(LocalFileTable& sessions, uint32_t earliestNew, const 
       [&](rownum_t row) { return row < sessions.GetNumRows() ? end(row) : std::numeric_limits<int64_t>::max(); });
 }
 
+// Makes sessions of the page views in these rows, and makes those anew to which they belong.
+void AddRows(RunContext& ctx, DatabaseFiles& files, LocalFileTable& mainTable, RowRange rows,
+             const SessionSource& source, LocalFileTable& sessions) {
+  const PageViewReader reader(ctx, source, mainTable);
+  PageViewParts views(files.GetDirectory() + sessionMarkName + ".views", source.mostInMemory);
+  uint32_t earliest = std::numeric_limits<uint32_t>::max();
+  ForEachBlock(ctx, mainTable, rows, [&](const char* row, rownum_t first, size_t count) {
+    for (rownum_t i = first; i < first + count; i++, row += mainTable.GetRowSize()) {
+      if (!reader.IsPageView(row)) continue;
+      const PageView view = reader.Read(row, i);
+      earliest = std::min(earliest, view.time);
+      views.Add(view);
+    }
+  });
+  if (views.IsEmpty()) return;
+  const rownum_t firstChanged = FindFirstChanged(ctx, sessions, earliest, source.rules);
+  ForEachBlock(ctx, sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
+    for (size_t i = 0; i < count; i++, row += sessions.GetRowSize())
+      views.Add(ReadBack(row, sessions, !source.sessionId.empty()));
+  });
+  sessions.CutRows(firstChanged);
+  WriteSessions(ctx, files, views, source, sessions);
+}
+
+// The end of the rows that are added together: as many as fit into memory, if the log goes on in the order of time
+// behind them, so that few sessions change again. Otherwise all.
+rownum_t FindEndOfStep(RunContext& ctx, LocalFileTable& mainTable, rownum_t first, const SessionSource& source) {
+  constexpr rownum_t block = ColumnBounds::rowsPerBlock;
+  const rownum_t numRows = mainTable.GetNumRows(), end = (first + source.mostInMemory) / block * block;
+  if (end <= first || end >= numRows || source.rules.timeout == 0) return numRows;
+  constexpr int64_t secondsOfDay = 86'400;
+  const colnum_t time = mainTable.GetColumnNumber(source.dateTime);
+  const RowRanges earlier =
+      mainTable.FindRanges(time, std::numeric_limits<int64_t>::min(), mainTable.GetIntCell(end, time) - secondsOfDay);
+  return earlier.empty() || earlier.back().end <= end ? end : numRows;
+}
+
 }  // namespace
 
 std::string SessionSource::Describe() const {
@@ -215,32 +253,16 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
   const bool isUsable = !mark.settings.empty() && mark.covered <= numRows;
   if (isUsable && mark.covered == numRows) return;
   auto sessions = isUsable ? OpenToContinue(files, "sessions", mark.tableRows) : nullptr;
+  DeleteFileRetry(markPath);  // who is killed from here on leaves a table that must be made anew
   if (!sessions) {
-    DeleteFileRetry(markPath);
     mark = {.settings = source.Describe()};
     sessions = NewLocalFileTable(files, sessionColumns, "sessions");
   }
 
-  const PageViewReader reader(source, *mainTable);
-  PageViewParts views(markPath + ".views", source.mostInMemory);
-  uint32_t earliest = std::numeric_limits<uint32_t>::max();
-  ForEachBlock(ctx, *mainTable, {mark.covered}, [&](const char* row, rownum_t first, size_t count) {
-    for (rownum_t i = first; i < first + count; i++, row += mainTable->GetRowSize()) {
-      if (!reader.IsPageView(row)) continue;
-      const PageView view = reader.Read(row, i);
-      earliest = std::min(earliest, view.time);
-      views.Add(view);
-    }
-  });
-  if (!views.IsEmpty()) {
-    DeleteFileRetry(markPath);  // who is killed from here on leaves a table that must be made anew
-    const rownum_t firstChanged = FindFirstChanged(*sessions, earliest, source.rules);
-    ForEachBlock(ctx, *sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
-      for (size_t i = 0; i < count; i++, row += sessions->GetRowSize())
-        views.Add(ReadBack(row, *sessions, !source.sessionId.empty()));
-    });
-    sessions->CutRows(firstChanged);
-    WriteSessions(ctx, files, views, source, *sessions);
+  for (rownum_t first = mark.covered; first < numRows;) {
+    const rownum_t end = FindEndOfStep(ctx, *mainTable, first, source);
+    AddRows(files, *mainTable, {first, end}, source, *sessions);
+    first = end;
   }
   mark.covered = numRows;
   mark.tableRows = sessions->GetNumRows();

@@ -24,7 +24,7 @@ std::unique_ptr<LocalFileTable> OpenToContinue(DatabaseFiles& files, std::string
 }
 
 void ForEachBlock(RunContext& ctx, const LocalFileTable& table, RowRange range, const RowBlockBody& body) {
-  constexpr rownum_t rowsAtOnce = 16'384;
+  constexpr rownum_t rowsAtOnce = 2048;
   std::vector<char> buffer;
   const rownum_t end = std::min(range.end, table.GetNumRows());
   for (rownum_t first = range.first; first < end; first += rowsAtOnce) {

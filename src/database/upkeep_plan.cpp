@@ -84,6 +84,8 @@ XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group) {
                              .subitems = GetSubitemTableName(definition)});
   }
   if (group.countsEntries) table.columns.push_back({.name = "loadorder", .aggregation = Aggregation::Count});
+  const int day = fields.Numbers().dateTime;
+  if (!group.aggregated && group.Contains(day)) table.day = GetColumnName(columns, day);
   return table;
 }
 
@@ -120,8 +122,17 @@ std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files) 
   return jobs;
 }
 
-std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files) {
+std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, SpareTotals& spare) {
   std::vector<Job> jobs;
-  for (const XrefTable& xref : plan.xrefs) jobs.push_back([&](RunContext& ctx) { UpdateXrefTable(ctx, files, xref); });
+  std::vector<const XrefTable*> byDay;
+  for (const XrefTable& xref : plan.xrefs) {
+    if (xref.day.empty()) {
+      jobs.push_back([&](RunContext& ctx) { UpdateXrefTables(ctx, files, {&xref}, spare); });
+    } else {
+      byDay.push_back(&xref);
+    }
+  }
+  if (!byDay.empty())
+    jobs.push_back([&, byDay](RunContext& ctx) { UpdateXrefTables(ctx, files, byDay, spare); });
   return jobs;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -93,21 +94,14 @@ class TotalsWriter {
       : members(GetMembers(xref)), table(table), setsOfOne(members.size()) {}
 
   void Write(const XrefTotals& totals) {
+    constexpr size_t rowsAtOnce = 1024;
     recentSets = std::min<size_t>(std::bit_ceil(totals.GetNumTotals()), 1 << 20);
-    for (size_t total = 0; total < totals.GetNumTotals(); total++) {
-      char* row = table.AddRows(1);
+    for (size_t first = 0; first < totals.GetNumTotals(); first += rowsAtOnce) {
+      const size_t end = std::min(first + rowsAtOnce, totals.GetNumTotals());
+      char* rows = table.AddRows(end - first);
       for (colnum_t col = 0; col < members.size(); col++) {
-        const Member& member = members[col];
-        const TableColumn& column = table.GetColumn(col);
-        if (member.kind == Member::Key) {
-          WriteIntCell(row, column, totals.GetKey(total, member.place));
-        } else if (member.kind == Member::Set) {
-          WriteIntCell(row, column, AddSet(col, totals.GetSet(total, member.place)));
-        } else if (column.type == tct_float) {
-          WriteCell(row, column, totals.GetFloat(total, member.place));
-        } else {
-          WriteIntCell(row, column, totals.GetInt(total, member.place));
-        }
+        char* row = rows;
+        for (size_t total = first; total < end; total++, row += table.GetRowSize()) WriteValue(row, col, totals, total);
       }
     }
   }
@@ -117,6 +111,20 @@ class TotalsWriter {
     int32_t value = 0;
     uint32_t set = 0;  // 0 for none
   };
+
+  void WriteValue(char* row, colnum_t col, const XrefTotals& totals, size_t total) {
+    const Member& member = members[col];
+    const TableColumn& column = table.GetColumn(col);
+    if (member.kind == Member::Key) {
+      WriteIntCell(row, column, totals.GetKey(total, member.place));
+    } else if (member.kind == Member::Set) {
+      WriteIntCell(row, column, AddSet(col, totals.GetSet(total, member.place)));
+    } else if (column.type == tct_float) {
+      WriteCell(row, column, totals.GetFloat(total, member.place));
+    } else {
+      WriteIntCell(row, column, totals.GetInt(total, member.place));
+    }
+  }
 
   // Most sets have one value, such as the visitor of a host, and the same one in many rows: these share it, if it was
   // written a short time ago.
@@ -223,11 +231,143 @@ uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref)
   return numRows;
 }
 
+// A group's table that gets the totals of new rows.
+class GrowingTable {
+ public:
+  // Without rows so far the table is made anew.
+  GrowingTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, UpkeepMark& mark,
+               LocalFileTable& mainTable)
+      : xref(xref),
+        mark(mark),
+        isNew(mark.settings.empty()),
+        table(Open(ctx, files, xref, mark)),
+        columns(MakeXrefColumns(ctx, xref, mainTable)),
+        trees(OpenTrees(ctx, files, xref)),
+        writer(ctx, xref, *table) {}
+
+  const XrefColumns& GetColumns() const { return columns; }
+  bool HasLevels() const { return xref.hasLevels; }
+
+  // Any thread can do so.
+  void Write(XrefTotals& totals) {
+    totals.Finish(trees.ofKeys);
+    if (totals.HasUnknownItems()) throw Error("$lang_messages.ERROR_ENTRIES_DAMAGED", {xref.profile});
+    {
+      std::lock_guard lock(writing);
+      writer.Write(totals);
+    }
+    totals.Clear();
+  }
+
+  void Close(RunContext& ctx, uint64_t covered) {
+    mark.covered = covered;
+    mark.tableRows = table->GetNumRows();
+    if (isNew || xref.isBeingBuilt) mark.mergedRows = mark.tableRows;
+    table->Close(ctx);
+  }
+
+ private:
+  static std::unique_ptr<LocalFileTable> Open(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref,
+                                              UpkeepMark& mark) {
+    if (!mark.settings.empty()) return OpenToContinue(files, xref.name, mark.tableRows);
+    DeleteFileRetry(files.GetDirectory() + xref.markName);
+    mark = {.settings = xref.Describe()};
+    return NewXrefTable(ctx, files, xref, xref.name);
+  }
+
+  const XrefTable& xref;
+  UpkeepMark& mark;
+  const bool isNew;
+  std::unique_ptr<LocalFileTable> table;
+  const XrefColumns columns;
+  const Trees trees;
+  TotalsWriter writer;
+  std::mutex writing;
+};
+
+using GrowingTables = std::vector<std::unique_ptr<GrowingTable>>;
+
+// Finds where the log goes on to another day. Most logs never come back to the days before, so that their totals can be
+// written: they are few enough for the cache of a processor, and no key gets a second row.
+class DayEnds {
+ public:
+  DayEnds(const TableColumn* day, size_t rowSize) : day(day), rowSize(rowSize) {}
+
+  // The rows in front of a new day, if enough have come for writing their totals; otherwise all.
+  size_t CountRowsToNext(const char* rows, size_t count) {
+    constexpr size_t enoughRows = 50'000;
+    for (size_t i = 0; day && i < count; i++) {
+      const int64_t item = ReadIntCell(rows + i * rowSize, *day);  // new ones have higher numbers
+      if (item <= latest) continue;
+      latest = item;
+      if (numRows + i < enoughRows) continue;
+      numRows = 0;
+      return i;
+    }
+    numRows += count;
+    return count;
+  }
+
+ private:
+  const TableColumn* day;
+  const size_t rowSize;
+  int64_t latest = 0;
+  size_t numRows = 0;
+};
+
+// Adds up rows for several tables, and writes totals when they take too much memory.
+class RowAdder {
+ public:
+  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals& spare) : mostMemory(mostMemory), spare(spare) {
+    for (const auto& table : tables) {
+      parts.push_back({*table, table->HasLevels() ? spare.Take() : std::make_unique<XrefTotals>()});
+      parts.back().totals->Begin(table->GetColumns());
+    }
+  }
+  ~RowAdder() {
+    for (Part& part : parts) {
+      if (part.table.HasLevels()) spare.GiveBack(std::move(part.totals));
+    }
+  }
+
+  void Add(const char* rows, size_t rowSize, size_t count) {
+    constexpr size_t rowsAtOnce = 256;  // that stay in the processor's nearest cache for all tables
+    for (size_t first = 0; first < count; first += rowsAtOnce) {
+      for (Part& part : parts)
+        part.totals->AddRows(rows + first * rowSize, rowSize, std::min(rowsAtOnce, count - first));
+    }
+    while (true) {
+      size_t used = 0;
+      for (const Part& part : parts) used += part.GetMemoryUsed();
+      if (used <= mostMemory) return;
+      std::ranges::max_element(parts, {}, &Part::GetMemoryUsed)->Write();
+    }
+  }
+  void WriteAll() {
+    for (Part& part : parts) part.Write();
+  }
+
+ private:
+  struct Part {
+    GrowingTable& table;
+    std::unique_ptr<XrefTotals> totals;
+
+    // The totals of levels come later.
+    size_t GetMemoryUsed() const { return totals->GetMemoryUsed() * (table.HasLevels() ? 3 : 1); }
+    void Write() { table.Write(*totals); }
+  };
+
+  const size_t mostMemory;
+  SpareTotals& spare;
+  std::vector<Part> parts;
+};
+
 // Many rows are added up in several parts at once. A key can have a row from each of them.
-std::vector<RowRange> DivideRows(RowRange all) {
-  constexpr rownum_t manyRows = 250'000, mostParts = 3;
-  const bool isWorthIt = std::thread::hardware_concurrency() >= 4;
-  const rownum_t count = isWorthIt ? std::clamp<rownum_t>((all.end - all.first) / manyRows, 1, mostParts) : 1;
+std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
+  constexpr rownum_t manyRows = 250'000;
+  const rownum_t numThreads = std::thread::hardware_concurrency();
+  const rownum_t most = numThreads >= 4 ? std::min(mostParts, numThreads) : 1;
+  const rownum_t count = std::clamp<rownum_t>((all.end - all.first) / manyRows, 1, most);
   std::vector<RowRange> parts;
   for (rownum_t i = 0; i < count; i++) {
     const rownum_t first = parts.empty() ? all.first : parts.back().end;
@@ -236,35 +376,28 @@ std::vector<RowRange> DivideRows(RowRange all) {
   return parts;
 }
 
-// Adds the totals of the rows that the table does not cover yet.
-void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, LocalFileTable& mainTable,
-                UpkeepMark& mark) {
-  const bool isNew = mark.settings.empty();
-  auto table = isNew ? nullptr : OpenToContinue(files, xref.name, mark.tableRows);
-  if (isNew) {
-    DeleteFileRetry(files.GetDirectory() + xref.markName);
-    mark = {.settings = xref.Describe()};
-    table = NewXrefTable(files, xref, xref.name);
-  }
-
-  TotalsWriter writer(xref, *table);
-  const Trees trees = OpenTrees(files, xref);
-  const XrefColumns columns = MakeXrefColumns(xref, mainTable);
-  std::mutex writing;
-  const std::vector<RowRange> parts = DivideRows({mark.covered, mainTable.GetNumRows()});
+// Adds the totals of these rows of the main table.
+void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const std::string& day,
+               GrowingTables& tables, SpareTotals& spare) {
+  constexpr size_t mostMemory = 128 << 20;
+  const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
+  const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
+  const size_t rowSize = mainTable.GetRowSize();
   std::vector<Job> jobs;
   for (const RowRange& part : parts) {
     jobs.push_back([&](RunContext& ctx) {
-      XrefTotals totals(columns);
-      ForEachBlock(ctx, mainTable, part, [&](const char* rows, rownum_t first, size_t count) {
-        totals.AddRows(rows, mainTable.GetRowSize(), count);
-        if (first + count < part.end && !totals.IsFull(parts.size())) return;
-        totals.Finish(trees.ofKeys);
-        if (totals.HasUnknownItems()) throw Error("$lang_messages.ERROR_ENTRIES_DAMAGED", {xref.profile});
-        std::lock_guard lock(writing);
-        writer.Write(totals);
-        totals.Clear();
+      RowAdder adder(tables, mostMemory / parts.size(), spare);
+      DayEnds dayEnds(dayColumn, rowSize);
+      ForEachBlock(ctx, mainTable, part, [&](const char* block, rownum_t, size_t count) {
+        while (count > 0) {
+          const size_t here = dayEnds.CountRowsToNext(block, count);
+          adder.Add(block, rowSize, here);
+          if (here < count) adder.WriteAll();
+          block += here * rowSize;
+          count -= here;
+        }
       });
+      adder.WriteAll();
     });
   }
   if (jobs.size() == 1) {
@@ -272,11 +405,6 @@ void AddNewRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, Lo
   } else {
     RunJobs(jobs);
   }
-
-  mark.covered = mainTable.GetNumRows();
-  mark.tableRows = table->GetNumRows();
-  if (isNew || xref.isBeingBuilt) mark.mergedRows = mark.tableRows;
-  table->Close();
 }
 
 UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
@@ -301,6 +429,22 @@ bool HasItsSets(DatabaseFiles& files, const XrefTable& xref) {
 
 }  // namespace
 
+SpareTotals::SpareTotals() = default;
+SpareTotals::~SpareTotals() = default;
+
+std::unique_ptr<XrefTotals> SpareTotals::Take() {
+  std::lock_guard lock(mutex);
+  if (spare.empty()) return std::make_unique<XrefTotals>();
+  std::unique_ptr<XrefTotals> totals = std::move(spare.back());
+  spare.pop_back();
+  return totals;
+}
+
+void SpareTotals::GiveBack(std::unique_ptr<XrefTotals> totals) {
+  std::lock_guard lock(mutex);
+  spare.push_back(std::move(totals));
+}
+
 std::string XrefTable::Describe() const {
   std::string text = hasLevels ? "levels" : "no levels";
   for (const Column& column : columns)
@@ -308,18 +452,34 @@ std::string XrefTable::Describe() const {
   return text;
 }
 
-void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
-  const std::string markPath = files.GetDirectory() + xref.markName;
-  UpkeepMark mark = ReadMark(ctx, files, xref);
+void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
+                      SpareTotals& spare) {
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
-  if (mark.covered > mainTable->GetNumRows() || (mark.tableRows > 0 && !HasItsSets(files, xref))) mark = {};
-  if (mark.settings.empty() || mark.covered < mainTable->GetNumRows()) {
-    AddNewRows(ctx, files, xref, *mainTable, mark);
-    WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);
+  const rownum_t numRows = mainTable->GetNumRows();
+  std::vector<UpkeepMark> marks;
+  std::map<uint64_t, std::vector<size_t>> lacking;  // the tables that go on at a row
+  for (const XrefTable* xref : xrefs) {
+    UpkeepMark& mark = marks.emplace_back(ReadMark(ctx, files, *xref));
+    if (mark.covered > numRows || (mark.tableRows > 0 && !HasItsSets(ctx, files, *xref))) mark = {};
+    if (mark.settings.empty() || mark.covered < numRows) lacking[mark.covered].push_back(marks.size() - 1);
   }
-  if (mark.tableRows > 2 * mark.mergedRows + 1000) {
-    mark.tableRows = mark.mergedRows = MergeRows(ctx, files, xref);
-    WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);
+  auto writeMark = [&](size_t i) {
+    WriteUpkeepMark(ctx, files.GetDirectory() + xrefs[i]->markName, coveredRowsKey, marks[i]);
+  };
+  for (const auto& [firstRow, numbers] : lacking) {
+    GrowingTables tables;
+    for (size_t i : numbers)
+      tables.push_back(std::make_unique<GrowingTable>(ctx, files, *xrefs[i], marks[i], *mainTable));
+    AddRowsTo(ctx, *mainTable, {firstRow, numRows}, xrefs[numbers[0]]->day, tables, spare);
+    for (size_t i = 0; i < numbers.size(); i++) {
+      tables[i]->Close(ctx, numRows);
+      writeMark(numbers[i]);
+    }
+  }
+  for (size_t i = 0; i < xrefs.size(); i++) {
+    if (marks[i].tableRows <= 2 * marks[i].mergedRows + 1000) continue;
+    marks[i].tableRows = marks[i].mergedRows = MergeRows(ctx, files, *xrefs[i]);
+    writeMark(i);
   }
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -7,6 +9,7 @@
 
 class DatabaseFiles;
 class RunContext;
+class XrefTotals;
 
 // The table of a cross-reference group has a column for each field of the group. A row holds the totals for one
 // combination of items of its keys: stored items, items at any level above them, or the root for all. One combination
@@ -25,13 +28,30 @@ struct XrefTable {
   std::string markName;  // of the file that says how far it goes, in the directory of the database
   std::vector<Column> columns;
   bool hasLevels = true;      // else the table has rows for stored items only
+  std::string day;            // the key that is the day, of a table without levels; empty when it has none
   bool isBeingBuilt = false;  // more rows are on their way: nothing is merged yet
 
   // What the rows depend on, as a text.
   std::string Describe() const;
 };
 
-void UpdateXrefTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref);
+// Keeps the memory in which totals were added up for the next tables, or the next rows of a build. New memory would
+// cost a tenth of the time.
+class SpareTotals {
+ public:
+  SpareTotals();
+  ~SpareTotals();
+  std::unique_ptr<XrefTotals> Take();
+  void GiveBack(std::unique_ptr<XrefTotals> totals);
+
+ private:
+  std::mutex mutex;
+  std::vector<std::unique_ptr<XrefTotals>> spare;
+};
+
+// Brings tables up to date. Those with the same `day` can be made together, which reads the main table once.
+void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
+                      SpareTotals& spare);
 // The rows of the main table, from the first one on, that the next update will not read.
 uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref);
 // The number of rows, 0 for a table that does not exist.

@@ -12,8 +12,11 @@ DatabaseLoader::DatabaseLoader(RunContext& ctx, Profile& itsProfile, ReadMode mo
     : profile(itsProfile), isUpdate(mode == ReadMode::New) {
   if (!isUpdate) return;
   database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
-  const std::string& newFields = profile.GetDatabaseInfo().GetFieldsOfNextBuild();
-  if (!newFields.empty()) ReportWarning(ctx, "$lang_messages.MSG_FIELDS_OF_NEXT_BUILD", {newFields, profile.GetName()});
+  auto tellOf = [&](const std::string& names, const char* message) {
+    if (!names.empty()) ReportWarning(ctx, message, {names, profile.GetName()});
+  };
+  tellOf(profile.GetDatabaseInfo().GetFieldsOfNextBuild(), "$lang_messages.MSG_FIELDS_OF_NEXT_BUILD");
+  tellOf(profile.GetDatabaseInfo().GetGroupsOfNextBuild(), "$lang_messages.MSG_GROUPS_OF_NEXT_BUILD");
   if (database->IsOnServer()) upload = std::make_unique<RowUpload>(ctx, *database);
 }
 

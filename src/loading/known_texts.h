@@ -2,12 +2,12 @@
 
 #include <cstdint>
 #include <string_view>
-#include <vector>
 
 #include "engine/items/hash_slots.h"
 #include "engine/items/text_hash.h"
 
-// Gives each text that it has not met yet the next number, from 0.
+// Gives each text that it has not met yet the next number, from 0. It knows a text by 96 bits that depend on secret
+// seeds. That two texts in a full table have the same ones is as likely as one in 10^18: the memory fails more often.
 class KnownTexts {
  public:
   struct Known {
@@ -15,30 +15,31 @@ class KnownTexts {
     bool isNew;
   };
   Known Find(std::string_view text) {
-    uint32_t hash = HashText(text);
-    const Entry* entry = slots.Find(hash, [&](const Entry& candidate) {
-      return std::string_view(texts.data() + candidate.start, candidate.length) == text;
-    });
-    return entry ? Known{entry->number - 1, false} : Known{Add(text, hash), true};
+    const uint32_t hash = HashText(text);
+    // Texts of different lengths may have the same hash with any seeds.
+    const uint64_t otherHash = HashText64(text, otherSeeds) + text.size();
+    const Entry* entry = slots.Find(hash, [=](const Entry& known) { return known.otherHash == otherHash; });
+    if (entry) return {entry->number - 1, false};
+    slots.Add({.hash = hash, .number = ++count, .otherHash = otherHash});
+    return {count - 1, true};
   }
 
   // Once there are so many it costs less to begin anew than to go on.
-  bool IsFull() const { return count >= mostTexts || texts.size() >= mostBytes; }
-  void Clear();
+  bool IsFull() const { return count >= mostTexts; }
+  void Clear() {
+    slots = HashSlots<Entry>();
+    count = 0;
+  }
 
  private:
   static constexpr uint32_t mostTexts = 150'000;
-  static constexpr size_t mostBytes = 64 << 20;
+  static inline const HashSeeds otherSeeds = NewHashSeeds();
   struct Entry {
     uint32_t hash = 0;
     uint32_t number = 0;  // one more than the text has
-    uint32_t start = 0;
-    uint32_t length = 0;
+    uint64_t otherHash = 0;
   };
 
-  uint32_t Add(std::string_view text, uint32_t hash);
-
   HashSlots<Entry> slots;
-  std::vector<char> texts;
   uint32_t count = 0;
 };

@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "base/dates.h"
+#include "base/errors.h"
 #include "base/regexp.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
@@ -14,6 +15,8 @@
 #include "reports/queried_entries.h"
 
 namespace {
+
+constexpr rownum_t rowsOfPart = 16 << 10;  // for which a thread goes to get work: a megabyte
 
 // Sessions themselves know their times and pages.
 bool LooksAtEntries(const FilterCondition& condition, const DatabaseFieldNumbers& fields) {
@@ -41,41 +44,53 @@ class TimeItems {
   std::vector<std::pair<int64_t, uint32_t>> periods;  // by their beginnings
 };
 
+// Reading rows is faster than finding the way to each page of their file in memory.
+SomeRows CopyRows(const LocalFileTable& table, RowRange range, std::vector<char>& copy) {
+  const char* rows = table.ReadRows(range.first, range.end - range.first, copy);
+  if (!rows) throw Error("$lang_messages.ERROR_READ_FILE", {table.GetDirectory()});
+  return {rows, table.GetRowSize(), range.first, range.end};
+}
+
 // Finds log entries by their load order.
 class EntryFinder {
  public:
   // Without a table it has empty entries.
   EntryFinder(const QueriedEntries& entries) {
     if (!entries.table) return;
-    rows = entries.table->GetRows();
-    rowCount = entries.table->GetNumRows();
-    entrySize = entries.table->GetRowSize();
+    table = entries.table.get();
+    all = {entries.table->GetRows(), entries.table->GetRowSize(), 0, entries.table->GetNumRows()};
     loadOrder = entries.columns.loadOrder;
   }
 
-  size_t GetEntrySize() const { return entrySize; }
+  size_t GetEntrySize() const { return all.rowSize; }
+  // Copies those between two load orders, both included, when they are few. They are found faster then.
+  SomeRows CopyEntries(int64_t first, int64_t last, std::vector<char>& copy) const {
+    constexpr int64_t manyEntries = 200'000;
+    if (!loadOrder || first < 1 || last > static_cast<int64_t>(all.end) || last - first > manyEntries) return all;
+    return CopyRows(*table, {static_cast<rownum_t>(first - 1), static_cast<rownum_t>(last)}, copy);
+  }
   // False when the entry is not there.
-  bool CopyEntry(int64_t wanted, char* copy) const {
+  bool CopyEntry(int64_t wanted, const SomeRows& some, char* copy) const {
     if (!loadOrder) return true;
     // In front of an entry there are at most those that were loaded before it, and mostly all of them.
-    rownum_t row = wanted - 1;
-    if (row >= rowCount || GetLoadOrder(row) != wanted) row = Search(wanted);
-    if (row == rowCount) return false;
-    memcpy(copy, rows + row * entrySize, entrySize);
-    return true;
+    const rownum_t row = wanted - 1;
+    const char* entry = some.Contains(row) && GetLoadOrder(some, row) == wanted ? some.Get(row) : Search(wanted);
+    if (entry) memcpy(copy, entry, all.rowSize);
+    return entry != nullptr;
   }
 
  private:
-  int64_t GetLoadOrder(rownum_t row) const { return ReadCell<int64_t>(rows + row * entrySize, *loadOrder); }
-  rownum_t Search(int64_t wanted) const {
-    auto numbers = std::views::iota(rownum_t{0}, std::min<rownum_t>(rowCount, wanted));
-    auto found = std::ranges::lower_bound(numbers, wanted, {}, [this](rownum_t row) { return GetLoadOrder(row); });
-    return found != numbers.end() && GetLoadOrder(*found) == wanted ? *found : rowCount;
+  int64_t GetLoadOrder(const SomeRows& some, rownum_t row) const {
+    return ReadCell<int64_t>(some.Get(row), *loadOrder);
+  }
+  const char* Search(int64_t wanted) const {
+    auto numbers = std::views::iota(rownum_t{0}, std::min<rownum_t>(all.end, wanted));
+    auto found = std::ranges::lower_bound(numbers, wanted, {}, [this](rownum_t row) { return GetLoadOrder(all, row); });
+    return found != numbers.end() && GetLoadOrder(all, *found) == wanted ? all.Get(*found) : nullptr;
   }
 
-  const char* rows = nullptr;
-  rownum_t rowCount = 0;
-  size_t entrySize = 0;
+  const LocalFileTable* table = nullptr;
+  SomeRows all;
   const TableColumn* loadOrder = nullptr;
 };
 
@@ -150,67 +165,112 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
   const TimeItems timeItems(fields.GetItems(numbers.dateTime));
   passes.resize(table->GetNumRows());
 
-  const std::vector<RowRange> blocks = CutIntoParts(ranges, table->GetNumRows(), RowBlock::mostRows);
-  std::atomic<size_t> nextBlock = 0;
-  RunSideBySide(std::clamp<size_t>(blocks.size() / 50, 1, GetProcessorCount()), [&](size_t) {
-    std::vector<char> copies(RowBlock::mostRows * copySize);
+  const std::vector<RowRange> parts = CutIntoParts(ranges, table->GetNumRows(), rowsOfPart);
+  std::atomic<size_t> nextPart = 0;
+  RunSideBySide(std::clamp<size_t>(parts.size(), 1, GetProcessorCount()), [&](size_t) {
+    std::vector<char> copyOfPart, copyOfEntries, copies(RowBlock::mostRows * copySize);
     rownum_t rowOfCopy[RowBlock::mostRows];
     ChosenRows chosen;
-    for (size_t block; (block = nextBlock++) < blocks.size();) {
-      size_t count = 0;
-      for (rownum_t row = blocks[block].first; row < blocks[block].end; row++) {
-        char* copy = copies.data() + count * copySize;
-        const int64_t entry = ReadIntCell(GetRow(row), *loadOrder);
-        const int64_t beginOfSession = ReadIntCell(GetRow(row), *begin);
-        if (!finder.CopyEntry(entry, copy)) continue;
-        WriteIntCell(copy, ownLoadOrder, entry);
-        WriteIntCell(copy, ownTime, beginOfSession);
-        WriteIntCell(copy, ownDay, timeItems.Find(beginOfSession));
-        WriteIntCell(copy, ownPage, ReadIntCell(GetRow(row), *page));
-        rowOfCopy[count++] = row;
+    for (size_t number; (number = nextPart++) < parts.size();) {
+      const SomeRows part = CopyRows(*table, parts[number], copyOfPart);
+      int64_t firstEntry = INT64_MAX, lastEntry = 0;
+      for (rownum_t row = part.first; row < part.end; row++) {
+        const int64_t entry = ReadIntCell(part.Get(row), *loadOrder);
+        firstEntry = std::min(firstEntry, entry);
+        lastEntry = std::max(lastEntry, entry);
       }
-      chosen.ChooseAll(count);
-      if (condition) condition->Filter({copies.data(), copySize, count, 0}, chosen);
-      for (size_t i = 0; i < chosen.count; i++) passes[rowOfCopy[chosen.places[i]]] = 1;
+      const SomeRows someEntries = finder.CopyEntries(firstEntry, lastEntry, copyOfEntries);
+      for (rownum_t row = part.first; row < part.end;) {
+        size_t count = 0;
+        for (; row < part.end && count < RowBlock::mostRows; row++) {
+          char* copy = copies.data() + count * copySize;
+          const int64_t entry = ReadIntCell(part.Get(row), *loadOrder);
+          const int64_t beginOfSession = ReadIntCell(part.Get(row), *begin);
+          if (!finder.CopyEntry(entry, someEntries, copy)) continue;
+          WriteIntCell(copy, ownLoadOrder, entry);
+          WriteIntCell(copy, ownTime, beginOfSession);
+          WriteIntCell(copy, ownDay, timeItems.Find(beginOfSession));
+          WriteIntCell(copy, ownPage, ReadIntCell(part.Get(row), *page));
+          rowOfCopy[count++] = row;
+        }
+        chosen.ChooseAll(count);
+        if (condition) condition->Filter({copies.data(), copySize, count, 0}, chosen);
+        for (size_t i = 0; i < chosen.count; i++) passes[rowOfCopy[chosen.places[i]]] = 1;
+      }
     }
   });
 }
 
-rownum_t ChosenSessions::ReadSession(rownum_t row, Session& session, bool& sessionPasses) const {
-  session.begin = ReadTime(GetRow(row), *begin);
-  session.visitor = ReadItem(GetRow(row), *visitor, highestVisitor);
-  session.pages.clear();
+bool ChosenSessions::AddPages(const SomeRows& some, rownum_t row, std::vector<Session::Page>& pages,
+                              bool& sessionPasses) const {
   sessionPasses = passes.empty();
   const rownum_t first = row;
-  for (; row < table->GetNumRows() && (row == first || !Begins(row)); row++) {
-    const char* cells = GetRow(row);
-    if (ReadIntCell(cells, *id) <= 0) break;  // the rest of one that was too long
+  for (; row < some.end && (row == first || !Begins(some.Get(row))); row++) {
+    const char* cells = some.Get(row);
+    if (ReadIntCell(cells, *id) <= 0) return true;  // the rest of one that was too long
     if (!passes.empty() && passes[row]) sessionPasses = true;
     if (ReadIntCell(cells, *sequence) == 0) continue;  // a reload
-    session.pages.push_back(
-        {ReadItem(cells, *page, highestPage), ReadTime(cells, *time), ReadIntCell(cells, *duration)});
+    pages.push_back({ReadItem(cells, *page, highestPage), ReadTime(cells, *time), ReadIntCell(cells, *duration)});
   }
-  return row;
+  return row < some.end || row == table->GetNumRows();
 }
 
+// Threads read the sessions of some parts of the table, which are then taken one after the other.
 void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>& take) const {
+  const std::vector<RowRange> parts = CutIntoParts(ranges, table->GetNumRows(), rowsOfPart);
+  std::vector<SessionsOfPart> sessionsOfParts(std::min<size_t>(parts.size(), 2 * GetProcessorCount()));
   Session session;
-  for (rownum_t row = 0; row < table->GetNumRows();) {
-    if (!Begins(row)) {
-      row++;
-      continue;
+  for (size_t first = 0; first < parts.size(); first += sessionsOfParts.size()) {
+    const size_t count = std::min(sessionsOfParts.size(), parts.size() - first);
+    std::atomic<size_t> next = 0;
+    RunSideBySide(std::min<size_t>(count, GetProcessorCount()), [&](size_t) {
+      std::vector<char> copy;
+      for (size_t i; (i = next++) < count;) ReadSessions(parts[first + i], copy, sessionsOfParts[i]);
+    });
+    for (size_t i = 0; i < count; i++) {
+      auto page = sessionsOfParts[i].pages.begin();
+      for (const auto& [firstRow, begin, visitor, pageCount] : sessionsOfParts[i].sessions) {
+        session.begin = begin;
+        session.visitor = visitor;
+        session.pages.assign(page, page + pageCount);
+        page += pageCount;
+        take(session, firstRow);
+      }
     }
-    const rownum_t first = row;
+  }
+}
+
+// Those that begin there.
+void ChosenSessions::ReadSessions(RowRange part, std::vector<char>& copy, SessionsOfPart& result) const {
+  constexpr rownum_t rowsBehind = 200;  // most sessions end in these
+  const rownum_t end = std::min(part.end + rowsBehind, table->GetNumRows());
+  const SomeRows some = CopyRows(*table, {part.first, end}, copy);
+  auto& [sessions, pages] = result;
+  sessions.clear();
+  pages.clear();
+  pages.reserve(end - part.first);
+  for (rownum_t row = part.first; row < part.end; row++) {
+    if (!Begins(some.Get(row))) continue;
+    const size_t firstPage = pages.size();
     bool sessionPasses = false;
-    row = std::max(ReadSession(row, session, sessionPasses), first + 1);
-    if (sessionPasses && !session.pages.empty()) take(session, first);
+    if (!AddPages(some, row, pages, sessionPasses)) {
+      pages.resize(firstPage);
+      AddPages(GetAllRows(), row, pages, sessionPasses);
+    }
+    if (!sessionPasses) pages.resize(firstPage);
+    if (pages.size() == firstPage) continue;
+    sessions.push_back({.firstRow = row,
+                        .begin = ReadTime(some.Get(row), *begin),
+                        .visitor = ReadItem(some.Get(row), *visitor, highestVisitor),
+                        .pageCount = static_cast<uint32_t>(pages.size() - firstPage)});
   }
 }
 
 Session ChosenSessions::Read(rownum_t firstRow) const {
-  Session session;
+  Session session = {.begin = ReadTime(GetRow(firstRow), *begin),
+                     .visitor = ReadItem(GetRow(firstRow), *visitor, highestVisitor)};
   bool sessionPasses;
-  ReadSession(firstRow, session, sessionPasses);
+  AddPages(GetAllRows(), firstRow, session.pages, sessionPasses);
   return session;
 }
 
@@ -235,7 +295,7 @@ std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDat
 }
 
 void ChosenSessions::MarkEntries(rownum_t firstRow, std::vector<bool>& entries) const {
-  for (rownum_t row = firstRow; row < table->GetNumRows() && (row == firstRow || !Begins(row)); row++) {
+  for (rownum_t row = firstRow; row < table->GetNumRows() && (row == firstRow || !Begins(GetRow(row))); row++) {
     if (ReadIntCell(GetRow(row), *id) <= 0) break;
     const rownum_t entry = ReadIntCell(GetRow(row), *loadOrder) - 1;
     if (entry < entries.size()) entries[entry] = true;

@@ -26,6 +26,16 @@ struct Session {
   int64_t GetDuration() const;
 };
 
+// Rows of a table in memory.
+struct SomeRows {
+  bool Contains(rownum_t row) const { return row >= first && row < end; }
+  const char* Get(rownum_t row) const { return rows + (row - first) * rowSize; }
+
+  const char* rows = nullptr;
+  size_t rowSize = 0;
+  rownum_t first = 0, end = 0;
+};
+
 // The sessions that a filter chooses. A session counts, with all its pages, when at least one of them passes; what the
 // filter says of time means the begin of the session.
 class ChosenSessions {
@@ -40,9 +50,22 @@ class ChosenSessions {
 
  private:
   void FindPassingRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const FilterCondition& filter);
-  // Reads the session that begins in this row, and returns the row behind it.
-  rownum_t ReadSession(rownum_t row, Session& session, bool& passes) const;
-  bool Begins(rownum_t row) const { return ReadIntCell(GetRow(row), *entrances) == 1; }
+  // Sessions without their pages, and these one after the other.
+  struct SessionsOfPart {
+    struct Place {
+      rownum_t firstRow;
+      int64_t begin;
+      uint32_t visitor;
+      uint32_t pageCount;
+    };
+    std::vector<Place> sessions;
+    std::vector<Session::Page> pages;
+  };
+  void ReadSessions(RowRange part, std::vector<char>& copy, SessionsOfPart& result) const;
+  SomeRows GetAllRows() const { return {rows, rowSize, 0, table->GetNumRows()}; }
+  // Those of the session that begins in this row. False when it goes on behind these rows.
+  bool AddPages(const SomeRows& some, rownum_t row, std::vector<Session::Page>& pages, bool& passes) const;
+  bool Begins(const char* row) const { return ReadIntCell(row, *entrances) == 1; }
   const char* GetRow(rownum_t row) const { return rows + row * rowSize; }
 
   std::unique_ptr<LocalFileTable> table;

@@ -4,7 +4,6 @@
 
 #include "config/config_node.h"
 #include "config/database_fields.h"
-#include "engine/tables/sort_entries.h"
 #include "reports/element_nodes.h"
 #include "reports/report_rows.h"
 #include "reports/time_axis.h"
@@ -108,6 +107,7 @@ SessionTableAnswer::SessionTableAnswer(RunContext& ctx, SQLDatabase& database, R
       items(fields.GetItems(columns[0].field)),
       numbers(items.GetHighest() + 1),
       lastSession(items.GetHighest() + 1),
+      visitorsOfDays(kind == Days ? items.GetHighest() + 1 : 0),
       shown(element.largestFirst, element.endRow) {}
 
 void SessionTableAnswer::Add(const Session& session, rownum_t) {
@@ -122,7 +122,7 @@ void SessionTableAnswer::AddDay(const Session& session) {
     dayItem = items.Find(TimeAxis::GetItemText(session.begin, TimeAxis::Day));
   }
   numbers[dayItem].AddSession(session);
-  if (session.visitor != 0) visitorsOfDays.push_back(uint64_t{dayItem} << 32 | session.visitor);
+  if (session.visitor != 0) visitorsOfDays[dayItem].push_back(session.visitor);
 }
 
 void SessionTableAnswer::AddPages(const Session& session) {
@@ -140,13 +140,19 @@ void SessionTableAnswer::AddPages(const Session& session) {
   if (kind == ExitPages) numbers[session.pages.back().item].sessions++;
 }
 
+void SessionTableAnswer::CountVisitorsOfDays() {
+  std::vector<uint32_t> lastDays(fields.GetItems(fields.fields.Numbers().sessionVisitorId).GetHighest() + 1);
+  for (uint32_t day = 0; day < visitorsOfDays.size(); day++) {
+    for (uint32_t visitor : visitorsOfDays[day]) {
+      numbers[day].visitors += lastDays[visitor] != day + 1;
+      lastDays[visitor] = day + 1;
+    }
+  }
+}
+
 void SessionTableAnswer::TakeTotals() {
   SessionAnswer::TakeTotals();
-  std::vector<uint64_t> room;
-  SortNumbers(visitorsOfDays, room);
-  for (size_t i = 0; i < visitorsOfDays.size(); i++) {
-    if (i == 0 || visitorsOfDays[i] != visitorsOfDays[i - 1]) numbers[visitorsOfDays[i] >> 32].visitors++;
-  }
+  if (kind == Days) CountVisitorsOfDays();
   std::optional<ItemSet> found;
   if (!element.find.empty()) found = FindItemsWithWords(items, fields.GetLabels(columns[0].field), element.find);
   for (uint32_t item = 0; item < numbers.size(); item++) {

@@ -71,13 +71,14 @@ class SessionTableAnswer final : public SessionAnswer {
   void Add(const Session& session, rownum_t firstRow) override;
   void AddDay(const Session& session);
   void AddPages(const Session& session);
+  void CountVisitorsOfDays();
 
   const Kind kind;
   const FieldItems& items;
-  std::vector<SessionNumbers> numbers;   // by item
-  std::vector<uint64_t> lastSession;     // the number of the last one that was counted for the page
-  std::vector<uint64_t> visitorsOfDays;  // the item of a day and that of a visitor, for each session
-  int64_t day = -1;                      // of the last session, and its item
+  std::vector<SessionNumbers> numbers;                // by item
+  std::vector<uint64_t> lastSession;                  // the number of the last one that was counted for the page
+  std::vector<std::vector<uint32_t>> visitorsOfDays;  // for each session, by the item of its day
+  int64_t day = -1;                                   // of the last session, and its item
   uint32_t dayItem = 0;
   FirstRows shown;  // whose rows are items
 };

@@ -2,6 +2,9 @@
 
 #include <sys/wait.h>
 
+#include <ctime>
+#include <functional>
+
 #include "base/files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
@@ -50,10 +53,23 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
   return arguments;
 }
 
-int RunAndWait(RunContext& ctx, const sstring& program, const std::vector<sstring>& arguments) {
+// A command that prints a log may pause before its end. One that goes on after a minute follows a log that has none:
+// the reports show what has come, and nobody waits for the rest.
+std::function<bool(long)> MakeEndOfPatience(const BackgroundTask& task) {
+  if (task.action != "update_database" && task.action != "build_database") return {};
+  const time_t begin = time(nullptr);
+  return [begin](long id) {
+    constexpr time_t patience = 60;
+    return time(nullptr) - begin > patience &&
+           ReadFileIfExists(GetTaskFilePath(id, TaskFile::Status)).value_or("").starts_with("awaiting_log_lines");
+  };
+}
+
+int RunAndWait(RunContext& ctx, const BackgroundTask& task, const sstring& program,
+               const std::vector<sstring>& arguments) {
   const std::string errorFile = GetTaskFileName(GetProcessId(), TaskFile::ChildErrorMessage);
   DeleteIpcFile(errorFile);
-  const int status = RunForegroundProcess(program, arguments);
+  const int status = RunForegroundProcess(program, arguments, MakeEndOfPatience(task));
   sstring& errorText = ctx.State<TaskState>().childErrorText;
   errorText = "";
   if (IpcFileExists(errorFile)) {
@@ -74,7 +90,7 @@ long StartBackgroundTask(RunContext& ctx, const BackgroundTask& task) {
     program = "/bin/sh";
     arguments.insert(arguments.begin(), {"-c", task.commandLine + (arguments.empty() ? "" : " \"$@\""), "sh"});
   }
-  if (task.foreground) return RunAndWait(ctx, program, arguments);
+  if (task.foreground) return RunAndWait(ctx, task, program, arguments);
   return SpawnBackgroundProcess(program, arguments, task.independent, task.isSilent);
 }
 

@@ -105,6 +105,9 @@ TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
   EXPECT_EQ(scratch.Read("out"), "a b||$x\\\"'*|");
   EXPECT_EQ(WEXITSTATUS(RunForegroundProcess("/no/such/program", {})), 127);
   EXPECT_THROW(SpawnBackgroundProcess("/no/such/program", {}), Error);
+  long left = 0;
+  EXPECT_EQ(RunForegroundProcess("/bin/sleep", {"1000"}, [&](long process) { return left = process; }), 0);
+  EXPECT_EQ(kill(static_cast<pid_t>(left), SIGKILL), 0) << "it goes on";
 
   // A finished background process leaves no zombie.
   long child = SpawnBackgroundProcess("/bin/true", {}, true);

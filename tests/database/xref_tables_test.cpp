@@ -87,7 +87,7 @@ struct XrefTablesTest : testing::Test, TestContext {
                        .bottomLevelItems = field + "bottomlevelitem",
                        .markName = field + ".cfg"});
     }
-    UpdateXrefTable(ctx, *files, xref);
+    UpdateXrefTables(ctx, *files, {&xref}, spare);
   }
 
   Totals ReadTotals() {
@@ -109,6 +109,7 @@ struct XrefTablesTest : testing::Test, TestContext {
   }
 
   std::optional<DatabaseFiles> files;
+  SpareTotals spare;
   std::unique_ptr<LocalFileTable> mainTable;
   XrefTable xref{.name = "xref0",
                  .markName = "0.cfg",

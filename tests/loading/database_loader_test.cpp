@@ -15,6 +15,8 @@
 #include "database/server/server_tables.h"
 #include "loading/log_reading.h"
 #include "loading/log_run_fixture.h"
+#include "logs/fake_dns_server.h"
+#include "logs/geoip_file.h"
 #include "support/child_process.h"
 #include "support/database_types.h"
 #include "support/error_of.h"
@@ -183,6 +185,30 @@ TEST_F(DatabaseLoaderTest, GoesOnWithEntriesOfWhichAnUpdateReadOnlyTheFirstLines
   }
   // The last one was forgotten: no line has mentioned it for too long.
   EXPECT_EQ(CountDatabase(), (std::map<std::string, int64_t>{{"/a", 7}, {"/b", 0}}));
+}
+
+TEST_F(DatabaseLoaderTest, KnowsTheCountriesOfVisitorsWhoseNamesItLooksUp) {
+  GeoIPFile cities(GEOIP_CITY_EDITION_REV1, 3);
+  cities.AddCity("198.51.100.1", "DE", "02", "Bonn");
+  installation.Write("GeoIPCity.dat", cities.Bytes());
+  FakeDNSServer server([](const std::string& question, const std::string&) -> std::vector<std::string> {
+    return {MakeDNSAnswer(question, "a.example")};
+  });
+  SetUpProfile({{"log.fields.host.type", "host"},
+                {"log.fields.host.index", "1"},
+                {"log.fields.country.derived_from_1", "host"},
+                {"log.processing.look_up_location_with_geoip", "true"},
+                {"network.look_up_ip_numbers", "true"},
+                {"network.dns_timeout", "240"},
+                {"network.dns_server", server.Address()},
+                {"database.fields.host.type", "string"},
+                {"database.fields.country.type", "string"}});
+  directory.Write("a.log", "198.51.100.1\n");
+  Load(ReadMode::All);
+  SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+  auto row = database.Query(ctx, "select host, country from main_table");
+  EXPECT_STREQ(database.GetItems(ctx, 0).GetItemFromNum(row->GetIntCell(ctx, 0, 0)), "a.example");
+  EXPECT_STREQ(database.GetItems(ctx, 1).GetItemFromNum(row->GetIntCell(ctx, 0, 1)), "Germany");
 }
 
 // Also when header lines between the others change the columns, and whatever ends the lines.

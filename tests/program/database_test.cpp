@@ -139,17 +139,19 @@ TEST_P(DatabaseTest, KeepsTheOldEntriesWhenTheNewLogIsOfAnotherKind) {
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n1\n");
 }
 
-TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAField) {
+TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAFieldOrAGroup) {
   WriteFile("logs/access.log", Line(1, "/", 10));
   Output({"-p", "web", "-a", "build_database"});
   std::string profile = ReadFile("profiles/web.cfga");
   const std::string fields = "database.fields = {";
   profile.insert(profile.find(fields) + fields.size(), " referrer = { suppress_bottom = \"3\" }");
+  profile.insert(profile.find(fields), "database.cross_reference_groups.by_page.fields = { page = \"\" hits = \"\" }\n");
   WriteFile("profiles/web.cfga", profile);
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
   const RunResult update = Run({"-p", "web", "-a", "update_database"});
   EXPECT_EQ(update.status, 0);
-  EXPECT_THAT(update.errors, HasSubstr("newer than the database: referrer."));
+  EXPECT_THAT(update.errors, HasSubstr("fields are newer than the database: referrer."));
+  EXPECT_THAT(update.errors, HasSubstr("groups are newer than the database: by_page."));
   EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 1, 20\n/{default}, 1, 10\n");
   Output({"-p", "web", "-a", "build_database"});
   EXPECT_THAT(Query("select referrer from main_table"), HasSubstr("referrer\n"));

@@ -170,6 +170,15 @@ TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
   EXPECT_TRUE(Exists("pages/overview.html"));
 }
 
+TEST_F(ReportPagesTest, GraphsKeepTheDecimalsOfSmallNumbers) {
+  WriteFile("mail.log",
+            "Mar  1 10:00:00 mx postfix/smtp[1]: A1B2C3D4E5: to=<a@example.com>, relay=mx.example.com[192.0.2.1]:25, "
+            "delay=1.98, delays=0.1/0/0.2/1.68, dsn=2.0.0, status=sent (250 2.0.0 Ok)\n");
+  Output({"-a", "new_profile", "-name", "mail", "-log", logAnalysisInfo + "mail.log"});
+  Output({"-p", "mail", "-a", "build_database"});
+  EXPECT_THAT(Page("/?dp=report&p=mail&n=delay"), HasSubstr(".1-98.")) << "in the address of the picture";
+}
+
 TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
   const HttpResponse typed = browser->Get("/?v=?dp%3Dreport%26p%3Dweb&field=page&how=is&value=/docs");
   EXPECT_EQ(typed.status, 303);
@@ -258,6 +267,11 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_THAT(settings, HasSubstr("page_views = 0"));
   EXPECT_THAT(browser->Post("/?dp=settings&p=shop", "label=Wrong&new_filter=hits+%3D").body,
               HasSubstr("&quot;Another filter&quot; cannot be used. Syntax error"));
+  EXPECT_THAT(browser
+                  ->Post("/?dp=settings&p=shop", "label=Wrong&database_DOT_options_DOT_server_DOT_database_directory=" +
+                                                     logAnalysisInfo + "Databases/web")
+                  .body,
+              HasSubstr("is that of the profile web"));
   EXPECT_THAT(ReadFile("profiles/shop.cfg"), Not(HasSubstr("Wrong")));
   const HttpResponse saved = browser->Post("/?dp=settings&p=shop", "label=Garden&new_filter=hits+%3D+2%3B");
   ASSERT_EQ(saved.status, 303) << saved.body;

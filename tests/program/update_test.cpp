@@ -271,6 +271,7 @@ TEST_F(UpdateTest, LeavesAWholeVersionWhenItIsKilled) {
   while (!Exists("update/changes") && waitpid(update, nullptr, WNOHANG) == 0) {
   }
   kill(update, SIGKILL);
+  Output({"--version"});  // undoes what was interrupted, or a process of the server just has
   const bool isNew = Output({"--version"}) == "Korvane 8.1.1.2\n";
   EXPECT_EQ(ReadFile("worms.cfg") == "worms = { }\n", isNew);
   ExpectServer(server, isNew ? "8.1.1.2" : "8.1.1.1");

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "base/directories.h"
 #include "base/errors.h"
@@ -36,11 +37,11 @@ static_assert(std::endian::native == std::endian::little);
 
 namespace {
 
-constexpr uint64_t areasStart = 36;
 constexpr uint32_t firstLists = 5;
 // Numbers are taken before there are lists, as many again as a table has, and those of a killed writer stay unused.
 constexpr uint64_t mostUnusedLists = 1 << 16;
-constexpr uint64_t largestGrowth = 64 << 20;
+constexpr uint64_t mostEmptyLists = 1 << 22;  // that are added in advance
+constexpr size_t mostNewBytes = 1 << 20;      // that wait to be written together
 
 template <class Integer>
 Integer ReadInteger(const char* bytes) {
@@ -75,7 +76,7 @@ ListFiles::ListFiles(const std::string& path, bool readOnly) : directory(path), 
   ReadHeader();
 }
 
-// Gives back the room that was taken in advance, also when the disk is full.
+// What no commit has told of is of no use to anybody.
 ListFiles::~ListFiles() {
   if (readOnly || !lists || lists->Size() <= areasStart + committedPoolPos) return;
   lists.reset();
@@ -117,9 +118,12 @@ void ListFiles::ReadHeader() {
   }
   committedPoolPos = poolPos;
   committedNumLists = numLists;
-  if (HeaderSize() + numLists * EntrySize() > header->Size() || nextListNum / 2 > numLists + mostUnusedLists ||
-      poolPos > std::max(lists->Size(), areasStart) - areasStart)
+  const uint64_t headerEnd = HeaderSize() + numLists * EntrySize();
+  if (headerEnd > header->Size() || nextListNum / 2 > numLists + mostUnusedLists || poolPos > SizeOfAreasInFile())
     throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+  if (readOnly) return;
+  header->Resize(headerEnd);  // a writer that was killed may have left more
+  lists->Resize(areasStart + poolPos);
 }
 
 std::vector<char> ListFiles::HeaderBytes() const {
@@ -138,7 +142,7 @@ std::vector<char> ListFiles::HeaderBytes() const {
   return bytes;
 }
 
-ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) const {
+ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) {
   if (listnum >= numLists) return {};
   const Entry* entry = listnum < committedNumLists ? written.FindValue(listnum) : nullptr;
   if (entry) return *entry;
@@ -146,6 +150,11 @@ ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) const {
   if (oldFormat)
     return {ReadInteger<uint32_t>(bytes), ReadInteger<uint32_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 8)};
   return {ReadInteger<uint32_t>(bytes), ReadInteger<uint64_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 12)};
+}
+
+char* ListFiles::EntryPlace(uint32_t listnum) {
+  const uint64_t position = HeaderSize() + listnum * EntrySize();
+  return position < header->Size() ? header->Data() + position : &newEntries[position - header->Size()];
 }
 
 char* ListFiles::EncodeEntry(const Entry& entry, char* place) const {
@@ -169,20 +178,22 @@ void ListFiles::SetEntry(uint32_t listnum, const Entry& entry) {
   }
 }
 
-std::span<const int32_t> ListFiles::GetElements(const Entry& entry) const {
+std::span<const int32_t> ListFiles::GetElements(const Entry& entry) {
   if (entry.length == 0) return {};
-  uint64_t room = (std::max(lists->Size(), areasStart) - areasStart) / sizeof(int32_t);
+  const uint64_t room = SizeOfAreasInFile() / sizeof(int32_t) + newAreas.size();
   if (entry.offset / sizeof(int32_t) > room || entry.length > room - entry.offset / sizeof(int32_t))
     throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
   return {Area(entry.offset), entry.length};
 }
 
-int32_t* ListFiles::Area(uint64_t offset) const {
+int32_t* ListFiles::Area(uint64_t offset) {
+  const uint64_t inFile = SizeOfAreasInFile();
+  if (offset >= inFile) return newAreas.data() + (offset - inFile) / sizeof(int32_t);
   return reinterpret_cast<int32_t*>(lists->Data() + areasStart + offset);
 }
 
 void ListFiles::Write(uint32_t listnum, uint32_t kept, std::span<const int32_t> added, bool commitFollows) {
-  if (listnum >= numLists) GrowNumLists(listnum);
+  if (listnum >= numLists) GrowNumLists(listnum + std::min<uint64_t>(listnum, mostEmptyLists) + 1);
   Entry entry = GetEntry(listnum);
   std::span<const int32_t> old = GetElements(entry);
   uint32_t length = kept + static_cast<uint32_t>(added.size());
@@ -201,17 +212,18 @@ void ListFiles::Write(uint32_t listnum, uint32_t kept, std::span<const int32_t> 
     }
     std::copy(added.begin() + common, added.end(), Area(entry.offset) + kept + common);
   } else {
-    entry.max = length + length / 2 + 1;
-    entry.offset = TakeArea(entry.max);
-    int32_t* area = std::copy(old.begin(), old.begin() + kept, Area(entry.offset));
-    std::ranges::copy(added, area);
+    const uint32_t max = length + length / 2 + 1;
+    const uint64_t area = TakeArea(max);
+    old = GetElements(entry);  // it may lie elsewhere now
+    std::ranges::copy(added, std::copy(old.begin(), old.begin() + kept, Area(area)));
+    entry = {.offset = area, .max = max};
   }
   entry.length = length;
   SetEntry(listnum, entry);
 }
 
 void ListFiles::WriteWhole(uint32_t listnum, std::span<const int32_t> elements) {
-  if (listnum >= numLists) GrowNumLists(listnum);
+  if (listnum >= numLists) GrowNumLists(listnum + uint64_t{1});
   Entry entry;
   if (!elements.empty()) {
     entry.length = entry.max = static_cast<uint32_t>(elements.size());
@@ -221,26 +233,28 @@ void ListFiles::WriteWhole(uint32_t listnum, std::span<const int32_t> elements) 
   SetEntry(listnum, entry);
 }
 
-// Makes room for the list, and for as many again behind it.
-void ListFiles::GrowNumLists(uint32_t listnum) {
-  header->ReleaseMemory();  // most lists are written once
-  const uint64_t largestStep = largestGrowth / EntrySize();
-  uint64_t newNumLists = std::min<uint64_t>(listnum + std::min<uint64_t>(listnum, largestStep) + 1, UINT32_MAX);
-  uint64_t newSize = HeaderSize() + newNumLists * EntrySize();
-  if (newSize > header->Size()) header->Resize(newSize);
-  char* place = EntryPlace(numLists);
-  for (; numLists < newNumLists; numLists++) place = EncodeEntry({}, place);
+void ListFiles::GrowNumLists(uint64_t count) {
+  for (; numLists < std::min<uint64_t>(count, UINT32_MAX); numLists++) {
+    if (newEntries.size() >= mostNewBytes) WriteNewEntries();
+    newEntries.resize(newEntries.size() + EntrySize());
+    EncodeEntry({}, EntryPlace(numLists));
+  }
 }
 
 uint64_t ListFiles::TakeArea(uint32_t max) {
-  uint64_t offset = poolPos;
-  poolPos += uint64_t{max} * sizeof(int32_t);
-  uint64_t end = areasStart + poolPos;
-  if (end > lists->Size()) {
-    lists->ReleaseMemory();
-    lists->Resize(end + std::min(end, largestGrowth));
-  }
-  return offset;
+  if ((newAreas.size() + max) * sizeof(int32_t) > mostNewBytes) WriteNewAreas();
+  newAreas.resize(newAreas.size() + max);
+  return std::exchange(poolPos, poolPos + uint64_t{max} * sizeof(int32_t));
+}
+
+void ListFiles::WriteNewEntries() {
+  header->Append({newEntries.data(), newEntries.size()});
+  newEntries.clear();
+}
+
+void ListFiles::WriteNewAreas() {
+  lists->Append({reinterpret_cast<const char*>(newAreas.data()), newAreas.size() * sizeof(int32_t)});
+  newAreas.clear();
 }
 
 void ListFiles::AddChange(Changes& changes, bool isInLists, uint64_t position, std::span<const char> bytes) {
@@ -256,6 +270,8 @@ void ListFiles::AddChange(Changes& changes, bool isInLists, uint64_t position, s
 }
 
 void ListFiles::Commit() {
+  WriteNewAreas();
+  WriteNewEntries();
   Changes changes = newEnds;
   char bytes[16];
   for (const auto& [listnum, entry] : written.GetSortedRecords()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -30,9 +31,9 @@ class ListFiles {
   const std::string& GetDirectory() const { return directory; }
   uint32_t GetNumLists() const { return numLists; }
   // The empty entry for a list that the files do not have.
-  Entry GetEntry(uint32_t listnum) const;
-  // Good until the list is written again.
-  std::span<const int32_t> GetElements(const Entry& entry) const;
+  Entry GetEntry(uint32_t listnum);
+  // Good until a list is written.
+  std::span<const int32_t> GetElements(const Entry& entry);
 
   uint32_t nextListNum = 0;  // for AllocateListNum
 
@@ -43,10 +44,12 @@ class ListFiles {
   void WriteWhole(uint32_t listnum, std::span<const int32_t> elements);
   void Commit();
 
-  uint64_t GetDiskSize() const { return header->Size() + lists->Size(); }
+  uint64_t GetDiskSize() const { return header->Size() + lists->Size() + newAreas.size() * sizeof(int32_t); }
   uint64_t GetPoolSize() const { return poolSize; }
 
  private:
+  static constexpr uint64_t areasStart = 36;
+
   // A few bytes that replace others in one of the files.
   struct Change {
     uint32_t isInLists;
@@ -68,17 +71,23 @@ class ListFiles {
   size_t EntrySize() const { return oldFormat ? 12 : 16; }
   // Returns the byte behind it.
   char* EncodeEntry(const Entry& entry, char* place) const;
-  char* EntryPlace(uint32_t listnum) const { return header->Data() + HeaderSize() + listnum * EntrySize(); }
+  char* EntryPlace(uint32_t listnum);
   void SetEntry(uint32_t listnum, const Entry& entry);
-  void GrowNumLists(uint32_t listnum);
+  void GrowNumLists(uint64_t count);
   uint64_t TakeArea(uint32_t max);
-  int32_t* Area(uint64_t offset) const;
+  uint64_t SizeOfAreasInFile() const { return std::max(lists->Size(), areasStart) - areasStart; }
+  int32_t* Area(uint64_t offset);
+  void WriteNewEntries();
+  void WriteNewAreas();
 
   std::string directory;  // with a "/" at its end
   bool readOnly;
   std::optional<FileLock> lock;
   std::optional<MappedFile> header;
   std::optional<MappedFile> lists;
+  // What comes behind the ends of these files, and is written in large pieces.
+  std::vector<char> newEntries;
+  std::vector<int32_t> newAreas;
 
   // Since the last Commit:
   IntegerHashMap<Entry> written;  // by list number, of lists that existed before; the others are in the header already

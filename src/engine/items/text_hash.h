@@ -47,9 +47,9 @@ inline const HashSeeds seedsOfProcess = NewHashSeeds();
 
 }  // namespace text_hash
 
-// `ignoreCase` is for ASCII letters. Without seeds the hash is for tables in memory.
+// `ignoreCase` is for ASCII letters.
 template <bool ignoreCase = false>
-inline uint32_t HashText(std::string_view text, const HashSeeds& seeds = text_hash::seedsOfProcess) {
+inline uint64_t HashText64(std::string_view text, const HashSeeds& seeds) {
   using namespace text_hash;
   const char* p = text.data();
   size_t n = text.size();
@@ -66,5 +66,10 @@ inline uint32_t HashText(std::string_view text, const HashSeeds& seeds = text_ha
     add(block);
   }
   add(LoadUpTo16(p, n));
-  return static_cast<uint32_t>(hash);
+  return hash;
+}
+// Without seeds the hash is for tables in memory.
+template <bool ignoreCase = false>
+inline uint32_t HashText(std::string_view text, const HashSeeds& seeds = text_hash::seedsOfProcess) {
+  return static_cast<uint32_t>(HashText64<ignoreCase>(text, seeds));
 }

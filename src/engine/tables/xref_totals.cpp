@@ -41,6 +41,33 @@ bool AreEqual(const uint32_t* a, const uint32_t* b, size_t numWords) {
   return true;
 }
 
+// Makes room for much more at once. What stays unused takes no memory, and what is there is copied less often.
+template <class Element>
+void MakeRoomFor(size_t more, std::vector<Element>& elements) {
+  if (elements.size() + more > elements.capacity()) elements.reserve(std::max<size_t>(1024, elements.capacity() * 8));
+}
+
+// Calls body(i, cell) for each row. The kind of the column is looked at once.
+template <class Body>
+void ForEachIntCell(const char* rows, size_t rowSize, size_t count, const TableColumn& column, Body&& body) {
+  auto go = [&]<class Cell>(Cell) {
+    for (size_t i = 0; i < count; i++) {
+      const Cell cell = ReadCell<Cell>(rows + i * rowSize, column);
+      body(i, std::is_same_v<Cell, int32_t> && cell == nullInt32 ? nullInt : int64_t{cell});
+    }
+  };
+  switch (column.integerBytes) {
+    case 1:
+      return go(int8_t{});
+    case 2:
+      return go(int16_t{});
+    case 8:
+      return go(int64_t{});
+    default:
+      return go(int32_t{});
+  }
+}
+
 uint32_t Hash(const uint32_t* words, size_t numWords) {
   uint64_t hash = 0;
   for (size_t i = 0; i < numWords; i++) hash = (hash ^ words[i]) * 0x9E3779B97F4A7C15u + (hash >> 29);
@@ -49,7 +76,14 @@ uint32_t Hash(const uint32_t* words, size_t numWords) {
 
 }  // namespace
 
-XrefTotals::XrefTotals(XrefColumns xrefColumns) : columns(std::move(xrefColumns)), sets(columns.sets.size()) {
+void XrefTotals::Begin(XrefColumns newColumns) {
+  columns = std::move(newColumns);
+  sets.resize(columns.sets.size());
+  firstWords.clear();
+  numWords = 0;
+  nothing.clear();
+  hasUnknownItems = false;
+  Clear();
   for (const TableColumn& key : columns.keys) {
     firstWords.push_back(numWords);
     numWords += key.integerBytes > 4 ? 2 : 1;
@@ -80,12 +114,11 @@ void XrefTotals::AddRows(const char* rows, size_t rowSize, size_t count) {
 void XrefTotals::ReadKeys(const char* rows, size_t rowSize, size_t count) {
   for (size_t key = 0; key < columns.keys.size(); key++) {
     const TableColumn& column = columns.keys[key];
-    uint32_t* word = wordsOfRows.data() + firstWords[key];
-    for (size_t i = 0; i < count; i++, word += numWords) {
-      int64_t cell = ReadIntCell(rows + i * rowSize, column);
-      word[0] = static_cast<uint32_t>(cell);
-      if (column.integerBytes > 4) word[1] = static_cast<uint32_t>(cell >> 32);
-    }
+    uint32_t* words = wordsOfRows.data() + firstWords[key];
+    ForEachIntCell(rows, rowSize, count, column, [&](size_t i, int64_t cell) {
+      words[i * numWords] = static_cast<uint32_t>(cell);
+      if (column.integerBytes > 4) words[i * numWords + 1] = static_cast<uint32_t>(cell >> 32);
+    });
   }
 }
 
@@ -101,12 +134,12 @@ void XrefTotals::FindTotals(std::span<uint32_t> totals) {
 }
 
 uint32_t XrefTotals::FindOrAdd(const uint32_t* key, uint32_t hash) {
-  auto matches = [&](const Slot& slot) {
-    return std::equal(key, key + numWords, &words[(slot.number - 1) * numWords]);
-  };
+  auto matches = [&](const Slot& slot) { return AreEqual(key, &words[(slot.number - 1) * numWords], numWords); };
   if (const Slot* slot = slots.Find(hash, matches)) return slot->number - 1;
-  words.insert(words.end(), key, key + numWords);
-  numbers.insert(numbers.end(), nothing.begin(), nothing.end());
+  MakeRoomFor(numWords, words);
+  for (size_t i = 0; i < numWords; i++) words.push_back(key[i]);
+  MakeRoomFor(nothing.size(), numbers);
+  for (Value value : nothing) numbers.push_back(value);
   slots.Add({hash, static_cast<uint32_t>(++numTotals)});
   return static_cast<uint32_t>(numTotals - 1);
 }
@@ -119,13 +152,15 @@ void XrefTotals::AddNumbers(const char* rows, size_t rowSize, std::span<const ui
     const char* row = rows;
     if (aggregation == Aggregation::Count && columns.rowsAreEntries) {
       for (uint32_t total : totals) values[total * numNumbers].integer++;
+    } else if (IsIntegerSum(aggregation)) {
+      ForEachIntCell(rows, rowSize, totals.size(), column, [&](size_t i, int64_t cell) {
+        if (cell != nullInt) values[totals[i] * numNumbers].integer += cell;
+      });
     } else if (IsInteger(aggregation)) {
-      for (uint32_t total : totals) {
-        int64_t& value = values[total * numNumbers].integer;
-        int64_t cell = ReadIntCell(row, column);
+      ForEachIntCell(rows, rowSize, totals.size(), column, [&](size_t i, int64_t cell) {
+        int64_t& value = values[totals[i] * numNumbers].integer;
         if (cell != nullInt) value = CombineInts(aggregation, value, cell);
-        row += rowSize;
-      }
+      });
     } else {
       for (uint32_t total : totals) {
         double& value = values[total * numNumbers].real;
@@ -135,11 +170,8 @@ void XrefTotals::AddNumbers(const char* rows, size_t rowSize, std::span<const ui
     }
   }
   for (size_t set = 0; set < sets.size() && columns.rowsAreEntries; set++) {
-    const char* row = rows;
-    for (uint32_t total : totals) {
-      sets[set].Add(total, static_cast<uint32_t>(ReadIntCell(row, columns.sets[set])));
-      row += rowSize;
-    }
+    ForEachIntCell(rows, rowSize, totals.size(), columns.sets[set],
+                   [&](size_t i, int64_t cell) { sets[set].Add(totals[i], static_cast<uint32_t>(cell)); });
   }
 }
 
@@ -156,10 +188,12 @@ void XrefTotals::Combine(uint32_t into, uint32_t from) {
   }
 }
 
-bool XrefTotals::IsFull(size_t together) const {
-  constexpr size_t mostTotals = 500'000, mostSetValues = 4 << 20;  // before their levels
-  auto isLarge = [&](const Sets& set) { return set.CountValues() * together >= mostSetValues; };
-  return numTotals * together >= mostTotals || std::ranges::any_of(sets, isLarge);
+size_t XrefTotals::GetMemoryUsed() const {
+  constexpr size_t slotsOfTotal = 2;
+  const size_t ofTotal = numWords * sizeof words[0] + nothing.size() * sizeof nothing[0] + slotsOfTotal * sizeof(Slot);
+  size_t used = numTotals * ofTotal;
+  for (const Sets& set : sets) used += set.GetMemoryUsed();
+  return used;
 }
 
 void XrefTotals::Finish(const std::vector<const ItemTree*>& treesOfKeys) {
@@ -227,55 +261,66 @@ void XrefTotals::Sets::Add(uint32_t total, uint32_t value) {
   uint64_t& known = recent[(pair ^ pair >> 25) % recent.size()];
   if (known == pair) return;
   known = pair;
-  pairs.push_back(pair);
-  constexpr size_t few = 4 << 20;
-  if (pairs.size() > 2 * numDistinct + few) RemoveRepetitions();
+  MakeRoomFor(1, added);
+  added.push_back(pair);
+  constexpr size_t few = 1 << 18;  // that the processor sorts in its cache
+  if (added.size() > distinct.size() + few) SortAddedIn();
 }
 
-void XrefTotals::Sets::RemoveRepetitions() {
-  SortNumbers(pairs, room);
-  pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
-  numDistinct = pairs.size();
+void XrefTotals::Sets::SortAddedIn() {
+  SortNumbers(added, room);
+  added.erase(std::unique(added.begin(), added.end()), added.end());
+  if (distinct.empty()) {
+    distinct.swap(added);
+  } else {
+    room.resize(distinct.size() + added.size());
+    room.erase(std::ranges::set_union(distinct, added, room.begin()).out, room.end());
+    distinct.swap(room);
+    added.clear();
+  }
 }
 
-// Takes one value after the other, finds all totals that have it, and gives it to them. So their values are in order.
-void XrefTotals::Sets::Finish(const std::vector<TotalsAbove>& levels, size_t numTotals) {
-  RemoveRepetitions();
-  std::vector<uint32_t> lastValues(numTotals);  // that a total got
-  std::vector<uint32_t> totals;                 // of one value after the other
-  std::vector<std::pair<uint32_t, size_t>> endsOfValues;
-  totals.reserve(pairs.size() * 16);  // what stays unused takes no memory
-  ends.assign(numTotals + 1, 0);
-  for (auto pair = pairs.begin(); pair != pairs.end();) {
-    uint32_t value = static_cast<uint32_t>(*pair >> 32);
-    size_t first = totals.size();
-    for (; pair != pairs.end() && *pair >> 32 == value; ++pair) {
-      totals.push_back(static_cast<uint32_t>(*pair));
-      lastValues[totals.back()] = value;
+// Takes one value after the other, and all totals that have it, also on higher levels.
+template <class Body>
+void XrefTotals::Sets::ForEachValue(const std::vector<TotalsAbove>& levels, Body&& body) {
+  std::ranges::fill(lastValues, 0);
+  for (auto pair = distinct.begin(); pair != distinct.end();) {
+    const uint32_t value = static_cast<uint32_t>(*pair >> 32);
+    totalsOfValue.clear();
+    for (; pair != distinct.end() && *pair >> 32 == value; ++pair) {
+      totalsOfValue.push_back(static_cast<uint32_t>(*pair));
+      lastValues[totalsOfValue.back()] = value;
     }
     for (const TotalsAbove& above : levels) {
-      for (size_t i = first, end = totals.size(); i < end; i++) {
-        for (uint32_t total = above[totals[i]]; total != noTotal && lastValues[total] != value; total = above[total]) {
+      for (size_t i = 0, end = totalsOfValue.size(); i < end; i++) {
+        for (uint32_t total = above[totalsOfValue[i]]; total != noTotal && lastValues[total] != value;
+             total = above[total]) {
           lastValues[total] = value;
-          totals.push_back(total);
+          totalsOfValue.push_back(total);
         }
       }
     }
-    for (size_t i = first; i < totals.size(); i++) ends[totals[i] + 1]++;
-    endsOfValues.push_back({value, totals.size()});
-  }
-
-  for (size_t total = 0; total < numTotals; total++) ends[total + 1] += ends[total];
-  std::vector<uint64_t> places(ends.begin(), ends.end() - 1);
-  values = std::make_unique_for_overwrite<int32_t[]>(totals.size());
-  size_t i = 0;
-  for (auto [value, end] : endsOfValues) {
-    for (; i < end; i++) values[places[totals[i]]++] = static_cast<int32_t>(value);
+    for (uint32_t total : totalsOfValue) body(total, static_cast<int32_t>(value));
   }
 }
 
+// The values come in their order, so those of each total are in order, too.
+void XrefTotals::Sets::Finish(const std::vector<TotalsAbove>& levels, size_t numTotals) {
+  SortAddedIn();
+  lastValues.resize(numTotals);
+  ends.assign(numTotals + 1, 0);
+  size_t numValues = 0;
+  ForEachValue(levels, [&](uint32_t total, int32_t) {
+    ends[total + 1]++;
+    numValues++;
+  });
+  if (values.size() < numValues) values.resize(numValues);
+  std::exclusive_scan(ends.begin() + 1, ends.end(), ends.begin() + 1, uint32_t{0});
+  ForEachValue(levels, [&](uint32_t total, int32_t value) { values[ends[total + 1]++] = value; });
+}
+
 void XrefTotals::Sets::Clear() {
-  pairs.clear();
-  numDistinct = 0;
+  distinct.clear();
+  added.clear();
   std::ranges::fill(recent, 0);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -26,16 +25,18 @@ struct XrefColumns {
 // Adds up rows that have the same keys.
 class XrefTotals {
  public:
-  explicit XrefTotals(XrefColumns columns);
+  XrefTotals() = default;
+  explicit XrefTotals(XrefColumns columns) { Begin(std::move(columns)); }
+  // Forgets everything but keeps the memory, also for rows with other columns.
+  void Begin(XrefColumns columns);
 
   void AddRows(const char* rows, size_t rowSize, size_t count);
   // The totals to which the last AddRows added its rows.
   std::span<const uint32_t> GetTotalsOfLastRows() const { return totalsOfRows; }
   void AddToSet(size_t set, uint32_t total, uint32_t value) { sets[set].Add(total, value); }
 
-  // Whether there is so much that it should be finished and written, which bounds the memory. So many are filled at
-  // once.
-  bool IsFull(size_t together) const;
+  // In bytes, as long as the totals of levels are not added.
+  size_t GetMemoryUsed() const;
   // Adds the totals of everything below each item, so that there is a total for each combination of items at any
   // levels. Keys without levels have null. No rows can be added afterwards.
   void Finish(const std::vector<const ItemTree*>& treesOfKeys);
@@ -66,21 +67,26 @@ class XrefTotals {
   class Sets {
    public:
     void Add(uint32_t total, uint32_t value);
-    size_t CountValues() const { return numDistinct; }  // as far as it is known
+    size_t GetMemoryUsed() const { return (distinct.size() + added.size()) * sizeof(uint64_t); }
     void Finish(const std::vector<TotalsAbove>& levels, size_t numTotals);
-    std::span<const int32_t> Get(size_t total) const { return {&values[ends[total]], ends[total + 1] - ends[total]}; }
+    std::span<const int32_t> Get(size_t total) const {
+      return std::span(values).subspan(ends[total], ends[total + 1] - ends[total]);
+    }
     void Clear();
 
    private:
-    void RemoveRepetitions();
+    void SortAddedIn();
+    template <class Body>
+    void ForEachValue(const std::vector<TotalsAbove>& levels, Body&& body);
 
-    // Pairs of value and total. Most that come again do so soon, so a few recent ones keep them out.
-    std::vector<uint64_t> pairs, room;
-    std::vector<uint64_t> recent = std::vector<uint64_t>(1 << 14);
-    size_t numDistinct = 0;  // the first pairs are in order, without repetitions
+    // Pairs of value and total: each once and in order, and behind them what came since. Most that come again do so
+    // soon, so a few recent ones keep them out.
+    std::vector<uint64_t> distinct, added, room;
+    std::vector<uint64_t> recent = std::vector<uint64_t>(1 << 12);
 
-    std::unique_ptr<int32_t[]> values;  // of one total after the other
-    std::vector<uint64_t> ends;
+    std::vector<int32_t> values;  // of one total after the other; there may be others behind them
+    std::vector<uint32_t> ends;
+    std::vector<uint32_t> lastValues, totalsOfValue;  // while ForEachValue works
   };
 
   void ReadKeys(const char* rows, size_t rowSize, size_t count);

@@ -202,7 +202,7 @@ static void ShowStoredText(const LogEntry& entry, int field, std::string_view te
 }
 
 // What a script has set stays.
-static void StoreText(LogEntry& entry, int field, std::string_view text) {
+static inline void StoreText(LogEntry& entry, int field, std::string_view text) {
   if (field == -1 || entry.HasValue(field)) return;
   entry.StoreView(field, text);
   if (IsDebugOn(Debug::Parsing)) ShowStoredText(entry, field, text);

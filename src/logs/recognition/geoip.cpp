@@ -45,11 +45,18 @@ GeoLocation Describe(RunContext& ctx, const Place& place) {
   return found;
 }
 
-GeoLocation Locate(RunContext& ctx, const PlaceData& places, std::string_view visitor) {
+// Many visitors come from the same place.
+std::shared_ptr<const GeoLocation> Locate(RunContext& ctx, const PlaceData& data, std::string_view visitor) {
   const std::string address = GetPlainAddress(visitor);
-  if (!address.empty()) return Describe(ctx, places.Find(address));
-  const sstring& text = GetItemDescriptions(ctx).notAnIp;
-  return {text, text, text, text + "/" + text + "/" + text};
+  if (address.empty()) {
+    const sstring& text = GetItemDescriptions(ctx).notAnIp;
+    return std::make_shared<GeoLocation>(GeoLocation{text, text, text, text + "/" + text + "/" + text});
+  }
+  const Place place = data.Find(address);
+  const std::string name = place.country + '\n' + place.region + '\n' + place.city;
+  auto& described = ctx.State<RecognitionState>().describedPlaces;
+  if (const auto* known = described.Find(name)) return *known;
+  return described.Insert(name, std::make_shared<GeoLocation>(Describe(ctx, place)));
 }
 
 const sstring& UnknownName(RunContext& ctx, GeoName kind) {
@@ -67,8 +74,8 @@ const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address, boo
     if (!state.unknownLocation) state.unknownLocation = std::make_unique<GeoLocation>(Describe(ctx, {}));
     return *state.unknownLocation;
   }
-  if (const GeoLocation* known = state.locations.Find(address)) return *known;
-  return state.locations.Insert(address, Locate(ctx, *places, address));
+  if (const auto* known = state.locations.Find(address)) return **known;
+  return *state.locations.Insert(address, Locate(ctx, *places, address));
 }
 
 std::vector<const char*> GetKnownPlaceFields() {

@@ -48,7 +48,9 @@ struct RecognitionState : FolderState {
   // Unset until somebody asks for them, null where there is no file.
   std::optional<std::unique_ptr<const PlaceData>> places;
   std::array<std::optional<GeoIPHandle>, 3> nameDatabases;  // by GeoName
-  TextCache<GeoLocation> locations{1000};  // of the last visitors: a larger one takes as long as looking them up
+  // Of the last visitors, since finding one in a larger cache takes as long as looking it up.
+  TextCache<std::shared_ptr<const GeoLocation>> locations{1000};
+  TextCache<std::shared_ptr<const GeoLocation>> describedPlaces{20000};  // the same ones by what the data calls them
   std::unique_ptr<GeoLocation> unknownLocation;
   std::array<TextCache<sstring>, 3> geoNames{TextCache<sstring>(1000), TextCache<sstring>(1000),
                                              TextCache<sstring>(1000)};
