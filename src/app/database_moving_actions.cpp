@@ -81,7 +81,7 @@ void ConvertDatabase7To8Action(RunContext& ctx) {
     // The fields of the profile may have changed since: those of its database stay, as in each update.
     std::error_code error;
     if (std::filesystem::equivalent(directory, profile.GetDatabaseDirectory(), error))
-      profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
+      profile.GetDatabaseInfo().LoadConfigSnapshot();
     const ImportResult result = ImportDatabase(ctx, profile, exportFolder);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.convert_database_7_to_8_description",
                                     {std::to_string(result.numRows), exportFolder}));

@@ -136,7 +136,7 @@ void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
   WriteFile("config", ToConfigText(snapshot.get()));
 }
 
-void DatabaseInfo::LoadConfigSnapshot(RunContext& ctx) {
+void DatabaseInfo::LoadConfigSnapshot() {
   const sstring path = profile.GetMainDirectory() + "config";
   if (!FileExists(path)) return;
   OwnedNode snapshot(NewNode(profile.GetContext(), nullptr, "config"));

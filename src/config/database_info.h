@@ -34,7 +34,7 @@ class DatabaseInfo {
   // The file main/config keeps the fields and cross-reference groups that the data was stored with.
   void WriteConfigSnapshot(RunContext& ctx);
   // Puts them in the place of the profile's own, which may have changed since. This is no change that would be saved.
-  void LoadConfigSnapshot(RunContext& ctx);
+  void LoadConfigSnapshot();
   // The names of the database fields and cross-reference groups that the profile has got, or whose kind or fields have
   // changed, since the data was stored.
   const std::string& GetFieldsOfNextBuild() const { return fieldsOfNextBuild; }

@@ -56,7 +56,7 @@ Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access 
   if (access == DatabaseFiles::ReadWrite) RequireOwnPlace(ctx, profile);
   if (!SQLDatabase::IsBuilt(profile)) RaiseNotBuilt(ctx, profile, access);
   if (access == DatabaseFiles::ReadWrite) NoteOwner(profile);
-  profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
+  profile.GetDatabaseInfo().LoadConfigSnapshot();
   return profile;
 }
 

@@ -17,7 +17,7 @@ size_t GetBlockSize(Profile& profile) {
   return static_cast<size_t>(size > 0 ? std::clamp(size, smallest, largest) : usual);
 }
 
-std::unique_ptr<LogSource> CreateSource(RunContext& ctx, Profile& profile, ReadMode mode) {
+std::unique_ptr<LogSource> CreateSource(Profile& profile, ReadMode mode) {
   if (profile.IsMerged()) throw Error("$lang_messages.ERROR_MERGED_WITHOUT_LOG", {profile.GetName()});
   ConfigNode* sources = profile.GetNode()->GetSubnodeByPath("log.source", IfMissing::Raise);
   return CreateLogSourcesFromNode(&profile, sources, mode);
@@ -34,7 +34,7 @@ LogReading::LogReading(RunContext& ctx, Profile& itsProfile, ReadMode mode)
     : ctx(ctx),
       profile(itsProfile),
       mode(mode),
-      source(CreateSource(ctx, profile, mode)),
+      source(CreateSource(profile, mode)),
       data(ctx, *source),
       blockSize(GetBlockSize(profile)) {}
 

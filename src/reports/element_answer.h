@@ -53,8 +53,8 @@ class ElementAnswer {
   // For the last line, by column; empty without one.
   virtual std::vector<ReportCell> GetTotals() const { return {}; }
   // What nodes have beside this, for the whole element and for the row that was given last.
-  virtual void WriteMore(RunContext&, ConfigNode*) const {}
-  virtual void WriteMoreOfRow(RunContext&, ConfigNode*) const {}
+  virtual void WriteMore(ConfigNode*) const {}
+  virtual void WriteMoreOfRow(ConfigNode*) const {}
 
  protected:
   std::vector<ReportColumn> columns;

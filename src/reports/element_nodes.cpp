@@ -22,7 +22,7 @@ class ElementWriter {
     if (element.number >= 0) AddSubnode(result, "number", columns[element.number].name);
     WriteRows(AddSubnode(result, "rows"));
     WriteNumberNode(result, "number_of_rows", ReportCell::OfInt(answer.GetRowCount()));
-    answer.WriteMore(ctx, result);
+    answer.WriteMore(result);
     if (totals.empty()) return;
     ConfigNode* totalNodes = AddSubnode(result, "totals");
     for (size_t i = 0; i < columns.size(); i++) {
@@ -45,7 +45,7 @@ class ElementWriter {
       }
       ConfigNode* cellNodes = AddSubnode(row, "cells");
       for (size_t i = 0; i < cells.size(); i++) WriteCell(cellNodes, answer.GetColumns()[i], cells[i]);
-      answer.WriteMoreOfRow(ctx, row);
+      answer.WriteMoreOfRow(row);
     });
     for (auto [row, number] : bars) {
       WriteNumberNode(row, "bar", ReportCell::OfFloat(largest > 0 ? number / largest : 0));

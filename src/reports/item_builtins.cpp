@@ -120,7 +120,7 @@ Value GetFieldHierarchy(Call& call) {
   std::vector<ConfigNode*> nodes(items.GetHighest() + 1, result);
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
     nodes[item] = AddSubnode(nodes[items.GetAbove(item)], std::to_string(item));
-    Value(item).StoreIn(ctx, nodes[item]);
+    Value(item).StoreIn(nodes[item]);
   }
   return {};
 }

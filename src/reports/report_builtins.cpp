@@ -69,7 +69,7 @@ Value QueryDbForReport(Call& call) {
 }
 
 // An element of a report that a built-in asks for itself.
-OwnedNode NewElement(const char* type) {
+OwnedNode NewElement(RunContext& ctx, const char* type) {
   ConfigNode* element = NewNode(ctx, nullptr, "element");
   AddSubnode(element, "report_element_type", type);
   return OwnedNode(element);

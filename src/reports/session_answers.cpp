@@ -77,7 +77,7 @@ std::vector<ReportCell> SessionAnswer::GetTotals() const {
   return cells;
 }
 
-void SessionAnswer::WriteMore(RunContext& ctx, ConfigNode* result) const {
+void SessionAnswer::WriteMore(ConfigNode* result) const {
   ConfigNode* overview = AddSubnode(result, "overview");
   WriteNumberNode(overview, "sessions", all.GetCell(SessionNumber::Sessions));
   WriteNumberNode(overview, "visitors", all.GetCell(SessionNumber::Visitors));
@@ -86,7 +86,7 @@ void SessionAnswer::WriteMore(RunContext& ctx, ConfigNode* result) const {
   if (axis) {
     std::vector<ReportCell> numbers;
     for (uint64_t sessions : sessionsOfTimes) numbers.push_back(ReportCell::OfInt(static_cast<int64_t>(sessions)));
-    axis->WriteGraph(ctx, AddSubnode(result, "graph"), fields, "sessions", numbers);
+    axis->WriteGraph(AddSubnode(result, "graph"), fields, "sessions", numbers);
   }
   ConfigNode* hours = AddSubnode(result, "hours");
   for (int hour = 0; hour < 24; hour++) {

@@ -35,7 +35,7 @@ class SessionAnswer : public ElementAnswer {
   //   overview = { sessions = 120 visitors = 80 events = 6.2 duration = 252 }    the last two are those of a session
   //   graph = { ... }                      sessions over time, see TimeAxis
   //   hours = { 0 = 12 ... 23 = 4 }        sessions by the hour in which they began
-  void WriteMore(RunContext& ctx, ConfigNode* result) const override;
+  void WriteMore(ConfigNode* result) const override;
 
  protected:
   // Gets all chosen sessions.

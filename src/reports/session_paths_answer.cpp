@@ -121,7 +121,7 @@ void SessionPathsAnswer::GiveRow(ShownRow row, const TakeRow& takeRow) {
   takeRow(cells);
 }
 
-void SessionPathsAnswer::WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const {
+void SessionPathsAnswer::WriteMoreOfRow(ConfigNode* row) const {
   WriteNumberNode(row, "depth", ReportCell::OfInt(static_cast<int64_t>(shown.depth)));
   AddSubnode(row, "kind", shown.kind);
   if (!shown.path.empty()) AddSubnode(row, "path", shown.path);

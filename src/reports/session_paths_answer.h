@@ -25,7 +25,7 @@ class SessionPathsAnswer final : public SessionAnswer {
 
   void GiveRows(const TakeRow& takeRow) override;
   uint64_t GetRowCount() const override { return tree.sessionsOfPages.size(); }
-  void WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const override;
+  void WriteMoreOfRow(ConfigNode* row) const override;
 
  private:
   struct Branch {

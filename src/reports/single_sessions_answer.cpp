@@ -60,7 +60,7 @@ void SingleSessionsAnswer::GiveFileRows(const TakeRow& takeRow) {
   });
 }
 
-void SingleSessionsAnswer::WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const {
+void SingleSessionsAnswer::WriteMoreOfRow(ConfigNode* row) const {
   const int pageField = fields.fields.Numbers().sessionPage;
   WriteNumberNode(row, "begin", ReportCell::OfTime(shown.begin));
   ConfigNode* pages = AddSubnode(row, "pages");

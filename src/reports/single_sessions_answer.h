@@ -17,7 +17,7 @@ class SingleSessionsAnswer final : public SessionAnswer {
   std::vector<ReportColumn> GetFileColumns() const override;
   void GiveFileRows(const TakeRow& takeRow) override;
   uint64_t GetRowCount() const override { return sessions.GetCount(); }
-  void WriteMoreOfRow(RunContext& ctx, ConfigNode* row) const override;
+  void WriteMoreOfRow(ConfigNode* row) const override;
 
  private:
   void Add(const Session& session, rownum_t firstRow) override;

@@ -159,7 +159,7 @@ std::vector<ReportCell> TableAnswer::GetTotals() const {
   return cells;
 }
 
-void TableAnswer::WriteMore(RunContext& ctx, ConfigNode* result) const {
+void TableAnswer::WriteMore(ConfigNode* result) const {
   if (element.find.empty()) return;
   WriteNumberNode(result, "number_of_items", ReportCell::OfInt(static_cast<int64_t>(searchedRows)));
 }

@@ -44,7 +44,7 @@ class TableAnswer final : public ElementAnswer {
   uint64_t GetRowCount() const override { return rowCount; }
   std::vector<ReportCell> GetTotals() const override;
   // With a search: number_of_items = 1498, among which it looked.
-  void WriteMore(RunContext& ctx, ConfigNode* result) const override;
+  void WriteMore(ConfigNode* result) const override;
 
  private:
   std::vector<TotalsRequest::Key> MakeKeys(const ReportScope& scope) const;

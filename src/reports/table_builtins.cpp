@@ -237,8 +237,8 @@ struct SumAndMaximum {
     maximum = std::max(maximum, value);
   }
   void WriteTo(RunContext& ctx, ConfigNode* sums, ConfigNode* maxima, const std::string& name) const {
-    Value(sum).StoreIn(ctx, AddSubnode(sums, name));
-    Value(maximum).StoreIn(ctx, AddSubnode(maxima, name));
+    Value(sum).StoreIn(AddSubnode(sums, name));
+    Value(maximum).StoreIn(AddSubnode(maxima, name));
   }
 
   Number sum = 0;

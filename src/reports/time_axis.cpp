@@ -55,7 +55,7 @@ std::string TimeAxis::GetItemText(int64_t time, Period period) {
   return text;
 }
 
-void TimeAxis::WriteGraph(RunContext& ctx, ConfigNode* result, ReportFields& fields, std::string_view numberName,
+void TimeAxis::WriteGraph(ConfigNode* result, ReportFields& fields, std::string_view numberName,
                           const std::vector<ReportCell>& numbers) const {
   constexpr const char* periodNames[] = {"", "year", "month", "day", "hour"};
   AddSubnode(result, "number", numberName);

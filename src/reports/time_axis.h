@@ -35,7 +35,7 @@ class TimeAxis {
   //
   //   number = "hits"  period = "day"  highest = 310  lowest = 0
   //   points = { 0 = { item = "05/Mar/2024 __:__:__" label = "05/Mar/2024" number = 310 } ... }
-  void WriteGraph(RunContext& ctx, ConfigNode* result, ReportFields& fields, std::string_view numberName,
+  void WriteGraph(ConfigNode* result, ReportFields& fields, std::string_view numberName,
                   const std::vector<ReportCell>& numbers) const;
 
  private:

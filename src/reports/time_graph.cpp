@@ -38,5 +38,5 @@ std::vector<ReportCell> TimeGraph::GetNumbers() const {
 }
 
 void TimeGraph::WriteTo(RunContext& ctx, ConfigNode* result) const {
-  axis.WriteGraph(ctx, result, fields, number.name, GetNumbers());
+  axis.WriteGraph(result, fields, number.name, GetNumbers());
 }

@@ -43,7 +43,7 @@ TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
   set("database.cross_reference_groups.by_hour.fields.hour", "");
   state.root->ClearModified(true);
   uint64_t stamp = profile.GetNode()->GetModificationStamp();
-  info.LoadConfigSnapshot(ctx);
+  info.LoadConfigSnapshot();
   EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.page.label"), "Page");
   EXPECT_TRUE(profile.GetNode()->HasSubnode("database.cross_reference_groups.by_page.fields.page"));
   EXPECT_FALSE(profile.GetNode()->HasSubnode("database.cross_reference_groups.by_hour"));
@@ -63,7 +63,7 @@ TEST_F(DatabaseInfoTest, LeavesFieldsWithoutAColumnToTheNextBuild) {
   set("database.fields.size.suppress_bottom", "2");
   set("database.fields.referrer", "");
   for (int i = 0; i < 2; i++) {  // whoever opens the database once more changes nothing
-    info.LoadConfigSnapshot(ctx);
+    info.LoadConfigSnapshot();
     EXPECT_EQ(info.GetFieldsOfNextBuild(), "size, referrer");
     EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.size.type"), "int");
     EXPECT_FALSE(profile.GetNode()->HasSubnode("database.fields.size.suppress_bottom"));

@@ -4,7 +4,7 @@ using BuiltinsNumbersTest = BuiltinsTest;
 
 TEST_F(BuiltinsNumbersTest, CalculatesInTheTypeOfTheOperands) {
   SetNodeString(state.volatileNode, "size", "");
-  Value(uint64_t{3'000'000'000}).StoreIn(ctx, state.volatileNode->FindSubnode("size"));
+  Value(uint64_t{3'000'000'000}).StoreIn(state.volatileNode->FindSubnode("size"));
   ExpectValues({
       // 32 bits, which wrap; the looks of a text make no float.
       {"2147483647 + 1", "-2147483648"},

@@ -59,7 +59,7 @@ std::vector<std::string> FindSegments(const std::string& mainTable) {
 
 OlderProfile::OlderProfile(RunContext& ctx, const Profile& profile, const std::string& directory)
     : node(CopyProfileFor(profile, directory)), profile(node.get()) {
-  this->profile.GetDatabaseInfo().LoadConfigSnapshot(ctx);
+  this->profile.GetDatabaseInfo().LoadConfigSnapshot();
 }
 
 OlderDatabase::OlderDatabase(Profile& olderProfile)

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/digests.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "logs/sources/file_log_source.h"
 #include "logs/sources/file_pattern.h"

@@ -17,7 +17,7 @@
 // --- What there is
 
 static void SetSubnode(RunContext& ctx, ConfigNode* node, const char* name, const Value& value) {
-  value.StoreIn(ctx, node->GetSubnodeByPath(name, IfMissing::Create));
+  value.StoreIn(node->GetSubnodeByPath(name, IfMissing::Create));
 }
 
 static void DescribeEntry(RunContext& ctx, const DirectoryEntry& entry, ConfigNode* node) {

@@ -119,14 +119,13 @@ static Value SetNodeValue(Call& call) {
 
 static Value SetSubnodeValue(Call& call) {
   ConfigNode* subnode = FindSubnode(call, IfMissing::Create);
-  call.Argument(2).StoreIn(call.ctx, subnode);
+  call.Argument(2).StoreIn(subnode);
   subnode->MarkModified();
   return {};
 }
 
 // The type comes as its number.
 static Value SetByReference(Call& call) {
-  RunContext& ctx = call.ctx;
   const Value& value = call.Argument(1);
   int type = call.Int(2);
   if (type < static_cast<int>(NodeType::String) || type > static_cast<int>(NodeType::NodeReference)) {

@@ -90,7 +90,7 @@ std::string_view Value::RenderText(RunContext& ctx) const {
     default: {
       // The texts of floats, tables and references are those that a node shows.
       OwnedNode shown(NewStringNode(ctx, ""));
-      StoreIn(ctx, shown.get());
+      StoreIn(shown.get());
       return text = shown->GetValueAsString();
     }
   }
@@ -207,7 +207,7 @@ void Value::AssignTo(ConfigNode* target) const {
   }
 }
 
-void Value::StoreIn(RunContext& ctx, ConfigNode* target) const {
+void Value::StoreIn(ConfigNode* target) const {
   if (target->GetType() != type) target->SetType(type);
   AssignTo(target);
 }

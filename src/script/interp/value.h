@@ -72,7 +72,7 @@ class Value {
 
   // Stores the value in a node: converted into the node's type, or together with its type.
   void AssignTo(ConfigNode* target) const;
-  void StoreIn(RunContext& ctx, ConfigNode* target) const;
+  void StoreIn(ConfigNode* target) const;
 
  private:
   union Content {

@@ -60,7 +60,7 @@ ParseNode* ParseTree::NewText(std::string_view text, int line) {
 static ConfigNode* ExportNode(RunContext& ctx, const ParseNode& node, const char* name) {
   ConfigNode* exported = NewNode(ctx, nullptr, name);
   if (node.IsConstant()) {
-    node.constant.StoreIn(ctx, exported);
+    node.constant.StoreIn(exported);
     return exported;
   }
   AddSubnode(exported, "type", node.KindName());
