@@ -236,7 +236,7 @@ struct SumAndMaximum {
     sum += value;
     maximum = std::max(maximum, value);
   }
-  void WriteTo(RunContext& ctx, ConfigNode* sums, ConfigNode* maxima, const std::string& name) const {
+  void WriteTo(ConfigNode* sums, ConfigNode* maxima, const std::string& name) const {
     Value(sum).StoreIn(AddSubnode(sums, name));
     Value(maximum).StoreIn(AddSubnode(maxima, name));
   }
@@ -247,7 +247,6 @@ struct SumAndMaximum {
 
 // Sums and largest values of the columns, as nodes 0, 1 ...
 Value SumAndMaxTable(Call& call) {
-  RunContext& ctx = call.ctx;
   ConfigNode* rows = call.Node(0);
   ConfigNode* sums = call.NodeToFill(1);
   ConfigNode* maxima = call.NodeToFill(2);
@@ -271,7 +270,7 @@ Value SumAndMaxTable(Call& call) {
       }
     }
     const std::string name = std::to_string(column);
-    isReal ? real.WriteTo(ctx, sums, maxima, name) : whole.WriteTo(ctx, sums, maxima, name);
+    isReal ? real.WriteTo(sums, maxima, name) : whole.WriteTo(sums, maxima, name);
   }
   return {};
 }

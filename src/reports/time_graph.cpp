@@ -37,6 +37,6 @@ std::vector<ReportCell> TimeGraph::GetNumbers() const {
   return numbers;
 }
 
-void TimeGraph::WriteTo(RunContext& ctx, ConfigNode* result) const {
+void TimeGraph::WriteTo(ConfigNode* result) const {
   axis.WriteGraph(result, fields, number.name, GetNumbers());
 }

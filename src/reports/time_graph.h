@@ -12,7 +12,7 @@ class TimeGraph {
   const TimeAxis& GetAxis() const { return axis; }
   // For each time of the axis, once the request is answered.
   std::vector<ReportCell> GetNumbers() const;
-  void WriteTo(RunContext& ctx, ConfigNode* result) const;
+  void WriteTo(ConfigNode* result) const;
 
  private:
   std::vector<TotalsRequest::Key> MakeKeys() const;

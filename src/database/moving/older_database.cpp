@@ -57,7 +57,7 @@ std::vector<std::string> FindSegments(const std::string& mainTable) {
 
 }  // namespace
 
-OlderProfile::OlderProfile(RunContext& ctx, const Profile& profile, const std::string& directory)
+OlderProfile::OlderProfile(const Profile& profile, const std::string& directory)
     : node(CopyProfileFor(profile, directory)), profile(node.get()) {
   this->profile.GetDatabaseInfo().LoadConfigSnapshot();
 }

@@ -16,7 +16,7 @@ class DatabaseFieldSet;
 class OlderProfile {
  public:
   // `directory` has the folder main/. What it does not say is as in the profile.
-  OlderProfile(RunContext& ctx, const Profile& profile, const std::string& directory);
+  OlderProfile(const Profile& profile, const std::string& directory);
   Profile& Get() { return profile; }
 
  private:

@@ -136,7 +136,7 @@ ExportedValue ReadServerValue(const SQLQueryResult& rows, size_t column, MainTab
 
 OlderExportResult ExportOlderDatabase(RunContext& ctx, const Profile& profile, const std::string& directory,
                                       const std::string& exportFolder) {
-  OlderProfile olderProfile(ctx, profile, directory);
+  OlderProfile olderProfile(profile, directory);
   OlderDatabase database(olderProfile.Get());
   OlderExportResult result;
   WriteExport(ctx, exportFolder, profile.GetName(), [&](ExportFolder& folder) {
@@ -167,7 +167,7 @@ OlderExportResult ExportOlderDatabase(RunContext& ctx, const Profile& profile, c
 
 OlderExportResult ExportOlderServerDatabase(RunContext& ctx, const Profile& profile, const std::string& directory,
                                             const std::string& databaseName, const std::string& exportFolder) {
-  OlderProfile olderProfile(ctx, profile, directory);
+  OlderProfile olderProfile(profile, directory);
   SQLServer place = GetSQLServer(profile);
   place.database = databaseName;
   place.tablePrefix = place.tableSuffix = "";

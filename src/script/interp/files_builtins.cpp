@@ -16,59 +16,57 @@
 
 // --- What there is
 
-static void SetSubnode(RunContext& ctx, ConfigNode* node, const char* name, const Value& value) {
+static void SetSubnode(ConfigNode* node, const char* name, const Value& value) {
   value.StoreIn(node->GetSubnodeByPath(name, IfMissing::Create));
 }
 
-static void DescribeEntry(RunContext& ctx, const DirectoryEntry& entry, ConfigNode* node) {
+static void DescribeEntry(const DirectoryEntry& entry, ConfigNode* node) {
   node->SetStringValue("");
-  SetSubnode(ctx, node, "label", entry.name);
-  SetSubnode(ctx, node, "is_directory", entry.isDirectory);
-  SetSubnode(ctx, node, "type", entry.isDirectory ? "directory" : "file");
+  SetSubnode(node, "label", entry.name);
+  SetSubnode(node, "is_directory", entry.isDirectory);
+  SetSubnode(node, "type", entry.isDirectory ? "directory" : "file");
   if (entry.isDirectory) {
     bool hasSubdirectories = false;
     auto inside = ListDirectoryEntries(entry.path);
     for (const DirectoryEntry& below : inside) hasSubdirectories = hasSubdirectories || below.isDirectory;
-    SetSubnode(ctx, node, "has_subdirectories", hasSubdirectories);
-    SetSubnode(ctx, node, "is_empty", inside.empty());
+    SetSubnode(node, "has_subdirectories", hasSubdirectories);
+    SetSubnode(node, "is_empty", inside.empty());
   } else {
     struct stat status {};
     stat(entry.path.c_str(), &status);  // a link that leads nowhere has size 0
-    SetSubnode(ctx, node, "file_size", static_cast<uint64_t>(status.st_size));
-    SetSubnode(ctx, node, "modification_time", static_cast<int32_t>(status.st_mtime));
+    SetSubnode(node, "file_size", static_cast<uint64_t>(status.st_size));
+    SetSubnode(node, "modification_time", static_cast<int32_t>(status.st_mtime));
   }
-  SetSubnode(ctx, node, "pathname", entry.path);
+  SetSubnode(node, "pathname", entry.path);
 }
 
 // Subnodes that the result had beyond the new entries stay.
 static Value GetDirectoryContents(Call& call) {
-  RunContext& ctx = call.ctx;
   std::string_view directory = call.Text(0);
   ConfigNode* result = call.NodeToFill(1);
   result->SetStringValue("");
   unsigned number = 0;
   for (const DirectoryEntry& entry : ListDirectoryEntries(std::string(directory.empty() ? "/" : directory))) {
-    DescribeEntry(ctx, entry, result->GetSubnodeByPath(std::to_string(number++), IfMissing::Create));
+    DescribeEntry(entry, result->GetSubnodeByPath(std::to_string(number++), IfMissing::Create));
   }
   return {};
 }
 
 static Value GetFileInfo(Call& call) {
-  RunContext& ctx = call.ctx;
   std::string path(call.Text(0));
   ConfigNode* result = call.NodeToFill(1);
   struct stat status {};
   bool exists = !path.empty() && stat(path.c_str(), &status) == 0;
-  SetSubnode(ctx, result, "exists", exists);
+  SetSubnode(result, "exists", exists);
   if (!exists) return {};
 
   if (path.size() > 1 && path.ends_with('/')) path.pop_back();
   size_t slash = path.rfind('/');  // npos + 1 is 0: without a "/" all of it is the name
-  SetSubnode(ctx, result, "type", S_ISDIR(status.st_mode) ? "directory" : "file");
-  SetSubnode(ctx, result, "parent", slash == path.npos ? "" : path.substr(0, std::max<size_t>(slash, 1)));
-  SetSubnode(ctx, result, "filename", path.substr(slash + 1));
-  SetSubnode(ctx, result, "modification_time", static_cast<int32_t>(status.st_mtime));
-  SetSubnode(ctx, result, "size", static_cast<uint64_t>(status.st_size));
+  SetSubnode(result, "type", S_ISDIR(status.st_mode) ? "directory" : "file");
+  SetSubnode(result, "parent", slash == path.npos ? "" : path.substr(0, std::max<size_t>(slash, 1)));
+  SetSubnode(result, "filename", path.substr(slash + 1));
+  SetSubnode(result, "modification_time", static_cast<int32_t>(status.st_mtime));
+  SetSubnode(result, "size", static_cast<uint64_t>(status.st_size));
   return {};
 }
 
