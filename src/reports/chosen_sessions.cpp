@@ -224,8 +224,7 @@ void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>
     const size_t count = std::min(sessionsOfParts.size(), parts.size() - first);
     std::atomic<size_t> next = 0;
     RunSideBySide(std::min<size_t>(count, GetProcessorCount()), [&](size_t) {
-      std::vector<char> copy;
-      for (size_t i; (i = next++) < count;) ReadSessions(parts[first + i], copy, sessionsOfParts[i]);
+      for (size_t i; (i = next++) < count;) ReadSessions(parts[first + i], sessionsOfParts[i]);
     });
     for (size_t i = 0; i < count; i++) {
       auto page = sessionsOfParts[i].pages.begin();
@@ -241,11 +240,11 @@ void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>
 }
 
 // Those that begin there.
-void ChosenSessions::ReadSessions(RowRange part, std::vector<char>& copy, SessionsOfPart& result) const {
+void ChosenSessions::ReadSessions(RowRange part, SessionsOfPart& result) const {
   constexpr rownum_t rowsBehind = 200;  // most sessions end in these
   const rownum_t end = std::min(part.end + rowsBehind, table->GetNumRows());
+  auto& [sessions, pages, copy] = result;
   const SomeRows some = CopyRows(*table, {part.first, end}, copy);
-  auto& [sessions, pages] = result;
   sessions.clear();
   pages.clear();
   pages.reserve(end - part.first);
