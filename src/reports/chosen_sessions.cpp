@@ -63,10 +63,18 @@ class EntryFinder {
   }
 
   size_t GetEntrySize() const { return all.rowSize; }
-  // Copies those between two load orders, both included, when they are few. They are found faster then.
-  SomeRows CopyEntries(int64_t first, int64_t last, std::vector<char>& copy) const {
+  // Copies the entries that these rows name, with those between them, unless they lie far apart. It makes them faster
+  // to find.
+  SomeRows CopyEntriesOf(const SomeRows& sessions, const TableColumn& entryOfRow, std::vector<char>& copy) const {
+    if (!loadOrder) return all;
+    int64_t first = INT64_MAX, last = 0;
+    for (rownum_t row = sessions.first; row < sessions.end; row++) {
+      const int64_t entry = ReadIntCell(sessions.Get(row), entryOfRow);
+      first = std::min(first, entry);
+      last = std::max(last, entry);
+    }
     constexpr int64_t manyEntries = 200'000;
-    if (!loadOrder || first < 1 || last > static_cast<int64_t>(all.end) || last - first > manyEntries) return all;
+    if (first < 1 || last > static_cast<int64_t>(all.end) || last - first > manyEntries) return all;
     return CopyRows(*table, {static_cast<rownum_t>(first - 1), static_cast<rownum_t>(last)}, copy);
   }
   // False when the entry is not there.
@@ -173,13 +181,7 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
     ChosenRows chosen;
     for (size_t number; (number = nextPart++) < parts.size();) {
       const SomeRows part = CopyRows(*table, parts[number], copyOfPart);
-      int64_t firstEntry = INT64_MAX, lastEntry = 0;
-      for (rownum_t row = part.first; row < part.end; row++) {
-        const int64_t entry = ReadIntCell(part.Get(row), *loadOrder);
-        firstEntry = std::min(firstEntry, entry);
-        lastEntry = std::max(lastEntry, entry);
-      }
-      const SomeRows someEntries = finder.CopyEntries(firstEntry, lastEntry, copyOfEntries);
+      const SomeRows someEntries = finder.CopyEntriesOf(part, *loadOrder, copyOfEntries);
       for (rownum_t row = part.first; row < part.end;) {
         size_t count = 0;
         for (; row < part.end && count < RowBlock::mostRows; row++) {
@@ -224,8 +226,7 @@ void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>
     const size_t count = std::min(sessionsOfParts.size(), parts.size() - first);
     std::atomic<size_t> next = 0;
     RunSideBySide(std::min<size_t>(count, GetProcessorCount()), [&](size_t) {
-      std::vector<char> copy;
-      for (size_t i; (i = next++) < count;) ReadSessions(parts[first + i], copy, sessionsOfParts[i]);
+      for (size_t i; (i = next++) < count;) ReadSessions(parts[first + i], sessionsOfParts[i]);
     });
     for (size_t i = 0; i < count; i++) {
       auto page = sessionsOfParts[i].pages.begin();
@@ -241,11 +242,11 @@ void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>
 }
 
 // Those that begin there.
-void ChosenSessions::ReadSessions(RowRange part, std::vector<char>& copy, SessionsOfPart& result) const {
+void ChosenSessions::ReadSessions(RowRange part, SessionsOfPart& result) const {
   constexpr rownum_t rowsBehind = 200;  // most sessions end in these
   const rownum_t end = std::min(part.end + rowsBehind, table->GetNumRows());
+  auto& [sessions, pages, copy] = result;
   const SomeRows some = CopyRows(*table, {part.first, end}, copy);
-  auto& [sessions, pages] = result;
   sessions.clear();
   pages.clear();
   pages.reserve(end - part.first);

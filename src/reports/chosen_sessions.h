@@ -60,8 +60,9 @@ class ChosenSessions {
     };
     std::vector<Place> sessions;
     std::vector<Session::Page> pages;
+    std::vector<char> copy;  // of the rows
   };
-  void ReadSessions(RowRange part, std::vector<char>& copy, SessionsOfPart& result) const;
+  void ReadSessions(RowRange part, SessionsOfPart& result) const;
   SomeRows GetAllRows() const { return {rows, rowSize, 0, table->GetNumRows()}; }
   // Those of the session that begins in this row. False when it goes on behind these rows.
   bool AddPages(const SomeRows& some, rownum_t row, std::vector<Session::Page>& pages, bool& passes) const;

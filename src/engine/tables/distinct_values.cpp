@@ -132,7 +132,9 @@ DistinctValues::ValuesOfGroups DistinctValues::Gather(std::span<const uint32_t> 
       if (!wanted.Contains(group)) return;
       take(areAll ? group : std::ranges::lower_bound(groups, group) - groups.begin(), static_cast<uint32_t>(pair));
     };
-    for (const Part& part : parts) part.ForEach(takeWanted);
+    for (const Part& part : parts) {
+      for (const std::vector<uint64_t>& block : part.blocks) std::ranges::for_each(block, takeWanted);
+    }
   };
   ValuesOfGroups gathered;
   gathered.ends.resize(groups.size() + 1);

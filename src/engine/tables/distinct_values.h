@@ -1,9 +1,7 @@
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -20,22 +18,14 @@ class DistinctValues {
   class Part {
     friend class DistinctValues;
     void Add(uint64_t pair) {
-      if (pairsInLast == pairsOfBlock) {
-        blocks.push_back(std::make_unique_for_overwrite<uint64_t[]>(pairsOfBlock));
-        pairsInLast = 0;
+      if (blocks.empty() || blocks.back().size() == blocks.back().capacity()) {
+        const size_t size = blocks.empty() ? 8 << 10 : 256 << 10;
+        blocks.emplace_back().reserve(size);
       }
-      blocks.back()[pairsInLast++] = pair;
-    }
-    template <class Take>
-    void ForEach(Take take) const {
-      for (const auto& block : blocks) {
-        std::for_each_n(block.get(), &block == &blocks.back() ? pairsInLast : pairsOfBlock, take);
-      }
+      blocks.back().push_back(pair);
     }
 
-    static constexpr size_t pairsOfBlock = 32 << 10;
-    std::vector<std::unique_ptr<uint64_t[]>> blocks;  // of a group and what was added to it, never copied
-    size_t pairsInLast = pairsOfBlock;
+    std::vector<std::vector<uint64_t>> blocks;  // of pairs of a group and what was added to it; none is copied
   };
   // Some values, each for its group.
   void Add(std::span<const uint32_t> groups, std::span<const uint32_t> values, Part& part);
