@@ -247,6 +247,7 @@ class GrowingTable {
         trees(OpenTrees(ctx, files, xref)),
         writer(ctx, xref, *table) {}
 
+  const std::string& GetName() const { return xref.name; }
   const XrefColumns& GetColumns() const { return columns; }
   bool HasLevels() const { return xref.hasLevels; }
 
@@ -320,15 +321,15 @@ class DayEnds {
 // Adds up rows for several tables, and writes totals when they take too much memory.
 class RowAdder {
  public:
-  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals& spare) : mostMemory(mostMemory), spare(spare) {
+  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals* spare) : mostMemory(mostMemory), spare(spare) {
     for (const auto& table : tables) {
-      parts.push_back({*table, table->HasLevels() ? spare.Take() : std::make_unique<XrefTotals>()});
+      parts.push_back({*table, spare ? spare->Take(table->GetName()) : std::make_unique<XrefTotals>()});
       parts.back().totals->Begin(table->GetColumns());
     }
   }
   ~RowAdder() {
     for (Part& part : parts) {
-      if (part.table.HasLevels()) spare.GiveBack(std::move(part.totals));
+      if (spare) spare->GiveBack(part.table.GetName(), std::move(part.totals));
     }
   }
 
@@ -354,13 +355,13 @@ class RowAdder {
     GrowingTable& table;
     std::unique_ptr<XrefTotals> totals;
 
-    // The totals of levels come later.
-    size_t GetMemoryUsed() const { return totals->GetMemoryUsed() * (table.HasLevels() ? 3 : 1); }
+    // Those of levels come later, and are several times as many.
+    size_t GetMemoryUsed() const { return totals->GetMemoryUsed() * (table.HasLevels() ? 6 : 1); }
     void Write() { table.Write(*totals); }
   };
 
   const size_t mostMemory;
-  SpareTotals& spare;
+  SpareTotals* const spare;
   std::vector<Part> parts;
 };
 
@@ -380,7 +381,7 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 
 // Adds the totals of these rows of the main table.
 void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const std::string& day,
-               GrowingTables& tables, SpareTotals& spare) {
+               GrowingTables& tables, SpareTotals* spare) {
   constexpr size_t mostMemory = 128 << 20;
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(ctx, day);
   const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
@@ -434,17 +435,18 @@ bool HasItsSets(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
 SpareTotals::SpareTotals() = default;
 SpareTotals::~SpareTotals() = default;
 
-std::unique_ptr<XrefTotals> SpareTotals::Take() {
+std::unique_ptr<XrefTotals> SpareTotals::Take(const std::string& table) {
   std::lock_guard lock(mutex);
-  if (spare.empty()) return std::make_unique<XrefTotals>();
-  std::unique_ptr<XrefTotals> totals = std::move(spare.back());
-  spare.pop_back();
+  std::vector<std::unique_ptr<XrefTotals>>& ofTable = spare[table];
+  if (ofTable.empty()) return std::make_unique<XrefTotals>();
+  std::unique_ptr<XrefTotals> totals = std::move(ofTable.back());
+  ofTable.pop_back();
   return totals;
 }
 
-void SpareTotals::GiveBack(std::unique_ptr<XrefTotals> totals) {
+void SpareTotals::GiveBack(const std::string& table, std::unique_ptr<XrefTotals> totals) {
   std::lock_guard lock(mutex);
-  spare.push_back(std::move(totals));
+  spare[table].push_back(std::move(totals));
 }
 
 std::string XrefTable::Describe() const {
@@ -455,7 +457,7 @@ std::string XrefTable::Describe() const {
 }
 
 void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
-                      SpareTotals& spare) {
+                      SpareTotals* spare) {
   auto mainTable = OpenLocalFileTable(ctx, files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   std::vector<UpkeepMark> marks;

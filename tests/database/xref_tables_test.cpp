@@ -86,7 +86,7 @@ struct XrefTablesTest : testing::Test, TestContext {
                        .bottomLevelItems = field + "bottomlevelitem",
                        .markName = field + ".cfg"});
     }
-    UpdateXrefTables(ctx, *files, {&xref}, spare);
+    UpdateXrefTables(ctx, *files, {&xref});
   }
 
   Totals ReadTotals() {
@@ -108,7 +108,6 @@ struct XrefTablesTest : testing::Test, TestContext {
   }
 
   std::optional<DatabaseFiles> files;
-  SpareTotals spare;
   std::unique_ptr<LocalFileTable> mainTable;
   XrefTable xref{.name = "xref0",
                  .markName = "0.cfg",
