@@ -225,7 +225,7 @@ rownum_t FindEndOfStep(RunContext& ctx, LocalFileTable& mainTable, rownum_t firs
   const colnum_t time = mainTable.GetColumnNumber(ctx, source.dateTime);
   const RowRanges earlier =
       mainTable.FindRanges(time, std::numeric_limits<int64_t>::min(), mainTable.GetIntCell(ctx, end, time) - secondsOfDay);
-  return earlier.empty() || earlier.back().end <= end ? end : numRows;
+  return Intersect(earlier, {{end, numRows}}).empty() ? end : numRows;
 }
 
 }  // namespace
