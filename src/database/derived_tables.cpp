@@ -130,8 +130,7 @@ void UpdateAll(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups new
   StartProgressStep(ctx, hierarchyStep, 1);
   RunAll(ctx, GetHierarchyJobs(plan, files), inThreads);
   StartProgressStep(ctx, otherStep, 1);
-  SpareTotals spare;
-  std::vector<Job> others = GetXrefJobs(plan, files, spare);
+  std::vector<Job> others = GetXrefJobs(plan, files);
   if (plan.sessions) others.push_back([&](RunContext& ctx) { UpdateSessionTable(ctx, files, *plan.sessions); });
   constexpr uint64_t manyRows = 10'000'000;  // each table takes up to a gigabyte of memory: one after the other
   RunAll(ctx, others, inThreads && mark.CountNewRows() < manyRows);

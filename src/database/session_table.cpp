@@ -224,7 +224,7 @@ rownum_t FindEndOfStep(LocalFileTable& mainTable, rownum_t first, const SessionS
   const colnum_t time = mainTable.GetColumnNumber(source.dateTime);
   const RowRanges earlier =
       mainTable.FindRanges(time, std::numeric_limits<int64_t>::min(), mainTable.GetIntCell(end, time) - secondsOfDay);
-  return earlier.empty() || earlier.back().end <= end ? end : numRows;
+  return Intersect(earlier, {{end, numRows}}).empty() ? end : numRows;
 }
 
 }  // namespace

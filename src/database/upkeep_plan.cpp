@@ -122,17 +122,17 @@ std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files) 
   return jobs;
 }
 
-std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, SpareTotals& spare) {
+std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, SpareTotals* spare) {
   std::vector<Job> jobs;
   std::vector<const XrefTable*> byDay;
   for (const XrefTable& xref : plan.xrefs) {
     if (xref.day.empty()) {
-      jobs.push_back([&](RunContext& ctx) { UpdateXrefTables(ctx, files, {&xref}, spare); });
+      jobs.push_back([&, spare](RunContext& ctx) { UpdateXrefTables(ctx, files, {&xref}, spare); });
     } else {
       byDay.push_back(&xref);
     }
   }
   if (!byDay.empty())
-    jobs.push_back([&, byDay](RunContext& ctx) { UpdateXrefTables(ctx, files, byDay, spare); });
+    jobs.push_back([&files, byDay, spare](RunContext& ctx) { UpdateXrefTables(ctx, files, byDay, spare); });
   return jobs;
 }

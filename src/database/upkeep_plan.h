@@ -32,7 +32,7 @@ struct UpkeepPlan {
 // The jobs that bring the tables up to date: hierarchies first, since the others need them. The plan and the files must
 // live as long as these.
 std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files);
-std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, SpareTotals& spare);
+std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, SpareTotals* spare = nullptr);
 
 Hierarchy GetHierarchy(SQLDatabase& database, int field);
 XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group);

@@ -244,6 +244,7 @@ class GrowingTable {
         trees(OpenTrees(files, xref)),
         writer(xref, *table) {}
 
+  const std::string& GetName() const { return xref.name; }
   const XrefColumns& GetColumns() const { return columns; }
   bool HasLevels() const { return xref.hasLevels; }
 
@@ -316,15 +317,15 @@ class DayEnds {
 // Adds up rows for several tables, and writes totals when they take too much memory.
 class RowAdder {
  public:
-  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals& spare) : mostMemory(mostMemory), spare(spare) {
+  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals* spare) : mostMemory(mostMemory), spare(spare) {
     for (const auto& table : tables) {
-      parts.push_back({*table, table->HasLevels() ? spare.Take() : std::make_unique<XrefTotals>()});
+      parts.push_back({*table, spare ? spare->Take(table->GetName()) : std::make_unique<XrefTotals>()});
       parts.back().totals->Begin(table->GetColumns());
     }
   }
   ~RowAdder() {
     for (Part& part : parts) {
-      if (part.table.HasLevels()) spare.GiveBack(std::move(part.totals));
+      if (spare) spare->GiveBack(part.table.GetName(), std::move(part.totals));
     }
   }
 
@@ -350,13 +351,13 @@ class RowAdder {
     GrowingTable& table;
     std::unique_ptr<XrefTotals> totals;
 
-    // The totals of levels come later.
-    size_t GetMemoryUsed() const { return totals->GetMemoryUsed() * (table.HasLevels() ? 3 : 1); }
+    // Those of levels come later, and are several times as many.
+    size_t GetMemoryUsed() const { return totals->GetMemoryUsed() * (table.HasLevels() ? 6 : 1); }
     void Write() { table.Write(*totals); }
   };
 
   const size_t mostMemory;
-  SpareTotals& spare;
+  SpareTotals* const spare;
   std::vector<Part> parts;
 };
 
@@ -376,7 +377,7 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 
 // Adds the totals of these rows of the main table.
 void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const std::string& day, GrowingTables& tables,
-               SpareTotals& spare) {
+               SpareTotals* spare) {
   constexpr size_t mostMemory = 128 << 20;
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
   const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
@@ -430,17 +431,18 @@ bool HasItsSets(DatabaseFiles& files, const XrefTable& xref) {
 SpareTotals::SpareTotals() = default;
 SpareTotals::~SpareTotals() = default;
 
-std::unique_ptr<XrefTotals> SpareTotals::Take() {
+std::unique_ptr<XrefTotals> SpareTotals::Take(const std::string& table) {
   std::lock_guard lock(mutex);
-  if (spare.empty()) return std::make_unique<XrefTotals>();
-  std::unique_ptr<XrefTotals> totals = std::move(spare.back());
-  spare.pop_back();
+  std::vector<std::unique_ptr<XrefTotals>>& ofTable = spare[table];
+  if (ofTable.empty()) return std::make_unique<XrefTotals>();
+  std::unique_ptr<XrefTotals> totals = std::move(ofTable.back());
+  ofTable.pop_back();
   return totals;
 }
 
-void SpareTotals::GiveBack(std::unique_ptr<XrefTotals> totals) {
+void SpareTotals::GiveBack(const std::string& table, std::unique_ptr<XrefTotals> totals) {
   std::lock_guard lock(mutex);
-  spare.push_back(std::move(totals));
+  spare[table].push_back(std::move(totals));
 }
 
 std::string XrefTable::Describe() const {
@@ -451,7 +453,7 @@ std::string XrefTable::Describe() const {
 }
 
 void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
-                      SpareTotals& spare) {
+                      SpareTotals* spare) {
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   std::vector<UpkeepMark> marks;

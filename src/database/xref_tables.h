@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -35,23 +36,23 @@ struct XrefTable {
   std::string Describe() const;
 };
 
-// Keeps the memory in which totals were added up for the next tables, or the next rows of a build. New memory would
-// cost a tenth of the time.
+// Keeps the memory in which the totals of tables were added up for their next rows. New memory would cost a tenth of the
+// time of a long build.
 class SpareTotals {
  public:
   SpareTotals();
   ~SpareTotals();
-  std::unique_ptr<XrefTotals> Take();
-  void GiveBack(std::unique_ptr<XrefTotals> totals);
+  std::unique_ptr<XrefTotals> Take(const std::string& table);
+  void GiveBack(const std::string& table, std::unique_ptr<XrefTotals> totals);
 
  private:
   std::mutex mutex;
-  std::vector<std::unique_ptr<XrefTotals>> spare;
+  std::map<std::string, std::vector<std::unique_ptr<XrefTotals>>> spare;  // by table, since their sizes differ
 };
 
 // Brings tables up to date. Those with the same `day` can be made together, which reads the main table once.
 void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
-                      SpareTotals& spare);
+                      SpareTotals* spare = nullptr);
 // The rows of the main table, from the first one on, that the next update will not read.
 uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref);
 // The number of rows, 0 for a table that does not exist.

@@ -54,9 +54,9 @@ struct SessionTableTest : testing::Test, TestContext {
 };
 
 // Mostly ascending, as a log is, but with a second server's lines that come late.
-std::vector<Line> MakeLog(std::mt19937& random) {
+std::vector<Line> MakeLog(std::mt19937& random, size_t numLines = 60) {
   auto pick = [&](int count) { return static_cast<int>(random() % count); };
-  std::vector<Line> log(60);
+  std::vector<Line> log(numLines);
   int64_t time = 1'700'000'000;
   for (Line& line : log) {
     time += pick(4) == 0 ? pick(3) : pick(2500);
@@ -92,6 +92,16 @@ TEST_F(SessionTableTest, DoesNotDependOnHowTheLogWasCutNorOnKilledUpdates) {
     }
     EXPECT_EQ(GetSessions(), atOnce);
   }
+}
+
+TEST_F(SessionTableTest, IsTheSameWhenALongLogIsTakenStepByStep) {
+  std::mt19937 random(1);
+  constexpr size_t numLines = 150'000;
+  MakeMainTable(MakeLog(random, numLines), numLines);
+  const std::string atOnce = GetSessions();
+  ForgetSessions();
+  source.mostInMemory = 70'000;
+  EXPECT_TRUE(GetSessions() == atOnce);
 }
 
 }  // namespace

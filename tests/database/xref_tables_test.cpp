@@ -87,7 +87,7 @@ struct XrefTablesTest : testing::Test, TestContext {
                        .bottomLevelItems = field + "bottomlevelitem",
                        .markName = field + ".cfg"});
     }
-    UpdateXrefTables(ctx, *files, {&xref}, spare);
+    UpdateXrefTables(ctx, *files, {&xref});
   }
 
   Totals ReadTotals() {
@@ -109,7 +109,6 @@ struct XrefTablesTest : testing::Test, TestContext {
   }
 
   std::optional<DatabaseFiles> files;
-  SpareTotals spare;
   std::unique_ptr<LocalFileTable> mainTable;
   XrefTable xref{.name = "xref0",
                  .markName = "0.cfg",
