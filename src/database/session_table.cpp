@@ -193,7 +193,7 @@ rownum_t FindFirstChanged(LocalFileTable& sessions, uint32_t earliestNew, const 
 // Makes sessions of the page views in these rows, and makes those anew to which they belong.
 void AddRows(RunContext& ctx, DatabaseFiles& files, LocalFileTable& mainTable, RowRange rows,
              const SessionSource& source, LocalFileTable& sessions) {
-  const PageViewReader reader(ctx, source, mainTable);
+  const PageViewReader reader(source, mainTable);
   PageViewParts views(files.GetDirectory() + sessionMarkName + ".views", source.mostInMemory);
   uint32_t earliest = std::numeric_limits<uint32_t>::max();
   ForEachBlock(ctx, mainTable, rows, [&](const char* row, rownum_t first, size_t count) {
@@ -205,7 +205,7 @@ void AddRows(RunContext& ctx, DatabaseFiles& files, LocalFileTable& mainTable, R
     }
   });
   if (views.IsEmpty()) return;
-  const rownum_t firstChanged = FindFirstChanged(ctx, sessions, earliest, source.rules);
+  const rownum_t firstChanged = FindFirstChanged(sessions, earliest, source.rules);
   ForEachBlock(ctx, sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
     for (size_t i = 0; i < count; i++, row += sessions.GetRowSize())
       views.Add(ReadBack(row, sessions, !source.sessionId.empty()));
@@ -216,7 +216,7 @@ void AddRows(RunContext& ctx, DatabaseFiles& files, LocalFileTable& mainTable, R
 
 // The end of the rows that are added together: as many as fit into memory, if the log goes on in the order of time
 // behind them, so that few sessions change again. Otherwise all.
-rownum_t FindEndOfStep(RunContext& ctx, LocalFileTable& mainTable, rownum_t first, const SessionSource& source) {
+rownum_t FindEndOfStep(LocalFileTable& mainTable, rownum_t first, const SessionSource& source) {
   constexpr rownum_t block = ColumnBounds::rowsPerBlock;
   const rownum_t numRows = mainTable.GetNumRows(), end = (first + source.mostInMemory) / block * block;
   if (end <= first || end >= numRows || source.rules.timeout == 0) return numRows;
@@ -260,8 +260,8 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
   }
 
   for (rownum_t first = mark.covered; first < numRows;) {
-    const rownum_t end = FindEndOfStep(ctx, *mainTable, first, source);
-    AddRows(files, *mainTable, {first, end}, source, *sessions);
+    const rownum_t end = FindEndOfStep(*mainTable, first, source);
+    AddRows(ctx, files, *mainTable, {first, end}, source, *sessions);
     first = end;
   }
   mark.covered = numRows;

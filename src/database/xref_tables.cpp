@@ -235,15 +235,14 @@ uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref)
 class GrowingTable {
  public:
   // Without rows so far the table is made anew.
-  GrowingTable(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref, UpkeepMark& mark,
-               LocalFileTable& mainTable)
+  GrowingTable(DatabaseFiles& files, const XrefTable& xref, UpkeepMark& mark, LocalFileTable& mainTable)
       : xref(xref),
         mark(mark),
         isNew(mark.settings.empty()),
-        table(Open(ctx, files, xref, mark)),
-        columns(MakeXrefColumns(ctx, xref, mainTable)),
-        trees(OpenTrees(ctx, files, xref)),
-        writer(ctx, xref, *table) {}
+        table(Open(files, xref, mark)),
+        columns(MakeXrefColumns(xref, mainTable)),
+        trees(OpenTrees(files, xref)),
+        writer(xref, *table) {}
 
   const XrefColumns& GetColumns() const { return columns; }
   bool HasLevels() const { return xref.hasLevels; }
@@ -259,20 +258,19 @@ class GrowingTable {
     totals.Clear();
   }
 
-  void Close(RunContext& ctx, uint64_t covered) {
+  void Close(uint64_t covered) {
     mark.covered = covered;
     mark.tableRows = table->GetNumRows();
     if (isNew || xref.isBeingBuilt) mark.mergedRows = mark.tableRows;
-    table->Close(ctx);
+    table->Close();
   }
 
  private:
-  static std::unique_ptr<LocalFileTable> Open(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref,
-                                              UpkeepMark& mark) {
+  static std::unique_ptr<LocalFileTable> Open(DatabaseFiles& files, const XrefTable& xref, UpkeepMark& mark) {
     if (!mark.settings.empty()) return OpenToContinue(files, xref.name, mark.tableRows);
     DeleteFileRetry(files.GetDirectory() + xref.markName);
     mark = {.settings = xref.Describe()};
-    return NewXrefTable(ctx, files, xref, xref.name);
+    return NewXrefTable(files, xref, xref.name);
   }
 
   const XrefTable& xref;
@@ -377,8 +375,8 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 }
 
 // Adds the totals of these rows of the main table.
-void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const std::string& day,
-               GrowingTables& tables, SpareTotals& spare) {
+void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const std::string& day, GrowingTables& tables,
+               SpareTotals& spare) {
   constexpr size_t mostMemory = 128 << 20;
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
   const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
@@ -460,7 +458,7 @@ void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<c
   std::map<uint64_t, std::vector<size_t>> lacking;  // the tables that go on at a row
   for (const XrefTable* xref : xrefs) {
     UpkeepMark& mark = marks.emplace_back(ReadMark(ctx, files, *xref));
-    if (mark.covered > numRows || (mark.tableRows > 0 && !HasItsSets(ctx, files, *xref))) mark = {};
+    if (mark.covered > numRows || (mark.tableRows > 0 && !HasItsSets(files, *xref))) mark = {};
     if (mark.settings.empty() || mark.covered < numRows) lacking[mark.covered].push_back(marks.size() - 1);
   }
   auto writeMark = [&](size_t i) {
@@ -468,11 +466,10 @@ void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<c
   };
   for (const auto& [firstRow, numbers] : lacking) {
     GrowingTables tables;
-    for (size_t i : numbers)
-      tables.push_back(std::make_unique<GrowingTable>(ctx, files, *xrefs[i], marks[i], *mainTable));
+    for (size_t i : numbers) tables.push_back(std::make_unique<GrowingTable>(files, *xrefs[i], marks[i], *mainTable));
     AddRowsTo(ctx, *mainTable, {firstRow, numRows}, xrefs[numbers[0]]->day, tables, spare);
     for (size_t i = 0; i < numbers.size(); i++) {
-      tables[i]->Close(ctx, numRows);
+      tables[i]->Close(numRows);
       writeMark(numbers[i]);
     }
   }

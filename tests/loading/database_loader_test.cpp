@@ -208,8 +208,8 @@ TEST_F(DatabaseLoaderTest, KnowsTheCountriesOfVisitorsWhoseNamesItLooksUp) {
   Load(ReadMode::All);
   SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
   auto row = database.Query(ctx, "select host, country from main_table");
-  EXPECT_STREQ(database.GetItems(ctx, 0).GetItemFromNum(row->GetIntCell(ctx, 0, 0)), "a.example");
-  EXPECT_STREQ(database.GetItems(ctx, 1).GetItemFromNum(row->GetIntCell(ctx, 0, 1)), "Germany");
+  EXPECT_STREQ(database.GetItems(0).GetItemFromNum(row->GetIntCell(0, 0)), "a.example");
+  EXPECT_STREQ(database.GetItems(1).GetItemFromNum(row->GetIntCell(0, 1)), "Germany");
 }
 
 // Also when header lines between the others change the columns, and whatever ends the lines.
