@@ -5,6 +5,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "engine/items/item_nums.h"
 
 // A list is a sequence of elements: a value, or the negated first value of a range and behind it the last one. Ranges
 // never touch. 0 cannot begin a range: a run from 0 on is a 0 and the range from 1 on. So 0, 1, 2, 4, 6, 7 is 0 -1 2 4
@@ -324,4 +325,111 @@ void IntegerLists::SaveToDirectory(const std::string& directory) {
   readOnly = false;
   isChanged = true;
   Save();
+}
+
+// --- Taking values from other lists, under other numbers and out of flags.
+
+void IntegerLists::AppendListFrom(uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
+                                  std::span<const int32_t> map) {
+  CheckWritable();
+  AddWaiting();
+  other.AddWaiting();
+  if (!map.empty()) {
+    for (int32_t value : other.GetMappedValues(otherListnum, map)) Add(listnum, value, value);
+  } else if (&other != this || otherListnum != listnum) {
+    for (Cursor cursor = {otherListnum}; other.ReadRun(cursor);) Add(listnum, cursor.next, cursor.last);
+  }
+}
+
+void IntegerLists::RenumberValues(std::span<const int32_t> map) {
+  CheckWritable();
+  AddWaiting();
+  uint32_t numLists = GetNumLists();
+  for (uint32_t n = 0; n < numLists; n++) {
+    if (ListIsEmpty(n)) continue;
+    std::vector<int32_t> values = GetMappedValues(n, map);
+    ClearList(n);
+    for (int32_t value : values) Add(n, value, value);
+  }
+}
+
+// In ascending order, in which they are added fastest.
+std::vector<int32_t> IntegerLists::GetMappedValues(uint32_t listnum, std::span<const int32_t> map) {
+  std::vector<int32_t> values;
+  for (Cursor cursor = {listnum}; ReadRun(cursor);) {
+    if (static_cast<size_t>(cursor.last) >= map.size()) throw InternalError();
+    values.insert(values.end(), map.begin() + cursor.next, map.begin() + cursor.last + 1);
+  }
+  std::ranges::sort(values);
+  if (!values.empty() && (values.front() < 0 || values.back() >= endOfList)) throw InternalError();
+  return values;
+}
+
+void IntegerLists::SetListFromFlags(uint32_t listnum, const std::vector<bool>& flags) {
+  ClearList(listnum);
+  for (size_t value = 0; value < flags.size(); value++) {
+    if (flags[value]) Append(listnum, static_cast<int32_t>(value));
+  }
+}
+
+void IntegerLists::GatherLeavesRecursive(uint32_t listnum, std::vector<bool>& flags, bool leavesOnly) {
+  std::vector<uint32_t> parents = {listnum};
+  std::vector<bool> isKnownParent(flags.size());  // a damaged tree may lead back to its top
+  while (!parents.empty()) {
+    Cursor cursor;
+    uint32_t parent = parents.back();
+    parents.pop_back();
+    for (int32_t child = GetFirst(parent, cursor); child != endOfList; child = GetNext(cursor)) {
+      if (static_cast<size_t>(child) >= flags.size()) throw InternalError();
+      if (!leavesOnly || ListIsEmpty(child)) {
+        flags[child] = true;
+      } else if (!isKnownParent[child]) {
+        isKnownParent[child] = true;
+        parents.push_back(child);
+      }
+    }
+  }
+}
+
+// --- What the actions that print a database show of its lists.
+
+IntegerLists::Statistics IntegerLists::GetListsStatistics() {
+  AddWaiting();
+  Statistics statistics;
+  for (uint32_t n = 0; n < GetNumLists(); n++) statistics.used += 16 + sizeof(int32_t) * GetElements(n).size();
+  statistics.allocated = statistics.used + (files ? files->GetPoolSize() : 0);
+  return statistics;
+}
+
+void IntegerLists::Dump(std::ostream& out) {
+  out << "Dump of " << GetName() << "; arrayMax=" << GetNumLists()
+      << ", poolSize=" << (files ? files->GetPoolSize() : 0) << "\n";
+  for (uint32_t n = 0; n < GetNumLists(); n++) {
+    if (ListIsEmpty(n)) continue;
+    out << "listnum=" << n << ", length=" << GetElements(n).size() << ": ";
+    for (Cursor cursor = {n}; ReadRun(cursor);) {
+      out << cursor.next;
+      if (cursor.last != cursor.next) out << "-" << cursor.last;
+      out << " ";
+    }
+    out << "[";
+    PrintValue(n, out);
+    out << "]\n";
+  }
+}
+
+void IntegerLists::PrintHierarchy(const std::string& fieldName, ItemNums& items) {
+  auto textOf = [&](uint32_t itemnum) {
+    const char* text = items.GetItemFromNum(itemnum);
+    return "\"" + std::string(text ? text : "") + "\" (" + std::to_string(itemnum) + ")";
+  };
+  DebugLine(Debug::Always, "The sub", fieldName, "s hierarchy:\n");
+  for (uint32_t n = 1; n < GetNumLists(); n++) {
+    if (ListIsEmpty(n)) continue;
+    DebugLine(Debug::Always, "Sub", fieldName, "s of ", textOf(n), ":");
+    Cursor cursor;
+    for (int32_t v = GetFirst(n, cursor); v != endOfList; v = GetNext(cursor))
+      DebugLine(Debug::Always, "  ", textOf(v));
+    DebugLine(Debug::Always, "");
+  }
 }

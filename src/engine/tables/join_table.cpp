@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr size_t rowsAtOnce = 4096;
+constexpr size_t rowsOfStep = 4096;
 
 std::string GetSourceTableName(Table& table, colnum_t col) {
   const std::string& name = table.GetColumn(col).tableName;
@@ -56,9 +56,9 @@ void JoinTable::KeepPartners(std::vector<bool> flags) {
 
 void JoinTable::DropRowsWithoutPartner() {
   std::vector<rownum_t> rows, partners;
-  std::vector<int64_t> keys(rowsAtOnce);
+  std::vector<int64_t> keys(rowsOfStep);
   for (rownum_t next = 0; next < numRows;) {
-    rows.resize(std::min<rownum_t>(rowsAtOnce, numRows - next));
+    rows.resize(std::min<rownum_t>(rowsOfStep, numRows - next));
     for (rownum_t& row : rows) row = next++;
     FindPartners(rows, partners, keys.data());
     for (size_t i = 0; i < rows.size(); i++) {

@@ -1,12 +1,15 @@
 #include "engine/tables/local_file_table.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <queue>
 
 #include "base/debug_output.h"
+#include "base/descriptor.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_replacement.h"
@@ -15,8 +18,11 @@
 #include "base/system_facts.h"
 #include "engine/items/database_files.h"
 #include "engine/items/integer_lists.h"
+#include "engine/tables/sort_entries.h"
+#include "engine/tables/sort_values.h"
 #include "engine/tables/table_cells.h"
 #include "engine/tables/table_directory.h"
+#include "engine/tables/table_info.h"
 
 // The directory of a table:
 //
@@ -375,4 +381,192 @@ RowRanges LocalFileTable::FindRanges(colnum_t col, int64_t least, int64_t most) 
 void LocalFileTable::Verify() {
   DebugLine(Debug::Queries, "Verifying table ", name);
   if (GetNumColumns() == 0) throw PlainError("Table " + name + " failed verification");
+}
+
+// --- Cutting rows off the end
+
+void LocalFileTable::RequireWritable() {
+  if (readOnly) throw PlainError("Attempt to change the rows of table " + name + ", which was opened for reading");
+}
+
+void LocalFileTable::ForgetLastRows(rownum_t first) {
+  {
+    TableInfo info(directory, TableInfo::Change);
+    if (info.CutRows(first)) info.Write();
+  }
+  bounds->CutRows(first);
+  indices.CutRows(first);
+}
+
+void LocalFileTable::CutRows(rownum_t count) {
+  RequireWritable();
+  if (count >= numRows) return;
+  ForgetLastRows(count);
+  if (count < savedRows) {
+    savedRows = count;
+    if (std::exchange(isMarked, false)) MarkSavedRows();
+  }
+  data->Truncate(count * rowSize);
+  numRows = count;
+  rowsInFile = std::min(rowsInFile, count);
+}
+
+// --- A new version of the rows is written beside data.tbl and takes its place when it is complete. Who has the old one
+// open keeps it.
+
+std::string LocalFileTable::GetNewDataPath() {
+  RequireWritable();
+  std::string path = directory + dataName + ".new";
+  DeleteFileRetry(path);  // a writer that was killed may have left one
+  return path;
+}
+
+void LocalFileTable::ReplaceRows(const std::string& newDataPath) {
+  if (!dropOnClose) {
+    for (ColumnFiles& files : columnFiles) files.SaveLists();
+  }
+  TableInfo info(directory, TableInfo::Change);
+  if (info.CutRows(0)) info.Write();
+  bounds->Forget();
+  if (isMarked) DeleteFileRetry(directory + savedRowsName);
+  std::string dataPath = directory + dataName;
+  if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
+    throw Error("$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
+  OpenRows();
+}
+
+void LocalFileTable::Clear() {
+  std::string newDataPath = GetNewDataPath();
+  ScopedFile(newDataPath, "wb").Close();
+  ReplaceRows(newDataPath);
+}
+
+void LocalFileTable::KeepRows(const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter) {
+  std::string newDataPath = GetNewDataPath();
+  CachingBuffer kept(newDataPath, false);
+  const char* rows = GetRows();
+  std::vector<char> keptRow(rowSize);
+  int64_t count = 0;
+  for (rownum_t row = 0; row < numRows; row++) {
+    if (!isKept(row)) continue;
+    memcpy(keptRow.data(), rows + row * rowSize, rowSize);
+    count++;
+    if (rowCounter != noColumn) WriteIntCell(keptRow.data(), GetColumn(rowCounter), count);
+    kept.Write(kept.GetFileSize(), keptRow.data(), rowSize);
+  }
+  kept.Flush();
+  ReplaceRows(newDataPath);
+}
+
+// --- Sorting. Large tables are sorted in runs, which bounds the memory. The runs lie one after the other in a file of
+// their own and are merged into the new data.tbl.
+
+namespace {
+
+struct RowSorter {
+  size_t rowSize;
+  std::vector<SortValues> keys = {};
+  std::vector<SortEntry> entries = {}, room = {};
+
+  // Appends the rows to the file in their order.
+  void WriteSorted(const char* rows, uint32_t count, CachingBuffer& target) {
+    entries.resize(count);
+    for (uint32_t i = 0; i < count; i++) entries[i].row = i;
+    // The key that decides comes last: the others are the order that it leaves as it is.
+    for (auto key = keys.rbegin(); key != keys.rend(); ++key) {
+      for (SortEntry& entry : entries) entry.value = key->Get(rows + entry.row * rowSize);
+      SortByValue(entries, room);
+    }
+    uint64_t position = target.GetFileSize();
+    constexpr uint32_t ahead = 16;  // rows to fetch from memory before they are needed
+    for (uint32_t i = 0; i < count; i++, position += rowSize) {
+      __builtin_prefetch(rows + entries[std::min(i + ahead, count - 1)].row * rowSize);
+      target.Write(position, rows + entries[i].row * rowSize, rowSize);
+    }
+  }
+
+  void MergeRuns(CachingBuffer& buffer, rownum_t numRows, rownum_t rowsPerRun, CachingBuffer& target) {
+    const char* runs = buffer.GetBytes(0, numRows * rowSize);
+    struct Head {
+      uint64_t value;  // of the first key
+      const char* row;
+      const char* end;
+    };
+    auto comesLater = [&](const Head& a, const Head& b) {
+      if (a.value != b.value) return a.value > b.value;
+      for (size_t i = 1; i < keys.size(); i++) {
+        uint64_t valueOfA = keys[i].Get(a.row), valueOfB = keys[i].Get(b.row);
+        if (valueOfA != valueOfB) return valueOfA > valueOfB;
+      }
+      return a.row > b.row;
+    };
+    std::priority_queue<Head, std::vector<Head>, decltype(comesLater)> heads(comesLater);
+    auto push = [&](const char* row, const char* end) {
+      if (row != end) heads.push({keys[0].Get(row), row, end});
+    };
+    for (rownum_t first = 0; first < numRows; first += rowsPerRun)
+      push(runs + first * rowSize, runs + std::min(first + rowsPerRun, numRows) * rowSize);
+
+    for (rownum_t row = 0; !heads.empty(); row++) {
+      if (row % rowsPerRun == 0) buffer.ReleaseMemory();
+      Head head = heads.top();
+      heads.pop();
+      target.Write(row * rowSize, head.row, rowSize);
+      push(head.row + rowSize, head.end);
+    }
+  }
+};
+
+}  // namespace
+
+void LocalFileTable::SortInRuns(const std::vector<SortKey>& keys, rownum_t rowsPerRun) {
+  std::string newDataPath = GetNewDataPath();
+  RowSorter sorter{rowSize};
+  for (const SortKey& key : keys) {
+    if (key.column >= GetNumColumns())
+      throw PlainError("The table " + name + " has no column " + std::to_string(key.column));
+    sorter.keys.emplace_back(*this, key);
+  }
+  if (numRows < 2 || keys.empty()) return;
+  const char* rows = GetRows();
+
+  std::string runsPath = directory + dataName + ".runs";
+  bool isOneRun = numRows <= rowsPerRun;
+  DeleteFileRetry(runsPath);
+  {
+    CachingBuffer runs(isOneRun ? newDataPath : runsPath, false);
+    for (rownum_t first = 0; first < numRows; first += rowsPerRun) {
+      sorter.WriteSorted(rows + first * rowSize, static_cast<uint32_t>(std::min(numRows - first, rowsPerRun)), runs);
+      data->ReleaseMemory();
+    }
+    runs.Flush();
+    if (!isOneRun) {
+      CachingBuffer target(newDataPath, false);
+      sorter.MergeRuns(runs, numRows, rowsPerRun, target);
+      target.Flush();
+    }
+  }
+  DeleteFileRetry(runsPath);
+  ReplaceRows(newDataPath);
+}
+
+// --- Rows that are kept elsewhere. Both functions work on the file itself, whether or not the table was opened for
+// writing: a writer may be adding rows meanwhile.
+
+bool LocalFileTable::LeaveOutRows(rownum_t end) const {
+  const Descriptor file(open((directory + dataName).c_str(), O_RDWR | O_CLOEXEC));
+  return fallocate(file.Get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(end * rowSize)) == 0;
+}
+
+void LocalFileTable::PutRowsBack(rownum_t first, std::string_view rows) const {
+  const std::string path = directory + dataName;
+  const Descriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC));
+  auto position = static_cast<off_t>(first * rowSize);
+  while (!rows.empty()) {
+    const ssize_t written = pwrite(file.Get(), rows.data(), rows.size(), position);
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) throw Error("$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(errno)});
+    rows.remove_prefix(written);
+    position += written;
+  }
 }
