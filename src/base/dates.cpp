@@ -66,10 +66,6 @@ int ParseMonth(std::string_view text) {
   return 0;
 }
 
-int DayOfWeek(int day, int month, int year) {
-  return static_cast<int>((DateToDays(year, month, day) % 7 + 7 + 4) % 7);  // 1970 began on a Thursday
-}
-
 int GetDaysInMonth(int month, int year) {
   if (month == 2) return IsLeapYear(year) ? 29 : 28;
   return month == 4 || month == 6 || month == 9 || month == 11 ? 30 : 31;

@@ -32,8 +32,6 @@ inline void PutTwoDigits(char* place, int number) {
 const char* GetMonthAbbreviation(int month);
 // The month whose English abbreviation the text begins with, in any case; 0 when there is none.
 int ParseMonth(std::string_view text);
-// 0 is Sunday.
-int DayOfWeek(int day, int month, int year);
 int GetDaysInMonth(int month, int year);
 
 // Days since 1970 of a date, and back.

@@ -65,12 +65,6 @@ std::string EscapeForPage(std::string_view text) {
   return page;
 }
 
-std::string HtmlToPlainText(std::string_view text) {
-  std::string plain = ReplaceAll(text, "<br />", "");
-  plain = ReplaceAll(plain, "<hr>", "------------------------------------------------------------");
-  return ReplaceAll(ReplaceAll(plain, "<pre>\n", ""), "</pre>", "");
-}
-
 std::string UrlEncode(std::string_view text) {
   return WithHexBytes(text, "0123456789ABCDEF", "%", [](char) { return false; });
 }

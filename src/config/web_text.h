@@ -7,7 +7,6 @@
 
 // Any text for a page, also between double quotes: markup, "$" and "{=" appear as they stand and do nothing.
 std::string EscapeForPage(std::string_view text);
-std::string HtmlToPlainText(std::string_view text);
 
 // Every byte as %XX.
 std::string UrlEncode(std::string_view text);

@@ -18,7 +18,7 @@ struct KSQLQueryTest : testing::Test {
 
 struct Statement {
   const char* text;
-  const char* rebuilt;
+  const char* plain;  // the same, as it is understood
 };
 
 // What the database, the sessions and the reports say to the internal engine, and what people may write.
@@ -116,15 +116,13 @@ constexpr Statement statements[] = {
      "e DESC ITEMNUM, b ITEMNUM"},
 };
 
-TEST_F(KSQLQueryTest, ReadsBackWhatItWrites) {
+TEST_F(KSQLQueryTest, UnderstandsAllWaysOfWriting) {
   for (const Statement& statement : statements) {
     SCOPED_TRACE(statement.text);
-    KSQLQuery query(statement.text);
-    std::string rebuilt = query.RebuildQueryString();
-    EXPECT_STREQ(rebuilt.c_str(), statement.rebuilt);
-    KSQLQuery again(rebuilt);
-    again.queryText = query.queryText;
-    EXPECT_TRUE(again == query);
+    const KSQLQuery query(statement.text);
+    KSQLQuery plain(statement.plain);
+    plain.queryText = query.queryText;
+    EXPECT_TRUE(plain == query);
   }
 }
 

@@ -33,44 +33,6 @@ void KSQLOperand::AppendTo(std::string& text) const {
   }
 }
 
-// And and Or bind equally in a query, so every part that is one of them needs parentheses.
-static void AppendPart(std::string& text, const KSQLCondition& part) {
-  bool isList = part.type == KSQLConditionType::And || part.type == KSQLConditionType::Or;
-  if (isList) text += '(';
-  part.AppendTo(text);
-  if (isList) text += ')';
-}
-
-void KSQLCondition::AppendTo(std::string& text) const {
-  switch (type) {
-    case KSQLConditionType::True:
-      text += "true";
-      return;
-    case KSQLConditionType::Not:
-      text += " NOT (";
-      parts[0].AppendTo(text);
-      text += ')';
-      return;
-    case KSQLConditionType::And:
-    case KSQLConditionType::Or:
-      for (const KSQLCondition& part : parts) {
-        if (&part != &parts[0]) text += type == KSQLConditionType::And ? " AND " : " OR ";
-        AppendPart(text, part);
-      }
-      return;
-    case KSQLConditionType::IsNull:
-      left.AppendTo(text);
-      text += " IS NULL";
-      return;
-    default:
-      left.AppendTo(text);
-      text += ' ';
-      text += KSQLConditionTypeAsString(type);
-      text += ' ';
-      right.AppendTo(text);
-  }
-}
-
 static void DumpOperand(const KSQLOperand& operand, const std::string& indentation, std::ostream& out) {
   std::string text;
   operand.AppendTo(text);

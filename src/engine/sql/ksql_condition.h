@@ -48,8 +48,6 @@ struct KSQLCondition {
 
   bool IsComparison() const { return type <= KSQLConditionType::NotEqual; }
 
-  // As it stands in a query. Reading it gives an equal condition.
-  void AppendTo(std::string& text) const;
   // A line for each part, those below it indented, for people.
   void Dump(const std::string& indentation, std::ostream& out) const;
   bool operator==(const KSQLCondition&) const = default;

@@ -113,8 +113,6 @@ struct KSQLQuery {
   // The tables whose rows it reads: whoever makes some of them from others brings these up to date first.
   std::vector<std::string> GetSourceTables() const;
 
-  // The statement from its parts, for other processes and servers. Reading it gives equal parts.
-  std::string RebuildQueryString() const;
   // The parts, for people. Without a stream to standard output.
   void Dump(std::ostream* out = nullptr) const;
 
