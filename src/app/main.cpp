@@ -59,15 +59,25 @@ static void OpenDebugFile(RunContext& ctx) {
   ctx.debugStream = std::move(file);
 }
 
+// Whether another version has taken this one's place since the process began.
+static bool IsProgramReplaced() {
+  std::error_code isGone;
+  const bool isSame = std::filesystem::equivalent("/proc/self/exe", GetExecutablePathname().c_str(), isGone);
+  return !isSame && !isGone;
+}
+
 // Waits while an update changes the program and its files, and undoes one that was interrupted. The process then starts
 // again as the version that has stayed. Only the web server by which the update sees whether the new version works goes
 // on.
 static void AwaitUpdate(const ProcessArguments& arguments) {
-  const bool isOfServer = arguments.subordinate || arguments.pageWorker;
-  if (!IsExchangeOpen() || (isOfServer && IsUpdateRunning())) return;
-  const FileLock update(GetUpdateLockPath());
-  if (IsExchangeOpen()) UndoInterruptedExchange();
-  StartAgain();
+  if (IsExchangeOpen()) {
+    const bool isOfServer = arguments.subordinate || arguments.pageWorker;
+    if (isOfServer && IsUpdateRunning()) return;
+    const FileLock update(GetUpdateLockPath());
+    if (IsExchangeOpen()) UndoInterruptedExchange();
+    StartAgain();
+  }
+  if (IsProgramReplaced()) StartAgain();  // another process has undone the update meanwhile
 }
 
 static void SetUpContext(RunContext& ctx, const ProcessArguments& arguments) {

@@ -15,7 +15,6 @@ namespace {
 
 struct ProfilesState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Fields;
-  explicit ProfilesState() {}
 
   std::unordered_map<ConfigNode*, std::unique_ptr<Profile>> profiles;
   std::vector<std::unique_ptr<Profile>> deleted;  // somebody may still hold them

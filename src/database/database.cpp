@@ -33,7 +33,6 @@ namespace {
 // What a context keeps for its actions and built-ins.
 struct DatabaseState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Database;
-  explicit DatabaseState() {}
 
   std::unique_ptr<SQLDatabase> current;
   std::vector<std::unique_ptr<SQLDatabase>> replaced;  // somebody may still hold them

@@ -33,7 +33,6 @@ using HostNames = std::unordered_map<uint32_t, CachedHostName>;  // by the numbe
 
 struct HostNameState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::HostNames;
-  explicit HostNameState() {}
 
   std::optional<HostNames> names;  // read from the cache file when first needed
 };

@@ -11,7 +11,6 @@
 // until unload_table, or until the run ends.
 struct OpenTables : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Builtins;
-  explicit OpenTables() {}
 
   Table* Add(std::shared_ptr<Table> table) {
     Table* added = table.get();

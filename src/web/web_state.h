@@ -12,7 +12,6 @@ class SignInGuard;
 // What web/ keeps for each context: the web request that the run answers, and the answer.
 struct WebState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Web;
-  explicit WebState() {}
 
   const PageRequest* request = nullptr;  // null on the command line
   SignInGuard* guard = nullptr;          // of the server that received it

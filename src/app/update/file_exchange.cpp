@@ -38,7 +38,6 @@ std::vector<std::string> ListExchangedFiles(const std::string& directory) {
 // Changes of names, which the disk has after Flush.
 class Renaming {
  public:
-  explicit Renaming() {}
   void Move(const std::string& source, const std::string& target) {
     if (rename(source.c_str(), target.c_str()) != 0) {
       throw Error("$lang_messages.ERROR_RENAME_FILE", {source, target, SystemErrorText(errno)});

@@ -308,4 +308,3 @@ IntegerLists::Statistics IntegerLists::GetListsStatistics() {
   statistics.allocated = statistics.used + (files ? files->GetPoolSize() : 0);
   return statistics;
 }
-

@@ -66,7 +66,6 @@ class LogEntries {
 // What scripts find of a log run. Null while no log is being read.
 struct LogScriptState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::LogParse;
-  explicit LogScriptState() {}
 
   LogEntries* entries = nullptr;
   LogEntry* currentEntry = nullptr;  // the one that a filter reads and writes

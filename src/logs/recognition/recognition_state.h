@@ -37,7 +37,6 @@ struct SearchEngineList {
 // What the recognisers keep for each context: their lists, read on first use, and what they found.
 struct RecognitionState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Recognition;
-  explicit RecognitionState() {}
 
   std::unique_ptr<ItemDescriptions> descriptions;
   std::unique_ptr<LabelledSubstrings> spiders;

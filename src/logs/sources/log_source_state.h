@@ -16,7 +16,6 @@ struct ScriptConnection {
 // What the log sources keep for each context.
 struct LogSourceState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::LogSource;
-  explicit LogSourceState() {}
 
   SeenData seenData;
   std::vector<std::string> missingData;       // what the run could not read, and why

@@ -42,7 +42,6 @@ struct EmbeddedStatements {
 
 struct InterpreterState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Interpreter;
-  explicit InterpreterState() {}
 
   std::vector<Frame> frames{1};     // the first one belongs to code outside every subroutine and text
   std::vector<ConfigNode*> locals;  // of all frames
