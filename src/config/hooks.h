@@ -13,10 +13,6 @@ struct XrefGroup;
 // Static objects do it before main begins, as with built-ins and actions, so that the tests of a folder work without
 // those behind it. Whoever calls a hook does without it while it is null.
 struct Hooks {
-  // config/: the value of an option of the preferences or the command line; "" when there is none.
-  std::string (*readOption)(RunContext& ctx, std::string_view path) = nullptr;
-  // config/: the name of the current profile; "" without one.
-  std::string (*currentProfileName)(RunContext& ctx) = nullptr;
   // net/: the host name that was found for an address, when the profile wants names; else the text itself.
   std::string (*hostNameForDisplay)(RunContext& ctx, std::string_view host) = nullptr;
   // script/: a template with its references and embedded statements replaced; the same for the text of a node.

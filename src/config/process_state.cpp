@@ -13,19 +13,6 @@
 
 namespace {
 
-// Options of the installation are asked for by their path there, all others by their path from the root.
-std::string ReadOption(RunContext& ctx, std::string_view path) {
-  ConfigNode* option = FindOption(ctx, path);
-  if (!option && ctx.processState.root) option = ctx.processState.root->GetSubnodeByPath(path);
-  return option ? option->GetStringValue() : "";
-}
-
-bool RegisterHooks() {
-  hooks.readOption = ReadOption;
-  hooks.currentProfileName = GetProfileName;
-  return true;
-}
-
 [[noreturn]] void RaiseMissingInstallation() {
   std::string message =
       "Error: There is no LogAnalysisInfo folder found.  Please install/unpack\nthe LogAnalysisInfo folder before "
@@ -43,10 +30,7 @@ sstring GetProfileName(RunContext& ctx) {
   return ctx.processState.profile ? ctx.processState.profile->GetName() : "";
 }
 
-ProcessState::ProcessState() {
-  static const bool hooksRegistered = RegisterHooks();
-  (void)hooksRegistered;
-}
+ProcessState::ProcessState() = default;
 
 void ProcessState::SetUpRoot(RunContext& ctx) {
   context = &ctx;

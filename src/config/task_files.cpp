@@ -12,10 +12,10 @@
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/system_facts.h"
-#include "config/hooks.h"
 #include "config/installation.h"
 #include "config/ipc_files.h"
-#include "config/run_context.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
 
 namespace {
 
@@ -87,10 +87,14 @@ void RegisterTask(RunContext& ctx) {
   if (LockTask(ctx.taskId)) RemoveFilesOfEarlierTask(ctx.taskId);
   WriteTaskFile(ctx, TaskFile::StartTime, std::to_string(time(nullptr)));
   WriteTaskFile(ctx, TaskFile::Pid, std::to_string(ctx.taskId));
-  const std::string user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : "";
-  if (!user.empty()) WriteTaskFile(ctx, TaskFile::Username, user);
-  const std::string profile = hooks.currentProfileName ? hooks.currentProfileName(ctx) : "";
+  WriteTaskUser(ctx);
+  const std::string profile = GetProfileName(ctx);
   if (!profile.empty()) WriteTaskFile(ctx, TaskFile::Profile, profile);
+}
+
+void WriteTaskUser(RunContext& ctx) {
+  const std::string_view user = OptionText(ctx.processState.volatileNode, "authenticated_user");
+  if (!user.empty()) WriteTaskFile(ctx, TaskFile::Username, user);
 }
 
 void WriteTaskFile(RunContext& ctx, TaskFile file, std::string_view text) {

@@ -40,5 +40,7 @@ long GetTaskOfFile(std::string_view name);
 void RegisterTask(RunContext& ctx);
 // Writes a file of the task that this process is; one that is not registered has none.
 void WriteTaskFile(RunContext& ctx, TaskFile file, std::string_view text);
+// The user of the web interface for whom the task works, if there is one.
+void WriteTaskUser(RunContext& ctx);
 // Whether the process of this task is alive: it holds the task's lock file.
 bool IsTaskRunning(long taskId);

@@ -7,7 +7,6 @@
 #include "base/debug_output.h"
 #include "base/threads.h"
 #include "config/config_node.h"
-#include "config/hooks.h"
 #include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -183,8 +182,7 @@ void StartProgressStep(RunContext& ctx, const char* name, double maximum) {
   }
   if (!ctx.taskId) return;
   WriteTaskFile(ctx, TaskFile::Status, name);
-  const sstring user = hooks.readOption ? hooks.readOption(ctx, "volatile.authenticated_user") : sstring();
-  if (!user.empty()) WriteTaskFile(ctx, TaskFile::Username, user);
+  WriteTaskUser(ctx);
 }
 
 void FinishProgressStep(RunContext& ctx, const char* name) {

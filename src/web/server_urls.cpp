@@ -11,7 +11,7 @@
 // Behind another web server its administrator says where such files go. The server may also say it itself, below
 // "webvars".
 static sstring CgiSetting(RunContext& ctx, const sstring& name) {
-  ConfigNode* fromServer = ctx.processState.root->GetSubnodeByPath(("webvars." + name));
+  ConfigNode* fromServer = ctx.processState.root->GetSubnodeByPath("webvars." + name);
   return fromServer ? fromServer->GetStringValue() : GetOption(ctx, ("server." + name), "");
 }
 

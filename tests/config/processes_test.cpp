@@ -17,9 +17,10 @@
 #include "base/file_lock.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
-#include "config/hooks.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/ipc_files.h"
+#include "config/process_state.h"
 #include "config/task_files.h"
 #include "support/child_process.h"
 #include "support/plain_context.h"
@@ -30,10 +31,7 @@ namespace {
 class Processes : public testing::Test {
  protected:
   Processes() { SetLogAnalysisInfoDirectory(scratch.Path()); }
-  ~Processes() override {
-    hooks = Hooks();
-    SetLogAnalysisInfoDirectory("");
-  }
+  ~Processes() override { SetLogAnalysisInfoDirectory(""); }
 
   ScratchDirectory scratch;
   PlainContext ctx;
@@ -131,7 +129,10 @@ TEST_F(Processes, IpcFilesAppearWhole) {
 }
 
 TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
-  hooks.currentProfileName = [](RunContext&) { return sstring("site"); };
+  ProcessState state;
+  RunContext ctx(state);
+  const OwnedNode profile(NewNode(ctx, nullptr, "site"));
+  state.profile = profile.get();
   const std::string prefix = "Task-" + std::to_string(GetProcessId()) + "-";
   // Left by an earlier process with the same id.
   WriteIpcFile(prefix + "ErrorMessage", "old");
