@@ -36,7 +36,7 @@ const char* TypeLabel(NodeType type) {
 
 class CfgWriter {
  public:
-  CfgWriter(const CfgTextOptions& options) : options(options), indentation(options.indentation) {}
+  explicit CfgWriter(const CfgTextOptions& options) : options(options), indentation(options.indentation) {}
 
   void Write(ConfigNode* node, std::string_view name) {
     if (options.onlyModified && !node->IsModified()) return;

@@ -10,7 +10,7 @@
 class EntryPrinter : public EntrySink {
  public:
   // With a header line of the field names, unless the profile suppresses it.
-  EntryPrinter(Profile& profile);
+  explicit EntryPrinter(Profile& profile);
 
   void Add(RunContext& ctx, LogEntry& entry) override;
   void ReachSafePoint(RunContext& ctx) override;

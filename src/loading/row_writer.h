@@ -10,7 +10,7 @@
 class RowWriter {
  public:
   // The new rows come behind those that count.
-  RowWriter(SQLDatabase& database);
+  explicit RowWriter(SQLDatabase& database);
 
   // The blocks of a packer must come in their order.
   void Add(const EntryBlock& block, size_t packer);

@@ -24,7 +24,7 @@ struct DNSAnswer {
 // time. Asks the servers of the profile, else those of the system: the second one where the first is silent.
 class DNSClient {
  public:
-  DNSClient(const Profile& profile);
+  explicit DNSClient(const Profile& profile);
   ~DNSClient();
 
   // Asks for the name of a dotted address. False when it is none, or when no server can be reached.

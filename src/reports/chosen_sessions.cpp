@@ -55,7 +55,7 @@ SomeRows CopyRows(const LocalFileTable& table, RowRange range, std::vector<char>
 class EntryFinder {
  public:
   // Without a table it has empty entries.
-  EntryFinder(const QueriedEntries& entries) {
+  explicit EntryFinder(const QueriedEntries& entries) {
     if (!entries.table) return;
     table = entries.table.get();
     all = {entries.table->GetRows(), entries.table->GetRowSize(), 0, entries.table->GetNumRows()};

@@ -28,7 +28,7 @@ class OlderProfile {
 class OlderDatabase {
  public:
   // Raises when there are none, or some are missing.
-  OlderDatabase(Profile& olderProfile);
+  explicit OlderDatabase(Profile& olderProfile);
 
   // Empty for a field whose items were not stored.
   ItemNums& GetItems(int field) { return *items[field]; }

@@ -408,7 +408,7 @@ Type Mirror(Type type) {
 
 class Compiler {
  public:
-  Compiler(Table& table) : table(table) {}
+  explicit Compiler(Table& table) : table(table) {}
 
   std::unique_ptr<CompiledCondition> Compile(const KSQLCondition& condition) {
     switch (condition.type) {

@@ -11,7 +11,7 @@ class ItemTree {
   static constexpr uint32_t root = 1;
 
   ItemTree(const char* subitemRows, size_t numRows) : rows(subitemRows), numRows(numRows) {}
-  ItemTree(LocalFileTable& subitems) : ItemTree(subitems.GetRows(), subitems.GetNumRows()) {
+  explicit ItemTree(LocalFileTable& subitems) : ItemTree(subitems.GetRows(), subitems.GetNumRows()) {
     if (!HasPairs(subitems)) subitems.RaiseDamaged();
   }
   // Whether the table has the two columns of items, of four bytes each.

@@ -15,7 +15,7 @@ class Profile;
 // counts as an entry.
 class MergedEntries {
  public:
-  MergedEntries(Profile& merged);
+  explicit MergedEntries(Profile& merged);
 
   // The header, and after it the rows. Raises when the lines make no sense.
   void TakeHeader(RunContext& ctx, std::string_view line);

@@ -46,7 +46,7 @@ struct LineLayout {
     bool disabled;
   };
 
-  LineLayout(Profile& profile);
+  explicit LineLayout(Profile& profile);
 
   std::vector<Field> fields;
   LogFieldNumbers numbers;

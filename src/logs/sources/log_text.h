@@ -12,7 +12,7 @@ class RunContext;
 // else as it is (UTF-16 becomes UTF-8), and with "@" for NUL bytes.
 class LogTextReader {
  public:
-  LogTextReader(LogSource& source);
+  explicit LogTextReader(LogSource& source);
   ~LogTextReader();
   LogTextReader(const LogTextReader&) = delete;
   LogTextReader& operator=(const LogTextReader&) = delete;
