@@ -17,6 +17,8 @@ sstring GetIpcFilePath(const sstring& name);
 
 // The text and a line end, in place of what the file held. Does nothing before the installation is known.
 void WriteIpcFile(const sstring& name, std::string_view text);
+// The same for what others can do without: a full disk keeps nobody from his reports.
+void TryWriteIpcFile(const sstring& name, std::string_view text);
 // What the file holds. Nothing when there is none, or only one that another user has left and that is closed to this
 // one.
 std::optional<std::string> ReadIpcFile(const sstring& name);

@@ -54,8 +54,8 @@ void DeleteProfileDatabase(RunContext& ctx, Profile& profile) {
   ForgetDamagedInfo(profile);
   DropServerTables(ctx, profile);
   const std::string main = profile.GetMainDirectory();
-  MoveToDeleteMe(main);
   DirectoryBeside::RemoveAbandoned(main);
+  MoveToDeleteMe(main);
   DeleteFileRetry(profile.GetDatabaseDirectory() + "outcome.cfg");
   profile.GetDatabaseInfo().Clear();
 }

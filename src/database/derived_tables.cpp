@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/errors.h"
 #include "base/file_trees.h"
 #include "config/installation.h"
 #include "config/sql_names.h"
@@ -91,7 +92,11 @@ class CommonMark {
 };
 
 bool IsUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
-  return CommonMark(ctx, database, UpkeepPlan(ctx, database, newGroups)).IsUpToDate();
+  UpkeepPlan plan(ctx, database, newGroups);
+  if (CommonMark(ctx, database, plan).IsUpToDate()) return true;
+  if (newGroups == UpkeepPlan::Make) return false;
+  plan.xrefs.clear();  // as a full disk leaves them
+  return CommonMark(ctx, database, plan).IsUpToDate();
 }
 
 // With the lock held.
@@ -114,14 +119,8 @@ rownum_t FindFirstNeededRow(RunContext& ctx, DatabaseFiles& files, const UpkeepP
   return first;
 }
 
-// With the lock held.
-void UpdateAll(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
-  database.Refresh(ctx);
-  UpkeepPlan plan(ctx, database, newGroups);
+void MakeAll(RunContext& ctx, SQLDatabase& database, const UpkeepPlan& plan) {
   CommonMark mark(ctx, database, plan);
-  if (mark.IsUpToDate()) return;
-  if (mark.IsMissing()) plan.SetIsBuild();
-
   DatabaseFiles& files = database.GetFiles();
   constexpr uint64_t fewRows = 20'000;  // they take less time than starting threads
   const bool inThreads = mark.CountNewRows() > fewRows;
@@ -136,6 +135,24 @@ void UpdateAll(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups new
   RunAll(ctx, others, inThreads && mark.CountNewRows() < manyRows);
   FinishProgressStep(ctx, otherStep);
   mark.Write(ctx, files, plan);
+}
+
+// With the lock held.
+void UpdateAll(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
+  database.Refresh(ctx);
+  if (IsUpToDate(ctx, database, newGroups)) return;
+  UpkeepPlan plan(ctx, database, newGroups);
+  if (CommonMark(ctx, database, plan).IsMissing()) plan.SetIsBuild();
+  try {
+    MakeAll(ctx, database, plan);
+  } catch (const WriteError&) {
+    // Reports can do without the totals of groups, whose files leave room for the rest. The next update makes them
+    // anew.
+    if (newGroups == UpkeepPlan::Make || plan.xrefs.empty()) throw;
+    for (const XrefTable& xref : plan.xrefs) DeleteXrefTable(database.GetFiles(), xref);
+    plan.xrefs.clear();
+    MakeAll(ctx, database, plan);
+  }
 }
 
 void BringUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
@@ -224,7 +241,7 @@ XrefGroupsBySize ListXrefGroups(RunContext& ctx, SQLDatabase& database) {
     const XrefGroup& group = GetXrefGroup(database.GetProfile(), i);
     if (group.disabled) continue;
     const XrefTable table = GetXrefTable(database, group);
-    if (group.isForReports && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;  // not made yet
+    if (CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;  // not made yet
     groups.emplace(std::pair(group.isForReports, CountXrefRows(ctx, database.GetFiles(), table)), &group);
   }
   return groups;

@@ -212,10 +212,14 @@ class RowMerger {
   XrefTotals totals;
 };
 
+std::string GetNameWhileMerging(const XrefTable& xref) {
+  return xref.name + "_merged";
+}
+
 // Each update adds rows for keys that the table already has. When it has grown to twice its size, they become one
 // again, which costs about as much as the updates did.
 uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
-  const std::string newName = xref.name + "_merged";
+  const std::string newName = GetNameWhileMerging(xref);
   auto merged = NewXrefTable(files, xref, newName);
   TotalsWriter writer(xref, *merged);
   auto old = OpenLocalFileTable(files, xref.name, true);
@@ -480,6 +484,12 @@ void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<c
     marks[i].tableRows = marks[i].mergedRows = MergeRows(ctx, files, *xrefs[i]);
     writeMark(i);
   }
+}
+
+void DeleteXrefTable(const DatabaseFiles& files, const XrefTable& xref) {
+  DeleteFileRetry(files.GetDirectory() + xref.markName);
+  for (const std::string& name : {xref.name, GetNameWhileMerging(xref)})
+    DeleteDirectoryTree(GetTableDirectory(files, name));
 }
 
 uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {

@@ -53,6 +53,8 @@ class SpareTotals {
 // Brings tables up to date. Those with the same `day` can be made together, which reads the main table once.
 void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
                       SpareTotals* spare = nullptr);
+// Deletes a table, and what an unfinished update has left of it.
+void DeleteXrefTable(const DatabaseFiles& files, const XrefTable& xref);
 // The rows of the main table, from the first one on, that the next update will not read.
 uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref);
 // The number of rows, 0 for a table that does not exist.

@@ -14,6 +14,7 @@ class DatabaseDeletionTest : public testing::Test, protected TestContext {};
 
 TEST_F(DatabaseDeletionTest, DeletesTheDatabaseAndNothingBesideIt) {
   installation.Write("data/main/Tables/main_table/data", "rows");
+  installation.Write("data/.main.4711-0/main/Tables/main_table/data", "rows of a build that was killed");
   installation.Write("data/letters/mother.txt", "Dear mother");
   Profile& profile =
       SetUpTestProfile(ctx, {{"database.options.server.database_directory", installation.Path() + "data"}});
@@ -23,6 +24,7 @@ TEST_F(DatabaseDeletionTest, DeletesTheDatabaseAndNothingBesideIt) {
 
   DeleteProfileDatabase(ctx, profile);
   EXPECT_FALSE(std::filesystem::exists(installation + "data/main"));
+  EXPECT_FALSE(std::filesystem::exists(installation + "data/.main.4711-0"));
   EXPECT_EQ(installation.Read("data/letters/mother.txt"), "Dear mother");
   // What was known of the old database must not make the next one look complete.
   EXPECT_FALSE(info.GetNode()->HasSubnode("initial_build_done"));

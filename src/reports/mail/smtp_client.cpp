@@ -300,7 +300,7 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
     }
     isDone = delivery.Attempt();
   }
-  if (mayWait && delivery.IsServerAway()) WriteIpcFile(serverAway, place);
+  if (mayWait && delivery.IsServerAway()) TryWriteIpcFile(serverAway, place);
   if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(serverAway);
   delivery.Finish();
 }
