@@ -1,12 +1,15 @@
 #include "base/threads.h"
 
+#include <algorithm>
 #include <exception>
 #include <system_error>
 #include <vector>
 
 #include "base/errors.h"
+#include "base/system_facts.h"
 
 static bool areThreadsOn = false;
+static size_t processesAtWork = 1;
 
 void EnableThreads(bool areOn) {
   areThreadsOn = areOn;
@@ -23,6 +26,14 @@ std::thread StartThread(std::function<void()> body) {
   } catch (const std::system_error&) {
     throw Error("$lang_messages.ERROR_CREATE_THREAD");
   }
+}
+
+size_t GetThreadCount() {
+  return areThreadsOn ? std::max<size_t>(GetProcessorCount() / processesAtWork, 1) : 1;
+}
+
+void ShareProcessors(size_t processes) {
+  processesAtWork = processes;
 }
 
 void RunSideBySide(size_t count, const std::function<void(size_t)>& body) {

@@ -12,6 +12,11 @@ bool AreThreadsOn();
 // result is not joinable. No error may leave the body.
 std::thread StartThread(std::function<void()> body);
 
+// How many threads a large computation should have: one for each processor, or a share of these while other processes
+// of the program compute as well. Then more threads would only get in each other's way.
+size_t GetThreadCount();
+void ShareProcessors(size_t processes);
+
 // Runs the body for the numbers 0 to count - 1, each in a thread of its own, or one after the other while threads are
 // off. When all have ended, the first error that left one of them is thrown again.
 void RunSideBySide(size_t count, const std::function<void(size_t)>& body);

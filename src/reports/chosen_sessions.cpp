@@ -8,7 +8,6 @@
 #include "base/dates.h"
 #include "base/errors.h"
 #include "base/regexp.h"
-#include "base/system_facts.h"
 #include "base/threads.h"
 #include "config/database_fields.h"
 #include "database/database.h"
@@ -175,7 +174,7 @@ void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, Rep
 
   const std::vector<RowRange> parts = CutIntoParts(ranges, table->GetNumRows(), rowsOfPart);
   std::atomic<size_t> nextPart = 0;
-  RunSideBySide(std::clamp<size_t>(parts.size(), 1, GetProcessorCount()), [&](size_t) {
+  RunSideBySide(std::clamp<size_t>(parts.size(), 1, GetThreadCount()), [&](size_t) {
     std::vector<char> copyOfPart, copyOfEntries, copies(RowBlock::mostRows * copySize);
     rownum_t rowOfCopy[RowBlock::mostRows];
     ChosenRows chosen;
@@ -220,12 +219,12 @@ bool ChosenSessions::AddPages(const SomeRows& some, rownum_t row, std::vector<Se
 // Threads read the sessions of some parts of the table, which are then taken one after the other.
 void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>& take) const {
   const std::vector<RowRange> parts = CutIntoParts(ranges, table->GetNumRows(), rowsOfPart);
-  std::vector<SessionsOfPart> sessionsOfParts(std::min<size_t>(parts.size(), 2 * GetProcessorCount()));
+  std::vector<SessionsOfPart> sessionsOfParts(std::min<size_t>(parts.size(), 2 * GetThreadCount()));
   Session session;
   for (size_t first = 0; first < parts.size(); first += sessionsOfParts.size()) {
     const size_t count = std::min(sessionsOfParts.size(), parts.size() - first);
     std::atomic<size_t> next = 0;
-    RunSideBySide(std::min<size_t>(count, GetProcessorCount()), [&](size_t) {
+    RunSideBySide(std::min<size_t>(count, GetThreadCount()), [&](size_t) {
       for (size_t i; (i = next++) < count;) ReadSessions(parts[first + i], sessionsOfParts[i]);
     });
     for (size_t i = 0; i < count; i++) {

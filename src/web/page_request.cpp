@@ -31,10 +31,15 @@ void PageRequest::SetClient(std::string_view connectionAddress, bool isNearby, s
 }
 
 std::vector<std::string> PageRequest::Pack() const {
-  std::vector<std::string> texts = {clientAddress,       isForwarded ? "t" : "",
-                                    isSecure ? "t" : "", std::to_string(port),
-                                    pageInstead,         http.method,
-                                    http.target,         http.body};
+  std::vector<std::string> texts = {clientAddress,
+                                    isForwarded ? "t" : "",
+                                    isSecure ? "t" : "",
+                                    std::to_string(port),
+                                    std::to_string(pagesAtOnce),
+                                    pageInstead,
+                                    http.method,
+                                    http.target,
+                                    http.body};
   for (const auto& [name, value] : http.headers) texts.insert(texts.end(), {name, value});
   return texts;
 }
@@ -47,6 +52,7 @@ PageRequest PageRequest::Unpack(std::vector<std::string> texts) {
   request.isForwarded = !take().empty();
   request.isSecure = !take().empty();
   request.port = std::stoi(take());
+  request.pagesAtOnce = std::stoul(take());
   request.pageInstead = take();
   request.http.method = take();
   request.http.target = take();

@@ -14,6 +14,7 @@ struct PageRequest {
   bool isForwarded = false;  // a proxy stands in between, and every visitor has its address
   bool isSecure = false;     // the browser speaks HTTPS, with this server or with the proxy
   int port = 0;              // of the server
+  size_t pagesAtOnce = 1;    // that the server is having made now, with this one
   // The page to show in place of the one that was asked for, because that one took too long; "" otherwise.
   std::string pageInstead;
 

@@ -64,7 +64,9 @@ void RunPageWorker() {
   server.Send({"ready"});
   while (auto message = server.Wait()) {
     ServerGuard guard(server);
-    PageAnswer answer = AnswerPageRequest(PageRequest::Unpack(std::move(*message)), guard);
+    const PageRequest request = PageRequest::Unpack(std::move(*message));
+    ShareProcessors(request.pagesAtOnce);
+    PageAnswer answer = AnswerPageRequest(request, guard);
     if (guard.IsPutOff()) continue;  // the request comes again
     server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user, answer.session},
                 std::move(answer.file));

@@ -187,6 +187,8 @@ void PageWorkers::AssignJobs() {
     worker->job = std::move(*next);
     next = queue.erase(next);
     worker->jobStart = Clock::now();
+    worker->job->request.pagesAtOnce =
+        std::ranges::count_if(workers, [](const auto& entry) { return entry.second->job != nullptr; });
     const std::vector<std::string> texts = worker->job->request.Pack();
     worker->channel.Send({texts.begin(), texts.end()});
     loop.SetEvents(worker->channel.Number(), worker->channel.Flush() ? POLLIN | POLLOUT : POLLIN);

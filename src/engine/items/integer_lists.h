@@ -56,9 +56,9 @@ class IntegerLists {
   void ForEachRange(uint32_t listnum, Take take) {
     const Elements elements = GetElements(listnum);
     for (uint32_t i = 0; i < elements.size(); i++) {
-      const int32_t first = std::abs(elements[i]);
-      if (elements[i] < 0 && i + 1 < elements.size()) i++;
-      take(first, elements[i]);
+      const int32_t first = elements[i];
+      i += (first < 0) & (i + 1 < elements.size());  // no branch: nobody can guess where a range comes
+      take(std::abs(first), elements[i]);
     }
   }
 

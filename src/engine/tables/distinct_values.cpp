@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <bit>
 #include <numeric>
+#include <utility>
 
-#include "base/system_facts.h"
 #include "base/threads.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/item_set.h"
@@ -16,22 +16,28 @@ constexpr uint64_t mostWords = 8 << 20;  // 64 MB
 // Gives the number of each word in which the values from the first to the last one have bits, and these bits.
 template <class Take>
 void ForEachWord(uint32_t first, uint32_t last, Take take) {
-  for (uint32_t number = first / 64; first <= last && number <= last / 64; number++) {
-    uint64_t values = ~uint64_t{0};
-    if (number == first / 64) values <<= first % 64;
-    if (number == last / 64) values &= ~uint64_t{0} >> (63 - last % 64);
+  if (first > last) return;
+  uint64_t values = ~uint64_t{0} << first % 64;
+  for (uint32_t number = first / 64; number < last / 64; number++) {
     take(number, values);
+    values = ~uint64_t{0};
   }
+  take(last / 64, values & ~uint64_t{0} >> (63 - last % 64));
 }
 
-// Gives the values of a set, or the only one where there are no sets.
+// The same for the values of a set, or for a single one where there are no sets.
 template <class Take>
-void ForEachRange(IntegerLists* sets, uint32_t value, Take take) {
-  if (sets) {
-    sets->ForEachRange(value, take);
-  } else {
-    take(value, value);
-  }
+void ForEachWord(IntegerLists* sets, uint32_t value, uint32_t highestValue, Take take) {
+  if (!sets) return ForEachWord(value, std::min(value, highestValue), take);
+  uint32_t last = 0;
+  uint64_t values = 0;  // in the last word, which are taken together
+  sets->ForEachRange(value, [&](uint32_t firstOfRange, uint32_t lastOfRange) {
+    ForEachWord(firstOfRange, std::min(lastOfRange, highestValue), [&](uint32_t number, uint64_t more) {
+      if (number != last) take(std::exchange(last, number), std::exchange(values, 0));
+      values |= more;
+    });
+  });
+  take(last, values);
 }
 
 // Counts the different values of one group after the other. Its bits stay in the cache of the processor.
@@ -40,8 +46,8 @@ class ValueCounter {
   ValueCounter(uint32_t highestValue, uint32_t noValue)
       : highestValue(highestValue), noValue(noValue), bits(highestValue / 64 + 1) {}
 
-  void Add(uint32_t first, uint32_t last) {
-    ForEachWord(first, std::min(last, highestValue), [this](uint32_t number, uint64_t values) {
+  void Add(IntegerLists* sets, uint32_t value) {
+    ForEachWord(sets, value, highestValue, [this](uint32_t number, uint64_t values) {
       if (bits[number] == 0) usedWords.push_back(number);
       bits[number] |= values;
     });
@@ -73,18 +79,15 @@ void DistinctValues::Add(std::span<const uint32_t> groups, std::span<const uint3
     if (values[i] == 0) continue;
     if (bits.empty()) {
       part.Add(uint64_t{groups[i]} << 32 | values[i]);
-    } else {
-      ForEachRange(sets, values[i], [&](uint32_t first, uint32_t last) { SetBits(groups[i], first, last); });
+      continue;
     }
+    std::atomic<uint64_t>* const words = &bits[groups[i] * wordsPerGroup];
+    ForEachWord(sets, values[i], highestValue, [words](uint32_t number, uint64_t more) {
+      // Most values were there before, and reading does not take the word from other threads.
+      if (more & ~words[number].load(std::memory_order_relaxed))
+        words[number].fetch_or(more, std::memory_order_relaxed);
+    });
   }
-}
-
-void DistinctValues::SetBits(uint32_t group, uint32_t first, uint32_t last) {
-  ForEachWord(first, std::min(last, highestValue), [&](uint32_t number, uint64_t values) {
-    std::atomic<uint64_t>& word = bits[group * wordsPerGroup + number];
-    // Most values were there before, and reading does not take the word from other threads.
-    if (values & ~word.load(std::memory_order_relaxed)) word.fetch_or(values, std::memory_order_relaxed);
-  });
 }
 
 uint32_t DistinctValues::CountBits(uint32_t group) const {
@@ -104,16 +107,14 @@ std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) co
   }
   const ValuesOfGroups added = Gather(groups);
   constexpr size_t fewValues = 1000;  // that are counted before another thread has begun
-  const size_t threads = std::clamp<size_t>(added.values.size() / fewValues, 1, GetProcessorCount());
+  const size_t threads = std::clamp<size_t>(added.values.size() / fewValues, 1, GetThreadCount());
   const size_t groupsAtOnce = groups.size() / (16 * threads) + 1;
   std::atomic<size_t> next = 0;
   RunSideBySide(threads, [&](size_t) {
     ValueCounter counter(highestValue, noValue);
     for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groups.size();) {
       for (size_t place = first; place < std::min(first + groupsAtOnce, groups.size()); place++) {
-        for (uint32_t value : added.Get(place)) {
-          ForEachRange(sets, value, [&](uint32_t first, uint32_t last) { counter.Add(first, last); });
-        }
+        for (uint32_t value : added.Get(place)) counter.Add(sets, value);
         counts[place] = counter.Finish();
       }
     }

@@ -44,7 +44,6 @@ class DistinctValues {
     std::vector<uint32_t> values;  // of one group after the other
     std::vector<size_t> ends;      // of those of the group before
   };
-  void SetBits(uint32_t group, uint32_t first, uint32_t last);
   uint32_t CountBits(uint32_t group) const;
   ValuesOfGroups Gather(std::span<const uint32_t> groups) const;
 

@@ -4,7 +4,6 @@
 #include <atomic>
 
 #include "base/errors.h"
-#include "base/system_facts.h"
 #include "base/threads.h"
 
 namespace {
@@ -16,8 +15,7 @@ template <class MakeReader>
 auto ScanSideBySide(LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
   const std::vector<RowRange> pieces = CutIntoParts(ranges, table.GetNumRows(), rowsOfPart);
   std::vector<decltype(makeReader())> readers;
-  for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetProcessorCount()); i++)
-    readers.push_back(makeReader());
+  for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetThreadCount()); i++) readers.push_back(makeReader());
   std::atomic<size_t> nextPiece = 0;
   std::atomic<bool> isComplete = true;
   RunSideBySide(readers.size(), [&](size_t thread) {

@@ -168,6 +168,7 @@ double Totals::GetFloat(size_t group, size_t number) {
 // --- Adding up
 
 Totals::Worker::Worker(Totals& totals) : totals(totals), distinctValues(totals.numbers.size()) {
+  totals.workerCount++;
   if (totals.slots.empty() && !totals.groupNumbers) ownSlots = totals.NewSlots(totals.groupCount);
 }
 
@@ -176,7 +177,10 @@ void Totals::Worker::Add(const RowBlock& block, const ChosenRows& chosen) {
   std::copy_n(chosen.places, chosen.count, rows.places);
   FindGroups(block);
   if (rows.count == 0) return;
-  if (!totals.slots.empty()) return AddNumbers<true>(block, totals.slots.data());
+  if (!totals.slots.empty()) {
+    return totals.workerCount > 1 ? AddNumbers<true>(block, totals.slots.data())
+                                  : AddNumbers<false>(block, totals.slots.data());
+  }
   if (totals.groupNumbers) {
     size_t groupsNeeded = *std::max_element(groups, groups + rows.count) + size_t{1};
     size_t groupsHere = ownSlots.size() / totals.stride;

@@ -35,7 +35,7 @@ class Totals {
   // Where a row stands for several, a column says for how many.
   Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, const TableColumn* rowCount = nullptr);
 
-  // What one thread adds up.
+  // What one thread adds up. All are there before the first one begins.
   class Worker;
   void Finish(std::vector<std::unique_ptr<Worker>> workers);
 
@@ -74,7 +74,8 @@ class Totals {
   size_t groupCount = 1;
   std::unique_ptr<GroupNumbers> groupNumbers;  // when there are too many combinations to have a group for each
   std::vector<uint64_t> keysOfGroups;          // then, in the end
-  std::vector<Slot> slots;                     // when there are many, all workers use them; else each has its own
+  size_t workerCount = 0;
+  std::vector<Slot> slots;  // when there are many, all workers use them; else each has its own
   std::vector<std::vector<uint32_t>> distinctCounts;  // by number, and then by these groups
   std::vector<uint32_t> countedGroups;
 };
