@@ -5,10 +5,63 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
+#include <map>
+#include <mutex>
+#include <utility>
 
 #include "base/errors.h"
 #include "base/system_facts.h"
+
+namespace {
+
+// Keeps mappings of files that nobody has open any more. A file can be deleted meanwhile, but no other one gets its
+// number as long as it is mapped.
+class KeptMappings {
+ public:
+  void Start() { isOn = true; }
+
+  // False when it is not kept.
+  bool Add(int descriptor, std::span<char> mapping) {
+    constexpr size_t mostFiles = 1000;
+    struct stat info;
+    if (!isOn || fstat(descriptor, &info) != 0) return false;
+    std::lock_guard lock(mutex);
+    return mappings.size() < mostFiles && mappings.try_emplace({info.st_dev, info.st_ino}, mapping).second;
+  }
+  // That of a file; an empty one when there is none so long.
+  std::span<char> Take(int descriptor, uint64_t neededLength) {
+    struct stat info;
+    if (!isOn || fstat(descriptor, &info) != 0) return {};
+    std::lock_guard lock(mutex);
+    const auto found = mappings.find({info.st_dev, info.st_ino});
+    if (found == mappings.end() || found->second.size() < neededLength) return {};
+    return mappings.extract(found).mapped();
+  }
+  void Clear() {
+    std::lock_guard lock(mutex);
+    for (const auto& [file, mapping] : mappings) munmap(mapping.data(), mapping.size());
+    mappings.clear();
+  }
+
+ private:
+  std::atomic<bool> isOn = false;
+  std::mutex mutex;
+  std::map<std::pair<dev_t, ino_t>, std::span<char>> mappings;
+};
+
+KeptMappings keptMappings;
+
+}  // namespace
+
+void MappedFile::KeepMappings() {
+  keptMappings.Start();
+}
+
+void MappedFile::GiveBackMappings() {
+  keptMappings.Clear();
+}
 
 // Built on the constructor that cannot fail, so that the destructor cleans up after an error.
 MappedFile::MappedFile(const sstring& path, Access access, uint64_t sizeWhenMissing) : MappedFile(access, path) {
@@ -39,6 +92,12 @@ void MappedFile::Open() {
 
 int MappedFile::Map(uint64_t neededLength) {
   if (neededLength == 0 || (!mappings.empty() && mappings.back().length >= neededLength)) return 0;
+  const std::span<char> kept = access == ReadOnly ? keptMappings.Take(descriptor, neededLength) : std::span<char>();
+  if (!kept.empty()) {
+    data = kept.data();
+    mappings.push_back({data, kept.size()});
+    return 0;
+  }
   // Room for as much again: a file that grows in small steps is seldom mapped anew, and has few mappings in the end.
   const uint64_t length = 2 * neededLength;
   void* mapped =
@@ -50,7 +109,10 @@ int MappedFile::Map(uint64_t neededLength) {
 }
 
 void MappedFile::Unmap() {
-  for (const Mapping& mapping : mappings) munmap(mapping.start, mapping.length);
+  for (const Mapping& mapping : mappings) {
+    const bool isKept = access == ReadOnly && keptMappings.Add(descriptor, {mapping.start, mapping.length});
+    if (!isKept) munmap(mapping.start, mapping.length);
+  }
   mappings.clear();
   data = nullptr;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,6 +24,8 @@ class MessageChannel {
   std::optional<std::vector<std::string>> Take();
   // Waits for a message; none when the other process has gone.
   std::optional<std::vector<std::string>> Wait();
+  // Waits for so long until something arrives.
+  bool HasInput(std::chrono::milliseconds longest) const;
   // The file that came with the last message.
   Descriptor TakeFile() { return std::move(inputFile); }
 

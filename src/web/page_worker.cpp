@@ -1,17 +1,21 @@
 #include "web/page_worker.h"
 
 #include <fcntl.h>
+#include <malloc.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <unistd.h>
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/mapped_file.h"
 #include "base/threads.h"
 #include "tasks/safe_points.h"
 #include "web/message_channel.h"
 #include "web/page_request.h"
 #include "web/sign_in_guard.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -27,6 +31,18 @@ int TakeStandardInput() {
   dup2(nothing, STDIN_FILENO);
   close(nothing);
   return descriptor;
+}
+
+// The next page needs much of what this one did. Getting large arrays and the files of a database from the system anew
+// would take half of the time of a large report.
+void KeepMemory() {
+  mallopt(M_MMAP_MAX, 0);
+  mallopt(M_TRIM_THRESHOLD, -1);
+  MappedFile::KeepMappings();
+}
+void GiveBackMemory() {
+  malloc_trim(0);
+  MappedFile::GiveBackMappings();
 }
 
 // The server knows what all workers have seen.
@@ -60,9 +76,11 @@ void RunPageWorker() {
   outputSwitches.isOfPage = true;
 
   EnableThreads();
+  KeepMemory();
   MessageChannel server(TakeStandardInput());
   server.Send({"ready"});
-  while (auto message = server.Wait()) {
+  constexpr int pagesInARow = 100;  // then the room of files that were deleted meanwhile is free on the disk, too
+  for (int pages = 1; auto message = server.Wait(); pages++) {
     ServerGuard guard(server);
     const PageRequest request = PageRequest::Unpack(std::move(*message));
     ShareProcessors(request.pagesAtOnce);
@@ -70,5 +88,6 @@ void RunPageWorker() {
     if (guard.IsPutOff()) continue;  // the request comes again
     server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user, answer.session},
                 std::move(answer.file));
+    if (pages % pagesInARow == 0 || !server.HasInput(1min)) GiveBackMemory();
   }
 }

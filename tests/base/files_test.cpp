@@ -10,6 +10,7 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/file_trees.h"
+#include "base/mapped_file.h"
 #include "support/child_process.h"
 #include "support/error_of.h"
 #include "support/scratch_directory.h"
@@ -77,6 +78,23 @@ TEST_F(Files, ReadsWhatIsThere) {
   EXPECT_FALSE(ReadWholeFile("/proc/self/maps").empty());
   EXPECT_THROW(ReadWholeFile(scratch.Path()), Error);
   EXPECT_THROW(ReadWholeFile(scratch + "missing"), Error);
+}
+
+TEST_F(Files, AKeptMappingShowsWhatTheFileHoldsNow) {
+  const auto read = [&] {
+    const MappedFile file(scratch + "mapped", MappedFile::ReadOnly);
+    return std::string(file.Data(), file.Size());
+  };
+  MappedFile::KeepMappings();
+  for (const char* text : {"first", "longer than the first", "short"}) {
+    scratch.Write("mapped", text);  // the same file
+    EXPECT_EQ(read(), text);
+  }
+  fs::remove(scratch + "mapped");
+  scratch.Write("mapped", "another file");
+  EXPECT_EQ(read(), "another file");
+  MappedFile::GiveBackMappings();
+  EXPECT_EQ(read(), "another file");
 }
 
 TEST_F(Files, ErrorsNameTheFile) {
