@@ -13,6 +13,7 @@
 #include "database/main_table.h"
 #include "database/printed_rows.h"
 #include "database/server/server_tables.h"
+#include "database/unused_items.h"
 #include "database/upkeep.h"
 #include "engine/sql/ksql_query.h"
 #include "loading/database_loader.h"
@@ -120,12 +121,17 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     steps.insert(steps.begin(), removalStep);
     DefineProgressSteps(ctx, steps);
 
-    SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
+    auto database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
     ReportView view = GetCurrentView(ctx);
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
-    const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    UpdateAllTables(ctx, database);
+    const uint64_t removed = RemoveDatabaseData(ctx, *database, view);
+    if (removed > 0) {
+      database.reset();
+      ForgetUnusedItems(ctx, profile);
+      database = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadWrite);
+    }
+    UpdateAllTables(ctx, *database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
                                     {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
   });
