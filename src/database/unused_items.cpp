@@ -40,12 +40,12 @@ class ItemTranslation {
   std::vector<std::vector<uint32_t>> numbers;  // by field and item; 0 where it was not needed yet
 };
 
-void CopyEntries(RunContext& ctx, SQLDatabase& source, SQLDatabase& target) {
+void CopyEntries(SQLDatabase& source, SQLDatabase& target) {
   const auto entries = source.OpenMainTable();
   const auto copies = NewLocalFileTable(target.GetFiles(), entries->GetSchema(), "main_table");
   const size_t rowSize = entries->GetRowSize();
   ItemTranslation items(source, target);
-  ForEachBlock(ctx, *entries, {}, [&](const char* rows, rownum_t, size_t count) {
+  ForEachBlock(*entries, {}, [&](const char* rows, rownum_t, size_t count) {
     char* copy = copies->AddRows(count);
     memcpy(copy, rows, count * rowSize);
     for (const TableColumn& column : copies->GetSchema()) {
@@ -72,10 +72,10 @@ void CopyInfo(SQLDatabase& source, SQLDatabase& target) {
 
 }  // namespace
 
-void ForgetUnusedItems(RunContext& ctx, Profile& profile) {
-  SQLDatabase source(ctx, profile, DatabaseFiles::ReadOnly);
-  NewDatabase target(ctx, profile);
-  CopyEntries(ctx, source, target.Get());
+void ForgetUnusedItems(Profile& profile) {
+  SQLDatabase source(profile, DatabaseFiles::ReadOnly);
+  NewDatabase target(profile);
+  CopyEntries(source, target.Get());
   CopyInfo(source, target.Get());
   target.PutInPlace();
 }
