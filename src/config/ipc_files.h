@@ -7,8 +7,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // The processes of an installation exchange small files in its IPC directory. A name below stands for the file of
 // that name there. A file that is written anew appears whole: who finds it can read it. Those of tasks have their names
 // from task_files.h.
