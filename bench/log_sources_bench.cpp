@@ -30,7 +30,7 @@ void ReadLog(benchmark::State& run, const char* ending, const char* command) {
   size_t size = 0;
   for (auto _ : run) {
     auto source = CreateLogSourcesFromNode(nullptr, test.state.volatileNode->GetSubnodeByPath("source"), ReadMode::All);
-    LogDataReader reader(test.ctx, *source);
+    LogDataReader reader(*source);
     while (reader.NextFile()) {
       while (size_t n = reader.Read(block.data(), block.size())) size += n;
     }

@@ -55,8 +55,8 @@ void ImportDatabaseAction(RunContext& ctx) {
 }
 
 // The database of version 7 on a MySQL server, which can have had its name from the profile.
-std::string GetOlderServerDatabase(RunContext& ctx, const Profile& profile) {
-  const std::string_view name = OptionText(ctx.processState.commandLine, "sql_database_name");
+std::string GetOlderServerDatabase(const Profile& profile) {
+  const std::string_view name = OptionText(profile.GetContext().processState.commandLine, "sql_database_name");
   if (!name.empty() && name != "\"\"") return std::string(name);
   return GetSQLServer(profile).database;
 }
@@ -64,8 +64,7 @@ std::string GetOlderServerDatabase(RunContext& ctx, const Profile& profile) {
 OlderExportResult ExportOlder(Profile& profile, const std::string& directory, const std::string& exportFolder) {
   if (GetSQLServerType(profile) != SQLServerType::MySQL) return ExportOlderDatabase(profile, directory, exportFolder);
   CheckServerIsFree(profile);  // the old tables may be in the place of the new ones
-  return ExportOlderServerDatabase(profile, directory, GetOlderServerDatabase(profile.GetContext(), profile),
-                                   exportFolder);
+  return ExportOlderServerDatabase(profile, directory, GetOlderServerDatabase(profile), exportFolder);
 }
 
 void ConvertDatabase7To8Action(RunContext& ctx) {

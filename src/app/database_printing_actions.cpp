@@ -22,8 +22,8 @@
 
 namespace {
 
-int GetFieldOption(RunContext& ctx, SQLDatabase& database, const char* unknownField) {
-  int field = database.GetFields().FindField(OptionText(ctx.processState.commandLine, "field_name"));
+int GetFieldOption(SQLDatabase& database, const char* unknownField) {
+  int field = database.GetFields().FindField(OptionText(database.GetContext().processState.commandLine, "field_name"));
   if (field == -1) throw Error(unknownField);
   return field;
 }
@@ -31,7 +31,7 @@ int GetFieldOption(RunContext& ctx, SQLDatabase& database, const char* unknownFi
 // The items of a field by their levels: below each that has some, those right below it.
 void PrintSubitemsAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_SUBITEMS_FIELD");
+  const int field = GetFieldOption(database, "$lang_messages.ERROR_UNKNOWN_PRINT_SUBITEMS_FIELD");
   const char* fieldName = database.GetFields().GetField(field).GetName();
   ReportFields fields(database);
   const FieldItems& items = fields.GetItems(field);
@@ -54,7 +54,7 @@ void PrintSubitemsAction(RunContext& ctx) {
 
 void PrintItemsAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_ITEMS_FIELD");
+  const int field = GetFieldOption(database, "$lang_messages.ERROR_UNKNOWN_PRINT_ITEMS_FIELD");
   database.GetItems(field).Dump(OutputStream());
   OutputStream().flush();
 }

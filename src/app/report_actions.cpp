@@ -14,8 +14,8 @@
 
 namespace {
 
-void GetReportNameOption(RunContext& ctx, const Profile& profile) {
-  const std::string name(OptionText(ctx.processState.commandLine, "report_name"));
+void GetReportNameOption(const Profile& profile) {
+  const std::string name(OptionText(profile.GetContext().processState.commandLine, "report_name"));
   if (name.empty()) throw Error("$lang_messages.ERROR_NO_REPORT_NAME");
   ConfigNode* reports = profile.GetNode()->GetSubnodeByPath("statistics.reports", IfMissing::Raise);
   if (reports->FindSubnode(name)) return;
@@ -25,7 +25,7 @@ void GetReportNameOption(RunContext& ctx, const Profile& profile) {
 }
 
 void ExportCsvTableAction(RunContext& ctx) {
-  GetReportNameOption(ctx, GetCurrentProfile(ctx));
+  GetReportNameOption(GetCurrentProfile(ctx));
   CompileNodeByPath(ctx, "templates.command_line_report");
 }
 
@@ -48,7 +48,7 @@ void SettleOutput(RunContext& ctx, bool isPdf) {
 }
 
 void GenerateReportFilesAction(RunContext& ctx) {
-  GetReportNameOption(ctx, GetCurrentProfile(ctx));
+  GetReportNameOption(GetCurrentProfile(ctx));
   const std::string_view format = GetOutputOption(ctx, "output_format_type");
   if (!format.empty() && format != "html" && format != "pdf")
     throw PlainError("Unknown output_format_type: '" + std::string(format) + "'");
@@ -65,7 +65,7 @@ void GenerateAllReportFilesAction(RunContext& ctx) {
 }
 
 void SendReportByEmailAction(RunContext& ctx) {
-  GetReportNameOption(ctx, GetCurrentProfile(ctx));
+  GetReportNameOption(GetCurrentProfile(ctx));
   const std::string recipients(GetOutputOption(ctx, "recipients"));
   if (recipients.empty()) throw Error("$lang_messages.ERROR_NO_RECIPIENTS");
   FindMailServer(ctx);  // says at once when there is none

@@ -35,7 +35,7 @@ LogReading::LogReading(Profile& itsProfile, ReadMode mode)
       profile(itsProfile),
       mode(mode),
       source(CreateSource(profile, mode)),
-      data(ctx, *source),
+      data(*source),
       blockSize(GetBlockSize(profile)) {}
 
 // What comes slowly is being written now; a command that prints an old log is left alone until its end.
@@ -75,7 +75,7 @@ void LogReading::CheckHasData() {
       mode == ReadMode::New || profile.GetOptionBool("log.processing.allow_empty_log_source", false);
   if (bytes > 0 || mayBeEmpty) return;
   CheckMissingLogSources(ctx);
-  throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+  throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
 }
 
 LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {

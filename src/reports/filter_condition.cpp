@@ -7,6 +7,7 @@
 #include "base/sstring.h"
 #include "config/database_fields.h"
 #include "config/messages.h"
+#include "config/profile.h"
 #include "reports/filter_text.h"
 #include "reports/report_view.h"
 #include "script/interp/interpreter.h"

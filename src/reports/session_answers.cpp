@@ -4,6 +4,7 @@
 
 #include "config/config_node.h"
 #include "config/database_fields.h"
+#include "database/database.h"
 #include "reports/element_nodes.h"
 #include "reports/report_rows.h"
 #include "reports/time_axis.h"

@@ -8,6 +8,7 @@
 
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/system_facts.h"
 #include "config/task_files.h"
 #include "tasks/periodic_tasks.h"
 

@@ -32,7 +32,7 @@ class LogSourceTest : public testing::Test, protected TestContext {
     std::vector<std::string> files;
     try {
       auto source = CreateSources(mode);
-      LogDataReader reader(ctx, *source);
+      LogDataReader reader(*source);
       std::string block(blockSize, '\0');
       while (reader.NextFile()) {
         std::string& text = files.emplace_back();

@@ -204,7 +204,7 @@ TEST_F(LogSourceTest, EndsACommandThatGoesOn) {
   Set("log.source.0.type", "command");
   Set("log.source.0.command", "echo first; exec sleep 1000");
   auto source = CreateSources(ReadMode::Sample);
-  LogDataReader reader(ctx, *source);
+  LogDataReader reader(*source);
   ASSERT_TRUE(reader.NextFile());
   char block[1024];
   EXPECT_EQ(reader.Read(block, sizeof block), 6U);

@@ -139,7 +139,7 @@ TEST_F(SeenDataTest, CanBeSavedInTheMiddleOfAFile) {
   directory.Write("a.log", log);
   for (size_t blocks : {1, 7}) {
     auto source = CreateSources(ReadMode::All);
-    LogDataReader reader(ctx, *source);
+    LogDataReader reader(*source);
     ASSERT_TRUE(reader.NextFile());
     std::string text(10'000, '\0');
     for (size_t i = 0; i < blocks; i++) ASSERT_EQ(reader.Read(text.data(), text.size()), text.size());

@@ -8,7 +8,7 @@
 // A step of a task that moves a database: shows how far it is, and ends the task there when the user has cancelled it.
 class StepProgress {
  public:
-  StepProgress(RunContext& ctx, const char* step, uint64_t maximum) : ctx(ctx), progress(FindTaskProgress(ctx)) {
+  StepProgress(RunContext& ctx, const char* step, uint64_t maximum) : progress(FindTaskProgress(ctx)) {
     StartProgressStep(ctx, step, static_cast<double>(maximum));
   }
   void Reach(uint64_t position) {
@@ -17,6 +17,5 @@ class StepProgress {
   }
 
  private:
-  RunContext& ctx;
   TaskProgress* progress;  // null in a run that shows none
 };

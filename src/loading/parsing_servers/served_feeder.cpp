@@ -47,7 +47,7 @@ void CheckIsOwnLog(RunContext& ctx, const std::string& pathname) {
     for (ConfigNode* entry : sources->Subnodes()) {
       if (OptionText(entry, "type") != "local" || OptionBool(entry, "disabled", false)) continue;
       auto source = CreateLogSource(entry, ReadMode::Once);
-      source->ScanForMatches(ctx);
+      source->ScanForMatches();
       if (std::ranges::count(source->GetFileList(), pathname) > 0) return;
     }
   }

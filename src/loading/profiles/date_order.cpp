@@ -97,7 +97,7 @@ bool OrderSearch::GoesOnBehindFile(LogDataReader& reader) {
 }
 
 void OrderSearch::SearchFiles(LogSource& source) {
-  LogDataReader reader(ctx, source);
+  LogDataReader reader(source);
   while (reader.NextFile()) {
     // What is no file, such as a command, may go on for ever.
     if (source.GetFileSize() > 0 && !GoesOnBehindFile(reader)) return;

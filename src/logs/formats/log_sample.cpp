@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "logs/sources/log_data_reader.h"
 
@@ -48,7 +49,7 @@ std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
 LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
   RunContext& ctx = sources->GetContext();
   auto source = CreateLogSourcesFromNode(nullptr, sources, ReadMode::Sample);
-  LogDataReader reader(ctx, *source);
+  LogDataReader reader(*source);
   LogSample sample;
   while (sample.files.size() < mostFiles && reader.NextFile()) {
     std::string data = ReadBeginning(reader, *source, lineCount);
@@ -60,7 +61,7 @@ LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
   }
   if (sample.files.empty()) {
     CheckMissingLogSources(ctx);
-    throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage(ctx)});
+    throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
   }
   return sample;
 }

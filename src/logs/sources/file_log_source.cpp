@@ -9,20 +9,20 @@
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/rotated_files.h"
 
-void FileLogSource::ScanForMatches(RunContext& ctx) {
-  files = ListFiles(ctx);
+void FileLogSource::ScanForMatches() {
+  files = ListFiles();
   SortByAge(files);
   if (mode == ReadMode::Sample) std::ranges::reverse(files);
   matchedPathnames.clear();
   for (const ListedFile& listed : files) matchedPathnames.push_back(listed.path);
 }
 
-void FileLogSource::Open(RunContext& ctx) {
-  ScanForMatches(ctx);
+void FileLogSource::Open() {
+  ScanForMatches();
   next = 0;
   finishedBytes = 0;
   file.reset();
-  if (!IsSwitchedOn(ctx, "log.processing.allow_empty_log_source")) {
+  if (!IsSwitchedOn("log.processing.allow_empty_log_source")) {
     if (files.empty()) {
       throw Error(
           IsOneFile() ? "$lang_messages.ERROR_LOG_FILE_DOES_NOT_EXIST" : "$lang_messages.ERROR_NO_LOG_FILE_FITS",
@@ -31,18 +31,18 @@ void FileLogSource::Open(RunContext& ctx) {
     CheckFiles();
   }
   if (mode == ReadMode::Sample) return;
-  if (IsSwitchedOn(ctx, "log.processing.skip_most_recent_file")) LeaveOutNewestFile(ctx);
-  skipsKnownNames = mode == ReadMode::New && IsSwitchedOn(ctx, "log.processing.skip_processed_filenames_on_update");
+  if (IsSwitchedOn("log.processing.skip_most_recent_file")) LeaveOutNewestFile();
+  skipsKnownNames = mode == ReadMode::New && IsSwitchedOn("log.processing.skip_processed_filenames_on_update");
 }
 
-void FileLogSource::LeaveOutNewestFile(RunContext& ctx) {
+void FileLogSource::LeaveOutNewestFile() {
   if (files.empty()) return;
   DebugLine(Debug::LogSources,
             GetMessageText(ctx, "$lang_messages.MSG_SKIPPING_MOST_RECENT_FILE", {files.back().path}));
   files.pop_back();
 }
 
-bool FileLogSource::IsToBeSkipped(RunContext& ctx) {
+bool FileLogSource::IsToBeSkipped() {
   if (mode != ReadMode::New) return false;
   SeenData& seen = ctx.State<LogSourceState>().seenData;
   if (!fileState.empty() && seen.IsFinished(fileState)) {
@@ -52,20 +52,20 @@ bool FileLogSource::IsToBeSkipped(RunContext& ctx) {
   return skipsKnownNames && profile && IsFileAlreadyProcessed(*profile, current.path);
 }
 
-bool FileLogSource::OpenNextFile(RunContext& ctx) {
+bool FileLogSource::OpenNextFile() {
   if (file && file->OpenNextMember()) return true;
   file.reset();
   while (next < files.size()) {
     finishedBytes += current.size;
     current = files[next++];
     fileState = mode == ReadMode::All || mode == ReadMode::New ? FindFileState(current) : "";
-    if (IsToBeSkipped(ctx)) {
+    if (IsToBeSkipped()) {
       DebugLine(Debug::LogSources, "Skipping already-processed file: ", current.path);
       continue;
     }
     DebugLine(Debug::LogSources, "Opening file ", current.path, " for reading");
     std::string reason;
-    file = OpenText(ctx, reason);
+    file = OpenText(reason);
     if (file) {
       if (mode != ReadMode::Sample) ctx.State<LogSourceState>().seenData.pathnames.insert(current.path);
       return true;
@@ -75,8 +75,8 @@ bool FileLogSource::OpenNextFile(RunContext& ctx) {
   return false;
 }
 
-std::unique_ptr<LogFile> FileLogSource::OpenText(RunContext& ctx, std::string& reason) {
-  auto opened = OpenFile(ctx, current, reason);
+std::unique_ptr<LogFile> FileLogSource::OpenText(std::string& reason) {
+  auto opened = OpenFile(current, reason);
   if (!opened) return nullptr;
   std::string kind;
   auto text = OpenLogText(ctx, std::move(opened), kind);
@@ -89,7 +89,7 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(RunContext& ctx, std::string& r
   return nullptr;
 }
 
-size_t FileLogSource::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
+size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
   size_t n = file->Read(buffer, size);
   if (n > 0) return n;
   const std::string damage = file->TakeDamage();

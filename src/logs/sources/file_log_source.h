@@ -17,10 +17,10 @@ class FileLogSource : public LogSource {
  public:
   using LogSource::LogSource;
 
-  void ScanForMatches(RunContext& ctx) override;
-  void Open(RunContext& ctx) override;
-  bool OpenNextFile(RunContext& ctx) override;
-  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
+  void ScanForMatches() override;
+  void Open() override;
+  bool OpenNextFile() override;
+  size_t ReadRaw(char* buffer, size_t size) override;
   bool SkipRaw(uint64_t bytes) override { return file->Skip(bytes); }
   bool IsComplete() const override { return file->IsComplete(); }
   std::string GetTypeName() const override { return current.path; }
@@ -31,7 +31,7 @@ class FileLogSource : public LogSource {
 
  protected:
   // Finds the files that there are now, in any order.
-  virtual std::vector<ListedFile> ListFiles(RunContext& ctx) = 0;
+  virtual std::vector<ListedFile> ListFiles() = 0;
   // Raises when none of them can be read.
   virtual void CheckFiles() {}
   // The state of the file at this moment, as GetFileState describes it; empty when nobody knows. Also brings up to date
@@ -39,7 +39,7 @@ class FileLogSource : public LogSource {
   virtual std::string FindFileState(ListedFile& listed) = 0;
   // Null, with the reason, when it cannot be opened. There is no reason when it is gone: logs are moved and deleted
   // while others are read, and the next run finds them.
-  virtual std::unique_ptr<LogFile> OpenFile(RunContext& ctx, const ListedFile& listed, std::string& reason) = 0;
+  virtual std::unique_ptr<LogFile> OpenFile(const ListedFile& listed, std::string& reason) = 0;
   // What the profile names: a file, a folder or a pattern.
   virtual std::string GetAddress() const = 0;
   virtual bool IsOneFile() const = 0;
@@ -48,9 +48,9 @@ class FileLogSource : public LogSource {
   ListedFile current;
 
  private:
-  void LeaveOutNewestFile(RunContext& ctx);
-  bool IsToBeSkipped(RunContext& ctx);
-  std::unique_ptr<LogFile> OpenText(RunContext& ctx, std::string& reason);
+  void LeaveOutNewestFile();
+  bool IsToBeSkipped();
+  std::unique_ptr<LogFile> OpenText(std::string& reason);
 
   bool skipsKnownNames = false;
   size_t next = 0;  // the file after the current one

@@ -16,7 +16,8 @@ namespace {
 // Files of this machine.
 class LocalFileLogSource : public FileLogSource {
  public:
-  LocalFileLogSource(ConfigNode* entry, ReadMode mode) : FileLogSource(mode), pattern(GetLocalFilePattern(entry)) {}
+  LocalFileLogSource(ConfigNode* entry, ReadMode mode)
+      : FileLogSource(entry, mode), pattern(GetLocalFilePattern(entry)) {}
 
   bool IsBeingWritten() const override {
     constexpr int64_t recently = 60;  // in seconds
@@ -24,17 +25,17 @@ class LocalFileLogSource : public FileLogSource {
     return stat(current.path.c_str(), &status) == 0 && std::abs(time(nullptr) - status.st_mtime) < recently;
   }
 
-  std::string GetReadingMessage(RunContext& ctx) override {
+  std::string GetReadingMessage() override {
     const char* message = IsOneFile() ? "$lang_messages.MSG_READING_LOG_FILE" : "$lang_messages.MSG_READING_LOG_REGEXP";
     return GetMessageText(ctx, message, {pattern.directory, pattern.name});
   }
-  std::string GetProgressLabel(RunContext& ctx) override {
+  std::string GetProgressLabel() override {
     return GetMessageText(ctx, "$lang_stats.progress.reading_log_file", {current.path});
   }
 
  protected:
-  std::vector<ListedFile> ListFiles(RunContext& ctx) override {
-    return FindLocalFiles(ctx, pattern, IsSwitchedOn(ctx, "log.processing.allow_empty_log_source"));
+  std::vector<ListedFile> ListFiles() override {
+    return FindLocalFiles(ctx, pattern, IsSwitchedOn("log.processing.allow_empty_log_source"));
   }
 
   void CheckFiles() override {
@@ -54,7 +55,7 @@ class LocalFileLogSource : public FileLogSource {
     return stat(listed.path.c_str(), &status) == 0 ? DescribeFileState(status) : "";
   }
 
-  std::unique_ptr<LogFile> OpenFile(RunContext&, const ListedFile& listed, std::string& reason) override {
+  std::unique_ptr<LogFile> OpenFile(const ListedFile& listed, std::string& reason) override {
     auto file = OpenPlainFile(listed.path);
     if (!file && errno != ENOENT) reason = SystemErrorText(errno);
     return file;

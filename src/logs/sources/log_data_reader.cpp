@@ -12,20 +12,20 @@
 
 constexpr size_t aheadBlock = 64 << 10;
 
-LogDataReader::LogDataReader(RunContext& ctx, LogSource& source)
-    : ctx(ctx),
+LogDataReader::LogDataReader(LogSource& source)
+    : ctx(source.ctx),
       source(source),
       text(source),
       seen(source.mode == ReadMode::Sample ? nullptr : &ctx.State<LogSourceState>().seenData),
       progress(source.mode == ReadMode::Sample ? nullptr : FindTaskProgress(ctx)) {
   if (seen) seen->StartRun(source.profile, source.mode);
-  source.Open(ctx);
+  source.Open();
 }
 
 bool LogDataReader::NextFile() {
   if (seen) seen->UpdateSeenDataRecord();
   if (hasFile) isFinished = isFinished && source.IsComplete();
-  bool opened = hasFile = source.OpenNextFile(ctx);
+  bool opened = hasFile = source.OpenNextFile();
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
     CheckRotatedLogs();
@@ -41,7 +41,7 @@ bool LogDataReader::NextFile() {
   sstring pathname = source.GetTypeName();
   seen->StartFile(pathname);
   SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
-  if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
+  if (progress) progress->SetStepLabel(source.GetProgressLabel());
   if (source.GetMemory() == LogSource::Memory::LastRow) return true;
   if (source.mode != ReadMode::New) {
     // A run that begins anew knows its own files, so that a copy beside the log counts once.
@@ -78,7 +78,7 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   aheadStart += n;
   // What is no file may keep its next bytes for long.
   constexpr size_t leastRead = 1024;
-  if (n == 0 || (source.GetFileSize() > 0 && size - n >= leastRead)) n += text.Read(ctx, buffer + n, size - n);
+  if (n == 0 || (source.GetFileSize() > 0 && size - n >= leastRead)) n += text.Read(buffer + n, size - n);
   const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
   if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
     seen->beginning.append(buffer, std::min<size_t>(n, SeenData::beginningSize - position));
@@ -106,7 +106,7 @@ bool LogDataReader::ReadAhead() {
   }
   size_t known = ahead.size();
   ahead.resize(known + aheadBlock);
-  ahead.resize(known + text.Read(ctx, ahead.data() + known, aheadBlock));
+  ahead.resize(known + text.Read(ahead.data() + known, aheadBlock));
   return ahead.size() > known;
 }
 
@@ -140,7 +140,7 @@ void LogDataReader::SkipKnownText(uint64_t known) {
   if (aheadStart == ahead.size() && !ReadAhead()) return;  // the file has become shorter
   position++;
   SkipRestOfLine(ahead[aheadStart++]);
-  if (progress) progress->SetStepLabel(source.GetProgressLabel(ctx));
+  if (progress) progress->SetStepLabel(source.GetProgressLabel());
 }
 
 void LogDataReader::SkipText(uint64_t bytes) {

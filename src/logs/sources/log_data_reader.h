@@ -14,7 +14,7 @@ class TaskProgress;
 // runs have read. Shows the progress of the run.
 class LogDataReader {
  public:
-  LogDataReader(RunContext& ctx, LogSource& source);
+  explicit LogDataReader(LogSource& source);
   LogDataReader(const LogDataReader&) = delete;
   LogDataReader& operator=(const LogDataReader&) = delete;
 

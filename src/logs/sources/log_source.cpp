@@ -28,7 +28,9 @@ std::unique_ptr<LogSource> CreateLogSource(ConfigNode* entry, ReadMode mode) {
   throw PlainError("Unknown log source type '" + name + "'");
 }
 
-bool LogSource::IsSwitchedOn(RunContext& ctx, std::string_view option) const {
+LogSource::LogSource(ConfigNode* entry, ReadMode mode) : ctx(entry->GetContext()), mode(mode) {}
+
+bool LogSource::IsSwitchedOn(std::string_view option) const {
   ConfigNode* node = FindOption(ctx, profile ? profile->GetNode() : nullptr, option);
   return node && node->GetBoolValue();
 }
@@ -47,7 +49,7 @@ std::unique_ptr<LogSource> CreateLogSourcesFromNode(Profile* profile, ConfigNode
     parts.push_back(CreateLogSource(entry, mode));
     parts.back()->profile = profile;
   }
-  auto all = std::make_unique<MultiPartLogSourceFile>(std::move(parts), mode);
+  auto all = std::make_unique<MultiPartLogSourceFile>(node, std::move(parts), mode);
   all->profile = profile;
   return all;
 }

@@ -26,19 +26,20 @@ enum class ReadMode : uint8_t {
 // Whatever a source has open is closed with it.
 class LogSource {
  public:
-  explicit LogSource(ReadMode mode) : mode(mode) {}
+  // `entry` describes it, as those in "log.source" of a profile do.
+  LogSource(ConfigNode* entry, ReadMode mode);
   virtual ~LogSource() = default;
 
   // Finds the files that there are now.
-  virtual void ScanForMatches(RunContext&) {}
+  virtual void ScanForMatches() {}
   const std::vector<sstring>& GetFileList() const { return matchedPathnames; }
 
   // The same before reading them: raises when one that must exist is missing.
-  virtual void Open(RunContext& ctx) { ScanForMatches(ctx); }
+  virtual void Open() { ScanForMatches(); }
   // Goes on to the next file that can be read. False after the last one.
-  virtual bool OpenNextFile(RunContext& ctx) = 0;
+  virtual bool OpenNextFile() = 0;
   // At most `size` bytes of the file; 0 at its end.
-  virtual size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) = 0;
+  virtual size_t ReadRaw(char* buffer, size_t size) = 0;
   // Whether another program may be writing the data at this moment, which then has no end. IsSilent waits: true when
   // nothing has come for so long.
   virtual bool IsStream() const { return false; }
@@ -71,12 +72,13 @@ class LogSource {
   virtual bool IsComplete() const { return true; }
 
   // --- For the user
-  virtual sstring GetReadingMessage(RunContext& ctx) = 0;  // about the whole source
-  virtual sstring GetProgressLabel(RunContext& ctx) = 0;   // about the file that is being read
+  virtual sstring GetReadingMessage() = 0;  // about the whole source
+  virtual sstring GetProgressLabel() = 0;   // about the file that is being read
   // How much there is to read and how much has been read, in bytes on the disk; -1 when nobody knows.
   virtual double GetTotalSize() const { return -1; }
   virtual double GetPosition() const { return -1; }
 
+  RunContext& ctx;
   const ReadMode mode;
   // Whose log data it is; null while there is no profile yet.
   Profile* profile = nullptr;
@@ -85,7 +87,7 @@ class LogSource {
 
  protected:
   // An option of the profile, and else of the preferences.
-  bool IsSwitchedOn(RunContext& ctx, std::string_view option) const;
+  bool IsSwitchedOn(std::string_view option) const;
 
   std::vector<sstring> matchedPathnames;  // in the order in which they are read
 };

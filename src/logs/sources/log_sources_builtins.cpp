@@ -16,7 +16,7 @@ static Value GetFilesMatchingLogSource(Call& call) {
   ConfigNode* result = call.NodeToFill(1);
   result->SetStringValue("");
   auto sources = CreateLogSourcesFromNode(FindCurrentProfile(ctx), source, ReadMode::All);
-  sources->ScanForMatches(ctx);
+  sources->ScanForMatches();
   unsigned number = 0;
   for (const sstring& path : sources->GetFileList()) {
     result->GetSubnodeByPath(std::to_string(number++), IfMissing::Create)->SetStringValue(path);

@@ -45,7 +45,7 @@ void LogTextReader::StartFile() {
 }
 
 // The first bytes of a file, without the mark that tells how its characters are stored.
-size_t LogTextReader::ReadStart(RunContext& ctx, char* buffer, size_t size) {
+size_t LogTextReader::ReadStart(char* buffer, size_t size) {
   struct Mark {
     std::string_view bytes;
     const char* charset;
@@ -54,7 +54,7 @@ size_t LogTextReader::ReadStart(RunContext& ctx, char* buffer, size_t size) {
   constexpr size_t longestMark = 3;
   size_t length = 0;
   while (length < longestMark) {
-    size_t n = source.ReadRaw(ctx, buffer + length, size - length);
+    size_t n = source.ReadRaw(buffer + length, size - length);
     if (n == 0) break;
     length += n;
   }
@@ -73,37 +73,37 @@ size_t LogTextReader::ReadStart(RunContext& ctx, char* buffer, size_t size) {
   return length;
 }
 
-size_t LogTextReader::Read(RunContext& ctx, char* buffer, size_t size) {
-  const size_t length = ReadText(ctx, buffer, size);
+size_t LogTextReader::Read(char* buffer, size_t size) {
+  const size_t length = ReadText(buffer, size);
   char* end = buffer + length;
   for (char* at = buffer; (at = static_cast<char*>(std::memchr(at, '\0', end - at))); at++) *at = '@';
   return length;
 }
 
-size_t LogTextReader::ReadText(RunContext& ctx, char* buffer, size_t size) {
+size_t LogTextReader::ReadText(char* buffer, size_t size) {
   if (atStart) {
-    const size_t length = ReadStart(ctx, buffer, size);
+    const size_t length = ReadStart(buffer, size);
     if (converter == noConverter && length > 0) return length;
     block.assign(buffer, length);
     input = block;
     needsInput = input.empty();
   }
-  return converter == noConverter ? source.ReadRaw(ctx, buffer, size) : Convert(ctx, buffer, size);
+  return converter == noConverter ? source.ReadRaw(buffer, size) : Convert(buffer, size);
 }
 
 // Reads on behind the input that is left. False at the end of the file.
-bool LogTextReader::ReadInput(RunContext& ctx) {
+bool LogTextReader::ReadInput() {
   const std::string rest(input);
   block.resize(inputBlock);
   rest.copy(block.data(), rest.size());
-  size_t n = source.ReadRaw(ctx, block.data() + rest.size(), block.size() - rest.size());
+  size_t n = source.ReadRaw(block.data() + rest.size(), block.size() - rest.size());
   input = std::string_view(block).substr(0, rest.size() + n);
   return n > 0;
 }
 
-size_t LogTextReader::Convert(RunContext& ctx, char* buffer, size_t size) {
+size_t LogTextReader::Convert(char* buffer, size_t size) {
   for (;;) {
-    if (needsInput && !ReadInput(ctx)) return 0;  // a character that the end of the file cuts is left out
+    if (needsInput && !ReadInput()) return 0;  // a character that the end of the file cuts is left out
     char* in = const_cast<char*>(input.data());
     size_t inLeft = input.size();
     char* out = buffer;

@@ -19,17 +19,17 @@ class LogTextReader {
 
   void StartFile();
   // At most `size` bytes, which must have room for a character; 0 at the end of the file.
-  size_t Read(RunContext& ctx, char* buffer, size_t size);
+  size_t Read(char* buffer, size_t size);
   // Whether Read has given all text of what came from the source.
   bool IsUpToDate() const { return input.empty(); }
   // Leaves out the next bytes of the text; false where only reading leads on.
   bool Skip(uint64_t bytes);
 
  private:
-  size_t ReadText(RunContext& ctx, char* buffer, size_t size);
-  size_t ReadStart(RunContext& ctx, char* buffer, size_t size);
-  size_t Convert(RunContext& ctx, char* buffer, size_t size);
-  bool ReadInput(RunContext& ctx);
+  size_t ReadText(char* buffer, size_t size);
+  size_t ReadStart(char* buffer, size_t size);
+  size_t Convert(char* buffer, size_t size);
+  bool ReadInput();
   void OpenConverter(const std::string& from, const std::string& to);
   void CloseConverter();
 

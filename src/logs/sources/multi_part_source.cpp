@@ -4,23 +4,24 @@
 #include "logs/sources/log_source_state.h"
 #include "tasks/task_progress.h"
 
-MultiPartLogSourceFile::MultiPartLogSourceFile(std::vector<std::unique_ptr<LogSource>> parts, ReadMode mode)
-    : LogSource(mode), parts(std::move(parts)) {}
+MultiPartLogSourceFile::MultiPartLogSourceFile(ConfigNode* group, std::vector<std::unique_ptr<LogSource>> parts,
+                                               ReadMode mode)
+    : LogSource(group, mode), parts(std::move(parts)) {}
 
 sstring MultiPartLogSourceFile::GetStepName(size_t part, size_t partCount) {
   sstring name = "reading_log_data";
   return partCount < 2 ? name : name + "__part_" + std::to_string(part);
 }
 
-void MultiPartLogSourceFile::ScanForMatches(RunContext& ctx) {
+void MultiPartLogSourceFile::ScanForMatches() {
   matchedPathnames.clear();
   for (auto& part : parts) {
-    part->ScanForMatches(ctx);
+    part->ScanForMatches();
     for (const sstring& pathname : part->GetFileList()) matchedPathnames.push_back(pathname);
   }
 }
 
-void MultiPartLogSourceFile::Open(RunContext& ctx) {
+void MultiPartLogSourceFile::Open() {
   std::vector<std::string>& missing = ctx.State<LogSourceState>().missingData;
   missing.clear();
   size_t failures = 0;
@@ -29,7 +30,7 @@ void MultiPartLogSourceFile::Open(RunContext& ctx) {
       if (whenIdle) whenIdle();
     };
     try {
-      part->Open(ctx);
+      part->Open();
     } catch (const Error& error) {
       if (mode != ReadMode::New || ++failures == parts.size()) throw;
       missing.push_back(GetErrorText(ctx, error));
@@ -39,9 +40,9 @@ void MultiPartLogSourceFile::Open(RunContext& ctx) {
   started = hasData = false;
 }
 
-bool MultiPartLogSourceFile::OpenNextFileOfPart(RunContext& ctx) {
+bool MultiPartLogSourceFile::OpenNextFileOfPart() {
   try {
-    if (!parts[current]->OpenNextFile(ctx)) return false;
+    if (!parts[current]->OpenNextFile()) return false;
     hasData = true;
     return true;
   } catch (const ConnectionLost& lost) {
@@ -51,28 +52,28 @@ bool MultiPartLogSourceFile::OpenNextFileOfPart(RunContext& ctx) {
   }
 }
 
-bool MultiPartLogSourceFile::OpenNextFile(RunContext& ctx) {
+bool MultiPartLogSourceFile::OpenNextFile() {
   for (; current < parts.size(); current++) {
     LogSource& part = *parts[current];
     sstring step = GetStepName(current, parts.size());
     if (!started && mode != ReadMode::Sample) StartProgressStep(ctx, step.c_str(), part.GetTotalSize());
     started = true;
-    if (OpenNextFileOfPart(ctx)) return true;
+    if (OpenNextFileOfPart()) return true;
     if (mode != ReadMode::Sample) FinishProgressStep(ctx, step.c_str());
     started = false;
   }
   return false;
 }
 
-size_t MultiPartLogSourceFile::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
-  return parts[current]->ReadRaw(ctx, buffer, size);
+size_t MultiPartLogSourceFile::ReadRaw(char* buffer, size_t size) {
+  return parts[current]->ReadRaw(buffer, size);
 }
 
-sstring MultiPartLogSourceFile::GetReadingMessage(RunContext& ctx) {
+sstring MultiPartLogSourceFile::GetReadingMessage() {
   sstring messages;
   for (auto& part : parts) {
     if (!messages.empty()) messages += "; ";
-    messages += part->GetReadingMessage(ctx);
+    messages += part->GetReadingMessage();
   }
   return messages;
 }

@@ -8,15 +8,15 @@
 // them; only what is lost after hours of reading is left to the next update.
 class MultiPartLogSourceFile : public LogSource {
  public:
-  MultiPartLogSourceFile(std::vector<std::unique_ptr<LogSource>> parts, ReadMode mode);
+  MultiPartLogSourceFile(ConfigNode* group, std::vector<std::unique_ptr<LogSource>> parts, ReadMode mode);
 
   // "reading_log_data", with the number of the part when there are several.
   static sstring GetStepName(size_t part, size_t partCount);
 
-  void ScanForMatches(RunContext& ctx) override;
-  void Open(RunContext& ctx) override;
-  bool OpenNextFile(RunContext& ctx) override;
-  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
+  void ScanForMatches() override;
+  void Open() override;
+  bool OpenNextFile() override;
+  size_t ReadRaw(char* buffer, size_t size) override;
   bool IsStream() const override { return parts[current]->IsStream(); }
   bool IsSilent(int milliseconds) override { return parts[current]->IsSilent(milliseconds); }
   bool SkipRaw(uint64_t bytes) override { return parts[current]->SkipRaw(bytes); }
@@ -28,13 +28,13 @@ class MultiPartLogSourceFile : public LogSource {
   bool IsComplete() const override { return parts[current]->IsComplete(); }
   Memory GetMemory() const override { return parts[current]->GetMemory(); }
   LastRow GetLastRow() const override { return parts[current]->GetLastRow(); }
-  sstring GetReadingMessage(RunContext& ctx) override;
-  sstring GetProgressLabel(RunContext& ctx) override { return parts[current]->GetProgressLabel(ctx); }
+  sstring GetReadingMessage() override;
+  sstring GetProgressLabel() override { return parts[current]->GetProgressLabel(); }
   double GetTotalSize() const override;
   double GetPosition() const override { return parts[current]->GetPosition(); }
 
  private:
-  bool OpenNextFileOfPart(RunContext& ctx);
+  bool OpenNextFileOfPart();
 
   std::vector<std::unique_ptr<LogSource>> parts;
   size_t current = 0;

@@ -59,7 +59,7 @@ std::string GetTable(const std::string& query) {
 class ODBCLogSource : public LogSource {
  public:
   ODBCLogSource(ConfigNode* entry, ReadMode mode)
-      : LogSource(mode),
+      : LogSource(entry, mode),
         server{GetNodeString(entry, "server.dsn"), std::string(OptionText(entry, "server.database_name")),
                std::string(OptionText(entry, "server.username")),
                DecryptIfEncrypted(OptionText(entry, "server.password"))},
@@ -69,14 +69,14 @@ class ODBCLogSource : public LogSource {
     if (query.empty()) throw Error("$lang_messages.ERROR_ODBC_NO_QUERY", {name});
   }
 
-  void ScanForMatches(RunContext&) override { matchedPathnames = {name}; }
+  void ScanForMatches() override { matchedPathnames = {name}; }
   // Whether the database answers; it may be long until it is asked for rows.
-  void Open(RunContext& ctx) override {
-    ScanForMatches(ctx);
+  void Open() override {
+    ScanForMatches();
     OdbcConnection attempt(server);
   }
-  bool OpenNextFile(RunContext& ctx) override;
-  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override;
+  bool OpenNextFile() override;
+  size_t ReadRaw(char* buffer, size_t size) override;
 
   bool IsComplete() const override { return isComplete; }
   std::string GetTypeName() const override { return name; }
@@ -85,10 +85,10 @@ class ODBCLogSource : public LogSource {
   }
   LastRow GetLastRow() const override { return lastRow; }
 
-  std::string GetReadingMessage(RunContext& ctx) override {
+  std::string GetReadingMessage() override {
     return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_ODBC", {name});
   }
-  std::string GetProgressLabel(RunContext& ctx) override { return GetReadingMessage(ctx); }
+  std::string GetProgressLabel() override { return GetReadingMessage(); }
 
  private:
   void RunQuery();
@@ -109,7 +109,7 @@ class ODBCLogSource : public LogSource {
   bool isComplete = true;
 };
 
-bool ODBCLogSource::OpenNextFile(RunContext& ctx) {
+bool ODBCLogSource::OpenNextFile() {
   if (connection) return false;
   if (mode == ReadMode::New) {
     const auto& known = ctx.State<LogSourceState>().seenData.lastRows;
@@ -174,7 +174,7 @@ std::string ODBCLogSource::MakeLine(const std::string& first) {
 }
 
 // Whole lines, so that all that was handed out can be processed.
-size_t ODBCLogSource::ReadRaw(RunContext& ctx, char* buffer, size_t size) {
+size_t ODBCLogSource::ReadRaw(char* buffer, size_t size) {
   size_t done = 0;
   try {
     while (isComplete && (!line.empty() || FetchRow())) {

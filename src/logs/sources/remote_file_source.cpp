@@ -91,7 +91,7 @@ std::vector<ListedFile> RemoteFileSearch::TakeFiles() {
 class RemoteFileLogSource : public FileLogSource {
  public:
   RemoteFileLogSource(ConfigNode* entry, ReadMode mode)
-      : FileLogSource(mode),
+      : FileLogSource(entry, mode),
         client(CreateRemoteFileClient(entry)),
         server(client->address.GetServerName()),
         pattern(entry, client->address.pathname) {
@@ -106,17 +106,17 @@ class RemoteFileLogSource : public FileLogSource {
     return time(nullptr) - current.modified / nanoseconds < recently || current.modified == 0;
   }
 
-  std::string GetReadingMessage(RunContext& ctx) override {
+  std::string GetReadingMessage() override {
     return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_FILE", {GetAddress(), ""});
   }
-  std::string GetProgressLabel(RunContext& ctx) override {
+  std::string GetProgressLabel() override {
     return GetMessageText(ctx, "$lang_stats.progress.reading_log_file", {current.path});
   }
 
  protected:
-  std::vector<ListedFile> ListFiles(RunContext& ctx) override;
+  std::vector<ListedFile> ListFiles() override;
   std::string FindFileState(ListedFile& listed) override;
-  std::unique_ptr<LogFile> OpenFile(RunContext& ctx, const ListedFile& listed, std::string& reason) override {
+  std::unique_ptr<LogFile> OpenFile(const ListedFile& listed, std::string& reason) override {
     return OpenRemoteLogFile(ctx, client, GetPath(listed), reason);
   }
   std::string GetAddress() const override {
@@ -137,7 +137,7 @@ class RemoteFileLogSource : public FileLogSource {
   const FilePattern pattern;
 };
 
-std::vector<ListedFile> RemoteFileLogSource::ListFiles(RunContext&) {
+std::vector<ListedFile> RemoteFileLogSource::ListFiles() {
   RemoteFileSearch search(*client, pattern);
   const bool isName = IsOneFile() || pattern.IsOneName();
   const bool isFound = isName && search.SearchName(client->address.pathname, IsOneFile());

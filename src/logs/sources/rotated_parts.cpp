@@ -48,9 +48,9 @@ std::string FindUnreadPart(RunContext& ctx, Profile* profile, const SeenData& se
   try {
     const auto source = CreateLogSource(entry.get(), ReadMode::Sample);
     source->profile = profile;
-    source->ScanForMatches(ctx);
+    source->ScanForMatches();
     if (source->GetFileList().empty()) return "";
-    LogDataReader reader(ctx, *source);
+    LogDataReader reader(*source);
     while (newest == Part::Unknown && reader.NextFile()) {
       path = source->GetTypeName();
       newest = Examine(reader, path, seen);

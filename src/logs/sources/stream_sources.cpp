@@ -37,7 +37,8 @@ bool IsSilentFor(int descriptor, int milliseconds) {
 
 class CommandLogSource : public LogSource {
  public:
-  CommandLogSource(ConfigNode* entry, ReadMode mode) : LogSource(mode), command(GetNodeString(entry, "command")) {}
+  CommandLogSource(ConfigNode* entry, ReadMode mode)
+      : LogSource(entry, mode), command(GetNodeString(entry, "command")) {}
 
   ~CommandLogSource() override {
     if (process == 0) return;  // else nobody wants the rest of its output
@@ -46,17 +47,17 @@ class CommandLogSource : public LogSource {
     WaitForEnd();
   }
 
-  void ScanForMatches(RunContext& ctx) override {
+  void ScanForMatches() override {
     matchedPathnames = {GetMessageText(ctx, "$lang_admin.log_source.data_from_command")};
   }
 
-  bool OpenNextFile(RunContext&) override {
+  bool OpenNextFile() override {
     if (std::exchange(started, true)) return false;
     process = StartShellCommand(command, output);
     return true;
   }
 
-  size_t ReadRaw(RunContext& ctx, char* buffer, size_t size) override {
+  size_t ReadRaw(char* buffer, size_t size) override {
     if (process == 0) return 0;
     size_t n = ReadWhenReady(output, buffer, size, whenIdle);
     if (n > 0) return n;
@@ -74,12 +75,10 @@ class CommandLogSource : public LogSource {
   bool IsSilent(int milliseconds) override { return process != 0 && IsSilentFor(output, milliseconds); }
 
   sstring GetTypeName() const override { return "command"; }
-  sstring GetReadingMessage(RunContext& ctx) override {
+  sstring GetReadingMessage() override {
     return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_COMMAND", {command});
   }
-  sstring GetProgressLabel(RunContext& ctx) override {
-    return GetMessageText(ctx, "$lang_stats.progress.reading_command", {command});
-  }
+  sstring GetProgressLabel() override { return GetMessageText(ctx, "$lang_stats.progress.reading_command", {command}); }
 
  private:
   int WaitForEnd() {
@@ -105,24 +104,18 @@ class StdinLogSource : public LogSource {
  public:
   using LogSource::LogSource;
 
-  void ScanForMatches(RunContext& ctx) override {
+  void ScanForMatches() override {
     matchedPathnames = {GetMessageText(ctx, "$lang_messages.MSG_STDIN_SCAN_FORM_MATCHES")};
   }
-  bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
-  size_t ReadRaw(RunContext&, char* buffer, size_t size) override {
-    return ReadWhenReady(STDIN_FILENO, buffer, size, whenIdle);
-  }
+  bool OpenNextFile() override { return !std::exchange(started, true); }
+  size_t ReadRaw(char* buffer, size_t size) override { return ReadWhenReady(STDIN_FILENO, buffer, size, whenIdle); }
 
   bool IsStream() const override { return true; }
   bool IsSilent(int milliseconds) override { return IsSilentFor(STDIN_FILENO, milliseconds); }
 
   sstring GetTypeName() const override { return "stdin"; }
-  sstring GetReadingMessage(RunContext& ctx) override {
-    return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_STDIN");
-  }
-  sstring GetProgressLabel(RunContext& ctx) override {
-    return GetMessageText(ctx, "$lang_stats.progress.reading_stdin");
-  }
+  sstring GetReadingMessage() override { return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_STDIN"); }
+  sstring GetProgressLabel() override { return GetMessageText(ctx, "$lang_stats.progress.reading_stdin"); }
 
  private:
   bool started = false;
@@ -133,6 +126,6 @@ class StdinLogSource : public LogSource {
 static const LogSourceType commandType("command", [](ConfigNode* entry, ReadMode mode) {
   return std::unique_ptr<LogSource>(std::make_unique<CommandLogSource>(entry, mode));
 });
-static const LogSourceType stdinType("stdin", [](ConfigNode*, ReadMode mode) {
-  return std::unique_ptr<LogSource>(std::make_unique<StdinLogSource>(mode));
+static const LogSourceType stdinType("stdin", [](ConfigNode* entry, ReadMode mode) {
+  return std::unique_ptr<LogSource>(std::make_unique<StdinLogSource>(entry, mode));
 });

@@ -21,13 +21,13 @@ namespace {
 class SubprocessLogSource : public LogSource {
  public:
   SubprocessLogSource(ConfigNode* entry, ReadMode mode)
-      : LogSource(mode),
+      : LogSource(entry, mode),
         directory(NormalizeDirectoryPath(GetNodeString(entry, "directory"))),
         piecePath(directory + "logdata.log") {}
 
-  bool OpenNextFile(RunContext&) override { return !std::exchange(started, true); }
+  bool OpenNextFile() override { return !std::exchange(started, true); }
 
-  size_t ReadRaw(RunContext&, char* buffer, size_t size) override {
+  size_t ReadRaw(char* buffer, size_t size) override {
     while (piece || WaitForPiece()) {
       if (size_t n = piece->Read(buffer, size)) return n;
       sstring damage = piece->TakeDamage();
@@ -41,10 +41,10 @@ class SubprocessLogSource : public LogSource {
   }
 
   sstring GetTypeName() const override { return piecePath; }
-  sstring GetReadingMessage(RunContext& ctx) override {
+  sstring GetReadingMessage() override {
     return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_FILE", {directory, "logdata.log"});
   }
-  sstring GetProgressLabel(RunContext& ctx) override {
+  sstring GetProgressLabel() override {
     return GetMessageText(ctx, "$lang_stats.progress.reading_log_file", {piecePath});
   }
 

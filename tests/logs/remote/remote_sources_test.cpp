@@ -224,7 +224,7 @@ TEST_F(RemoteSourcesTest, ABrokenConnectionCostsNothing) {
     SetServer(scheme);
     for (int signal : {SIGKILL, SIGSTOP}) {
       auto source = CreateSources(ReadMode::Once);
-      LogDataReader reader(ctx, *source);
+      LogDataReader reader(*source);
       ASSERT_TRUE(reader.NextFile());
       std::string text(log.size() + 1, '\0');
       size_t done = reader.Read(text.data(), 100'000);
@@ -247,7 +247,7 @@ TEST_F(RemoteSourcesTest, TheNextRunReadsWhatIsMissing) {
   Set("log.source.0.timeout", "4");
 
   auto source = CreateSources(ReadMode::All);
-  LogDataReader reader(ctx, *source);
+  LogDataReader reader(*source);
   ASSERT_TRUE(reader.NextFile());
   std::string text(log.size(), '\0');
   size_t done = reader.Read(text.data(), 100'000);
